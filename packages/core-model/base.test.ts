@@ -22,7 +22,7 @@ test.each([
   ['123', null],
   ['', null],
   ['   ', null],
-  // Reads as another name in every question about it.
+  // Invisible characters make the name look like another one.
   ['evil\u202emoc.example', null],
   ['host\u200b.example', null],
 ])('address %j is read as %j', (text, address) => {
@@ -30,11 +30,11 @@ test.each([
   expect(parsed.success ? parsed.data : null).toBe(address)
 })
 
-test('names outside ASCII keep to the length of their encoded form', () => {
+test('the length limit of non-ASCII names applies to their encoded form', () => {
   for (const length of [60, 300_000]) expect(HostAddress.safeParse(`${'ü'.repeat(length)}.example`).success).toBe(false)
 })
 
-test('ids sort in the order they were made, also when the clock steps back', () => {
+test('ids sort in the order of their creation, even if the clock is set back', () => {
   const clock = Date.now
   const first = newId()
   Date.now = () => clock() - 5000
@@ -48,7 +48,7 @@ test('ids sort in the order they were made, also when the clock steps back', () 
   }
 })
 
-test('an error keeps null details and leaves absent ones out', () => {
+test('an error keeps details that are null, and omits undefined ones', () => {
   expect(JSON.stringify(new VelmarchError('NOT_FOUND'))).toBe('{"code":"NOT_FOUND","message":"NOT_FOUND"}')
   expect(new VelmarchError('NOT_FOUND', 'Gone', null).toJSON()).toEqual({
     code: 'NOT_FOUND',

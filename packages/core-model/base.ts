@@ -41,7 +41,7 @@ export const CHARSETS = [
 export const Charset = z.enum(CHARSETS)
 export type Charset = z.infer<typeof Charset>
 
-/** What a server is told in TERM. */
+/** The values for the TERM variable. */
 export const TermType = z.enum(['xterm-256color', 'xterm', 'vt100', 'linux'])
 export type TermType = z.infer<typeof TermType>
 
@@ -67,7 +67,7 @@ export const ENTITY_TYPES = [
 export const EntityType = z.enum(ENTITY_TYPES)
 export type EntityType = z.infer<typeof EntityType>
 
-/** What every vault record begins with. Account sync sets `seq` and `updatedBy` when it pushes the record. */
+/** The common fields of all vault records. Account sync sets `seq` and `updatedBy` when it pushes the record. */
 export const Base = z.object({
   id: Id,
   vaultId: Id,
@@ -78,7 +78,7 @@ export const Base = z.object({
 })
 export type Base = z.infer<typeof Base>
 
-/** What every record begins with. */
+/** The common fields of a new record. */
 export function newRecord(vaultId: string, now: number) {
   return { id: newId(), vaultId, createdAt: now, updatedAt: now }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { bytesEqual, fromB64, fromB64U, fromUtf8, toB64, toB64U, utf8 } from './bytes.ts'
 
-test('every length of bytes has one text in each form', () => {
+test('bytes of every length have exactly one valid text in each encoding', () => {
   for (let length = 0; length < 50; length++) {
     const bytes = Uint8Array.from({ length }, (_, i) => (i * 89 + 250) % 256)
     expect(toB64(bytes)).toBe(Buffer.from(bytes).toString('base64'))
@@ -22,12 +22,12 @@ test.each([
   [fromB64, '_w==', 'base64: invalid character at 0'],
 ])('%o refuses %j', (decode, text, message) => expect(() => decode(text)).toThrow(message))
 
-test('text is UTF-8 and nothing else', () => {
+test('only valid UTF-8 is decoded', () => {
   expect(fromUtf8(utf8('\ufeffé\ud800'))).toBe('é\ufffd')
   expect(() => fromUtf8(Uint8Array.of(0xc3))).toThrow(TypeError)
 })
 
-test('bytes are equal when all of them are', () => {
+test('only identical bytes are equal', () => {
   const bytes = utf8('secret')
   expect(bytesEqual(bytes, utf8('secret'))).toBe(true)
   expect(bytesEqual(bytes, utf8('secreT'))).toBe(false)

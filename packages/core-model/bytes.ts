@@ -4,7 +4,7 @@ export function utf8(text: string): Uint8Array<ArrayBuffer> {
   return new TextEncoder().encode(text)
 }
 
-/** Refuses malformed bytes; a leading byte-order mark is dropped. */
+/** Throws for invalid UTF-8. Removes a leading byte order mark. */
 export function fromUtf8(bytes: Uint8Array): string {
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
 }
@@ -13,7 +13,7 @@ export function toB64(bytes: Uint8Array): string {
   return bytes.toBase64()
 }
 
-/** Padded, and strict: every byte string has exactly one text that is accepted. */
+/** Requires padding, and accepts exactly one text for each byte sequence. */
 export function fromB64(text: string): Uint8Array<ArrayBuffer> {
   if (text.length % 4 !== 0) throw new TypeError('base64: invalid length')
   return decode(text.replace(/==?$/, ''), 'base64')
@@ -23,7 +23,7 @@ export function toB64U(bytes: Uint8Array): string {
   return bytes.toBase64({ alphabet: 'base64url', omitPadding: true })
 }
 
-/** Unpadded, and as strict as `fromB64`. */
+/** Without padding, and as strict as `fromB64`. */
 export function fromB64U(text: string): Uint8Array<ArrayBuffer> {
   return decode(text, 'base64url')
 }
@@ -46,7 +46,7 @@ export function concatBytes(...parts: Uint8Array[]): Uint8Array<ArrayBuffer> {
   return joined
 }
 
-/** Takes as long for arrays that differ early as for equal ones, so that the time tells nothing of a secret. */
+/** Compares in constant time, so that the duration reveals nothing about a secret. */
 export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
   if (a.length !== b.length) return false
   let difference = 0
@@ -58,7 +58,7 @@ const FOREIGN = { base64: /[^A-Za-z0-9+/]/, base64url: /[^A-Za-z0-9_-]/ }
 
 function decode(text: string, alphabet: 'base64' | 'base64url'): Uint8Array<ArrayBuffer> {
   if (text.length % 4 === 1) throw new TypeError(`${alphabet}: invalid length`)
-  // The platform's decoder skips blanks and does not say where it stopped.
+  // The platform's decoder ignores spaces, and does not report the position of an error.
   const foreign = text.search(FOREIGN[alphabet])
   if (foreign >= 0) throw new TypeError(`${alphabet}: invalid character at ${foreign}`)
   const padded = text.padEnd(Math.ceil(text.length / 4) * 4, '=')

@@ -1,4 +1,6 @@
-/** What the pages of the windows may load. Pictures and recordings of remote files come by a scheme of their own. */
+/**
+ * The content security policy for the application's windows. Previews of remote files use a URL scheme of their own.
+ */
 export const CSP_DIRECTIVES = {
   'default-src': "'self'",
   'script-src': "'self'",

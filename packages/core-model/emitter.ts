@@ -1,11 +1,14 @@
 type Listener<Args extends unknown[]> = (...args: Args) => unknown
 type Log = (message: string, attrs: { error: unknown }) => void
 
-/** Tells listeners, in the order they came. One that fails is logged, undoes nothing, and keeps no other from hearing. */
+/**
+ * Calls listeners in the order of their registration. If one throws, the error is logged, and the others are still
+ * called.
+ */
 export class Emitter<Args extends unknown[] = []> {
   readonly #log: Log
   readonly #failure: string
-  /** Replaced, never changed: a round under way keeps its list, and none is copied for it. */
+  /** Replaced instead of changed, so that a loop in progress is not affected. */
   #listeners: readonly Listener<Args>[] = []
 
   constructor(log: Log, failure: string) {
@@ -13,7 +16,7 @@ export class Emitter<Args extends unknown[] = []> {
     this.#failure = failure
   }
 
-  /** Gives the way to stop. The same listener twice counts once. */
+  /** Returns the unsubscribe function. Adding the same listener twice has no effect. */
   on(listener: Listener<Args>): () => void {
     if (!this.#listeners.includes(listener)) this.#listeners = [...this.#listeners, listener]
     return () => {
@@ -25,7 +28,7 @@ export class Emitter<Args extends unknown[] = []> {
     for (const listener of this.#listeners) this.#call(listener, args)
   }
 
-  /** Gives a promise only when a listener did; it settles when all of theirs have. */
+  /** Returns a promise if a listener did. It settles when all promises of listeners have. */
   fire(...args: Args): Promise<unknown> | undefined {
     let all: Promise<unknown> | undefined
     for (const listener of this.#listeners) {

@@ -1,4 +1,4 @@
-/** The one error type of the system: it keeps its code across processes and into the windows. */
+/** The application's error type. Its code is preserved across processes and in windows. */
 export class VelmarchError extends Error {
   readonly code: string
   declare readonly details?: unknown
@@ -7,7 +7,7 @@ export class VelmarchError extends Error {
     super(message ?? code)
     this.name = 'VelmarchError'
     this.code = code
-    // A caller that gives null means it; only an absent value leaves the member out.
+    // An explicit null is kept; only undefined omits the property.
     if (details !== undefined) this.details = details
   }
 

@@ -1,4 +1,4 @@
-/** What may be handed to the system to open. */
+/** The URL schemes that may be opened with the system's default program. */
 const EXTERNAL_URL_SCHEMES: readonly string[] = ['http:', 'https:', 'mailto:']
 
 export function isAllowedExternalUrl(raw: string): boolean {

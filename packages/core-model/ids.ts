@@ -9,21 +9,21 @@ let lastMillisecond = 0
 let counter = 0
 
 /**
- * A UUID of version 7. Ids made by one process sort in the order they were made, also within one
- * millisecond and when the clock steps back: a 32-bit counter follows the time.
+ * Creates a UUID of version 7. The ids of a process sort in the order of their creation, even within a millisecond or
+ * if the clock is set back, because the time is followed by a 32-bit counter.
  */
 export function newId(): string {
   const random = nextRandomWords()
   const now = Date.now()
   if (now > lastMillisecond) {
     lastMillisecond = now
-    // 31 random bits, so that at least as many ids fit before the counter wraps.
+    // Starts with 31 random bits, so that at least as many ids fit before the counter overflows.
     counter = random[0]! >>> 1
   } else {
     counter = (counter + 1) >>> 0
     if (counter === 0) lastMillisecond++
   }
-  // The counter fills the 12 bits after the version digit, the 14 after the variant and the next 6.
+  // The counter fills the 12 bits after the version, the 14 after the variant, and the next 6.
   const time = hex(lastMillisecond, 12)
   const high = hex(0x7000 | (counter >>> 20), 4)
   const middle = hex(0x8000 | ((counter >>> 6) & 0x3fff), 4)
@@ -31,7 +31,7 @@ export function newId(): string {
   return `${time.slice(0, 8)}-${time.slice(8)}-${high}-${middle}-${low}`
 }
 
-/** Drawn for many ids at once: one draw each took a tenth of the time of a large import. */
+/** Random numbers for many ids at once. Requesting them one by one took a tenth of the time of a large import. */
 const pool = new Uint32Array(3 * 256)
 let taken = pool.length
 

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('the console shows no secret that a message or an attribute text holds', () => {
+test('secrets in messages and attributes are not printed to the console', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   createLogger('main').child('ui').warn('login with password=hunter2', { url: 'https://me:hunter2@host.example/' })
   expect(warn.mock.calls).toEqual([
@@ -16,7 +16,7 @@ test('the console shows no secret that a message or an attribute text holds', ()
   ])
 })
 
-test('a record reaches the current sink as the caller gave it, and a failing sink nobody', () => {
+test('a record reaches the current sink unchanged, and errors of a sink are ignored', () => {
   const records: LogRecord[] = []
   setLogSink((record) => {
     records.push(record)

@@ -8,7 +8,7 @@ export interface LogRecord {
   level: LogLevel
   name: string
   msg: string
-  /** Without the values of secret keys; texts in it may still hold secrets. */
+  /** Values of secret keys are removed, but other texts may still contain secrets. */
   attrs?: unknown
 }
 
@@ -23,10 +23,11 @@ export interface Logger extends Readonly<Record<LogLevel, Log>> {
 
 const MINIMUM_LEVEL: LogLevel = 'info'
 
-// A desktop session keeps what a program prints in its journal, so the console gets no more than the log file.
+// A desktop session stores a program's console output in its journal, so the console gets the same redacted text as the
+// log file.
 let sink: LogSink = (record) => console[record.level](formatLogLine(record))
 
-/** Returns the sink it replaces, so that the new one can pass records on and put it back later. */
+/** Returns the previous sink, so that the new one can pass records on and restore it later. */
 export function setLogSink(next: LogSink): LogSink {
   const previous = sink
   sink = next
@@ -43,7 +44,7 @@ export function createLogger(name: string): Logger {
         if (attrs !== undefined) record.attrs = redact(attrs)
         sink(record)
       } catch {
-        // Logging never fails the caller.
+        // Logging errors must not affect the caller.
       }
     }
   return {
@@ -56,7 +57,7 @@ export function createLogger(name: string): Logger {
   }
 }
 
-/** One line of the log file, without its line end. */
+/** One line of the log file, without its line break. */
 export function formatLogLine({ ts, level, name, msg, attrs }: LogRecord): string {
   const safeName = name.replace(/[^\w:.-]/g, '_').slice(0, 80)
   const message = sanitizeLogText(msg).replace(/[\r\n]+/g, ' ')

@@ -19,14 +19,14 @@ test.each([
   [`+${HEX}== ${'a'.repeat(48)}`, `+[REDACTED] ${'a'.repeat(48)}`],
 ])('%j is logged as %j', (text, masked) => expect(redactSecretsInText(text)).toBe(masked))
 
-test('a text is masked before it is cut, and not cut inside a character', () => {
+test('a text is redacted before it is truncated, and never split inside a character', () => {
   expect(sanitizeLogText(`${'-'.repeat(390)} token=${'x'.repeat(900)}`)).toBe(
     `${'-'.repeat(390)} token=[RE… [7 more characters]`,
   )
   expect(sanitizeLogText(`${'-'.repeat(399)}😀!`)).toBe(`${'-'.repeat(399)}… [3 more characters]`)
 })
 
-test('redact masks what stands under secret keys and keeps the shape of the rest', () => {
+test('`redact` removes the values of secret keys, and keeps everything else', () => {
   const host = { vault_kek: 1, bypass: [1], PIN: 2, 'Set-Cookie': 'a', port: 22 }
   const attrs: Record<string, unknown> = { host, bytes: new Uint8Array(32) }
   attrs['self'] = attrs
@@ -43,7 +43,7 @@ test('redact masks what stands under secret keys and keeps the shape of the rest
   expect(copy).toHaveProperty('self', copy)
 })
 
-test('sanitized attributes are bounded and without content', () => {
+test('sanitized attributes are limited in size, and have no terminal content', () => {
   const deep = { a: { a: { a: { a: { a: { a: 1 } } } } } }
   const list = Array.from({ length: 60 }, (_, index) => index)
   const run = () => {}
@@ -59,12 +59,12 @@ test('sanitized attributes are bounded and without content', () => {
   )
 })
 
-test.each(['a', '-eyJ', 'token'])('a long run of %j is read once', (piece) => {
+test.each(['a', '-eyJ', 'token'])('a long repetition of %j takes linear time', (piece) => {
   const text = piece.repeat(400_000 / piece.length)
   expect(redactSecretsInText(text)).toBe(text)
 })
 
-test('a member of any name stays a member', () => {
+test('a property with any name is kept', () => {
   const text = '{"__proto__":{"port":22}}'
   expect(JSON.stringify(sanitizeLogAttrs(JSON.parse(text)))).toBe(text)
 })

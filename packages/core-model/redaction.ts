@@ -57,16 +57,16 @@ const SEPARATOR = String.raw`['"]?\s*[=:]\s*`
 const QUOTED = String.raw`"[^"\\]*(?:\\[^][^"\\]*)*"|'[^']*'`
 
 /**
- * The secrets inside text, masked in this order. Remote hosts write much of what is logged, so each rule must take
- * linear time: none may begin anew at every letter of a run that it has already read to the end.
+ * Patterns for secrets in text, applied in this order. Remote hosts control much of what is logged, so each pattern
+ * must run in linear time.
  */
 const IN_STRING: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   [/-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----[^]*?(?:-----END [A-Z0-9 ]*PRIVATE KEY-----|$)/g, '[REDACTED private key]'],
   [/\b(Bearer|Basic)\s+[\w.~+/=-]{8,}/gi, `$1 ${REDACTED}`],
-  // A JSON Web Token. The dots are looked for from the start of the run, before the token's own start.
+  // JSON Web Tokens. The lookahead checks for the dots once per word, so that the search stays linear.
   [/(?<![\w-])(?=[\w-]+\.[\w-]{8,}\.[\w-]{4})([\w-]*?)\beyJ[\w-]{8,}\.[\w-]+\.[\w-]+/g, `$1${REDACTED}`],
   [/\b(?:[spr]k|gh[pos]|glpat|xox[abprs])[-_][\w-]{16,}/g, REDACTED],
-  // The password of a URL. People type one that holds an at sign as it is, so the last one ends it.
+  // The password in a URL. People type an "@" in a password without escaping it, so the last one ends the password.
   [/(:\/\/(?<=[a-z][a-z\d+.-]*:\/\/)[^\s/:@]*:)[^\s/]+(?=@)/gi, `$1${REDACTED}`],
   [
     new RegExp(
@@ -83,7 +83,7 @@ const IN_STRING: readonly (readonly [pattern: RegExp, replacement: string])[] = 
     ),
     `$1${REDACTED}`,
   ],
-  // A key, a hash or a token without a name.
+  // A key, hash or token without a name.
   [/(?<![\w+])(\+*)(?=\w)(?=[\w+]*\d)(?=[\w+]*[a-z])[\w+]{40,}={0,2}/gi, `$1${REDACTED}`],
 ]
 
@@ -91,7 +91,7 @@ function isSecretKey(key: string): boolean {
   return REDACT_KEY_RE.test(key) || REDACT_KEY_NAMES.has(key.toLowerCase())
 }
 
-/** A deep copy without the values of secret keys. Parts that were shared stay shared, cycles stay cycles. */
+/** A deep copy without the values of secret keys. Preserves shared references and cycles. */
 export function redact(value: unknown): unknown {
   const copies = new Map<object, unknown>()
   const copy = (from: unknown): unknown => {
@@ -108,7 +108,7 @@ export function redact(value: unknown): unknown {
     copies.set(from, record)
     for (const [key, item] of from instanceof Map ? from : Object.entries(from)) {
       const name = String(key)
-      // Not assigned: a foreign key may be "__proto__".
+      // `defineProperty` is safe for keys such as "__proto__".
       const member = isSecretKey(name) ? REDACTED : copy(item)
       Object.defineProperty(record, name, { value: member, enumerable: true, writable: true, configurable: true })
     }
@@ -127,7 +127,7 @@ export function sanitizeLogText(text: string): string {
   return kept === masked ? masked : `${kept}… [${masked.length - kept.length} more characters]`
 }
 
-/** Short and free of secrets. `content` also hides what is bulky: terminal data, prompts, scripts. */
+/** A short copy without secrets. `content` also removes bulky values: terminal data, prompts and scripts. */
 export function sanitizeValue(value: unknown, content: boolean, depth: number): unknown {
   if (typeof value === 'string') return sanitizeLogText(value)
   if (typeof value === 'function') return undefined

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { compareSemver, isSemver } from './semver.ts'
 
-test('versions have one order', () => {
+test('versions are ordered by precedence', () => {
   const ascending = [
     '1.0.0-2',
     '1.0.0-10',

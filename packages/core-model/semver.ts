@@ -5,7 +5,7 @@ export function isSemver(value: unknown): value is string {
   return typeof value === 'string' && value.length <= 64 && SEMVER.test(value)
 }
 
-/** -1, 0 or 1 by the precedence of Semantic Versioning 2.0.0. */
+/** -1, 0 or 1 according to the precedence of Semantic Versioning 2.0.0. */
 export function compareSemver(a: string, b: string): number {
   const [left, right] = [parse(a), parse(b)]
   const order = compareLists(left.core, right.core)
@@ -34,7 +34,7 @@ function compareLists(a: string[], b: string[]): number {
 function compareIdentifiers(a: string, b: string): number {
   const [isNumberA, isNumberB] = [NUMBER.test(a), NUMBER.test(b)]
   if (isNumberA !== isNumberB) return isNumberA ? -1 : 1
-  // Numbers of any size.
+  // BigInt, because numbers can have any size.
   return isNumberA ? compare(BigInt(a), BigInt(b)) : compare(a, b)
 }
 

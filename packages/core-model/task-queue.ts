@@ -1,4 +1,4 @@
-/** Runs tasks one after the other, in the order of the calls. A failure reaches only the caller of that task. */
+/** Runs tasks one after the other, in the order of the calls. An error is only passed on to the caller of that task. */
 export class TaskQueue {
   #last: Promise<unknown> = Promise.resolve()
 
@@ -8,7 +8,7 @@ export class TaskQueue {
     return result
   }
 
-  /** Waits for the tasks that were given so far. */
+  /** Waits for all tasks that were added so far. */
   async settled(): Promise<void> {
     await this.#last
   }

@@ -9,14 +9,14 @@ export const AccountStatus = z.object({
       email: z.string(),
       name: z.string(),
       totpEnabled: z.boolean(),
-      /** In the directory of public keys. */
+      /** The name in the public directory of SSH keys. */
       handle: z.string().nullable().optional(),
       emailVerified: z.boolean().optional(),
-      /** The server can mail a code. */
+      /** Whether the server can send a code by mail. */
       canVerifyEmail: z.boolean().optional(),
     })
     .optional(),
-  /** The password was changed on another device; nothing syncs until this one is given the new one. */
+  /** The password was changed on another device. Nothing syncs until the new one is entered here. */
   locked: z.boolean(),
 })
 export type AccountStatus = z.infer<typeof AccountStatus>

@@ -1,14 +1,14 @@
 export type ServerUrlError = `forms:errors.serverUrl${'Required' | 'Invalid' | 'Insecure'}`
 
-/** The message that says what is wrong with an account server's address; none for one that may be used. */
+/** The text key of the error in an account server's address. Undefined if the address is valid. */
 export function validateServerUrl(value: string): ServerUrlError | undefined {
   const text = value.trim()
   if (text === '') return 'forms:errors.serverUrlRequired'
   const url = URL.parse(text)
   if (!url?.hostname || !['https:', 'http:'].includes(url.protocol)) return 'forms:errors.serverUrlInvalid'
-  // No request takes them from the address, and errors would show them.
+  // Requests would not use them, and error messages would show them.
   if (url.username || url.password) return 'forms:errors.serverUrlInvalid'
-  // Not even a private network is enough for a password without encryption.
+  // http is not even allowed in private networks, because it would send the password unencrypted.
   if (url.protocol === 'http:' && !isLoopbackHost(url.hostname)) return 'forms:errors.serverUrlInsecure'
   return undefined
 }

@@ -1,4 +1,4 @@
-/** Whoever holds one of these signs changes of the team. */
+/** Members with one of these permissions can sign changes of the team. */
 export const SIGNING_PERMS = [
   'members.invite',
   'members.remove',

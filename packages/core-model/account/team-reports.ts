@@ -17,11 +17,11 @@ export const REPORT_IDS = [
 export const ReportId = z.enum(REPORT_IDS)
 export type ReportId = z.infer<typeof ReportId>
 
-/** Who says so: the signed and verified statements, the server, which may lie, or the members' devices. */
+/** Where a value comes from: the signed and verified statements, the server, which may lie, or the members' devices. */
 export const ReportSource = z.enum(['signed', 'server', 'device'])
 export type ReportSource = z.infer<typeof ReportSource>
 
-/** How a value is shown: a user or vault by its name, a "status" as a `ComplianceStatus`. */
+/** How a value is displayed: a user or vault by its name, a "status" as a `ComplianceStatus`. */
 const ReportColumnKind = z.enum([
   'text',
   'user',
@@ -53,7 +53,7 @@ export type ReportColumn = z.infer<typeof ReportColumn>
 export const ReportCell = z.union([z.string(), z.number(), z.boolean()]).nullable()
 export type ReportCell = z.infer<typeof ReportCell>
 
-/** A remark above the table; the window words it by its code. */
+/** A note above the table. The window translates its code. */
 export const ReportNote = z.object({
   code: z.string(),
   args: z.record(z.string(), z.union([z.string(), z.number()])),
@@ -65,7 +65,7 @@ export const TeamReport = z.object({
   teamId: z.string(),
   generatedAt: z.int(),
   columns: z.array(ReportColumn),
-  /** `highlight` marks what needs attention. */
+  /** `highlight` marks rows that need attention. */
   rows: z.array(z.object({ cells: z.record(z.string(), ReportCell), highlight: z.boolean() })),
   notes: z.array(ReportNote),
 })

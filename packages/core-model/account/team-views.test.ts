@@ -15,7 +15,7 @@ test.each([
   expect(ProposalOpInput.safeParse(input).success).toBe(isValid)
 })
 
-test('a team view says outright that there is no problem', () => {
+test('a team view has an explicit null if there is no problem', () => {
   const member = {
     userId: 'u',
     role: 'owner',

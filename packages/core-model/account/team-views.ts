@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { AppliedPolicyMode, PolicyItemView, PolicyValue } from '../policy/policy-catalogue.ts'
 
-/** Whether this device verified a member's very key, no key of theirs, or another one. */
+/** Whether this device has verified the member's current key, none of their keys, or a different one. */
 export const VerifiedState = z.enum(['yes', 'no', 'changed'])
 export type VerifiedState = z.infer<typeof VerifiedState>
 
@@ -15,13 +15,16 @@ const KeyIdentity = z.object({ safetyNumber: z.string(), fingerprint: z.string()
 export const TeamTrustMemberView = z.object({
   userId: z.string(),
   role: z.enum(['owner', 'admin', 'member']),
-  /** In the list that the team's owner or a signer signed. */
+  /** Whether the member is in the signed statement. */
   confirmed: z.boolean(),
   confirmedBy: z.string().optional(),
   fingerprint: z.string().nullable(),
   safetyNumber: z.string().nullable(),
   verified: VerifiedState,
-  /** The server lists another key than the signed one: nothing is sealed to the member until it is verified. */
+  /**
+   * The server returns a different key than the signed one. Nothing is encrypted for the member until the new key is
+   * verified.
+   */
   keyChanged: KeyIdentity.optional(),
   roleId: z.string().optional(),
 })
@@ -32,7 +35,7 @@ export type TeamRoleView = z.infer<typeof TeamRoleView>
 
 export const TeamGovernanceView = z.object({
   adminsMayDeleteVaults: z.boolean(),
-  /** The owner must approve a vault's deletion, and a policy's relaxation. */
+  /** Whether the owner must approve the deletion of vaults, and the relaxation of policies. */
   deleteApproval: z.boolean(),
   relaxApproval: z.boolean(),
   relaxDelayMinutes: z.int().min(0),
@@ -42,7 +45,7 @@ export type TeamGovernanceView = z.infer<typeof TeamGovernanceView>
 const TeamSignedVaultView = z.object({
   vaultId: z.string(),
   keyVersion: z.int(),
-  /** How many of its key versions the team has committed to. */
+  /** How many of its key versions the statement commits to. */
   commitments: z.int(),
   access: z.array(z.object({ userId: z.string(), permission: VaultAccess, expiresAt: z.int().optional() })),
   logging: z.boolean(),
@@ -54,52 +57,57 @@ const TeamDeletedVaultView = z.object({
   vaultId: z.string(),
   epoch: z.int(),
   signedBy: z.string(),
-  /** Known where it was deleted. */
+  /** Known on the device that deleted it. */
   name: z.string().optional(),
-  /** The owner may restore it until then. */
+  /** Until this time, the owner can restore the vault. */
   purgeAfter: z.int().optional(),
   purgedAt: z.int().optional(),
 })
 export type TeamDeletedVaultView = z.infer<typeof TeamDeletedVaultView>
 
-/** What only the owner of a team that the server lists is told. */
+/** Fields for the owner of a team that the server lists. */
 const ownerFields = {
-  /** On the server and here, but not in the signed list: closed until added. */
+  /**
+   * Vaults that are on the server and this device, but not in the signed statement. They stay closed until they are
+   * added.
+   */
   unsignedVaults: z.array(NamedVault).optional(),
-  /** How many members may still get back access that a migration left out. */
+  /** The number of members whose access was left out by a migration and can be restored. */
   restorable: z.int().optional(),
-  /** Vaults to which somebody whose access ended still holds the key. */
+  /** Vaults whose key is still known to somebody without access. */
   rotationDue: z.array(z.string()).optional(),
-  /** Some signed access has an end, which old versions of the application refuse. */
+  /** Whether some signed access has an expiry time, which old versions of the application do not support. */
   endsSigned: z.boolean().optional(),
-  /** In the signed list, but no longer listed by the server. */
+  /** Vaults in the signed statement that the server no longer lists. */
   missingVaults: z.array(z.object({ vaultId: z.string(), since: z.number() })).optional(),
   missingMembers: z
     .array(TeamTrustMemberView.extend({ since: z.number(), name: z.string().nullable().optional() }))
     .optional(),
 }
 
-/** What only a team on the third version of signed statements has. */
+/** Fields of teams with version 3 statements. */
 const signedStateFields = {
   version: z.int().optional(),
-  /** The set of rules by which changes are allowed. */
+  /** The version of the rules for allowed changes. */
   authz: z.int().optional(),
   catalogue: z.int().optional(),
-  /** This account may sign changes. */
+  /** Whether this account may sign changes. */
   signer: z.boolean().optional(),
-  /** Another device of the owner signed with newer rules than this one knows, so it signs nothing. */
+  /** Another device of the owner has signed with newer rules than this one knows, so this device cannot sign. */
   updateRequired: z.boolean().optional(),
-  /** Statements that this device refused and that a later one passed. */
+  /** Statements that this device refused and a later one replaced. */
   overruled: z.array(z.object({ epoch: z.int(), signerId: z.string(), code: z.string() })).optional(),
   badEnvelopes: z.array(VaultKeyVersion.extend({ senderId: z.string() })).optional(),
   keyMissing: z.array(VaultKeyVersion).optional(),
-  /** The server's statements do not lead to the one this device holds. */
+  /** The server's statements do not lead to the one on this device. */
   splitView: z.boolean().optional(),
-  /** By policy key, whether this device meets it; false keeps the team's vaults closed. */
+  /**
+   * Whether this device meets each security requirement, by policy key. If one is false, the team's vaults stay closed.
+   */
   deviceGates: z.record(z.string(), z.boolean()).optional(),
   serverMismatch: z.boolean().optional(),
   behind: z.boolean().optional(),
-  /** Vaults that an admin deleted and the owner can restore from here. */
+  /** Vaults that an admin deleted, and that the owner can restore from this device. */
   deletedCopies: z
     .array(NamedVault.extend({ deletedBy: z.string(), at: z.number(), purgeAfter: z.number() }))
     .optional(),
@@ -109,17 +117,17 @@ const signedStateFields = {
   policy: z.array(PolicyItemView).optional(),
   vaults: z.array(TeamSignedVaultView).optional(),
   deletedVaults: z.array(TeamDeletedVaultView).optional(),
-  /** The signed state nears the size at which nothing more can be signed. */
+  /** The signed state is close to the size at which nothing more can be signed. */
   sizeWarning: z.object({ percent: z.int(), bytes: z.int(), cause: z.literal('deletedVaults').nullable() }).optional(),
 }
 
-/** A team as this device trusts it. */
+/** A team, with what this device trusts about it. */
 export const TeamTrustView = z.object({
   teamId: z.string(),
   state: z.enum(['pending', 'trusted', 'legacy', 'blocked']),
-  /** This device holds a verified signed list. */
+  /** Whether this device has a verified statement. */
   secured: z.boolean(),
-  /** Accepted only because it was in use before teams were signed. */
+  /** Accepted automatically, because the team was in use before teams had statements. */
   migrated: z.boolean(),
   epoch: z.int().nullable(),
   name: z.string().nullable(),
@@ -127,31 +135,31 @@ export const TeamTrustView = z.object({
   owner: TeamTrustMemberView.nullable(),
   members: z.array(TeamTrustMemberView),
   pendingVaults: z.array(NamedVault),
-  /** The last refusal. */
+  /** The latest reason for refusing the team's data. */
   problem: z.object({ code: z.string(), at: z.number(), epoch: z.int().optional() }).nullable(),
-  /** The owner signed with a new key. */
+  /** The owner has signed with a new key. */
   keyChange: KeyIdentity.extend({ userId: z.string(), previousSafetyNumber: z.string() }).nullable(),
   ownerChanged: z.object({ previousOwnerId: z.string() }).nullable(),
-  /** Vaults that the server gives this account and the signed list does not give it yet. */
+  /** Vaults that the server gives this account, but the signed statement does not yet. */
   awaitingAccess: z.array(NamedVault).optional(),
-  /** The new key that the person refused. */
+  /** The new key that the person has rejected. */
   keptOldKey: KeyIdentity.optional(),
   mine: z.boolean(),
-  /** The server no longer lists it. */
+  /** The server no longer lists the team. */
   gone: z.boolean().optional(),
   ...ownerFields,
   ...signedStateFields,
 })
 export type TeamTrustView = z.infer<typeof TeamTrustView>
 
-/** What moving a team to the third version of signed statements would sign. */
+/** A preview of what moving a team to version 3 statements would sign. */
 export const TeamUpgradePreflightView = z.object({
-  /** Key versions that nobody can read again. */
+  /** Key versions that nobody can decrypt any more. */
   lostVersions: z.array(VaultKeyVersion),
   bytes: z.int(),
   withinCap: z.boolean(),
   require2fa: z.boolean(),
-  /** Own devices that may run a version which cannot read the new statements. */
+  /** The person's own devices that may run a version which cannot read the new statements. */
   devicesNotReportingE1: z.array(
     z.object({ deviceId: z.string(), name: z.string(), appVersion: z.string().nullable() }),
   ),
@@ -161,7 +169,7 @@ export const TeamUpgradePreflightView = z.object({
 })
 export type TeamUpgradePreflightView = z.infer<typeof TeamUpgradePreflightView>
 
-/** One entry of the signed state as it was and as it would be. */
+/** An entry of the signed state before and after a change. */
 export const TeamChangeLine = z.object({
   path: z.string(),
   before: z.string().optional(),
@@ -169,13 +177,13 @@ export const TeamChangeLine = z.object({
 })
 export type TeamChangeLine = z.infer<typeof TeamChangeLine>
 
-/** Of a member's public keys. */
+/** The fingerprint of a member's public keys. */
 const Fingerprint = z.string().regex(/^[0-9a-f]{64}$/)
 
 const proposed = <Kind extends string, Fields extends z.ZodRawShape>(kind: Kind, fields: Fields) =>
   z.object({ kind: z.literal(kind), op: z.object(fields) })
 
-/** A change that a signer proposes and the owner signs. */
+/** A change that a member proposes and the owner signs. */
 export const ProposalOpInput = z.discriminatedUnion('kind', [
   proposed('members.invite', { userId: z.string(), fp: Fingerprint }),
   proposed('members.remove', { userId: z.string() }),
@@ -207,15 +215,15 @@ export const TeamProposalView = z.object({
   baseEpoch: z.int(),
   createdAt: z.int(),
   expiresAt: z.int(),
-  /** Accepting it relaxes a policy, in the owner's name. */
+  /** Whether accepting the proposal relaxes a policy in the owner's name. */
   relaxation: z.boolean(),
   changes: z.array(TeamChangeLine),
-  /** The code that says why it cannot be accepted. */
+  /** The error code that says why it cannot be accepted. */
   problem: z.string().nullable(),
 })
 export type TeamProposalView = z.infer<typeof TeamProposalView>
 
-/** A member whose access a migration on this device left out. */
+/** A member whose access was left out by a migration on this device. */
 export const RestoreAccessCandidate = z.object({
   userId: z.string(),
   fingerprint: z.string(),
@@ -226,7 +234,7 @@ export const RestoreAccessCandidate = z.object({
 })
 export type RestoreAccessCandidate = z.infer<typeof RestoreAccessCandidate>
 
-/** A member to restore, exactly as the candidate was shown. */
+/** A member whose access is to be restored, exactly as the candidate was shown. */
 export const RestoreAccessChoice = z.object({
   userId: z.string(),
   fingerprint: Fingerprint,
@@ -234,13 +242,13 @@ export const RestoreAccessChoice = z.object({
 })
 export type RestoreAccessChoice = z.infer<typeof RestoreAccessChoice>
 
-/** An account to which a vault's next key is sealed. */
+/** An account that a vault's next key is sealed for. */
 export const RotationRecipient = z.object({
   userId: z.string(),
   safetyNumber: z.string().nullable(),
-  /** Taken from the signed list, not from the server's. */
+  /** Whether the key comes from the signed statement, and not from the server. */
   signed: z.boolean(),
-  /** Stops the rotation until the new key is verified. */
+  /** The key has changed. The rotation cannot start until the new one is verified. */
   keyChanged: z.boolean(),
 })
 export type RotationRecipient = z.infer<typeof RotationRecipient>

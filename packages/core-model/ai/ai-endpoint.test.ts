@@ -30,13 +30,13 @@ test.each([
   expect([connectBaseUrl(stored), aiApiRoot(stored)]).toEqual([address, root])
 })
 
-test('hosts that plain http may go to', () => {
+test('http without encryption is allowed only to private hosts', () => {
   const hosts =
     'a.local 10.1.2.3 172.16.0.1 172.31.255.255 100.64.0.1 169.254.1.1 [fd00::1] [fe80::1] [::1] 172.15.0.1 172.32.0.1 100.128.0.1 0.0.0.0 10.0.0.256 [fec0::1] [2001:db8::1] [::ffff:10.0.0.1] local'
   expect(hosts.split(' ').filter(isPrivateHost)).toEqual(hosts.split(' ').slice(0, 9))
 })
 
-test('addresses that a server only listens on', () => {
+test('an address that servers only listen on is recognized', () => {
   const hosts = '0.0.0.0 0 :: [0:0:0:0:0:0:0:0] ::FFFF:0.0.0.0 ::1 0.example'.split(' ')
   expect(hosts.filter(isListenAddress)).toEqual(hosts.slice(0, 5))
 })
@@ -55,7 +55,7 @@ test.each([
   expect(aiProviderProblem({ ...provider, ...changes })).toBe(problem)
 })
 
-test('a team switches help by AI off, or approves its providers', () => {
+test("a team's policy can turn AI off, or limit its providers", () => {
   const settings = { aiEnabled: true, 'ai.provider': provider }
   const set = (value: string | string[]) => ({ value, teams: ['t'] })
   const approved = { key: 'ai.mode' as const, locked: set('approved') }
@@ -77,7 +77,7 @@ test('a team switches help by AI off, or approves its providers', () => {
   expect(aiAvailability(settings, ours).state).toBe('ready')
 })
 
-test('redirects and refused connections are told apart', () => {
+test('a redirect to another address is recognized, and refused connections get a hint', () => {
   expect(sameAiAddress('https://a.example/v1/', 'https://A.example:443/v1')).toBe(true)
   expect(sameAiAddress('https://a.example/v1', 'https://a.example/v2')).toBe(false)
   expect(aiReachHint('0.0.0.0:1234', {})).toBe('loopback')

@@ -9,16 +9,16 @@ export type AiProviderProblem = 'missing-url' | 'invalid-url' | 'credentials-in-
 export interface AiAvailability {
   state: 'off' | 'needs-setup' | 'ready'
   problem: AiProviderProblem | 'no-provider' | 'not-approved' | null
-  /** The teams whose policy is the cause. */
+  /** The teams whose policy is the reason. */
   policy?: { teams: string[] }
 }
 
-/** An endpoint that was pasted in place of the base address. */
+/** The path of an endpoint that was pasted instead of the base URL. */
 const ENDPOINT = /\/(?:chat\/completions|completions|responses|embeddings|messages|models)$/i
 const VERSION_SEGMENT = /\/v\d+[a-z0-9]*(?:\/|$)/i
 const WEB = /^https?:$/
 
-/** How a base address is stored; a text that cannot be one stays as typed. */
+/** Normalizes a base URL for storing. Text that is not a URL is returned unchanged. */
 export function normalizeAiBaseUrl(input: string): string {
   const text = input.trim()
   const url = text === '' ? null : parseTyped(text)
@@ -27,7 +27,7 @@ export function normalizeAiBaseUrl(input: string): string {
   return `${url.protocol}//${url.host}${path.toLowerCase() === '/v1' ? '' : path}`
 }
 
-/** Where requests go. A server that listens on every address of this device is reached on the device itself. */
+/** The URL for requests. If the server listens on all addresses of this device, the loopback address is used. */
 export function connectBaseUrl(baseUrl: string): string {
   const text = normalizeAiBaseUrl(baseUrl)
   const url = parseTyped(text)
@@ -38,7 +38,7 @@ export function connectBaseUrl(baseUrl: string): string {
   return withoutSlashes(url.href)
 }
 
-/** What the paths of the interface are appended to. */
+/** The URL that the paths of the API are appended to. */
 export function aiApiRoot(baseUrl: string): string {
   const text = connectBaseUrl(baseUrl)
   const url = URL.parse(text)
@@ -55,7 +55,7 @@ export function aiProviderProblem({ kind, baseUrl, model }: AiProviderConfig): A
   return model.trim() === '' ? 'model' : null
 }
 
-/** Whether help by AI is offered. `policy`: what teams set for the data that would be sent. */
+/** Whether AI features are available, and why not. `policy` applies to the data that would be sent. */
 export function aiAvailability(
   settings: Pick<Settings, 'aiEnabled' | 'ai.provider'>,
   policy: EffectivePolicy = {},
@@ -77,7 +77,7 @@ export function aiAvailability(
   return { state: 'ready', problem: null }
 }
 
-/** Whether a redirect stayed where it was. */
+/** Whether a redirect leads to the same address. */
 export function sameAiAddress(a: string, b: string): boolean {
   const [one, other] = [URL.parse(a), URL.parse(b)]
   if (!one || !other) return a === b
@@ -92,14 +92,17 @@ export function aiAddressHost(address: string): string {
   return URL.parse(address)?.host ?? ''
 }
 
-/** Why a refused connection may have met no server: inside WSL, "localhost" is not the Windows machine. */
+/**
+ * A hint why a connection to the loopback address may have been refused: inside WSL, "localhost" is not the Windows
+ * machine.
+ */
 export function aiReachHint(baseUrl: string, { wsl = false }: { wsl?: boolean }): 'loopback' | 'wsl-loopback' | null {
   const url = parseTyped(connectBaseUrl(baseUrl))
   if (!url || !isLoopbackHost(url.hostname)) return null
   return wsl ? 'wsl-loopback' : 'loopback'
 }
 
-/** This device, the local network, and the private ranges: plain http is allowed there. */
+/** This device, the local network and private address ranges, for which http is allowed. */
 export function isPrivateHost(hostname: string): boolean {
   const host = hostname.toLowerCase()
   if (/^(?:localhost|.*\.(?:localhost|local)|\[::1\]|\[f[cd][0-9a-f]{2}:.*|\[fe[89ab][0-9a-f]:.*)$/.test(host))
@@ -117,14 +120,16 @@ export function isPrivateHost(hostname: string): boolean {
   )
 }
 
-/** Where a server listens, but no client can connect. */
+/** Addresses that a server can listen on, but no client can connect to. */
 export function isListenAddress(hostname: string): boolean {
-  // The parser gives each of the ways to write one the same form.
+  // The URL parser normalizes the different notations of an address.
   const url = URL.parse(`http://${bracketAddress(hostname)}`)
   return url !== null && ['0.0.0.0', '[::]', '[::ffff:0:0]'].includes(url.hostname)
 }
 
-/** What a person typed. Without a scheme it is https, and http for an address that has no certificate. */
+/**
+ * Parses text as typed by a person. Without a scheme it is https, or http for a private host, which has no certificate.
+ */
 export function parseTyped(text: string): URL | null {
   if (/^[a-z][a-z0-9+.-]*:\/\//i.test(text)) return URL.parse(text)
   const url = URL.parse(`http://${text}`)

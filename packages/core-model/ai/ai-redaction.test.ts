@@ -9,7 +9,7 @@ const none = aiSecretMatcher([])
 const redactPrompt = (prompt: string, secrets: string[] = []) =>
   redactAiRequest({ prompt }, aiSecretMatcher(secrets), 8192).prompt
 
-test('each secret becomes a placeholder with its place and kind', () => {
+test('each secret is replaced by a placeholder, with its position and kind', () => {
   expect(redactPrompt('run PGPASSWORD=abc psql, then hunter2', ['hunter2'])).toEqual({
     text: 'run PGPASSWORD=[REDACTED] psql, then [REDACTED]',
     spans: [
@@ -39,11 +39,11 @@ test.each([
   ],
   ['a secret after it', `${'.'.repeat(4096)}hunter2`, '.'.repeat(4096)],
   ['half an emoji', `${'.'.repeat(4095)}🚀`, '.'.repeat(4095)],
-])('%s is cut without showing part of a secret', (_, prompt, text) => {
+])('%s is truncated without revealing part of a secret', (_, prompt, text) => {
   expect(redactPrompt(prompt, ['long'.repeat(4000), 'hunter2']).text).toBe(text)
 })
 
-test('an option that ends the prompt hides the value that begins the selection', () => {
+test('a password option at the end of the prompt redacts its value at the start of the selection', () => {
   const { prompt, selectedText, context } = redactAiRequest(
     { prompt: 'what is wrong with --password', selectedText: 'abc --user me', context: 'Linux, TOKEN=a' },
     none,
@@ -54,12 +54,12 @@ test('an option that ends the prompt hides the value that begins the selection',
   expect(context?.text).toBe('Linux, TOKEN=[REDACTED]')
 })
 
-test('a selected line is searched as a line of its own', () => {
+test('the selection is also searched by itself, so that its lines are recognized', () => {
   const { selectedText } = redactAiRequest({ prompt: 'explain', selectedText: 'password abc\n' }, none, 8192)
   expect(selectedText?.text).toBe('password [REDACTED]\n')
 })
 
-test('a cut at a number of bytes keeps whole characters and clips the spans', () => {
+test('truncating to a number of bytes keeps whole characters and shortens the spans', () => {
   const redacted = { text: 'aé[REDACTED]', spans: [{ start: 2, end: 12, kind: 'token' as const }] }
   expect(clampRedacted(redacted, 13)).toEqual(redacted)
   expect(clampRedacted(redacted, 5)).toEqual({ text: 'aé[R', spans: [{ start: 2, end: 4, kind: 'token' }] })

@@ -4,14 +4,14 @@ import { AI_REDACTED, patternMatches, valueMatches, type SecretMatcher, type Sec
 export const AI_MAX_PROMPT_CHARS = 4096
 const MAX_CONTEXT_CHARS = 1024
 /**
- * How far past its cut a text is searched at least, so that a secret which begins before the cut goes whole. Longer than
- * the tokens and addresses that are known only by their end.
+ * How far a text is searched beyond its limit, so that a secret which begins before the limit is removed completely.
+ * Longer than tokens and URLs that can only be recognized by their end.
  */
 const CUT_MARGIN = 8192
 
 export interface RedactedText {
   text: string
-  /** The placeholders in the text, each with the kind of the secret it stands for. */
+  /** The placeholders in the text, with the kind of the secret that each replaces. */
   spans: SecretRange[]
 }
 
@@ -21,7 +21,7 @@ export interface AiRequestTexts<Text> {
   context?: Text
 }
 
-/** What may be sent to an AI provider: each text cut to its limit, without its secrets. */
+/** Prepares the texts for an AI provider: without secrets, and truncated to their limits. */
 export function redactAiRequest(
   { prompt, selectedText, context }: AiRequestTexts<string>,
   matcher: SecretMatcher,
@@ -32,10 +32,10 @@ export function redactAiRequest(
   const selection = selectedText?.slice(0, selectedLimit + margin)
   const line = context?.slice(0, MAX_CONTEXT_CHARS + margin)
 
-  // Searched as one text too: a password option may end the prompt, and its value begin the selection.
+  // The joined text is searched too, because a password option may end the prompt, and its value begin the selection.
   const joined = `${request} ${selection ?? ''}`
   const selectionStart = request.length + 1
-  // By its own line ends: a stored secret is the same in both.
+  // Searched separately for patterns that depend on line starts. Stored secrets are found in the joined text.
   const inSelection = findSecrets(selection ?? '').map((range) => shift(range, selectionStart))
   const found = mergeRanges([...findSecrets(joined, matcher), ...inSelection], joined)
   return {
@@ -49,13 +49,13 @@ export function redactAiRequest(
   }
 }
 
-/** Cut to a number of UTF-8 bytes. */
+/** Truncates a text to a number of UTF-8 bytes. */
 export function clampRedacted({ text, spans }: RedactedText, maxBytes: number): RedactedText {
   const { read } = new TextEncoder().encodeInto(text, new Uint8Array(maxBytes))
   return { text: text.slice(0, read), spans: clip(spans, 0, read) }
 }
 
-/** Placeholders that stand in the text already are left alone. */
+/** Ignores placeholders that are already in the text. */
 function findSecrets(text: string, matcher?: SecretMatcher): SecretRange[] {
   const placeholders = Array.from(text.matchAll(/\[REDACTED\]/g), ({ index }) => index)
   const found = [...patternMatches(text), ...(matcher ? valueMatches(text, matcher) : [])]
@@ -68,7 +68,7 @@ function findSecrets(text: string, matcher?: SecretMatcher): SecretRange[] {
     .filter(({ start, end }) => text.slice(start, end).trim() !== '')
 }
 
-/** In order; what overlaps, or has only blanks between, becomes one range. */
+/** Sorts the ranges. Those that overlap, or have only spaces between them, are merged. */
 function mergeRanges(found: readonly SecretRange[], text: string): SecretRange[] {
   const merged: SecretRange[] = []
   for (const range of found.toSorted((a, b) => a.start - b.start || b.end - a.end)) {
@@ -79,7 +79,7 @@ function mergeRanges(found: readonly SecretRange[], text: string): SecretRange[]
   return merged
 }
 
-/** A secret that begins before the limit goes whole, and nothing follows its placeholder. */
+/** A secret that begins before the limit is replaced completely, and the text ends after its placeholder. */
 function replaceRanges(text: string, ranges: readonly SecretRange[], limit: number): RedactedText {
   const spans: SecretRange[] = []
   let redacted = ''
@@ -95,7 +95,7 @@ function replaceRanges(text: string, ranges: readonly SecretRange[], limit: numb
   return { text: redacted, spans }
 }
 
-/** The parts of the ranges that lie between two positions, counted from the first. */
+/** The parts of the ranges between two positions, relative to the first. */
 function clip(ranges: readonly SecretRange[], from: number, to: number): SecretRange[] {
   return ranges
     .map(({ start, end, kind }) => ({ start: Math.max(start, from) - from, end: Math.min(end, to) - from, kind }))

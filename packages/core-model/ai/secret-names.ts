@@ -64,9 +64,9 @@ const NOT_SECRET_KEY_BEFORE = [
   'routing',
 ]
 
-/** Whether a variable or setting of this name is likely to hold a secret. */
+/** Whether a variable or setting with this name probably contains a secret. */
 export function isSecretName(name: string): boolean {
-  // The shell's folder.
+  // The shell's working folders.
   if (name === 'PWD' || name === 'OLDPWD') return false
   const words = name
     .replace(/(?<=[a-z0-9])(?=[A-Z])/g, '_')

@@ -10,8 +10,8 @@ export const SECRET_KINDS = [
 export type SecretKind = (typeof SECRET_KINDS)[number]
 
 /**
- * The group `v` is the secret and the rest its context; without that group the whole match is the secret. The text may
- * come from a remote host: no search may begin anew at every letter of a run that it has already read.
+ * The group `v` is the secret, and the rest its context. Without that group, the whole match is the secret. The text
+ * may come from a malicious host, so the patterns must run in linear time.
  */
 export interface SecretPattern {
   kind: SecretKind
@@ -19,7 +19,7 @@ export interface SecretPattern {
   accepts?: (secret: string) => boolean
 }
 
-/** A value as shells and configuration files write it. Its closing quote may be missing. */
+/** A value in the syntax of shells and configuration files. Its closing quote may be missing. */
 export const VALUE = String.raw`"[^"\\\n]*(?:\\[^\n][^"\\\n]*)*"?|'[^'\n]*'?|[^\s"'\x60;&|]+`
 
 const PEM_LABEL = '(?:[A-Z0-9]+ )*PRIVATE KEY(?: BLOCK)?'
@@ -27,7 +27,7 @@ const SSH2_LABEL = 'SSH2 (?:ENCRYPTED )?PRIVATE KEY'
 const SCHEME = '(?:(?:bearer|basic|token|digest|negotiate|apikey|sso-key)[ \\t]+)?'
 const AUTHORIZATION_HEADER = String.raw`\b(?:proxy-)?authorization[ \t]*:[ \t]*${SCHEME}`
 const KEY_HEADER = String.raw`\b(?:x-api-key|api-key|x-auth-token|private-token|x-vault-token|cookie)[ \t]*:[ \t]*`
-/** What may stand between a command and its option. */
+/** The text between a command and one of its options. */
 const REST_OF_COMMAND = String.raw`\b[^\n]{0,1024}?`
 
 export const SECRET_PATTERNS: readonly SecretPattern[] = [
@@ -51,7 +51,7 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
     String.raw`\b(?:AKIA|ASIA|AGPA|AIDA|AROA|AIPA|ANPA|ANVA)[A-Z0-9]{16}\b`,
     String.raw`\bAIza[\w-]{35}`,
     String.raw`\bya29\.[\w-]{20,}`,
-    // A JSON Web Token. The dots are looked for from the start of the run, before the token's own start.
+    // JSON Web Tokens. The lookahead checks for the dots once per word, so that the search stays linear.
     String.raw`(?<![\w-])(?=[\w-]+\.[\w-]{8,}\.[\w-]{8})[\w-]*?\b(?<v>eyJ[\w-]{8,}\.[\w-]+\.[\w-]+)`,
     // npm, Hugging Face, Stripe, webhooks, SendGrid, DigitalOcean, Grafana, Vault.
     String.raw`\bnpm_[A-Za-z0-9]{36}\b`,
@@ -105,7 +105,7 @@ export function isNoVariable(value: string): boolean {
   return !/^(?:['"]?\$|(['"])\1?$)/.test(value)
 }
 
-/** Tells a credential from the words of a sentence. */
+/** Distinguishes a credential from the words of a sentence. */
 function isTokenLike(value: string): boolean {
   return /[\d+/=_.~-]/.test(value) || /^.[^A-Z]*[A-Z][^A-Z]*[A-Z]/.test(value)
 }

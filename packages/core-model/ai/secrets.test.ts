@@ -4,7 +4,7 @@ import { aiSecretMatcher, patternMatches, valueMatches } from './secrets.ts'
 
 const word = (length: number): string => 'aB3'.repeat(length).slice(0, length)
 
-/** Written with « and » around each secret, or with nothing to find. */
+/** Each secret is marked with « and ». Texts without these must have no match. */
 test.each([
   `x\n«-----BEGIN OPENSSH PRIVATE KEY-----\nb3Bl\n-----END OPENSSH PRIVATE KEY-----»\ny`,
   `«-----BEGIN PGP PRIVATE KEY BLOCK-----\nno end»`,
@@ -49,7 +49,7 @@ test.each([
   expect(names.split(' ').filter((name) => isSecretName(name) !== isSecret)).toEqual([])
 })
 
-test('stored secrets are found as they are pasted', () => {
+test('stored secrets are found in the forms in which people paste them', () => {
   const key = `-----BEGIN PRIVATE KEY-----\n${word(64)}\nshort\n-----END PRIVATE KEY-----\n`
   const matcher = aiSecretMatcher([key, 'pass', 'password', 'abc', 'REDACT', null])
   const found = (text: string): string[] => valueMatches(text, matcher).map(({ start, end }) => text.slice(start, end))
@@ -59,6 +59,6 @@ test('stored secrets are found as they are pasted', () => {
   expect(matcher.longest).toBe(key.length + 2)
 })
 
-test('a run of beginnings of tokens is read once', () => {
+test('searching many repeated token prefixes takes linear time', () => {
   expect(patternMatches('-eyJ'.repeat(100_000))).toEqual([])
 })

@@ -1,27 +1,27 @@
 import { isSecretName } from './secret-names.ts'
 import { isNoVariable, SECRET_PATTERNS, VALUE, type SecretKind } from './secret-patterns.ts'
 
-/** From `start` up to `end`, in UTF-16 units. */
+/** `start` is inclusive and `end` exclusive, in UTF-16 code units. */
 export interface SecretRange {
   start: number
   end: number
   kind: SecretKind
 }
 
-/** Stands for a secret in what is sent to an AI provider. */
+/** Replaces a secret in text for an AI provider. */
 export const AI_REDACTED = '[REDACTED]'
-/** Shorter stored secrets are not searched for. */
+/** Stored secrets below this length are ignored. */
 const AI_MIN_SECRET_LENGTH = 4
-/** The shortest line of a stored key that is searched for on its own. */
+/** The shortest line of a stored key that is searched for separately. */
 const MIN_SECRET_LINE = 16
 
-/** The stored secrets to search for, of which there may be thousands. */
+/** The stored secrets to search for. There may be thousands. */
 export interface SecretMatcher {
   readonly longest: number
   readonly needles: ReadonlySet<string>
 }
 
-/** Every stretch that looks like a secret, in no order and not merged. */
+/** Finds all text that looks like a secret. The ranges are unsorted and may overlap. */
 export function patternMatches(text: string): SecretRange[] {
   const found = SECRET_PATTERNS.flatMap(({ kind, expression, accepts }) =>
     Array.from(text.matchAll(expression), ({ 0: match, groups, indices }) => {
@@ -35,11 +35,11 @@ export function patternMatches(text: string): SecretRange[] {
 }
 
 /**
- * Every stored secret in the text, in no order, and also one within another. It is the text that gets an index: it is
- * small beside a large library.
+ * Finds all stored secrets in the text. The ranges are unsorted and may overlap. The index is built for the text,
+ * because that is small compared to a large library.
  */
 export function valueMatches(text: string, { needles }: SecretMatcher): SecretRange[] {
-  /** By the characters that stand there. */
+  /** Positions in the text, by the characters that are there. */
   const places = new Map<string, number[]>()
   for (let at = 0; at <= text.length - AI_MIN_SECRET_LENGTH; at++) {
     const start = text.slice(at, at + AI_MIN_SECRET_LENGTH)
@@ -60,7 +60,7 @@ export function aiSecretMatcher(values: readonly unknown[]): SecretMatcher {
   for (const value of values) {
     if (typeof value !== 'string') continue
     for (const needle of formsOf(value)) {
-      // What is part of the placeholder would be found in every redacted text.
+      // A part of the placeholder would match in every redacted text.
       if (needle.length < AI_MIN_SECRET_LENGTH || AI_REDACTED.includes(needle)) continue
       needles.add(needle)
       longest = Math.max(longest, needle.length)
@@ -69,9 +69,9 @@ export function aiSecretMatcher(values: readonly unknown[]): SecretMatcher {
   return { longest, needles }
 }
 
-/** A secret may be pasted trimmed, with other line ends, or as single lines of a key. */
+/** The forms in which a secret may be pasted: trimmed, with other line breaks, or as single lines of a key. */
 function formsOf(secret: string): string[] {
-  // Most are passwords, and there may be thousands.
+  // Fast path: most secrets are passwords, and there may be thousands.
   if (!secret.includes('\n')) return [secret, secret.trim()]
   const unix = secret.replaceAll('\r\n', '\n')
   const trimmed = unix.trim()
@@ -82,20 +82,20 @@ function formsOf(secret: string): string[] {
 
 const ASSIGNMENT = /(['"]?)(?<![\w.-])-*(?<name>[A-Za-z_][\w.-]*)\1[ \t]*(?:=>|:=|=|:)[ \t]*/g
 const ASSIGNED = new RegExp(VALUE, 'y')
-/** The secret is the word after it. */
+/** Authentication schemes, which are followed by the secret. */
 const SCHEME_WORD = /^(?:bearer|basic|token|digest|negotiate|apikey|sso-key)$/i
 
-/** What is assigned to names that look secret, as environments, configuration files and connection strings do it. */
+/** Finds values that are assigned to names of secrets, in environments, configuration files and connection strings. */
 function assignedSecrets(text: string): SecretRange[] {
   const found: SecretRange[] = []
   let bareEnd = 0
   for (const { 0: match, index, groups } of text.matchAll(ASSIGNMENT)) {
     const name = groups!.name!
-    // In a connection string it is no folder.
+    // In a connection string, "pwd" is the password and not the working folder.
     const isPassword = name.toLowerCase() === 'pwd' && text[index - 1] === ';'
     if (!isPassword && !isSecretName(name)) continue
     const start = index + match.length
-    // A name inside an unquoted value shares its end: a long one is read once.
+    // Another name within an unquoted value has the same end, so that long values are scanned only once.
     const value = start < bareEnd ? text.slice(start, bareEnd) : valueAt(text, start)
     if (value === '' || !isNoVariable(value) || SCHEME_WORD.test(value)) continue
     if (!/^['"]/.test(value)) bareEnd = start + value.length
@@ -109,7 +109,7 @@ function valueAt(text: string, start: number): string {
   return ASSIGNED.exec(text)?.[0] ?? ''
 }
 
-/** Without the quotes around it and the blanks after it. */
+/** The range without surrounding quotes and trailing spaces. */
 function rangeOf(text: string, start: number, end: number, kind: SecretKind): SecretRange[] {
   const isQuoted = end - start > 1 && text[start] === text[end - 1] && /['"]/.test(text[start]!)
   const from = isQuoted ? start + 1 : start

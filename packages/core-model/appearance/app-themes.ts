@@ -3,26 +3,26 @@ import type { AppThemeId } from './theme-ids.ts'
 export type Scheme = 'light' | 'dark'
 
 export interface Palette {
-  /** The window. */
+  /** The window's background. */
   background: string
-  /** Panels on it. */
+  /** The background of panels. */
   surface: string
   surfaceAlt: string
   border: string
   text: string
   mutedText: string
   subtleText: string
-  /** The accent. */
+  /** The accent colour. */
   primary: string
   onPrimary: string
-  /** Behind what is selected. */
+  /** The background of selected items. */
   primarySurface: string
   danger: string
   dangerSurface: string
   success: string
   warning: string
   warningSurface: string
-  /** The dim layer behind dialogs. */
+  /** The overlay behind dialogs. */
   overlay: string
   flash: string
 }

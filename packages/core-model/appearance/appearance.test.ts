@@ -18,7 +18,7 @@ test.each(
     [`${id} light`, light] as const,
     [`${id} dark`, dark] as const,
   ]),
-)('everything in %s can be read', (_, palette) => {
+)('all text in %s is readable', (_, palette) => {
   const unreadable = READS.flatMap(([ratio, colours, surfaces]) =>
     colours.flatMap((colour) =>
       surfaces.filter((on) => contrastRatio(palette[colour], palette[on]) < ratio).map((on) => `${colour} on ${on}`),
@@ -39,13 +39,13 @@ test('contrast', () => {
 test.each([
   ['dark', '#E5A000', { primary: '#e5a000', primarySurface: '#46391c', onPrimary: '#0a1226' }],
   ['dark', '#2f6fed', { primary: '#4780ef', primarySurface: '#0f1a35', onPrimary: '#0a1226' }],
-  // No tint reads, so selected things stand on the background.
+  // No tint is readable, so selected items have the plain background.
   ['light', '#2f6fed', { primary: '#2d6be5', primarySurface: '#f5f7fc', onPrimary: '#ffffff' }],
 ] as const)('in the %s scheme the accent %s becomes readable', (scheme, accent, changed) => {
   expect(appPalette('velmarch', scheme, accent)).toEqual({ ...APP_THEMES.velmarch[scheme], ...changed })
 })
 
-test('without a usable accent or theme the stored palette itself is given', () => {
+test('without a valid accent or theme, the same palette object is returned', () => {
   expect(appPalette('toString', 'dark', '2f6fed')).toBe(APP_THEMES.velmarch.dark)
   expect(appPalette('forest', 'light', null)).toBe(APP_THEMES.forest.light)
 })

@@ -1,7 +1,7 @@
 import { APP_THEMES, type Palette, type Scheme } from './app-themes.ts'
 import { MIN_TEXT_CONTRAST, contrastRatio, ensureContrast, mix } from './colours.ts'
 
-/** Offered in place of a theme's own primary colour. */
+/** The accent colours to choose from, instead of the theme's own. */
 export const ACCENT_PRESETS = [
   '#2f6fed',
   '#7c4dff',
@@ -27,10 +27,12 @@ export const TAB_COLOR_VALUES: Readonly<Record<TabColorName, Readonly<Record<Sch
   pink: { light: '#bf3d8f', dark: '#f08fc8' },
 }
 
-/** What borders and coloured marks must reach, which are no text. */
+/** The minimum contrast of borders and other coloured elements without text. */
 const MIN_MARK_CONTRAST = 3
 
-/** The largest share of the primary colour behind selected things; a weaker one is taken where text needs it. */
+/**
+ * The share of the primary colour in the background of selected items. It is reduced if the text would not be readable.
+ */
 const TINT = { light: 0.16, dark: 0.3 } as const
 const TINT_STEPS = 12
 
@@ -38,13 +40,13 @@ export function isAccentColor(value: unknown): value is string {
   return typeof value === 'string' && /^#[\da-f]{6}$/i.test(value)
 }
 
-/** Without an accent the same record on every call, so that the default palette can be told by identity. */
+/** Without an accent, always returns the same object, so that the default palette can be recognized by identity. */
 export function appPalette(id: string, scheme: Scheme, accent?: string | null): Readonly<Palette> {
   const theme = Object.entries(APP_THEMES).find(([name]) => name === id)?.[1] ?? APP_THEMES.velmarch
   return isAccentColor(accent) ? withAccent(theme[scheme], scheme, accent) : theme[scheme]
 }
 
-/** The palette with another primary colour, moved as far as it takes to be read on every surface. */
+/** Replaces the primary colour, adjusted as far as necessary to be readable on every surface. */
 function withAccent(palette: Readonly<Palette>, scheme: Scheme, accent: string): Palette {
   const { background, surface, surfaceAlt, text, mutedText } = palette
   const needs = [
@@ -53,7 +55,7 @@ function withAccent(palette: Readonly<Palette>, scheme: Scheme, accent: string):
     [surfaceAlt, MIN_MARK_CONTRAST],
   ] as const
   let primary = accent.toLowerCase()
-  // What one surface needs may take the colour from another, so it goes round a few times.
+  // An adjustment for one surface may reduce the contrast on another, so this takes several rounds.
   for (let round = 0; round < 4 && needs.some(([on, ratio]) => contrastRatio(primary, on) < ratio); round++)
     for (const [on, ratio] of needs) primary = ensureContrast(primary, on, ratio)
 

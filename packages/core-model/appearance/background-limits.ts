@@ -1,4 +1,4 @@
-/** Limits of the picture behind the terminals; sides and area are in pixels. */
+/** Limits for the terminal's background image. Sides and area are in pixels. */
 export const BACKGROUND_IMAGE_MAX_BYTES = 8_388_608
 export const BACKGROUND_IMAGE_MAX_SIDE = 8192
 export const BACKGROUND_IMAGE_MAX_PIXELS = 24_000_000

@@ -32,7 +32,7 @@ test.each([
   expect(verdict.ok ? `${verdict.type} ${verdict.width} ${verdict.height}` : verdict.reason).toBe(expected)
 })
 
-test('a file over the limit is refused before it is read', () => {
+test('a file above the size limit is refused before it is parsed', () => {
   const image = concatBytes(fromHex(png(1, 1)), new Uint8Array(BACKGROUND_IMAGE_MAX_BYTES - 24))
   expect(checkBackgroundImage(image).ok).toBe(true)
   expect(checkBackgroundImage(concatBytes(image, new Uint8Array(1)))).toEqual({ ok: false, reason: 'tooLarge' })
@@ -40,14 +40,14 @@ test('a file over the limit is refused before it is read', () => {
   expect(backgroundImageDataUrl(new Uint8Array(3))).toBeNull()
 })
 
-test('a picture is covered as far as the text needs', () => {
+test('an image is dimmed as far as necessary for readable text', () => {
   const theme = { background: '#000000ff', foreground: '#fff', red: '#330000' }
   expect(backgroundDim(theme, 0.3)).toEqual({ imageWeight: 0.3, overlayAlpha: 0 })
-  // White reads at 4.5 on grey up to #767676.
+  // White has a contrast of 4.5 on greys up to #767676.
   const { imageWeight, overlayAlpha } = backgroundDim(theme, 0.8)
   expect(imageWeight).toBeCloseTo(0x76 / 0xff, 2)
   expect(imageWeight).toBeCloseTo(0.8 * (1 - overlayAlpha), 10)
-  // A colour that reads on the plain background keeps the picture darker.
+  // A colour that is readable on the plain background requires a darker image.
   expect(backgroundDim({ ...theme, red: '#ff5555' }, 0.8).imageWeight).toBeLessThan(0.4)
 })
 
@@ -55,10 +55,10 @@ test.each([
   [{ background: '#000', foreground: '#fff' }, 0],
   [{ background: '#000', foreground: '#333' }, 0.5],
   [{ background: 'black', foreground: '#fff' }, 0.5],
-])('over %o at opacity %d no picture shows', (theme, opacity) => {
+])('with %o and opacity %d no image is visible', (theme, opacity) => {
   expect(backgroundDim(theme, opacity)).toEqual({ imageWeight: 0, overlayAlpha: 1 })
 })
 
-test('colours are read with three, six or eight digits', () => {
+test('colours with three, six or eight digits are parsed', () => {
   expect(['#abc', ' #AABBCC80', 'red'].map(channels)).toEqual([[170, 187, 204], [170, 187, 204], null])
 })

@@ -28,7 +28,7 @@ export type BackgroundImageVerdict =
   | ({ ok: true; mime: string } & ImageSize)
   | { ok: false; reason: 'tooLarge' | 'notImage' | 'tooManyPixels' }
 
-/** Judges a picture by its header alone: a small file can claim a size that nobody could decode. */
+/** Checks an image by its header only: a small file can have dimensions that are too large to decode. */
 export function checkBackgroundImage(bytes: Uint8Array): BackgroundImageVerdict {
   if (bytes.length > BACKGROUND_IMAGE_MAX_BYTES) return { ok: false, reason: 'tooLarge' }
   const size = pngSize(bytes) ?? jpegSize(bytes) ?? webpSize(bytes)
@@ -87,13 +87,13 @@ function webpSize(bytes: Uint8Array): ImageSize | null {
 }
 
 export interface BackgroundDim {
-  /** The share of the picture that shows through. */
+  /** The share of the image that remains visible. */
   imageWeight: number
-  /** Of the terminal's own background colour, painted over the picture. */
+  /** The opacity of the terminal's background colour, which is painted over the image. */
   overlayAlpha: number
 }
 
-/** How far a picture must be covered so that the theme's text stays readable over any part of it. */
+/** How much an image must be dimmed so that the theme's text is readable on any part of it. */
 export function backgroundDim(theme: TerminalTheme, opacity: number): BackgroundDim {
   const wanted = Math.min(1, Math.max(0, opacity))
   const background = opaque(theme.background)
@@ -103,7 +103,7 @@ export function backgroundDim(theme: TerminalTheme, opacity: number): Background
   const reads = (colour: string | null): colour is string =>
     colour !== null && contrastRatio(colour, background) >= MIN_TEXT_CONTRAST
   if (!reads(foreground)) return hidden
-  // A colour that is hard to read on the plain background already does not limit the picture.
+  // A colour that is hard to read even on the plain background does not limit the image.
   const colours = [foreground, ...THEME_COLOURS.map((name) => opaque(theme[name])).filter(reads)]
   const holdsAt = (weight: number): boolean => colours.every((colour) => readsOverAnyImage(colour, background, weight))
   if (holdsAt(wanted)) return { imageWeight: wanted, overlayAlpha: 0 }
@@ -145,7 +145,7 @@ function holds(bytes: Uint8Array, at: number, text: string): boolean {
   return Array.from(text).every((character, index) => bytes[at + index] === character.charCodeAt(0))
 }
 
-/** C4, C8 and CC lie among the frame headers and are none. */
+/** C4, C8 and CC are in the range of frame headers, but have other meanings. */
 function isFrameHeader(marker: number): boolean {
   return marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc
 }

@@ -2,12 +2,12 @@ import { VelmarchError } from '../errors.ts'
 
 export type Channels = readonly [red: number, green: number, blue: number]
 
-/** What text must reach against the colour behind it. */
+/** The minimum contrast of text. */
 export const MIN_TEXT_CONTRAST = 4.5
-/** The contrast a terminal colour is lifted to while text is kept readable. */
+/** The contrast that terminal colours are adjusted to if text is to be kept readable. */
 export const READABLE_CONTRAST_RATIO = 3
 
-/** The ANSI colours of a terminal theme. */
+/** The names of the ANSI colours in a terminal theme. */
 export const THEME_COLOURS = [
   'black',
   'red',
@@ -27,7 +27,7 @@ export const THEME_COLOURS = [
   'brightWhite',
 ] as const
 
-/** Reads #rgb, #rrggbb and #rrggbbaa, whose alpha is ignored. */
+/** Parses #rgb, #rrggbb and #rrggbbaa. Ignores the alpha value. */
 export function channels(colour: string): Channels | null {
   const [, digits] = /^#([\da-f]{3}|[\da-f]{6}|[\da-f]{8})$/i.exec(colour.trim()) ?? []
   if (!digits) return null
@@ -45,7 +45,7 @@ export function toHex(colour: Channels): string {
   return `#${digits.join('')}`
 }
 
-/** The WCAG 2 luminance: 0 is black, 1 is white. */
+/** The relative luminance according to WCAG 2: 0 is black, 1 is white. */
 export function relativeLuminance(colour: string): number {
   const [red, green, blue] = opaque(colour).map((channel) => {
     const value = channel / 255
@@ -54,20 +54,20 @@ export function relativeLuminance(colour: string): number {
   return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!
 }
 
-/** From 1, for a colour on itself, to 21, for black on white. */
+/** From 1 for equal colours to 21 for black on white. */
 export function contrastRatio(a: string, b: string): number {
   const [first, second] = [relativeLuminance(a), relativeLuminance(b)]
   return (Math.max(first, second) + 0.05) / (Math.min(first, second) + 0.05)
 }
 
-/** `t` parts of a and 1 − `t` parts of b. */
+/** A mixture with a share `t` of `a` and 1 − `t` of `b`. */
 export function mix(a: string, b: string, t: number): string {
   const [from, to] = [opaque(a), opaque(b)]
   const channel = (index: 0 | 1 | 2): number => to[index] + (from[index] - to[index]) * t
   return toHex([channel(0), channel(1), channel(2)])
 }
 
-/** The colour, moved towards white or black only as far as the contrast needs. */
+/** Changes the colour towards white or black, only as far as necessary for the contrast. */
 export function ensureContrast(colour: string, background: string, ratio: number): string {
   if (contrastRatio(colour, background) >= ratio) return colour
   const target = relativeLuminance(background) < 0.5 ? '#ffffff' : '#000000'

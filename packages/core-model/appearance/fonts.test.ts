@@ -19,7 +19,7 @@ test.each([
   [null, 1.2],
 ])('line height %j is %d', (value, height) => expect(normalizeLineHeight(value)).toBe(height))
 
-test('steps stay within the bounds, and sizes are shown without idle zeros', () => {
+test('steps stay within the limits, and sizes are formatted without trailing zeros', () => {
   expect(stepFontSize(72, 1, 'desktop')).toBe(72)
   expect(stepFontSize('', -2, 'phone')).toBe(8)
   expect([13, 13.5].map(formatFontSize)).toEqual(['13 px', '13.5 px'])

@@ -1,7 +1,7 @@
 export const FONT_SIZE_MIN = 6
 export const FONT_SIZE_MAX = 72
 export const FONT_SIZE_STEP = 1
-/** A line height is a multiple of the font size. */
+/** Line heights are multiples of the font size. */
 export const LINE_HEIGHT_MIN = 0.8
 export const LINE_HEIGHT_MAX = 2
 export const LINE_HEIGHT_DEFAULT = 1.2

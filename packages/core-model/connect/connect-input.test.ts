@@ -39,7 +39,7 @@ test.each([
   ['ssh -l ops -p 2200 ssh://admin@db1:2222', hop('db1', 'admin', 2222)],
   ['ssh db1 -p 2200', hop('db1', null, 2200)],
   ['ssh -- db1 -p 2200', { ...hop('db1'), unsupported: ['-p 2200'] }],
-])('%j is understood', (input, link) => {
+])('%j is parsed', (input, link) => {
   expect(parseConnectInput(input)).toEqual({
     ok: true,
     link: { protocol: 'ssh', jump: [], unsupported: [], ...link },
@@ -70,7 +70,7 @@ test.each([
   ['ssh "db1', 'invalid'],
 ])('%j is refused as %s', (input, error) => expect(parseConnectInput(input)).toEqual({ ok: false, error }))
 
-test('words are split as a shell splits them', () => {
+test('words are split like in a shell', () => {
   const line = String.raw`a 'b \' "c \" \d \$"e '' \ f g\ `.trimEnd()
   expect(splitCommandWords(line)).toEqual(['a', 'b \\', 'c " \\d $e', '', ' f', 'g\\'])
 })

@@ -8,16 +8,16 @@ export interface QuickAddress {
 
 export interface ConnectLink extends QuickAddress {
   protocol: (typeof LINK_PROTOCOLS)[number]
-  /** First hop first. */
+  /** In the order in which they are dialled. */
   jump: QuickAddress[]
-  /** What the input asks for and will not get, as it was written. */
+  /** Requested options that are not supported, as they were written. */
   unsupported: string[]
 }
 
 export type ConnectInputError = 'empty' | 'invalid' | 'noHost' | 'badPort' | 'badJump'
 export type ConnectInputResult = { ok: true; link: ConnectLink } | { ok: false; error: ConnectInputError }
 
-/** Reads what a person types or pastes to connect, or a link that the system hands over. */
+/** Parses what a person types or pastes to connect, or a link from the system. */
 export function parseConnectInput(input: string): ConnectInputResult {
   const text = input.trim()
   if (text === '') return refuse('empty')
@@ -31,7 +31,7 @@ export function parseConnectInput(input: string): ConnectInputResult {
   return quick ? accept({ protocol: 'ssh', ...quick, jump: [], unsupported: [] }) : refuse('invalid')
 }
 
-/** Reads `[user@]host[:port]`. */
+/** Parses `[user@]host[:port]`. */
 function quickConnectParse(input: string): QuickAddress | null {
   const text = input.trim()
   const at = text.lastIndexOf('@')
@@ -79,7 +79,7 @@ function parseUrl(input: string): ConnectInputResult {
   })
 }
 
-/** Splits a command line as a shell would, without expanding anything; null while a quote is open. */
+/** Splits a command line like a shell, without expanding anything. Null if a quote is not closed. */
 export function splitCommandWords(line: string): string[] | null {
   const words: string[] = []
   let word: string | null = null
@@ -110,10 +110,10 @@ export function splitCommandWords(line: string): string[] | null {
   return quote === '' ? words : null
 }
 
-/** The ssh options that take an argument. */
+/** The options of ssh that take an argument. */
 const WITH_ARG: ReadonlySet<string> = new Set('BbcDEeFIiJLlmOoPpQRSWw')
 
-/** Reads a split ssh command; its first word, the command's name, is not looked at. */
+/** Parses the words of an ssh command. The first one, the command's name, is ignored. */
 function parseSshCommand(words: string[]): ConnectInputResult {
   const rest = words.slice(1)
   const options: SshOption[] = []
@@ -185,7 +185,7 @@ type SshCommand = Omit<ConnectLink, 'protocol' | 'address'>
 const accept = (link: ConnectLink): ConnectInputResult => ({ ok: true, link })
 const refuse = (error: ConnectInputError): ConnectInputResult => ({ ok: false, error })
 
-/** An address with several colons and no brackets is an IPv6 address, and has no port. */
+/** An address with several colons and no brackets is an IPv6 address without a port. */
 function splitPort(text: string): [host: string, port?: string] {
   const [, host, port] = /^(\[[^\]]*\]|[^:]*)(?::([^:]*))?$/.exec(text) ?? [text, text]
   return port === undefined ? [host!] : [host!, port]
@@ -204,7 +204,7 @@ function decodePercent(text: string): string | null {
   }
 }
 
-/** Moves the options that `words` begins with to `options`; true when "--" ended them. */
+/** Moves the leading options of `words` to `options`. Returns true if "--" ended them. */
 function takeOptions(words: string[], options: SshOption[]): boolean {
   while (words[0]?.startsWith('-') && words[0] !== '-') {
     const word = words.shift()!

@@ -24,11 +24,11 @@ export type ConnectVia = (typeof CONNECT_VIAS)[number]
 export type ConnectWait = (typeof CONNECT_WAITS)[number]
 export type ConnectPhase = (typeof CONNECT_PHASES)[number]
 
-/** The number of a leg, 0 for the first machine dialled. */
+/** The index of a hop; 0 is the first machine that is dialled. */
 const leg = z.int().min(0)
 
 export const ConnectStage = z.strictObject({
-  /** The kind and the leg, such as "reach:0"; "open" alone for the one stage of that kind. */
+  /** The kind and the hop's index, such as "reach:0". "open" has no index, because there is only one such stage. */
   id: z.string(),
   kind: z.enum(STAGE_KINDS),
   hop: leg,
@@ -41,7 +41,7 @@ export const ConnectStage = z.strictObject({
   checking: z.boolean().optional(),
   method: z.string().optional(),
   keyLabel: z.string().optional(),
-  /** The signing key is the system agent's. */
+  /** Whether the signing key belongs to the system agent. */
   agent: z.boolean().optional(),
   refused: z.array(z.string()).optional(),
   wait: z.enum(CONNECT_WAITS).optional(),
@@ -57,7 +57,7 @@ export const ConnectWaypoint = z.strictObject({
   address: z.string().optional(),
   port: z.int().optional(),
   status: z.enum(WAYPOINT_STATUSES),
-  /** How much of the line that ends at this waypoint is covered. */
+  /** The progress of the line that ends at this waypoint. */
   course: z.number().min(0).max(1),
 })
 export type ConnectWaypoint = z.infer<typeof ConnectWaypoint>
@@ -76,27 +76,27 @@ export const ConnectProgress = z.strictObject({
   protocol: z.enum(CONNECT_PROTOCOLS),
   label: z.string(),
   phase: z.enum(CONNECT_PHASES),
-  /** The session had been up before, so the terminal keeps its text. */
+  /** The session was connected before, so the terminal keeps its content. */
   reconnect: z.boolean(),
   attempt: z.int().min(1).optional(),
   maxAttempts: z.int().min(1).optional(),
   retryAt: z.number().optional(),
   startedAt: z.number(),
   endedAt: z.number().optional(),
-  /** Time spent on questions to the person, which is not the connection's. */
+  /** The time spent on questions to the person, which does not count as connecting. */
   waitedMs: z.number(),
   waypoints: z.array(ConnectWaypoint),
   stages: z.array(ConnectStage),
   wait: z.strictObject({ kind: z.enum(CONNECT_WAITS), hop: leg, since: z.number() }).optional(),
   failure: ConnectFailure.optional(),
-  /** Set by the connect screen alone: the jump host at which its drawing rests before it moves on. */
+  /** Set only by the connect screen: the jump host at which its animation pauses before it continues. */
   handOff: leg.optional(),
   seq: z.int().min(0),
 })
 export type ConnectProgress = z.infer<typeof ConnectProgress>
 
 export interface ConnectPlan {
-  /** One entry a leg, in the order they are dialled. */
+  /** One entry for each hop, in the order in which they are dialled. */
   hops: { label: string; address: string; port: number; username: string; hostId?: string | null }[]
   proxy?: { label: string; address: string; port: number }
 }
@@ -108,10 +108,10 @@ export interface ConnectError {
   hop?: number
 }
 
-/** Its open questions are withdrawn then: nobody waits for their answers. A next attempt asks its own. */
+/** Whether the attempt is over. Its open questions are then withdrawn, and the next attempt asks its own. */
 export function hasAttemptEnded({ phase }: ConnectProgress): boolean {
   return phase === 'failed' || phase === 'ended' || phase === 'retrying'
 }
 
-/** Ends the message of a "HOSTKEY_REJECTED" about which nobody was asked. */
+/** The end of the message of "HOSTKEY_REJECTED" if the person was not asked. */
 export const STRICT_REFUSAL = '(it is unknown, and "Unknown host keys" is set to Strict)'

@@ -27,7 +27,7 @@ const stage = (progress: ConnectProgress, id: string) => progress.stages.find((c
 const statuses = (progress: ConnectProgress) => progress.stages.map(({ id, status }) => `${id} ${status}`).join(', ')
 const course = (progress: ConnectProgress) => progress.waypoints.map((point) => `${point.status} ${point.course}`)
 
-test('a connection through a jump host, from its first step to its terminal', () => {
+test('a connection through a jump host goes through all stages', () => {
   const events: Event[] = [
     begin,
     plan('gate', 'db'),
@@ -60,7 +60,7 @@ test('a connection through a jump host, from its first step to its terminal', ()
   expect(course(ready)).toEqual(['reached 1', 'reached 1', 'reached 1'])
 })
 
-test('a new attempt shows the old route until its own is planned', () => {
+test('a new attempt shows the previous route until its own is known', () => {
   const failed: Event[] = [begin, plan('a', 'b', 'db'), step('dial'), { type: 'failed', error }]
   expect(course(run(...failed))).toEqual(['reached 1', 'failed 0.16666666666666666', 'pending 0', 'pending 0'])
   const again = run(...failed, { ...begin, label: '' })
@@ -76,13 +76,13 @@ test('a new attempt shows the old route until its own is planned', () => {
   expect(course(telnet)).toEqual(['reached 1', 'active 0.5'])
 })
 
-test('a route that grows keeps what has started', () => {
+test('a route that gets longer keeps the stages that have started', () => {
   const grown = run(begin, plan('db'), step('transport'), plan('db', 'b', 'c'))
   expect(statuses(grown)).toMatch(/^reach:0 done, identity:0 active, auth:0 pending, reach:1 pending/)
   expect(stage(grown, 'open')).toMatchObject({ hop: 2, status: 'pending' })
 })
 
-test('the proxy is on the way', () => {
+test('a proxy is part of the route', () => {
   const route: ConnectPlan = { hops: [hop('db')], proxy: { label: 'p:1080', address: 'p', port: 1080 } }
   expect(course(run(begin, { type: 'plan', plan: route }, step('dial')))).toEqual([
     'reached 1',
@@ -91,7 +91,7 @@ test('the proxy is on the way', () => {
   ])
 })
 
-test('logging in shows the method and the key of now', () => {
+test('logging in shows the current method and key', () => {
   const key: Event[] = [
     begin,
     step('auth', 0, { method: 'publickey', keyLabel: 'work' }),
@@ -104,7 +104,7 @@ test('logging in shows the method and the key of now', () => {
   expect(password?.keyLabel).toBeUndefined()
 })
 
-test('a question for a later leg settles nothing before it', () => {
+test('a question about a later hop does not complete earlier stages', () => {
   const ask = (kind: 'password' | 'username', open: boolean): Event => ({ type: 'wait', kind, hop: 1, open })
   const events = [begin, plan('a', 'db'), step('dial')]
   expect(statuses(run(...events, ask('password', true)))).toMatch(/^reach:0 active.*auth:1 waiting/)
@@ -112,7 +112,7 @@ test('a question for a later leg settles nothing before it', () => {
   expect(statuses(run(...events, ask('username', true), ask('username', false)))).toMatch(/auth:1 pending/)
 })
 
-describe('an event that changes nothing gives back the same record', () => {
+describe('an event without effect returns the same object', () => {
   const retrying = run(begin, { type: 'retry', attempt: 1, error })
   test.each<Event>([
     step('dial'),
@@ -122,7 +122,7 @@ describe('an event that changes nothing gives back the same record', () => {
     { type: 'opening' },
   ])('$type', (event) => expect(reduceConnect(retrying, { ...event, at: 9 })).toBe(retrying))
 
-  test('and none without a record', () => {
+  test('and undefined if there was none', () => {
     expect(reduceConnect(undefined, { type: 'ready', at: 1 })).toBeUndefined()
   })
 })
@@ -131,20 +131,20 @@ describe('a failure', () => {
   const failed: Event = { type: 'failed', error }
   const up: Event[] = [begin, plan('db'), { type: 'ready' }]
 
-  test('is blamed on the stage under way, else on where it belongs', () => {
+  test('is assigned to the current stage, or otherwise to the one where such an error belongs', () => {
     const waiting: Event = { type: 'wait', kind: 'password', hop: 0, open: true }
     expect(run(begin, waiting, failed)).toMatchObject({ failure: { ...error, stageId: 'auth:0', hop: 0 }, waitedMs: 1 })
     const onLeg: Event = { type: 'failed', error: { ...error, hop: 1 } }
     expect(run(begin, plan('a', 'db'), onLeg).failure).toEqual({ ...error, stageId: 'reach:1', hop: 1 })
   })
 
-  test('after the session was up names no stage, and all stages begin anew', () => {
+  test('after the session was connected belongs to no stage, and resets all of them', () => {
     const lost = run(...up, failed)
     expect(lost.failure).toEqual(error)
     expect(statuses(lost)).not.toMatch(/done|failed/)
   })
 
-  test('after a retry keeps the place that the retry recorded', () => {
+  test('after a retry keeps the stage that the retry recorded', () => {
     const given: Event = { type: 'failed', error: { kind: 'CANCELLED', message: 'stopped' } }
     const retry: Event = { type: 'retry', attempt: 2, maxAttempts: 5, retryAt: 99, error }
     expect(run(begin, step('dial'), retry, given)).toMatchObject({
@@ -157,7 +157,7 @@ describe('a failure', () => {
     expect(run(...up, retry).failure).not.toHaveProperty('code')
   })
 
-  test('is gone once the session is up or has ended', () => {
+  test('is removed once the session is connected or has ended', () => {
     const retry: Event = { type: 'retry', attempt: 1, retryAt: 99, error }
     for (const type of ['ready', 'ended'] as const) {
       const { failure, retryAt } = run(begin, retry, { type })

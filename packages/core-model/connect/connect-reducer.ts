@@ -48,8 +48,8 @@ export type ConnectEvent = { at: number } & (
 )
 
 /**
- * The record after an event. `previous` is never changed, and comes back itself when the event changes nothing:
- * whoever publishes records compares the two.
+ * Returns the state after an event. Never changes `previous`, and returns it if the event has no effect, so that
+ * callers can compare the two by identity.
  */
 export function reduceConnect(previous: ConnectProgress | undefined, event: ConnectEvent): ConnectProgress | undefined {
   if (event.type === 'begin') return begin(previous, event)
@@ -146,7 +146,7 @@ function begin(
   const legs = known?.stages.filter((stage) => stage.kind === 'reach').length ?? 0
   const stages = planStages(protocol, Math.max(1, legs))
   if (stages.length === 1) setStage(stages, 'open', at, 'active')
-  // The route of the attempt before stays in sight until the new plan is known.
+  // The route of the previous attempt remains visible until the new one is known.
   const waypoints =
     known?.waypoints.map((waypoint): ConnectWaypoint =>
       waypoint.kind === 'device' ? waypoint : { ...waypoint, status: 'pending', course: 0 },
@@ -187,7 +187,7 @@ function takeStep(stages: ConnectStage[], event: ConnectStep, at: number): void 
     if (via) patch.via = via
   }
   if (step === 'auth') {
-    // The key shown belongs to the method before.
+    // The displayed key belongs to the previous method.
     if (method && method !== stage.method && !keyLabel && !agent) patch.keyLabel = patch.agent = undefined
     if (method) patch.method = method
     if (keyLabel) patch.keyLabel = keyLabel

@@ -42,7 +42,7 @@ export function planWaypoints(protocol: ConnectProtocol, label: string, plan?: C
   return waypoints
 }
 
-/** The waypoints with the status and the course that the stages give them. */
+/** The waypoints, with the status and progress that follow from the stages. */
 export function chartWaypoints(
   waypoints: ConnectWaypoint[],
   stages: ConnectStage[],
@@ -83,7 +83,7 @@ export function stageOfError(kind: string): StageKind {
   return 'reach'
 }
 
-/** Marks the stage to blame in `stages`: the one under way, else the one where such an error belongs. */
+/** Marks the failed stage in `stages`: the current one, or otherwise the one where such an error belongs. */
 export function failureOf(stages: ConnectStage[], error: ConnectError, at: number): ConnectFailure {
   const { kind, message, code, hop } = error
   const open = stages.filter((stage) => !SETTLED.has(stage.status))
@@ -96,12 +96,12 @@ export function failureOf(stages: ConnectStage[], error: ConnectError, at: numbe
   return { ...failure, stageId: blamed.id, hop: blamed.hop }
 }
 
-/** The stage that a person sees as the one under way. */
+/** The stage that is displayed as the current one. */
 export function currentStage(stages: ConnectStage[]): ConnectStage | undefined {
   return stages.find((stage) => stage.status === 'waiting') ?? stages.find((stage) => stage.status === 'active')
 }
 
-/** A settled stage can only turn failed. */
+/** A completed stage can only change to failed. */
 export function setStage(
   stages: ConnectStage[],
   id: string,
@@ -117,7 +117,7 @@ export function setStage(
   if (status !== 'waiting') delete stage.wait
 }
 
-/** Progress on a stage means that all before it are done, those of earlier legs included. */
+/** Completes all stages before this one, including those of earlier hops. */
 export function settleBefore(stages: ConnectStage[], id: string, at: number): void {
   const index = stages.findIndex((stage) => stage.id === id)
   for (const stage of stages.slice(0, Math.max(0, index))) setStage(stages, stage.id, at, 'done')

@@ -1,7 +1,9 @@
 import type { ConnectWait } from './connect-progress.ts'
 import { nestTexts, type TextTree } from '../i18n/text-tree.ts'
 
-/** The English texts about a connection: the source of the translations, and what is shown where one lacks a key. */
+/**
+ * The English texts about a connection. They are the source for translations, and shown if a translation is missing.
+ */
 export const CONNECT_TEXT = {
   'step.starting': 'Setting course…',
   'step.wake': 'Waking {{host}} up…',
@@ -194,7 +196,7 @@ export const CONNECT_TEXT = {
 } as const
 export type ConnectTextKey = keyof typeof CONNECT_TEXT
 
-/** The failure kinds that have a sentence of their own, and the variants of such sentences. */
+/** The error kinds that have a message of their own, and the variants of such messages. */
 export const REASONS: ReadonlySet<string> = new Set(
   Object.keys(CONNECT_TEXT).flatMap((key) => (key.startsWith('reason.') ? [key.slice('reason.'.length)] : [])),
 )
@@ -203,7 +205,7 @@ export function connectTextBundle(): TextTree {
   return nestTexts(CONNECT_TEXT)
 }
 
-/** The wording of the notification that a connection waits for the person. */
+/** The text variant for the notification that a connection is waiting for the person. */
 export function waitNotificationKind(wait: ConnectWait): Exclude<ConnectWait, 'hostkey-changed' | 'pin'> {
   if (wait === 'hostkey-changed') return 'hostkey'
   return wait === 'pin' ? 'code' : wait

@@ -1,12 +1,12 @@
 import type { PromptPayload } from './prompts.ts'
 
-/** Whether a round of questions asks for the account's password, the one that can be saved. */
+/** Whether a round of prompts asks for the account's password, which can be saved. */
 export function isPasswordPrompt({ kind, prompts }: Pick<PromptPayload<'auth'>, 'kind' | 'prompts'>): boolean {
   if (kind !== 'keyboard-interactive') return kind === 'password'
   return prompts.length === 1 && isAccountPasswordPrompt(prompts[0]!.prompt, prompts[0]!.echo)
 }
 
-/** One prompt of a keyboard-interactive round that asks for nothing but the account's password. */
+/** Whether a prompt of a keyboard-interactive round asks for the account's password and nothing else. */
 export function isAccountPasswordPrompt(prompt: string, echo: boolean): boolean {
   if (echo) return false
   const match = /^(?:(\S+) )?password ?(?:for \S+)? ?:?$/.exec(normalizePrompt(prompt))

@@ -41,7 +41,7 @@ const payloads = {
   'team-host-changed': teamHost,
 }
 
-test.each(PROMPT_KINDS)('a %s request drops what it does not know', (kind) => {
+test.each(PROMPT_KINDS)('a %s request drops unknown fields', (kind) => {
   const message = { promptId: 'p', kind, payload: payloads[kind] }
   expect(PromptRequestMessage.parse({ ...message, payload: { ...payloads[kind], extra: 1 } })).toEqual(message)
 })

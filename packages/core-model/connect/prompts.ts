@@ -4,11 +4,11 @@ import { Id, Port } from '../base.ts'
 const CertInfo = z.object({
   certType: z.enum(['user', 'host']),
   keyId: z.string(),
-  /** An unsigned 64-bit number in decimal. */
+  /** An unsigned 64-bit integer in decimal. */
   serial: z.string(),
   principals: z.array(z.string()),
   validAfter: z.number(),
-  /** 0: no end. */
+  /** 0 means no expiry. */
   validBefore: z.number(),
   caFingerprintSha256: z.string(),
   publicKeyFingerprintSha256: z.string(),
@@ -20,7 +20,7 @@ export type CertInfo = z.infer<typeof CertInfo>
 
 export const FsEntry = z.object({
   name: z.string(),
-  /** The raw name, only when it is not valid UTF-8; `name` is then an escaped form for display. */
+  /** The raw name if it is not valid UTF-8; `name` is then an escaped form for display. */
   nameB64: z.string().optional(),
   path: z.string(),
   type: z.enum(['file', 'dir', 'symlink', 'other']),
@@ -43,7 +43,7 @@ const HostkeyVerifyParams = z.object({
   label: z.string(),
   host: z.string(),
   port: Port,
-  /** The name that the host key is looked up and stored under. */
+  /** The name under which the host key is looked up and stored. */
   alias: z.string(),
   keyType: z.string(),
   publicKey: z.string(),
@@ -53,7 +53,7 @@ const HostkeyVerifyParams = z.object({
 })
 export type HostkeyVerifyParams = z.infer<typeof HostkeyVerifyParams>
 
-/** The values of a shared host that a person approves, in the order they are shown. */
+/** The fields of a shared host that a person approves, in the order of display. */
 export const TEAM_HOST_FIELDS = [
   'address',
   'port',
@@ -89,16 +89,16 @@ export const TEAM_HOST_FIELDS = [
 ] as const
 export type TeamHostField = (typeof TEAM_HOST_FIELDS)[number]
 
-/** The connection attempt that a prompt belongs to: it is shown there, and withdrawn when the attempt ends. */
+/** The connection attempt that a question belongs to. It is shown there, and withdrawn when the attempt ends. */
 const ProgressId = z.string().optional()
-/** Whether the hop is a jump host on the way. */
+/** Whether the hop is a jump host. */
 const jump = z.boolean().optional()
 
 const HostkeyQuestion = HostkeyVerifyParams.extend({ canReplace: z.boolean(), jump, progressId: ProgressId })
 
 const PromptPayloadSchemas = {
   'hostkey-new': HostkeyQuestion.extend({
-    /** The host is known, by a key of another type that it did not present. */
+    /** The host has a known key of another type, which it did not present. */
     knownKey: z.object({ keyType: z.string(), fingerprintSha256: z.string() }).optional(),
   }),
   'hostkey-changed': HostkeyQuestion.extend({ oldFingerprintSha256: z.string() }),
@@ -113,9 +113,9 @@ const PromptPayloadSchemas = {
     prompts: z.array(z.object({ prompt: z.string(), echo: z.boolean() })),
     canSave: z.boolean(),
     jump,
-    /** After a wrong password: the tries left, this one included. */
+    /** After a wrong password: the remaining attempts, including this one. */
     attemptsLeft: z.int().min(1).optional(),
-    /** The password that sudo asks for on the host, not the one to log in with. */
+    /** Whether sudo asks for the password on the host, instead of the login. */
     sudo: z.boolean().optional(),
     canUseSaved: z.boolean().optional(),
     progressId: ProgressId,

@@ -6,7 +6,7 @@ const hostId = '0190a1b2-0000-7000-8000-000000000000'
 const quick = { username: '', address: 'host.example', port: 22 }
 const serial = { path: '/dev/ttyUSB0', baud: 115200, dataBits: 8, stopBits: '1', parity: 'none', flow: 'none' }
 
-/** The paths and messages of what is refused. */
+/** The paths and messages of all validation errors. */
 function refusals(request: object): string[] {
   const issues = SessionOpenRequest.safeParse({ ...size, protocol: 'ssh', ...request }).error?.issues ?? []
   return issues.map(({ path, message }) => `${path.join('.')}: ${message}`)
@@ -33,7 +33,7 @@ test.each([
   [{ target: { hostId }, tmuxSession: 'a b' }, expect.stringMatching(/^tmuxSession: /)],
 ])('%j is refused', (request, refusal) => expect(refusals(request)).toEqual([refusal]))
 
-test('the brackets of an address are dropped, also of a jump host', () => {
+test('brackets around an address are removed, also for jump hosts', () => {
   const target: SessionTarget = {
     quick: { ...quick, address: ' [2001:db8::1] ', jump: [{ ...quick, address: '[::1]' }] },
   }

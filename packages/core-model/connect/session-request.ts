@@ -19,7 +19,7 @@ export type SessionProtocol = z.infer<typeof SessionProtocol>
 
 const QuickHop = z.object({ username: z.string(), address: HostAddress, port: Port })
 
-/** What a session connects to. An empty user name is asked for. */
+/** What a session connects to. If the user name is empty, the person is asked for it. */
 export const SessionTarget = z.union([
   z.strictObject({ hostId: Id }),
   z.strictObject({ quick: QuickHop.extend({ jump: z.array(QuickHop).max(8).optional() }) }),

@@ -10,11 +10,11 @@ export type InteractiveRound = {
 }
 
 const URL_RE = /https?:\/\/[^\s"'<>`]+/i
-/** Tied to the start of the run: a server could otherwise make the search quadratic. */
+/** Anchored at the start of the punctuation. Otherwise a server could make the search take quadratic time. */
 const TRAILING_PUNCTUATION_RE = /(?<![.,;:!?)\]}])[.,;:!?)\]}]+$/
 const KEY_RE = /security key\W{0,3}([A-Za-z0-9][A-Za-z0-9-]{1,63})/i
 
-/** The approval a Warpgate server asks for in this round, if it does. */
+/** The approval that a Warpgate server asks for in this round, or null. */
 export function warpgateApproval(round: InteractiveRound): WarpgateApproval | null {
   const prompts = round.prompts?.map(({ prompt }) => prompt) ?? []
   const text = [round.name, round.instruction, ...prompts].join('\n')

@@ -7,11 +7,11 @@ test.each([
   ['run.exe. ', 'run.exe', 'exe'],
   ['.bashrc', '.bashrc', 'bashrc'],
   ['..', 'file', ''],
-])('%j is kept as %j', (remote, local, ext) => {
+])('%j is saved locally as %j', (remote, local, ext) => {
   expect([safeLocalName(remote), extensionOf(local)]).toEqual([local, ext])
 })
 
-test('an extension has one program, however it was written', () => {
+test('an extension has one program, regardless of its case or a leading dot', () => {
   const apps = { sh: ' ', '.SH': ' vim ', '.': 'ed' }
   expect(['sh', '', 'md'].map((ext) => appForExtension(apps, ext))).toEqual(['vim', undefined, undefined])
   expect(withAppForExtension(apps, 'sh', 'nano')).toEqual({ '.': 'ed', '.sh': 'nano' })

@@ -1,9 +1,9 @@
 import { RESERVED_FILE_NAME } from './names.ts'
 
-/** By this beginning of its transfer id, a window knows that a conflict question is about a saved edit. */
+/** Transfer ids with this prefix belong to edited files, so that windows can show conflicts accordingly. */
 export const EDIT_IN_PLACE_XFER_PREFIX = 'edit_'
 
-/** What may go to the system's own choice of a program. No system runs any of these. */
+/** The extensions that may be opened with the system's default program, because no system executes them. */
 export const OS_OPEN_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
   `txt text md markdown rst adoc log out err conf cfg cnf config ini toml yaml yml json jsonc json5 xml env properties
   props service timer socket mount target rules list repo sources lock diff patch sql tf tfvars hcl nix dockerfile c h
@@ -14,16 +14,16 @@ export const OS_OPEN_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
   flake8 xresources xdefaults selected_editor hushlogin`.split(/\s+/),
 )
 
-/** Programs by extension, which may be written with a dot and in any case. */
+/** Programs by extension. The extension may have a leading dot, and any case. */
 type AppsByExtension = Readonly<Record<string, string>>
 
-/** A name that every system can hold. */
+/** A file name that is valid on every platform. */
 export function safeLocalName(remoteName: string): string {
   const name = remoteName.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_').replace(/(?<![. ])[. ]+$/, '')
   return RESERVED_FILE_NAME.test(name) ? `_${name}` : name || 'file'
 }
 
-/** In lower case. That of ".bashrc" is "bashrc". */
+/** In lower case. The extension of ".bashrc" is "bashrc". */
 export function extensionOf(path: string): string {
   return /\.([^./\\]*)$/.exec(path)?.[1]?.toLowerCase() ?? ''
 }

@@ -1,6 +1,6 @@
-/** The largest text file that the editor opens and saves. */
+/** The largest text file that the editor can open and save. */
 export const SFTP_TEXT_MAX_BYTES = 1_048_576
-/** The longest text that is pasted as a key, and the largest key file that is read. */
+/** The longest key that can be pasted, and the largest key file. */
 export const KEY_INPUT_MAX_BYTES = 1_048_576
-/** The largest remote file that is edited in a program of this computer. */
+/** The largest remote file that can be edited in a program on this computer. */
 export const EDIT_MAX_BYTES = 20_971_520

@@ -8,7 +8,7 @@ test.each([
   [undefined, ''],
 ])('device name %j is shown as %j', (name, shown) => expect(cleanDeviceName(name)).toBe(shown))
 
-test('folders of an archive', () => {
+test('folder names in an archive are valid and unique', () => {
   const taken = new Set<string>()
   const labels = ['web/01', '..hidden', 'CON', 'com1.txt', 'com10', ' ', 'a. .', 'web', 'web', 'WEB', '..']
   const names = labels.map((label) => {

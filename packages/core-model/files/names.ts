@@ -1,9 +1,9 @@
 import { cutText } from '../text/cut-text.ts'
 
-/** Windows takes these for devices. */
+/** Windows treats these names as devices. */
 export const RESERVED_FILE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)\d)(?:\..*)?$/i
 
-/** Another device's name without what could change how the text around it reads. */
+/** Removes characters from another device's name that could change how the surrounding text is displayed. */
 export function cleanDeviceName(name: string | null | undefined): string {
   const visible = (name ?? '').replace(
     /[\u0000-\u001f\u007f-\u009f\u061c\u200b-\u200f\u202a-\u202e\u2060-\u2069\ufeff]/g,
@@ -12,7 +12,9 @@ export function cleanDeviceName(name: string | null | undefined): string {
   return cutText(visible.trim(), 100)
 }
 
-/** A host's folder in an archive that every system can unpack. `taken` holds the names given so far, in lower case. */
+/**
+ * The name of a host's folder in an archive, valid on every platform. `taken` has the names used so far, in lower case.
+ */
 export function zipFolderName(label: string, taken: ReadonlySet<string>): string {
   const plain = label
     .trim()
@@ -25,5 +27,5 @@ export function zipFolderName(label: string, taken: ReadonlySet<string>): string
   return name
 }
 
-/** How a team is named at single sign-on: 2 to 48 characters. */
+/** A team's identifier for single sign-on: 2 to 48 characters. */
 export const SSO_ORGANIZATION_RE = /^[a-z0-9][a-z0-9-]{0,46}[a-z0-9]$/

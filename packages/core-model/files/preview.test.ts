@@ -33,7 +33,7 @@ test.each([
   expect(Object.values(facts).join(' ')).toBe(expected)
 })
 
-test('text is UTF-8 to its end', () => {
+test('text must be valid UTF-8 to its end', () => {
   expect(previewText(utf8('é\n'))).toBe('é\n')
   expect(previewText(latin1('\xe9\n'))).toBeNull()
 })
@@ -57,7 +57,7 @@ test.each([
   ['bytes=100-', null],
   ['bytes=0-1,5-6', null],
   ['lines=0-1', null],
-])('of 100 bytes, %s asks for %s', (header, expected) => {
+])('for 100 bytes, %s requests %s', (header, expected) => {
   const range = parseByteRange(header, 100)
   expect(range && `${range.start}-${range.end}${range.partial ? '' : ' whole'}`).toBe(expected)
 })

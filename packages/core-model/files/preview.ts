@@ -1,6 +1,6 @@
 const MIB = 1024 * 1024
 
-/** How much of a file is read to decide what it is. */
+/** How much of a file is read to determine its type. */
 export const PREVIEW_SNIFF_BYTES = 4096
 const PREVIEW_MAX_BYTES = { image: 32 * MIB, text: MIB, audio: 512 * MIB, video: 2048 * MIB }
 const PREVIEW_SVG_MAX_BYTES = 2 * MIB
@@ -18,7 +18,7 @@ interface MediaType {
   container: Container
 }
 
-/** By extension, what can be shown other than as text. */
+/** The extensions that can be displayed other than as text. */
 const PREVIEW_MEDIA: ReadonlyMap<string, MediaType> = new Map([
   ['png', { kind: 'image', mime: 'image/png', container: 'png' }],
   ['jpg', { kind: 'image', mime: 'image/jpeg', container: 'jpeg' }],
@@ -41,7 +41,7 @@ const PREVIEW_MEDIA: ReadonlyMap<string, MediaType> = new Map([
   ['ogv', { kind: 'video', mime: 'video/ogg', container: 'ogg' }],
 ])
 
-/** Whether a file can be shown, and as what. `head` is what was read of its beginning, `size` the whole file's. */
+/** Whether and how a file can be displayed. `head` is its beginning, `size` the size of the whole file. */
 export function previewVerdict(name: string, head: Uint8Array, size: number): PreviewVerdict {
   if (size <= 0) return { ok: false, reason: 'empty' }
   const isPartial = head.length < size
@@ -55,12 +55,12 @@ export function previewVerdict(name: string, head: Uint8Array, size: number): Pr
   return size > maxBytes ? { ok: false, reason: 'tooLarge', maxBytes } : { ok: true, kind, mime }
 }
 
-/** A whole file as text, or null when it is none: not UTF-8, or with control characters that no text has. */
+/** Decodes a whole file as text. Null if it is not valid UTF-8, or has control characters that do not occur in text. */
 export function previewText(data: Uint8Array): string | null {
   return decodeText(data, false)
 }
 
-/** In lower case and without the dot; a leading dot begins no extension. */
+/** In lower case and without the dot. A leading dot does not start an extension. */
 export function previewExtension(name: string): string {
   return /[^/\\]\.([^./\\]*)$/.exec(name)?.[1]?.toLowerCase() ?? ''
 }
@@ -74,7 +74,7 @@ export interface ByteRange {
   partial: boolean
 }
 
-/** The one range that a Range header asks for; null when it cannot be served. */
+/** The range that a Range header requests. Null if it cannot be served. */
 export function parseByteRange(header: string | null | undefined, size: number): ByteRange | null {
   if (header === null || header === undefined) return size > 0 ? { start: 0, end: size - 1, partial: false } : null
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header.trim()) ?? []
@@ -86,7 +86,7 @@ export function parseByteRange(header: string | null | undefined, size: number):
 
 type Container = (typeof SIGNATURES)[number][0] | 'svg'
 
-/** The first bytes of each kind of file, read as Latin-1. */
+/** The first bytes of each file type, decoded as Latin-1. */
 const SIGNATURES = [
   ['png', /^\x89PNG\r\n\x1a\n/],
   ['jpeg', /^\xff\xd8\xff/],
@@ -98,7 +98,7 @@ const SIGNATURES = [
   ['isobmff', /^.{4}ftyp/s],
   ['matroska', /^\x1aE\xdf\xa3/],
   ['mp3', /^ID3/],
-  // Frames without a header before them: ADTS, then MPEG audio of any valid layer.
+  // Audio frames without a file header: ADTS, then MPEG audio of any valid layer.
   ['aac', /^\xff[\xf0\xf1\xf8\xf9]/],
   ['mp3', /^\xff[\xe2-\xe7\xea-\xef\xf2-\xf7\xfa-\xff]/],
 ] as const
@@ -111,7 +111,7 @@ function sniff(head: Uint8Array, isPartial: boolean): Container | null {
 
 function isSvg(head: Uint8Array, isPartial: boolean): boolean {
   let rest = decodeText(head, isPartial)?.replace(/^\ufeff/, '') ?? ''
-  // One at a time: a single expression for all of them could take exponential time.
+  // One at a time, because a single expression for all of them could take exponential time.
   for (let before = ''; before !== rest;) {
     before = rest
     rest = rest.replace(/^\s*(?:<\?.*?\?>|<!--.*?-->|<!doctype\s.*?>)/is, '')
@@ -119,13 +119,13 @@ function isSvg(head: Uint8Array, isPartial: boolean): boolean {
   return /^\s*<svg[\s>/]/i.test(rest)
 }
 
-/** Of a part of a file, the last character may be cut off. */
+/** In a part of a file, the last character may be incomplete. */
 function decodeText(bytes: Uint8Array, isPartial: boolean): string | null {
   try {
     const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes, { stream: isPartial })
     return /[\u0000-\u0008\u000b\u000e-\u001a\u001c-\u001f]/.test(text) ? null : text
   } catch {
-    // Not UTF-8 is an answer here, not a failure.
+    // Invalid UTF-8 is an expected result here.
     return null
   }
 }

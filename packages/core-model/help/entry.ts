@@ -1,26 +1,26 @@
-/** What the tip beside a field says. The first five are shown and translated; the rest describes the field. */
+/** The help for a form field. The first five texts are displayed and translated; the others describe the field. */
 export interface FieldHelpEntry {
   readonly label: string
   readonly summary: string
-  /** What applies while nothing is set. */
+  /** The value that applies if nothing is set. */
   readonly default?: string
   readonly example?: string
-  /** What can go wrong, leak or not be undone. */
+  /** Possible problems, such as a leak or a change that cannot be undone. */
   readonly caution?: string
-  /** The only app that has the field. */
+  /** Set if only one of the applications has the field. */
   readonly apps?: 'desktop' | 'mobile'
   /** The path of the documentation topic. */
   readonly learnMore?: string
-  /** What other forms call the same field. */
+  /** The labels of the same field in other forms. */
   readonly altLabels?: readonly string[]
-  /** Each stored value with the words that name it. */
+  /** The labels of the stored values. */
   readonly choices?: Readonly<Record<string, string>>
 }
 
-/** The entries of one form, or of a family of forms. */
+/** The entries of one form, or of several similar ones. */
 export interface FieldHelpSection<Id extends string> {
   readonly title: string
-  /** The way to the fields, as a menu path. */
+  /** Where to find the fields, as a menu path. */
   readonly where: string
   readonly entries: Readonly<Record<Id, FieldHelpEntry>>
 }

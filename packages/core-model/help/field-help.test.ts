@@ -27,7 +27,7 @@ test.each([
   [() => range(z.int().min(1).nullable().default(1).optional()), 'the schema has no maximum'],
   [() => maxLen(z.string()), 'the schema has no maximum length'],
   [() => settingDefaultNum('appTheme'), 'appTheme has no numeric default'],
-])('a limit that the model lacks is never made up (%#)', (compute, message) => {
+])('a limit that is missing in the schema throws an error (%#)', (compute, message) => {
   expect(compute).toThrow(new Error(`field help: ${message}`))
 })
 
@@ -39,18 +39,18 @@ test('every policy and every highlighting set has an entry', () => {
   expect(ids.filter((id) => !entries.has(id))).toEqual([])
 })
 
-test('every page that help names is written', () => {
+test('every documentation page that the help refers to exists', () => {
   const pages = readdirSync(new URL('../../../docs', import.meta.url)).map((name) => `docs/${name}`)
   const named = [...entries.values()].flatMap(({ learnMore }) => learnMore ?? [])
   expect(named.filter((page) => !pages.includes(page))).toEqual([])
 })
 
-test('no id begins with another, since translations nest at the dots', () => {
+test('no id is a prefix of another, because translations are nested at the dots', () => {
   const ids = [...entries.keys()]
   expect(ids.filter((id) => ids.some((other) => id.startsWith(`${other}.`)))).toEqual([])
 })
 
-test('the help of a switch names the default that the setting has', () => {
+test('the help of a switch states the actual default of the setting', () => {
   const untrue = Object.entries(settingsSchema.parse({})).filter(([key, value]) => {
     const stated = entries.get(`settings.${key}`)?.default
     return typeof value === 'boolean' && stated !== undefined && !stated.startsWith(value ? 'On' : 'Off')

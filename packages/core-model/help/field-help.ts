@@ -28,7 +28,10 @@ import { teamPolicies } from './sections/team-policies.ts'
 import { teamAdmin, teamsAndVaults } from './sections/teams.ts'
 import { settingsTerminal } from './sections/terminal-settings.ts'
 
-/** The English help of every field. Large, and built from the schemas: a window imports it on demand. */
+/**
+ * The English help texts for all fields. Windows import this on demand, because it is large and generated from the
+ * schemas.
+ */
 export const FIELD_HELP = {
   ...hostBasics.entries,
   ...hostSignIn.entries,
@@ -80,7 +83,7 @@ export const FIELD_HELP = {
   ...sessionRecordings.entries,
 } as const
 
-/** What a form names its field's help by: an id without an entry does not compile. */
+/** The id of a field's help. An unknown one does not compile. */
 export type HelpId = keyof typeof FIELD_HELP
 
 export function fieldHelp(id: HelpId): FieldHelpEntry {

@@ -1,5 +1,5 @@
-// The numbers in help texts come from the model, so that they cannot drift from what a field accepts.
-// A limit that has gone throws while the texts load, rather than being printed as something made up.
+// The numbers in help texts come from the schemas, so that they always match what a field accepts. If a limit no longer
+// exists, loading the texts throws an error instead of showing a wrong number.
 import { z } from 'zod'
 import { defaultFontSize } from '../appearance/fonts.ts'
 import { ConfigOverrides, type InheritableField } from '../hosts/host-config.ts'
@@ -18,7 +18,7 @@ export const num = (value: number): string => value.toLocaleString('en-US')
 
 export const between = ({ min, max }: { min: number; max: number }): string => `${min} to ${max}`
 
-/** "1 to 65535", or grouped "1,000 to 100,000". */
+/** Returns "1 to 65535", or "1,000 to 100,000" with grouping. */
 export function range(schema: Schema, grouped = false): string {
   const { minimum, maximum } = z.toJSONSchema(inner(schema))
   const [min, max] = [need(minimum, 'minimum'), need(maximum, 'maximum')]
@@ -51,7 +51,7 @@ function inner(schema: Schema): Schema {
 }
 
 function need(bound: number | undefined, what: string): number {
-  // A whole number without limits reports those of the safe integers.
+  // For integers without limits, the schema reports those of safe integers.
   if (bound !== undefined && Math.abs(bound) < Number.MAX_SAFE_INTEGER) return bound
   throw new Error(`field help: the schema has no ${what}`)
 }

@@ -3,7 +3,7 @@ export type ControlUrl = { ok: true; url: string | null } | { ok: false; problem
 
 const TAILSCALE_HOSTS = ['api.tailscale.com', 'controlplane.tailscale.com', 'login.tailscale.com']
 
-/** The address of a tailnet's control server; null stands for Tailscale's own. */
+/** Normalizes the address of a tailnet's control server. Null means Tailscale's own server. */
 export function normalizeControlUrl(raw: string): ControlUrl {
   const text = raw.trim()
   if (text === '') return { ok: true, url: null }

@@ -1,2 +1,2 @@
-/** How many hosts one action on many may name by their ids. */
+/** The maximum number of hosts in a single request. */
 export const FLEET_HOSTS_MAX = 500

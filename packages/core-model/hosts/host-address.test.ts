@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { encodeLabel } from './host-address.ts'
 
-// Samples of RFC 3492, section 7.1, and everyday names.
+// Examples of RFC 3492, section 7.1, and common names.
 test.each([
   ['münchen', 'mnchen-3ya'],
   ['ليهمابتكلموشعربي؟', 'egbpdaj6bu4bxfgehfvwxn'],

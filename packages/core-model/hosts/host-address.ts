@@ -2,10 +2,10 @@ import { hasUnsafeChars } from '../text/unsafe-text.ts'
 
 const IPV4_RE = /^(?:(?:25[0-5]|2[0-4]\d|1\d\d|[1-9]?\d)(?:\.(?!$)|$)){4}$/
 const LABEL_RE = /^(?!-)[A-Za-z0-9_-]{1,63}(?<!-)$/
-/** Characters that show nothing: with one of them a name reads as another one. */
+/** Invisible characters, which make a name look like another one. */
 const INVISIBLE_RE = /[\u200b\u200e\u200f\u2060]/
 
-/** More than any name that encodes to 253 characters. Encoding takes time by the square of the length. */
+/** Longer than any name that encodes to 253 characters. Needed because encoding takes quadratic time. */
 const MAX_UNENCODED = 2048
 
 export function isValidHostAddress(value: unknown): value is string {
@@ -17,13 +17,13 @@ export function isValidHostAddress(value: unknown): value is string {
   return address.includes(':') ? isValidIPv6(address) : isValidHostname(address)
 }
 
-/** Without blanks around it and without the brackets of an IPv6 literal. */
+/** Removes surrounding spaces, and the brackets of an IPv6 address. */
 export function normalizeHostAddress(value: string): string {
   const trimmed = value.trim()
   return trimmed.startsWith('[') && trimmed.endsWith(']') ? trimmed.slice(1, -1) : trimmed
 }
 
-/** As it stands before a port or in a URL, where the colons of an IPv6 address would be misread. */
+/** Adds the brackets that an IPv6 address needs before a port or in a URL. */
 export function bracketAddress(address: string): string {
   const bare = normalizeHostAddress(address)
   return bare.includes(':') ? `[${bare}]` : bare
@@ -41,10 +41,10 @@ export function isValidIPv6(value: string): boolean {
   return /^[0-9A-Fa-f:.]+$/.test(address) && URL.canParse(`http://[${address}]/`)
 }
 
-/** Of an IPv4 address, or of an IPv6 address without a zone. */
+/** The bytes of an IPv4 address, or of an IPv6 address without a zone. */
 export function addressBytes(address: string): number[] {
   if (!address.includes(':')) return address.split('.').map(Number)
-  // The URL parser writes any IPv6 address in its shortest form, without a dotted tail.
+  // The URL parser converts any IPv6 address to its shortest form, without an embedded IPv4 address.
   const [head, tail] = new URL(`http://[${address}]`).hostname.slice(1, -1).split('::')
   const start = hexGroups(head)
   const end = hexGroups(tail)
@@ -79,7 +79,7 @@ const TMAX = 26
 const SKEW = 38
 const DAMP = 700
 
-/** Punycode of one label (RFC 3492). */
+/** Encodes a label with Punycode (RFC 3492). */
 export function encodeLabel(label: string): string {
   const points = Array.from(label, (character) => character.codePointAt(0)!)
   const basic = points.filter((point) => point < 128)

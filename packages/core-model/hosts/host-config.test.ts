@@ -4,7 +4,7 @@ import { newId } from '../ids.ts'
 
 const ids = (count: number): string[] => Array.from({ length: count }, newId)
 
-test('what the rules still allow is kept as it is', () => {
+test('valid values are kept unchanged', () => {
   const accepted: ConfigOverrides[] = [
     {},
     { hostChain: ids(8), env: { _A1: 'x'.repeat(4096) }, notify: ['x'.repeat(32)] },
@@ -32,7 +32,7 @@ test.each([
   [{ sshPort: null }],
 ])('%j is refused', (config) => expect(ConfigOverrides.safeParse(config).success).toBe(false))
 
-test('a knock sequence is refused by name, and retired keys go', () => {
+test('an invalid knock sequence is named in the error, and retired keys are removed', () => {
   expect(ConfigOverrides.safeParse({ knockSequence: '22:sctp' }).error?.issues).toMatchObject([
     { path: ['knockSequence'], message: 'Not a knock sequence' },
   ])

@@ -16,7 +16,7 @@ export const ProxySpec = z.object({
 })
 export type ProxySpec = z.infer<typeof ProxySpec>
 
-/** "auth-key" lets a server use only the key that logged in, "all-keys" those of the host and its jump hosts. */
+/** "auth-key" lets a server use only the key that logged in, "all-keys" also those of the host and its jump hosts. */
 export const AgentForwarding = z.enum(['off', 'auth-key', 'all-keys'])
 export type AgentForwarding = z.infer<typeof AgentForwarding>
 
@@ -27,7 +27,8 @@ export const TabColor = z.enum(['none', ...TAB_COLORS])
 export type TabColor = z.infer<typeof TabColor>
 
 /**
- * What a host or group sets itself. An absent field is inherited; null is a value and ends the inheritance.
+ * The settings that a host or group has itself. A missing field is inherited; null is a value, which ends the
+ * inheritance.
  */
 export const ConfigOverrides = z
   .object({
@@ -73,7 +74,7 @@ export const ConfigOverrides = z
     recordSessions: z.boolean(),
     recordInput: z.boolean(),
     metricsStrip: z.boolean(),
-    // Free texts: a trigger that only a newer version knows is kept.
+    // Plain text instead of an enum, so that triggers of a newer version are kept.
     notify: z.array(boundedText(32)).max(16),
     tmuxAttach: z.boolean(),
     tmuxSession: z.string().regex(TMUX_SESSION_NAME_RE).nullable(),
@@ -95,5 +96,5 @@ export type ConfigOverrides = z.infer<typeof ConfigOverrides>
 export const INHERITABLE_FIELDS = ConfigOverrides.keyof().options
 export type InheritableField = keyof ConfigOverrides
 
-/** Keys that an earlier version stored: dropped, not carried on like those of newer versions. */
+/** Keys that an earlier version stored. They are removed, while unknown keys of newer versions are kept. */
 export const RETIRED_CONFIG_KEYS: readonly string[] = ['telnetUsername', 'telnetPassword']

@@ -32,7 +32,7 @@ test.each<[query: string, labels: string[]]>([
   ['deploy', ['Web 10']],
   ['prod', ['web-prod-0012', 'mail']],
   ['root eu db', ['mail']],
-  // Only what nothing holds as it was typed is taken as an abbreviation.
+  // Abbreviations are used only if no host contains the query as typed.
   ['wp12', ['web-prod-0012']],
   ['web10', ['Web 10']],
   ['wb', []],

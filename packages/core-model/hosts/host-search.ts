@@ -5,25 +5,25 @@ type TagNames = ReadonlyMap<string, Pick<Tag, 'name'>>
 
 const LINE_FEED = 0x0a
 const ZERO = 0x30
-/** A letter for each bit of an integer. */
+/** Each letter is a bit of an integer. */
 const ABBREVIATION_MAX = 31
-/** Below the start of a word in the host's own text, above its middle. */
+/** Between a match at the start of a word in the host's own text and one in the middle. */
 const TAG_SCORE = 0.7
 
 /**
- * The hosts of which every typed word stands in the label, the address, their own user name or a tag, the best match
- * first. Only when there is none are the words taken as abbreviations, such as "wp12" for "web-prod-0012".
+ * Finds the hosts whose label, address, own user name or tags contain every typed word, best match first. Only if there
+ * are none, the words are treated as abbreviations, such as "wp12" for "web-prod-0012".
  */
 export function searchHosts<Item extends Searched>(query: string, hosts: readonly Item[], tags: TagNames): Item[] {
   const words = lowerCase(query)
     .split(/\s+/)
     .filter(Boolean)
     .sort((a, b) => b.length - a.length)
-  // Also without a word, so that the first letter typed finds it done.
+  // Built even without a word, so that the first key press finds it in the cache.
   const texts = textsOf(hosts)
   if (words.length === 0) return [...hosts]
   for (const scoresOf of [placesOf, abbreviationsOf]) {
-    // A host is as good as its worst word. One that is out is not looked at again, so the longest word goes first.
+    // A host's score is that of its worst word. Excluded hosts are not checked again, so the longest word comes first.
     const scores = new Float32Array(hosts.length).fill(1)
     for (const word of words) lower(scores, scoresOf(texts, word), hosts, tagsWith(word, tags))
     const found = bestFirst(hosts, scores)
@@ -32,7 +32,7 @@ export function searchHosts<Item extends Searched>(query: string, hosts: readonl
   return []
 }
 
-/** From 0 to 1. It is asked for the hosts in their order. */
+/** Returns the score of a host, from 0 to 1. Must be called for the hosts in their order. */
 type ScoreOf = (host: number) => number
 
 function lower(scores: Float32Array, scoreOf: ScoreOf, hosts: readonly Searched[], tagIds: ReadonlySet<string>): void {
@@ -49,7 +49,7 @@ function tagsWith(word: string, tags: TagNames): Set<string> {
   return new Set([...tags].filter(([, { name }]) => lowerCase(name).includes(word)).map(([id]) => id))
 }
 
-/** There are only a few scores, so the hosts are dealt out to them and need no sorting. */
+/** Groups the hosts by score instead of sorting them, because there are only a few different scores. */
 function bestFirst<Item>(hosts: readonly Item[], scores: Float32Array): Item[] {
   const byScore = new Map<number, Item[]>()
   for (let host = 0; host < hosts.length; host++) {
@@ -62,16 +62,16 @@ function bestFirst<Item>(hosts: readonly Item[], scores: Float32Array): Item[] {
   return [...byScore].sort(([a], [b]) => b - a).reduce<Item[]>((found, [, equals]) => found.concat(equals), [])
 }
 
-/** One text for all hosts, since a search in a long text is far faster than many in short ones. */
+/** The text of all hosts in one string, because searching one long string is far faster than many short ones. */
 interface Texts {
   text: string
-  /** The line feed before each host's part, and the one after the last. */
+  /** The position of the line break before each host's text, and of the one after the last. */
   starts: Int32Array
 }
 
 const known = new WeakMap<readonly Searched[], Texts>()
 
-/** Worked out once for a list: when a host changes, there is another list. */
+/** Cached for each array: when a host changes, there is a new array. */
 function textsOf(hosts: readonly Searched[]): Texts {
   let texts = known.get(hosts)
   if (!texts) {
@@ -87,10 +87,10 @@ function textsOf(hosts: readonly Searched[]): Texts {
   return texts
 }
 
-/** Every letter keeps its place: the dotted capital I is the only one whose lower case is longer. */
+/** Converts to lower case without changing positions: "İ" is the only letter whose lower case is longer. */
 const lowerCase = (text: string): string => text.replaceAll('İ', 'i').toLowerCase()
 
-/** By where the word stands in the host's part: best as a whole line, then at the start of one. */
+/** Scores a host by the position of the word in its text: best as a whole line, then at the start of one. */
 function placesOf({ text, starts }: Texts, word: string): ScoreOf {
   let at = 0
   return (host) => {
@@ -106,8 +106,8 @@ function placesOf({ text, starts }: Texts, word: string): ScoreOf {
 }
 
 /**
- * The hosts with a line in which the letters of the word follow each other, each next to the last or at the start of a
- * word. All ways to read a line are followed at once: bit n stands for the word up to its letter n.
+ * Finds hosts with a line that contains the letters of the word in order, each of them following the previous one or
+ * starting a word. All possible matches of a line are tracked at once: bit n stands for the word up to its letter n.
  */
 function abbreviationsOf({ text, starts }: Texts, word: string): ScoreOf {
   if (word.length > ABBREVIATION_MAX) return () => 0
@@ -128,7 +128,7 @@ function abbreviationsOf({ text, starts }: Texts, word: string): ScoreOf {
   }
 }
 
-/** Numbers count as words, without their leading zeros. */
+/** A number counts as a word that starts after its leading zeros. */
 function isWordStart(text: string, at: number): boolean {
   const before = text.charCodeAt(at - 1)
   return before === ZERO || !isInWord(before) || isDigit(before) !== isDigit(text.charCodeAt(at))
@@ -136,6 +136,6 @@ function isWordStart(text: string, at: number): boolean {
 
 const isDigit = (unit: number): boolean => unit >= ZERO && unit <= ZERO + 9
 
-/** The pattern is slow, and nearly all that is searched is ASCII, in lower case. */
+/** The regular expression is slow, and nearly all text is lower-case ASCII. */
 const isInWord = (unit: number): boolean =>
   unit < 0x80 ? (unit >= 0x61 && unit <= 0x7a) || isDigit(unit) : /[\p{L}\p{N}]/u.test(String.fromCharCode(unit))

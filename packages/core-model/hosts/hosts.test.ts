@@ -5,7 +5,7 @@ import { newId } from '../ids.ts'
 
 const base = { id: newId(), vaultId: newId(), createdAt: 1, updatedAt: 1 }
 
-test('a host is read in its normal form and held to its bounds', () => {
+test('a host is normalized and its limits are checked', () => {
   const host = {
     ...base,
     type: 'host',
@@ -30,7 +30,7 @@ test('a host is read in its normal form and held to its bounds', () => {
     expect(Host.safeParse({ ...host, ...fault }).success).toBe(false)
 })
 
-test('the names of cloud regions follow their provider', () => {
+test('cloud regions are validated by the rules of their provider', () => {
   const regions = (provider: string, ...names: string[]) =>
     CloudSyncConfig.safeParse({ provider, enabled: true, regions: names }).error?.issues
   expect(regions('aws-ec2', 'eu-west-2')).toBeUndefined()
@@ -40,7 +40,7 @@ test('the names of cloud regions follow their provider', () => {
   ])
 })
 
-test('a key is held to the limits of an authority and of its certificate server', () => {
+test('the settings of a key as an authority, and of its certificate server, are validated', () => {
   const stepCa = {
     url: 'https://ca.example',
     rootFingerprint: 'a'.repeat(64),

@@ -6,7 +6,7 @@ import { ConfigOverrides } from './host-config.ts'
 export const AWS_REGION_RE = /^[a-z]{2}(-[a-z]+)+-\d{1,2}$/
 const PROVIDER_REGION_RE = /^[a-z0-9]+(-[a-z0-9]+)*$/
 
-/** Keeps a group filled with the instances of a cloud provider. */
+/** Keeps a group in sync with the instances of a cloud provider. */
 export const CloudSyncConfig = z
   .object({
     provider: z.enum(['aws-ec2', 'aws-lightsail', 'digitalocean', 'azure']),
@@ -44,11 +44,11 @@ export const Host = Base.extend({
   config: ConfigOverrides,
   osId: z.string().optional(),
   osVersion: boundedText(64).optional(),
-  /** For a system that the catalogue does not list: the one it is like, and its own name. */
+  /** For a system that is not in the catalogue: a similar one, and its own name. */
   osLike: boundedText(64).optional(),
   osName: boundedText(64).optional(),
   osArch: boundedText(32).optional(),
-  /** Chosen by the person; wins over the detected system. */
+  /** Chosen by the person. Overrides the detected system. */
   osOverride: boundedText(64).optional(),
   cloudRef: z.object({ provider: z.literal('aws'), instanceId: z.string(), region: z.string() }).optional(),
 })
@@ -80,6 +80,6 @@ export const Tag = Base.extend({
 })
 export type Tag = z.infer<typeof Tag>
 
-/** The hosts that carry any, or all, of these tags when the rule is used. */
+/** Selects the hosts that have any, or all, of these tags at the time of use. */
 export const TagRule = z.object({ tagIds: z.array(Id).min(1).max(64), match: z.enum(['any', 'all']) })
 export type TagRule = z.infer<typeof TagRule>

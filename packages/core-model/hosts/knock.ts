@@ -6,7 +6,7 @@ export type KnockPort = { port: number; proto: 'tcp' | 'udp' }
 
 const TOKEN_RE = /^(\d{1,5})(?:[:/](tcp|udp))?$/i
 
-/** The knocks in the order they are sent, or null when the text is not a knock sequence. */
+/** Returns the ports in the order in which they are knocked at. Null if the text is not a valid sequence. */
 export function parseKnockSequence(text: string): KnockPort[] | null {
   const tokens = text.split(/[\s,]+/).filter((token) => token !== '')
   if (tokens.length < 1 || tokens.length > KNOCK_MAX_PORTS) return null

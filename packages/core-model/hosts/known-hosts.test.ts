@@ -7,7 +7,7 @@ import { globMatches } from '../text/glob.ts'
 import type { KnownHost } from './hosts.ts'
 import { hostPatternMatches, knownHostPatternFor, matchKnownHost } from './known-hosts.ts'
 
-describe('as ssh-keygen finds hosts', () => {
+describe('hosts are matched like in ssh-keygen', () => {
   const folder = mkdtempSync(join(tmpdir(), 'known-hosts-'))
   const file = join(folder, 'known_hosts')
   const key = 'ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIOMqqnkVzrm0SdG6UOoqKLsabgH5C9okWi0dh2l9GKJl'
@@ -50,7 +50,7 @@ test.each([
   ['|1|AAAA', 'web1', false],
 ])('%j covers %s: %s', (pattern, host, isCovered) => expect(hostPatternMatches(pattern, host, 22)).toBe(isCovered))
 
-test('a hostile pattern takes no time', () => {
+test('a malicious pattern does not slow down matching', () => {
   expect(globMatches(`${'*a'.repeat(5000)}*b`, 'a'.repeat(10_000))).toBe(false)
 })
 

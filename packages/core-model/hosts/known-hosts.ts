@@ -9,7 +9,10 @@ export type KnownHostMatch =
   | { status: 'mismatch' | 'revoked'; entry: KnownHost }
   | { status: 'unknown' }
 
-/** What a presented host key is worth. `caPublicKey` is the trusted authority that signed its certificate. */
+/**
+ * Checks a presented host key against the known hosts. `caPublicKey` is the trusted authority that signed its
+ * certificate.
+ */
 export function matchKnownHost(
   entries: readonly KnownHost[],
   host: string,
@@ -21,7 +24,7 @@ export function matchKnownHost(
   const isPresented = ({ publicKey }: KnownHost) => sameKey(publicKey, keyBlob)
   const isAuthority = ({ publicKey }: KnownHost) => caPublicKey !== undefined && sameKey(publicKey, caPublicKey)
 
-  // A revoked key is worth nothing anywhere, whatever hosts its entry names.
+  // A revoked key is refused for every host, whichever hosts its entry names.
   const revoked = entries.find((entry) => entry.marker === 'revoked' && (isPresented(entry) || isAuthority(entry)))
   if (revoked) return { status: 'revoked', entry: revoked }
 
@@ -35,7 +38,10 @@ export function matchKnownHost(
   return changed ? { status: 'mismatch', entry: changed } : { status: 'unknown' }
 }
 
-/** Whether the host field of a known_hosts entry covers a host: hashed, or a list of globs where "!" excludes. */
+/**
+ * Whether the host field of a known_hosts entry matches a host. The field is either hashed, or a list of patterns,
+ * where "!" excludes.
+ */
 export function hostPatternMatches(hostPattern: string, host: string, port: number): boolean {
   const name = knownHostPatternFor(host.toLowerCase(), port)
   if (hostPattern.startsWith('|')) return isHashOf(hostPattern, name)
@@ -51,24 +57,24 @@ export function hostPatternMatches(hostPattern: string, host: string, port: numb
   return isCovered
 }
 
-/** The host field of an entry for exactly this host and port. */
+/** The host field for an entry that matches exactly this host and port. */
 export function knownHostPatternFor(host: string, port: number): string {
   return port === 22 ? host : `[${host}]:${port}`
 }
 
-/** Reads "|1|salt|hash", as ssh-keygen writes names that shall not be readable. */
+/** Checks a hashed name in the format "|1|salt|hash". */
 function isHashOf(hostPattern: string, name: string): boolean {
   const [, version, salt = '', hash, ...more] = hostPattern.split('|')
   if (version !== '1' || more.length > 0) return false
   try {
     return hash === toB64(hmac(sha1, fromB64(salt), utf8(name)))
   } catch {
-    // A salt that is no base64 belongs to no name.
+    // With an invalid salt, the entry matches no name.
     return false
   }
 }
 
-/** Files and servers differ in blanks and padding; a revoked key must not pass for that. */
+/** Files and servers differ in spaces and padding. These must not hide that a key is revoked. */
 function sameKey(a: string, b: string): boolean {
   return a === b || bareBase64(a) === bareBase64(b)
 }

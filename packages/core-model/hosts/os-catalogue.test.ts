@@ -32,7 +32,7 @@ test.each([
   else expect(os).toBeNull()
 })
 
-test('inherited names are no ids', () => expect(canonicalOsId('toString')).toBeNull())
+test('names of inherited properties are not valid ids', () => expect(canonicalOsId('toString')).toBeNull())
 
 test.each([
   [' AMD64 ', 'x86_64'],

@@ -8,7 +8,7 @@ interface CatalogOs {
   icon: string
 }
 
-/** In the order in which the host editor offers them. */
+/** In the order of the host editor's list. */
 export const OS_CATALOG = {
   ubuntu: os('Ubuntu', 'linux', 'ubuntu'),
   debian: os('Debian', 'linux', 'debian'),
@@ -89,7 +89,7 @@ export const OS_CATALOG = {
 export type OsId = keyof typeof OS_CATALOG
 export const OS_IDS = Object.keys(OS_CATALOG).filter(isOsId)
 
-/** What other tools call them. */
+/** The names that other tools use. */
 const OTHER_NAMES: Partial<Record<OsId, string[]>> = {
   pop: ['pop-os', 'popos'],
   elementary: ['elementary-os'],
@@ -135,12 +135,12 @@ const OTHER_NAMES: Partial<Record<OsId, string[]>> = {
 const ALIASES = new Map(OS_IDS.flatMap((id) => (OTHER_NAMES[id] ?? []).map((alias) => [alias, id] as const)))
 
 export interface ResolvedOs extends CatalogOs {
-  /** Of a system that the catalogue does not know, what the host reports. */
+  /** For a system that is not in the catalogue, the name that the host reports. */
   id: string
   known: boolean
   version: string | null
   label: string
-  /** A person chose it. */
+  /** Whether the person has chosen it. */
   overridden: boolean
 }
 
@@ -149,7 +149,7 @@ export function canonicalOsId(raw: string | null | undefined): OsId | null {
   return isOsId(id) ? id : (ALIASES.get(id) ?? null)
 }
 
-/** The operating system that a host is shown with; null when none is known or chosen. */
+/** The operating system to display for a host. Null if none is known or chosen. */
 export function resolveOs(
   host: Pick<Host, 'osId' | 'osVersion' | 'osLike' | 'osName' | 'osOverride'> | null | undefined,
 ): ResolvedOs | null {
@@ -161,7 +161,7 @@ export function resolveOs(
       id: chosen,
       known: true,
       ...OS_CATALOG[chosen],
-      // A version detected for one system says nothing about another.
+      // The version of the detected system does not apply to a different, chosen one.
       version: chosen === detected ? version : null,
       overridden: true,
     })
@@ -173,7 +173,7 @@ export function resolveOs(
   return withLabel({ id, known: false, ...like, name: host?.osName?.trim() || id, version, overridden: false })
 }
 
-/** One name for each machine architecture; null for a text that is none. */
+/** Normalizes the name of a machine architecture. Null if the text is not one. */
 export function normalizeArch(raw: string | null | undefined): string | null {
   const arch = raw?.trim().toLowerCase() ?? ''
   if (!/^[a-z0-9_.-]{1,32}$/.test(arch)) return null

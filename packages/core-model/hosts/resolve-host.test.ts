@@ -11,7 +11,7 @@ const identity = { ...library.identities[0]!, username: 'admin', password: 'secr
 const fromIdentity = { kind: 'identity', id: identity.id, name: identity.label }
 const plain = { kind: 'default' }
 
-/** A host within groups of these configurations, nearest first. */
+/** Resolves a host within groups with these configurations, nearest first. */
 function resolve(config: ConfigOverrides, groups: ConfigOverrides[] = [], more: Partial<ResolveContext> = {}) {
   const chain = groups.map((own, level) => ({
     ...library.groups[0]!,
@@ -32,7 +32,7 @@ function resolve(config: ConfigOverrides, groups: ConfigOverrides[] = [], more: 
 const fromHost = { kind: 'host', id: 'h', name: 'Host' }
 const fromGroup = (level: number) => ({ kind: 'group', id: `g${level}`, name: `Group ${level}` })
 
-test('a host that sets nothing has the defaults of the settings', () => {
+test('a host without settings of its own uses the defaults', () => {
   const resolved = resolve({}, [], { defaults: { ...defaultSettings(), 'ssh.connectTimeoutSec': 99 } })
   expect(resolved.connectTimeoutSec).toEqual({ value: 99, source: plain })
   expect(resolved.effectiveUsername).toEqual({ value: null, source: plain })
@@ -40,7 +40,7 @@ test('a host that sets nothing has the defaults of the settings', () => {
   expect(INHERITABLE_FIELDS.filter((field) => resolved[field].source.kind !== 'default')).toEqual([])
 })
 
-test('the nearest level that sets a field gives its whole value, null included', () => {
+test('the nearest level that sets a field determines its value, including null', () => {
   const proxy = { type: 'http', host: 'proxy', port: 80 } as const
   const resolved = resolve({ proxy: null, env: { B: '2' } }, [
     { proxy, env: { A: '1' }, username: null },
@@ -52,7 +52,7 @@ test('the nearest level that sets a field gives its whole value, null included',
   expect(resolved.effectiveUsername).toEqual({ value: null, source: fromGroup(0) })
 })
 
-test('an identity beats the login of its own level and farther ones, not that of a nearer one', () => {
+test('an identity overrides the login of its own and of more distant levels, but not of a nearer one', () => {
   const { id: identityId } = identity
   const login = ({ effectiveUsername, effectivePassword, effectiveKeyId }: ResolvedHostConfig) => [
     effectiveUsername,
@@ -74,7 +74,7 @@ test('an identity beats the login of its own level and farther ones, not that of
   expect(missing.missingRefs).toEqual([{ field: 'identityId', id: 'gone' }])
 })
 
-test('a personal credential replaces the saved login as a whole, also when there is none', () => {
+test('a personal credential replaces the whole saved login, even if it is missing', () => {
   const shared = [{ identityId: identity.id, credentialsFromPersonal: true }]
   const own = (credential: Partial<PersonalCredential> | null) => {
     const record = credential && {
@@ -102,7 +102,7 @@ test('a personal credential replaces the saved login as a whole, also when there
   })
 })
 
-test('what is missing is named once and stops nothing', () => {
+test('missing records are reported once, and do not prevent resolving', () => {
   const groups = byId(
     ['a', 'b'].map((id) => ({
       ...library.groups[0]!,
@@ -127,7 +127,7 @@ test('what is missing is named once and stops nothing', () => {
   ])
 })
 
-test('a whole library resolves host by host as each does alone', () => {
+test('resolving all hosts gives the same results as resolving each alone', () => {
   const { groups, hosts, tags, identities, keys } = library
   for (const record of [...groups, ...hosts, ...tags, ...identities, ...keys])
     expect(Entity.parse(record)).toEqual(record)

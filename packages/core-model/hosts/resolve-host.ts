@@ -21,7 +21,7 @@ const MissingRef = z.object({
 })
 export type MissingRef = z.infer<typeof MissingRef>
 
-/** Read-only: the hosts of a group share what they inherit. */
+/** Read-only, because the hosts of a group share inherited values. */
 export interface Resolved<Value> {
   readonly value: Value | null
   readonly source: ValueSource
@@ -49,7 +49,7 @@ export const ResolvedHostConfig: z.ZodType<ResolvedHostConfig, ResolvedHostConfi
   missingRefs: z.array(MissingRef),
 })
 
-/** What is read of a host; the draft of a host or a group has it too. */
+/** The fields of a host that are needed for resolving. Unsaved hosts and groups have them too. */
 export type Resolvable = Pick<Host, 'id' | 'vaultId' | 'label' | 'parentGroupId' | 'config'>
 
 export interface ResolveContext {
@@ -58,15 +58,15 @@ export interface ResolveContext {
   keysById: Records
   defaults: Settings
   personalCredentialFor?: (hostId: string) => PersonalCredential | null | undefined
-  /** Without these, startup snippets or jump hosts are not checked. */
+  /** If omitted, startup snippets or jump hosts are not checked. */
   snippetsById?: ReadonlyMap<string, Snippet>
   hostsById?: ReadonlyMap<string, Host>
 }
 
-/** What a connection to a saved host needs. It holds secrets in the clear. */
+/** Everything that a connection to a saved host needs, including secrets in plain text. */
 export interface ConnectContext {
   resolved: ResolvedHostConfig
-  /** The jump hosts, first to last. */
+  /** The jump hosts, in the order in which they are dialled. */
   hops: { host: Host; resolved: ResolvedHostConfig }[]
   keys: SshKey[]
   certificates: Certificate[]
@@ -75,17 +75,16 @@ export interface ConnectContext {
 
 const DEFAULT_SOURCE: ValueSource = { kind: 'default' }
 
-/** What a host really uses, and where each value comes from. For more than one host make a `hostResolver`. */
+/** The effective settings of a host, and where each comes from. For several hosts, use a `hostResolver`. */
 export function resolveHostConfig(host: Resolvable, context: ResolveContext): ResolvedHostConfig {
   return hostResolver(context)(host)
 }
 
 /**
- * Resolves many hosts with one context. What the groups above a host give is worked out once for each group; a host
- * lays its own few values over it.
+ * Resolves many hosts with the same context. Inherited values are computed once for each group.
  *
- * A record of another vault counts as missing: else whoever can write a shared host could name a personal identity,
- * and have its password sent to an address of their choice.
+ * References to another vault count as missing. Otherwise, somebody who can change a shared host could refer to a
+ * personal identity, and have its password sent to an address of their choice.
  */
 export function hostResolver(context: ResolveContext): (host: Resolvable) => ResolvedHostConfig {
   const defaults = defaultLevel(context.defaults)
@@ -99,7 +98,7 @@ export function hostResolver(context: ResolveContext): (host: Resolvable) => Res
     const resolved = layOver(above, host, { kind: 'host', id: host.id, name: host.label }, context)
     let loginVaultId = vaultId
     if (resolved.credentialsFromPersonal.value) {
-      // Without a personal credential the host has no login: the saved ones are never used in its place.
+      // Without a personal credential the host has no login: the saved one is never used instead.
       const credential = context.personalCredentialFor?.(host.id)
       const source: ValueSource = credential ? { kind: 'personal', id: credential.id } : { kind: 'personal' }
       const identityId = credential?.identityId ?? null
@@ -109,7 +108,7 @@ export function hostResolver(context: ResolveContext): (host: Resolvable) => Res
       resolved.identityId = { value: identityId, source }
     }
     resolved.missingRefs = [...above.missingRefs, ...missingRefs(resolved, context, vaultId, loginVaultId)]
-    // Both are looked up by their ids later.
+    // These records are looked up by id later, so ids from other vaults must be removed here.
     resolved.keyId = unlessForeign(resolved.keyId, loginVaultId, context.keysById)
     resolved.startupSnippetId = unlessForeign(resolved.startupSnippetId, vaultId, context.snippetsById)
     resolved.effectiveUsername = resolved.username
@@ -121,7 +120,7 @@ export function hostResolver(context: ResolveContext): (host: Resolvable) => Res
 
 type ConfigValues = { [Field in InheritableField]: FieldValue<Field> | null }
 
-/** What a field is when neither the host nor a group sets it. */
+/** The value of each field if neither the host nor a group sets it. */
 function defaultConfigValues(settings: Settings): ConfigValues {
   return {
     sshPort: 22,
@@ -191,7 +190,7 @@ function defaultLevel(settings: Settings): ResolvedHostConfig {
   }
 }
 
-/** What a host inherits from its groups. */
+/** The settings that a host inherits from its groups. */
 function groupLevel(
   { vaultId, parentGroupId }: Resolvable,
   defaults: ResolvedHostConfig,
@@ -215,7 +214,7 @@ function groupLevel(
   return { ...level, missingRefs: missing }
 }
 
-/** The values of one level over those of the levels above it. An identity beats the login set on its own level. */
+/** Adds the values of one level to those of the levels above it. An identity overrides the login on its own level. */
 function layOver(
   above: ResolvedHostConfig,
   { config, vaultId }: Resolvable | Group,

@@ -1,6 +1,6 @@
 import type { ConfigOverrides } from './host-config.ts'
 
-/** The settings of a linked host that the file decides. All others are the application's. */
+/** The settings of a linked host that the ssh config file determines. The application determines all others. */
 export const FILE_KEYS = [
   'username',
   'sshPort',
@@ -10,7 +10,7 @@ export const FILE_KEYS = [
   'hostChain',
 ] as const satisfies (keyof ConfigOverrides)[]
 
-/** On a Host line such a name stands for many hosts. */
+/** Whether a name on a Host line is a pattern for several hosts. */
 export function isPattern(name: string): boolean {
   return /[*?]|^!/.test(name)
 }

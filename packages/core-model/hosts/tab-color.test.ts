@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ConfigOverrides } from './host-config.ts'
 import { effectiveTabColor, hostTabColor } from './tab-color.ts'
 
-test('a tab takes its own colour, its host’s, or that of the nearest group that sets one', () => {
+test('a tab has its own colour, its host’s, or that of the nearest group that sets one', () => {
   const level = (parentGroupId: string | null, tabColor?: ConfigOverrides['tabColor']) => ({
     parentGroupId,
     config: tabColor ? { tabColor } : {},

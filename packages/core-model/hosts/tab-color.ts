@@ -1,7 +1,7 @@
 import { type TabColorName, tabColorName } from '../appearance/appearance.ts'
 import type { Group, Host } from './hosts.ts'
 
-/** The host's own colour or that of the nearest group that sets one; "none" takes a group's colour away. */
+/** The host's own colour, or that of the nearest group that sets one. "none" removes a group's colour. */
 export function hostTabColor(
   host: Pick<Host, 'config' | 'parentGroupId'>,
   groupsById: ReadonlyMap<string, Pick<Group, 'config' | 'parentGroupId'>>,
@@ -17,7 +17,7 @@ export function hostTabColor(
   return tabColorName(level?.config.tabColor)
 }
 
-/** The tab's own colour, "none" included, or else the host's. */
+/** The tab's own colour, including "none", or otherwise the host's. */
 export function effectiveTabColor(own: string | null | undefined, hostColor: TabColorName | null): TabColorName | null {
   return own ? tabColorName(own) : hostColor
 }

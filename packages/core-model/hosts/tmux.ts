@@ -1,8 +1,8 @@
 import { hasUnsafeChars } from '../text/unsafe-text.ts'
 
-/** The longest session name the application attaches to. */
+/** The longest session name that the application attaches to. */
 export const TMUX_SESSION_NAME_MAX = 64
-/** The longest name a person can give to a session, window or pane, in code points. */
+/** The longest name that a person can give to a session, window or pane, in code points. */
 const TMUX_NAME_MAX = 128
 const TMUX_SESSION_FALLBACK = 'velmarch'
 export const TMUX_SESSION_NAME_RE = /^[A-Za-z0-9_-]{1,64}$/
@@ -14,7 +14,7 @@ export function isTmuxSessionName(value: string): boolean {
   return TMUX_SESSION_NAME_RE.test(value)
 }
 
-/** The session that belongs to a host of this label. */
+/** The name of the tmux session for a host with this label. */
 export function tmuxSessionNameFor(label: string): string {
   const name = label
     .normalize('NFKD')
@@ -32,7 +32,7 @@ export function tmuxNameProblem(name: string, kind: TmuxNameKind): TmuxNameProbl
   return kind === 'session' && /[:.]/.test(name) ? 'sessionChars' : null
 }
 
-/** Keeps tmux from expanding a name as a format. */
+/** Escapes a name so that tmux does not expand it as a format. */
 export function tmuxLiteral(name: string): string {
   return name.replaceAll('#', '##')
 }

@@ -30,7 +30,7 @@ test.each<[Language, string]>([
   expect([0, 1, -1, 1.5, 1_000_000, 1_000_000.5, NaN].map(PLURAL[language].select).join(' ')).toBe(forms)
 })
 
-test('a key is found flat, nested or mixed, and only where it is a text of the catalogue itself', () => {
+test('a key is found in flat, nested and mixed form, but not among inherited properties', () => {
   expect(lookup({ 'a.b': 'flat' }, 'a.b')).toBe('flat')
   expect(lookup({ a: { b: 'nested' }, 'a.b': { c: 'mixed' } }, 'a.b')).toBe('nested')
   expect(lookup({ a: { x: 'other' }, 'a.b': { c: 'mixed' } }, 'a.b.c')).toBe('mixed')
@@ -38,7 +38,7 @@ test('a key is found flat, nested or mixed, and only where it is a text of the c
   expect(lookup({}, 'toString.name')).toBeNull()
 })
 
-test('a translator falls back by form, to English and to the key', () => {
+test('a translator falls back to another plural form, to English and to the key', () => {
   const english = { done_one: '{{count}} file', done_other: '{{count}} files', title: 'Files' }
   const french = bundleTranslator('fr', { done_one: '{{count}} fichier', none_zero: 'Aucun' }, english)
   expect(french('done', { count: 0 })).toBe('0 fichier')
@@ -48,12 +48,12 @@ test('a translator falls back by form, to English and to the key', () => {
   expect(french('missing.key')).toBe('missing.key')
 })
 
-test('values are put in as they are, and unknown placeholders stay', () => {
+test('values are inserted unchanged, and unknown placeholders stay', () => {
   const vars = { host: '$& {{name}}', name: 'web' }
   expect(interpolate('{{ host }} on {{name}}: {{ toString }}', vars)).toBe('$& {{name}} on web: {{ toString }}')
 })
 
-test('numbers follow the region of the system that speaks the interface language', () => {
+test("numbers use the system's region for the interface language", () => {
   expect(formatLocale('fr', ['en_US', 'fr_ca'])).toBe('fr-CA')
   expect(formatLocale('de', ['de_DE.UTF-8'])).toBe('de')
   expect(formatLocale('ja', ['en-US'])).toBe('ja')

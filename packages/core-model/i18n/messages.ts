@@ -1,6 +1,6 @@
 import { LANGUAGES, type Language, type LanguageChoice } from './languages.ts'
 
-/** Each language in its own words. */
+/** The name of each language in that language. */
 export const LANGUAGE_NAMES: Readonly<Record<Language, string>> = {
   en: 'English',
   es: 'Español',
@@ -13,7 +13,7 @@ export const LANGUAGE_NAMES: Readonly<Record<Language, string>> = {
 type PluralForm = 'one' | 'many' | 'other'
 
 interface PluralRule {
-  /** What the catalogues of the language carry. */
+  /** The plural forms that the language's texts have. */
   forms: readonly PluralForm[]
   select: (count: number) => PluralForm
 }
@@ -39,7 +39,7 @@ export const PLURAL: Readonly<Record<Language, PluralRule>> = {
   ja: { forms: ['other'], select: () => 'other' },
 }
 
-/** Texts by dotted key; at every level a key may stand flat, with its dots, or nested. */
+/** Texts by dotted key. At every level a key may be flat, including its dots, or nested. */
 export interface Catalogue {
   readonly [name: string]: string | Catalogue
 }
@@ -48,7 +48,7 @@ export type Variables = Readonly<Record<string, string | number | boolean>>
 
 export type Translator = (key: string, vars?: Variables) => string
 
-/** The interface language that a tag of the operating system asks for. */
+/** The interface language for a language tag of the operating system. */
 export function matchLanguage(tag: string): Language | null {
   const base = tag.trim().replaceAll('_', '-').toLowerCase().split('-')[0]
   return base === 'pt' ? 'pt-BR' : (LANGUAGES.find((language) => language === base) ?? null)
@@ -78,7 +78,7 @@ function find(node: Catalogue, parts: readonly string[]): string | null {
   return null
 }
 
-/** Fills the placeholders in one pass, so that a value never counts as a placeholder itself. */
+/** Replaces the placeholders in a single pass, so that placeholders in values are not replaced. */
 export function interpolate(text: string, vars: Variables = {}): string {
   return text.replace(/\{\{\s*([\w.]+)\s*\}\}/g, (placeholder, name: string) =>
     Object.hasOwn(vars, name) ? String(vars[name]) : placeholder,
@@ -96,7 +96,7 @@ export function bundleTranslator(
   }
 }
 
-/** The locale for numbers and dates: the system's own region of the interface language, where it has one. */
+/** The locale for numbers and dates: the system's regional variant of the interface language, if it has one. */
 export function formatLocale(language: Language, system: readonly string[]): string {
   const tag = system.find((candidate) => matchLanguage(candidate) === language)
   try {

@@ -2,7 +2,7 @@ export interface TextTree {
   [segment: string]: string | TextTree
 }
 
-/** Texts under dotted keys, as the translation runtime takes them: one level for each segment of a key. */
+/** Converts texts with dotted keys to the nested form that i18next expects. */
 export function nestTexts(texts: Readonly<Record<string, string>>): TextTree {
   const tree: TextTree = {}
   for (const [key, text] of Object.entries(texts)) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { agentCandidates, agentPathProblem, WINDOWS_AGENT_PIPE } from './agents.ts'
 
-test('the sockets to try, by agent and system', () => {
+test('the sockets to try depend on the agent and the platform', () => {
   const linux = { platform: 'linux', home: '/home/me/' }
   expect(agentCandidates('system', linux)).toEqual([])
   expect(agentCandidates('system', { ...linux, sshAuthSock: '/run/agent' })).toEqual(['/run/agent'])

@@ -13,7 +13,7 @@ export type AgentEnvironment = {
   customPath?: string | null
 }
 
-/** The sockets or pipes at which that agent may answer, best first. */
+/** The possible sockets or pipes of this agent, best first. */
 export function agentCandidates(source: SshAgentSource, env: AgentEnvironment): string[] {
   if (source === 'custom') return env.customPath ? [env.customPath] : []
   if (source === 'system' && env.sshAuthSock) return [env.sshAuthSock]

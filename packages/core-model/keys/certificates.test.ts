@@ -48,7 +48,7 @@ test.each([
   ['10.0.0.0/33', false],
   ['10.0.0.0/8/8', false],
   ['10.0.0.0/', false],
-  // Systems read a leading zero as octal: this would admit 8.0.0.1.
+  // Some systems parse a leading zero as octal, which would allow 8.0.0.1.
   ['010.0.0.1', false],
   ['::ffff:192.0.2.1', true],
   ['2001:db8::/32', true],
@@ -79,7 +79,7 @@ test.each([
   ['ca.example', false],
 ])('%s is the address of a step-ca server: %s', (url, isOne) => expect(isStepCaUrl(url)).toBe(isOne))
 
-test('a root fingerprint is read with or without colons', () => {
+test('a root fingerprint is accepted with or without colons', () => {
   expect(normalizeRootFingerprint(` ${Array(32).fill('AB').join(':')}\n`)).toBe('ab'.repeat(32))
   expect(normalizeRootFingerprint('a'.repeat(63))).toBeNull()
 })

@@ -4,13 +4,13 @@ import { addressBytes, isValidIPv4, isValidIPv6 } from '../hosts/host-address.ts
 export const CA_DEFAULT_VALIDITY_SEC = 8 * 3600
 export const CA_MIN_VALIDITY_SEC = 60
 export const CA_MAX_VALIDITY_SEC = 366 * 86_400
-/** A certificate is valid from this long before it is signed, for machines whose clocks are behind. */
+/** A certificate is valid from this long before its creation, for hosts whose clocks are slow. */
 export const CA_CLOCK_SKEW_MS = 60_000
-/** How many records of issued certificates are kept for an authority, and for how long after their end. */
+/** How many records of issued certificates are kept for each authority, and how long after their expiry. */
 export const CA_ISSUED_MAX = 500
 export const CA_ISSUED_KEEP_AFTER_END_MS = 30 * 86_400_000
 
-/** What a user certificate can allow. */
+/** The permissions that a user certificate can include. */
 export const CERT_EXTENSIONS: readonly string[] = [
   'permit-X11-forwarding',
   'permit-agent-forwarding',
@@ -23,7 +23,7 @@ export interface CertSignFields {
   certType: 'user' | 'host'
   principals: string[]
   validitySec: number
-  /** The longest that this authority grants. */
+  /** The longest validity that this authority grants. */
   maxValiditySec: number
   keyId: string
   forceCommand: string
@@ -41,7 +41,7 @@ export type CertSignErrors = Partial<
   >
 >
 
-/** By field, the text that says what is wrong; empty when the certificate may be signed. */
+/** The text keys of the errors, by field. Empty if the certificate can be signed. */
 export function validateCertSign(fields: CertSignFields): CertSignErrors {
   const { principals, validitySec, keyId, forceCommand, sourceAddress, extensions } = fields
   const isHost = fields.certType === 'host'
@@ -67,7 +67,7 @@ export function validateCertSign(fields: CertSignFields): CertSignErrors {
   return errors
 }
 
-/** An address, or a range without address bits beyond its mask. */
+/** Whether this is an address, or a range without address bits outside its mask. */
 export function isAddressOrCidr(item: string): boolean {
   const [address = '', mask, ...more] = item.split('/')
   if (more.length > 0 || address.includes('%') || !(isValidIPv4(address) || isValidIPv6(address))) return false
@@ -80,7 +80,7 @@ export function isAddressOrCidr(item: string): boolean {
   )
 }
 
-/** A number of 64 bits in decimal, never 0. `randomBytes` is a secure source. */
+/** A random 64-bit serial number in decimal, never 0. `randomBytes` must be a secure source. */
 export function randomCertSerial(randomBytes: (count: number) => Uint8Array): string {
   for (;;) {
     const bytes = randomBytes(8)
@@ -90,13 +90,13 @@ export function randomCertSerial(randomBytes: (count: number) => Uint8Array): st
   }
 }
 
-/** 64 hexadecimal digits from any usual way to write them, or null. */
+/** Normalizes the usual notations to 64 hexadecimal digits. Null if the text is not a fingerprint. */
 export function normalizeRootFingerprint(raw: string): string | null {
   const digits = raw.replace(/[:\s]/g, '').toLowerCase()
   return /^[0-9a-f]{64}$/.test(digits) ? digits : null
 }
 
-/** Plain http is for an authority on this machine alone. */
+/** http is allowed only for an authority on this machine. */
 export function isStepCaUrl(raw: string): boolean {
   const url = URL.parse(raw.trim())
   if (!url || url.username || url.password || /[?#]/.test(raw)) return false
@@ -104,7 +104,7 @@ export function isStepCaUrl(raw: string): boolean {
 }
 
 const LOOPBACK = ['localhost', '127.0.0.1', '[::1]']
-/** Control characters, and marks that change how the text around them reads. */
+/** Control characters, and characters that change how the surrounding text is displayed. */
 const MISLEADING = /[\u0000-\u001f\u007f-\u009f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/
 
 function isPrincipal(name: string): boolean {

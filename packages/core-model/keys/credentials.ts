@@ -32,13 +32,13 @@ export const SshKey = Base.extend({
   label: Label,
   keyType: KeyType,
   bits: z.int(),
-  /** Empty for a key held by hardware. */
+  /** Empty for a hardware key. */
   privateKey: boundedText(65_536),
   publicKey: z.string(),
   fingerprintSha256: z.string(),
   comment: z.string(),
   encrypted: z.boolean(),
-  /** Null asks for it at every use. */
+  /** If null, the passphrase is asked for each time. */
   passphrase: z.string().nullable(),
   source: z.enum(['generated', 'imported']),
   hardware: z
@@ -48,7 +48,7 @@ export const SshKey = Base.extend({
       sk: z.object({ application: z.string(), flags: z.int(), keyHandle: z.string() }).optional(),
     })
     .optional(),
-  /** Makes this key a certificate authority that signs on this device. */
+  /** If set, the key is a certificate authority that signs on this device. */
   ca: z
     .object({
       maxValiditySec: z
@@ -60,7 +60,7 @@ export const SshKey = Base.extend({
       lastIssuedSerial: Serial.optional(),
     })
     .optional(),
-  /** Where this key gets short-lived certificates from. */
+  /** The step-ca server from which the key gets short-lived certificates. */
   stepCa: z
     .object({
       url: boundedText(2048).min(1),
@@ -80,7 +80,7 @@ export const Certificate = Base.extend({
   certType: CertType,
   principals: z.array(z.string()),
   validAfter: Ts,
-  /** 0 for a certificate without end. */
+  /** 0 means no expiry. */
   validBefore: Ts,
   keyIdField: z.string(),
   serial: z.string(),
@@ -88,7 +88,7 @@ export const Certificate = Base.extend({
 })
 export type Certificate = z.infer<typeof Certificate>
 
-/** The person's own login for a host of a shared vault; lives in the personal vault. */
+/** The person's own login for a host in a shared vault. Stored in the personal vault. */
 export const PersonalCredential = Base.extend({
   type: z.literal('personal_credential'),
   targetHostId: Id,
@@ -99,7 +99,7 @@ export const PersonalCredential = Base.extend({
 })
 export type PersonalCredential = z.infer<typeof PersonalCredential>
 
-/** One certificate signed by an authority that lies in a shared vault. */
+/** A certificate that was signed by an authority in a shared vault. */
 export const CaIssued = Base.extend({
   type: z.literal('ca_issued'),
   caKeyId: Id,

@@ -11,6 +11,6 @@ test.each([
   ['ssh-rsa AA_A', false],
 ])('%j is a public key line: %s', (text, isOne) => expect(isPublicKeyLine(text)).toBe(isOne))
 
-test('a comment does not make another key', () => {
+test('lines that differ only in their comments have the same key', () => {
   expect(publicKeyBody(' ssh-rsa  AAAA me@laptop\n')).toBe(publicKeyBody('ssh-rsa AAAA'))
 })

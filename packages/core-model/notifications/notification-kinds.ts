@@ -1,16 +1,18 @@
 export const NOTIFICATION_SEVERITIES = ['info', 'success', 'warning', 'error'] as const
 export type NotificationSeverity = (typeof NOTIFICATION_SEVERITIES)[number]
 
-/** In the order in which they are shown. */
+/** In the order of display. */
 export const NOTIFICATION_GROUPS = ['connection', 'transfer', 'forward', 'terminal', 'account', 'app'] as const
 export type NotificationGroup = (typeof NOTIFICATION_GROUPS)[number]
 
 interface KindFacts {
   group: NotificationGroup
   severity: NotificationSeverity
-  /** Whether it is on while the user has not chosen. */
+  /** Whether the kind is on if the user has not chosen. */
   enabled: boolean
-  /** "always" is raised even while notifications are off; a "session" kind follows the triggers of its session. */
+  /**
+   * "always" is shown even if notifications are turned off; a "session" kind depends on the triggers of its session.
+   */
   switch: 'setting' | 'always' | 'session'
   apps?: 'desktop'
 }
@@ -35,7 +37,7 @@ export const NOTIFICATION_KINDS = {
   'terminal.remote': { group: 'terminal', severity: 'info', enabled: true, switch: 'session' },
   'sync.failed': { group: 'account', severity: 'error', enabled: true, switch: 'setting' },
   'account.newDevice': { group: 'account', severity: 'warning', enabled: true, switch: 'setting' },
-  // A new passkey replaces the two-factor code, so nobody may silence it.
+  // A new passkey can replace the second factor, so this notification cannot be turned off.
   'account.passkeyAdded': { group: 'account', severity: 'warning', enabled: true, switch: 'always' },
   'team.joined': { group: 'account', severity: 'info', enabled: true, switch: 'setting' },
   'team.accessChanged': { group: 'account', severity: 'info', enabled: true, switch: 'setting' },

@@ -8,7 +8,7 @@ import {
   normalizeTriggers,
 } from './notifications.ts'
 
-test('while notifications are off, only what nobody may miss is raised', () => {
+test('while notifications are off, only the most important ones are shown', () => {
   const kinds = Object.keys(NOTIFICATION_KINDS).filter(isNotificationKind)
   const chosen = { 'transfer.failed': true, 'session.security': false }
   expect(kinds.filter((kind) => kindEnabled({ enabled: false, kinds: chosen }, kind))).toEqual([
@@ -22,7 +22,7 @@ test.each([
   ['session.reconnected', {}, false],
   ['session.reconnected', { 'session.reconnected': true }, true],
   ['sync.failed', { 'sync.failed': false }, false],
-  // Terminal kinds are switched by the triggers of their session.
+  // Terminal kinds depend on the triggers of their session.
   ['terminal.bell', { 'terminal.bell': false }, true],
 ] as const)('%s with the choices %o is on: %s', (kind, kinds, isOn) => {
   expect(kindEnabled({ enabled: true, kinds }, kind)).toBe(isOn)
@@ -38,11 +38,11 @@ test.each([
   expect(loud.some(isQuiet)).toBe(false)
 })
 
-test('minutes outside the day wrap into it', () => {
+test('minutes outside the day wrap around', () => {
   expect([-1, 0, 425.6, 1440].map(formatMinuteOfDay)).toEqual(['23:59', '00:00', '07:06', '00:00'])
 })
 
-test('unknown and inherited names are no kinds, triggers or actions', () => {
+test('unknown and inherited names are not valid kinds, triggers or actions', () => {
   expect(isNotificationKind('toString')).toBe(false)
   expect(notificationGroupOf('newer.kind')).toBe('app')
   expect(normalizeTriggers(['remote', 'bell', 'smell', 'bell'])).toEqual(['bell', 'remote'])

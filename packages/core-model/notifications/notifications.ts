@@ -8,7 +8,7 @@ import {
   type NotificationKind,
 } from './notification-kinds.ts'
 
-/** What a click on a notification or on one of its buttons does. */
+/** What a click on a notification or one of its buttons does. */
 export const NOTIFICATION_ACTIONS = [
   'open-session',
   'reconnect',
@@ -23,14 +23,14 @@ export const NOTIFICATION_ACTIONS = [
 ] as const
 export type NotificationAction = (typeof NOTIFICATION_ACTIONS)[number]
 
-/** What the terminal of one session may report; each enables the terminal kind of the same name. */
+/** The events that the terminal of a session can report. Each enables the terminal kind with the same name. */
 export const NOTIFY_TRIGGERS = ['command', 'silence', 'quiet', 'bell', 'input', 'match', 'agent', 'remote'] as const
 export type NotifyTrigger = (typeof NOTIFY_TRIGGERS)[number]
 
-/** The triggers that suit a session in which a coding agent works. */
+/** The triggers for a session with a coding agent. */
 export const AGENT_PRESET_TRIGGERS = ['agent', 'bell', 'remote'] as const satisfies readonly NotifyTrigger[]
 
-/** Output after this long without any is a "silence" that ended. */
+/** Output after a pause of at least this length is reported as the end of a "silence". */
 export const SILENCE_NOTIFY_SEC = 30
 
 export const NOTIFICATION_RULES_MAX = 32
@@ -55,7 +55,7 @@ export type QuietHours = z.infer<typeof QuietHours>
 
 export interface NotificationPrefs {
   enabled: boolean
-  /** What the user switched on or off; kinds that only another build knows may be among them. */
+  /** The user's choices. They may include kinds that only another version knows. */
   kinds: Readonly<Record<string, boolean>>
   whenInFront: boolean
   sound: boolean
@@ -68,7 +68,7 @@ export interface NotificationPrefs {
 
 const SourceId = boundedText(64).optional()
 
-/** What a notification is about. */
+/** The subject of a notification. */
 export const NotificationSource = z.object({
   hostId: SourceId,
   sessionId: SourceId,
@@ -81,12 +81,12 @@ export type NotificationSource = z.infer<typeof NotificationSource>
 
 export const NOTIFICATION_HISTORY_MAX = 200
 export const NOTIFICATION_HISTORY_DAYS = 30
-/** Texts may be this much longer than their writers cut them. */
+/** How much longer than the normal limit a stored text may be. */
 const TEXT_SLACK = 8
 
 export const NotificationRecord = z.object({
   id: boundedText(64),
-  /** Any text, so that the records of a newer build are still listed. */
+  /** Not an enum, so that the records of a newer version are still listed. */
   kind: boundedText(64),
   severity: z.enum(NOTIFICATION_SEVERITIES),
   title: boundedText(NOTIFICATION_TITLE_MAX + TEXT_SLACK),
@@ -95,9 +95,9 @@ export const NotificationRecord = z.object({
   source: NotificationSource,
   actions: z.array(boundedText(32)).max(6),
   read: z.boolean(),
-  /** Stays in the system's list until it is answered. */
+  /** Whether the system notification stays until it is answered. */
   sticky: z.boolean().optional(),
-  /** How many events this one record stands for. */
+  /** The number of events that this record stands for. */
   count: z.int().positive().optional(),
 })
 export type NotificationRecord = z.infer<typeof NotificationRecord>
@@ -131,7 +131,7 @@ export function minuteOfDay(date: Date): number {
   return date.getHours() * 60 + date.getMinutes()
 }
 
-/** HH:MM; minutes outside the day wrap into it. */
+/** Formats minutes as HH:MM. Values outside the day wrap around. */
 export function formatMinuteOfDay(minute: number): string {
   const inDay = ((Math.round(minute) % MINUTES_A_DAY) + MINUTES_A_DAY) % MINUTES_A_DAY
   const twoDigits = (value: number): string => String(value).padStart(2, '0')

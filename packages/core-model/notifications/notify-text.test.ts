@@ -59,7 +59,7 @@ test.each<[NotificationKind, NotificationTextParams, string, string]>([
   expect(notificationText(kind, params)).toEqual({ title, body })
 })
 
-test('a public text names only the kind of thing', () => {
+test('a public text reveals only the group of the notification', () => {
   expect(publicNotificationText('terminal.bell')).toEqual({ title: 'Terminal activity', body: '' })
   expect(publicNotificationText('newer.kind').title).toBe('Velmarch')
 })
@@ -76,13 +76,13 @@ test.each([
   ['\x1b[1;31mbuild\x1b[0m\r\n  \x1b]0;title\x07failed\x9b', 'build failed'],
   ['pay\u202etxt.exe\ufeff', 'pay txt.exe'],
   ['\x07\x1b\x00', ''],
-  // The secret is masked before the cut, which would leave the first part of it.
+  // The secret is redacted before the text is truncated, which would otherwise leave its first part.
   [`${'-'.repeat(200)} token=${'x'.repeat(100)}`, `${'-'.repeat(200)} token=[REDACTED]`],
   ['x '.repeat(150), `${'x '.repeat(119)}x…`],
   [`${'-'.repeat(238)}😀😀`, `${'-'.repeat(238)}…`],
 ])('%j is shown as %j', (text, shown) => expect(sanitizeNotificationText(text)).toBe(shown))
 
-test('every group has a channel with texts', () => {
+test('every notification group has a channel with texts', () => {
   expect(notificationChannels().get('forward')).toEqual({
     id: 'velmarch-forwarding',
     name: 'Port forwarding',

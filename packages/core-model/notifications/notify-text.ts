@@ -9,7 +9,7 @@ import {
 } from './notification-kinds.ts'
 import { redactSecretsInText } from '../redaction.ts'
 
-/** The English texts of notifications and of two questions that the main process asks. */
+/** The English texts of notifications, and of two questions that the main process asks. */
 export const NOTIFY_TEXT = {
   'fallback.host': 'a session',
   'fallback.rule': 'a rule',
@@ -175,7 +175,7 @@ export function notifyTextBundle(): Record<string, string> {
 
 export const ENGLISH_NOTIFY = bundleTranslator('en', null, NOTIFY_TEXT)
 
-/** The codes of sync that have a text of their own. */
+/** The sync error codes that have a text of their own. */
 const SYNC_REASONS = [
   'PASSWORD_CHANGED',
   'DEVICE_REVOKED',
@@ -191,12 +191,12 @@ export interface NotificationText {
 
 export interface NotificationTextParams {
   host?: string | null
-  /** Of a file, rule, forward, device, passkey or team, or the version of an update. */
+  /** The name of a file, rule, forward, device, passkey or team, or the version of an update. */
   name?: string | null
-  /** How many events the notification stands for. */
+  /** The number of events that the notification stands for. */
   count?: number | null
   detail?: string | null
-  /** A key whose text takes the place of `detail`. */
+  /** The key of a text that replaces `detail`. */
   detailKey?: string | null
   retrying?: boolean | null
   reason?: string | null
@@ -288,7 +288,7 @@ export function notificationText(
   }
 }
 
-/** Names only the kind of thing that happened, for a locked screen. */
+/** A text for the lock screen, which reveals only the group of the notification. */
 export function publicNotificationText(kind: string, tr: Translator = ENGLISH_NOTIFY): NotificationText {
   return { title: tr(`public.${notificationGroupOf(kind)}`), body: '' }
 }
@@ -305,10 +305,10 @@ export function formatDuration(ms: number, tr: Translator = ENGLISH_NOTIFY): str
 
 const OUTSIDE_TEXT_MAX = 4000
 const ANSI_RE = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^]*?(?:\x07|\x1b\\|$)|[@-Z\\-_]?)/g
-/** Control characters, and those that show nothing or turn the reading direction round. */
+/** Control characters, invisible characters, and characters that change the reading direction. */
 const UNSAFE_CHARS_RE = /[\u0000-\u001f\u007f-\u009f\u061c\u200b-\u200f\u2028-\u202f\u2060-\u206f\ufeff\ufff9-\ufffb]/g
 
-/** One line of a remote program's or another person's text, without secrets. */
+/** Turns text of a remote program or another person into a single safe line, without secrets. */
 export function sanitizeNotificationText(text: string, max = NOTIFICATION_BODY_MAX): string {
   const plain = cutText(text, OUTSIDE_TEXT_MAX).replace(ANSI_RE, ' ').replace(UNSAFE_CHARS_RE, ' ')
   const line = redactSecretsInText(plain.replace(/\s+/g, ' ').trim())
@@ -324,7 +324,7 @@ const CHANNEL_IDS = {
   app: 'velmarch-app',
 } as const satisfies Record<NotificationGroup, string>
 
-/** For systems on which the user silences notifications by channel. */
+/** For platforms on which the user turns off notifications by channel. */
 export function notificationChannels(
   tr: Translator = ENGLISH_NOTIFY,
 ): ReadonlyMap<NotificationGroup, { id: string; name: string; description: string }> {

@@ -1,18 +1,24 @@
 import { effectiveFor } from './policy.ts'
 import type { AppliedPolicyMode, DevicePolicies, PolicyKey, PolicyValue } from './policy-catalogue.ts'
 
-/** The rule of a team that stands in the way. One that it only suggests does so as well. */
+/** A team's policy that forbids an operation. Suggested values count too. */
 export interface PolicyBlock {
   teamId: string
   teamName: string | null
   key: PolicyKey
   mode?: AppliedPolicyMode
   reason?: string
-  /** Its policy cannot be read on this device, which counts as a refusal. There is then no mode and no reason. */
+  /**
+   * The team's policy cannot be determined on this device, which counts as forbidding. There is then no mode and no
+   * reason.
+   */
   unavailable?: true
 }
 
-/** What one team sets a key to, and the block should that forbid something. Fails when its policy cannot be read. */
+/**
+ * Returns a team's value for a key, and the block to report if that forbids the operation. Throws if the policy cannot
+ * be determined.
+ */
 export function teamValue(
   policies: DevicePolicies,
   teamId: string,

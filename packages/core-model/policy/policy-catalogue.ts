@@ -4,11 +4,11 @@ import { boundedText } from '../text/bounded-text.ts'
 export const PolicyValue = z.union([z.boolean(), z.number(), z.string(), z.array(z.string())])
 export type PolicyValue = z.infer<typeof PolicyValue>
 
-/** What an item that applies is: members cannot loosen a locked value, a default is only suggested. */
+/** Members cannot loosen a "locked" value; a "default" is only suggested. */
 export const AppliedPolicyMode = z.enum(['locked', 'default'])
 export type AppliedPolicyMode = z.infer<typeof AppliedPolicyMode>
 
-/** "unset" stands only in views, while the removal of an item is pending. */
+/** "unset" occurs only in views, while the removal of a policy is pending. */
 export const PolicyMode = z.enum([...AppliedPolicyMode.options, 'unset'])
 export type PolicyMode = z.infer<typeof PolicyMode>
 
@@ -16,27 +16,27 @@ export const PolicyEnforcement = z.enum(['APP', 'SERVER'])
 export type PolicyEnforcement = z.infer<typeof PolicyEnforcement>
 
 /**
- * What a key governs: the team's own data on this device, the whole device of a member, the member's account, or
- * what the server keeps. The first two are applied on the device.
+ * What a policy applies to: the team's own data on this device, a member's whole device, a member's account, or data on
+ * the server. The application enforces the first two on the device.
  */
 export const PolicyScopeKind = z.enum(['team-data', 'device-gate', 'account', 'server-data'])
 export type PolicyScopeKind = z.infer<typeof PolicyScopeKind>
 
-/** The values a key takes, and which of two is the stricter one. */
+/** The possible values of a policy, and which of two is stricter. */
 export type PolicyValues =
   | { kind: 'switch'; strict: boolean }
-  /** The strictest comes first. */
+  /** Strictest first. */
   | { kind: 'choice'; values: readonly string[] }
   | { kind: 'range'; min: number; max: number; stricter: 'smaller' | 'larger' | 'none' }
-  /** Days, or 0 for ever; longer is stricter. */
+  /** A number of days, or 0 for unlimited. Longer is stricter. */
   | { kind: 'retention'; min: number }
   | { kind: 'semver' }
   | { kind: 'origins'; max: number }
 
-/** These hold the setting of their own name. */
+/** Policies that control the setting with the same name. */
 const SAME_NAME = ['ssh.hostKeyPolicy', 'ssh.agentForwarding', 'ssh.legacyAlgorithms'] as const
 
-/** A setting that a policy can hold within bounds on this device. */
+/** Settings that a policy can limit on this device. */
 export type FlooredSetting =
   | 'security.autoLockMinutes'
   | 'security.clipboardClearSec'
@@ -48,7 +48,7 @@ interface Row<Key extends string> {
   row: number
   scope: PolicyScopeKind
   enforcement: PolicyEnforcement
-  /** "raise": a signer may only raise the value, anything else is the owner's. */
+  /** "raise" means that a signer may only raise the value, and all other changes need the owner. */
   changedBy: 'policies.manage' | 'owner' | 'raise'
   values: PolicyValues
   floors?: FlooredSetting | 'security.appLock'
@@ -118,49 +118,49 @@ export const DevicePolicyItem = z.object({
   value: PolicyValue,
   mode: AppliedPolicyMode,
   reason: z.string().optional(),
-  /** Until then a relaxation is pending and the value is the prior, stricter one. */
+  /** A relaxation takes effect at this time. Until then, the value is the previous, stricter one. */
   pendingUntil: z.int().optional(),
 })
 export type DevicePolicyItem = z.infer<typeof DevicePolicyItem>
 
-/** The team policies as they apply on this device now. */
+/** The team policies that currently apply on this device. */
 export const DevicePolicies = z.object({
   teams: z.array(z.object({ teamId: z.string(), teamName: z.string().nullable(), items: z.array(DevicePolicyItem) })),
-  /** Teams whose policies the member applies to their own data as well. */
+  /** Teams whose policies the member also applies to their own data. */
   personalOptIn: z.array(z.string()),
-  /** Teams with a vault on this device whose policy cannot be read now. */
+  /** Teams with a vault on this device whose policy cannot be determined now. */
   unavailable: z.array(z.string()).optional(),
 })
 export type DevicePolicies = z.infer<typeof DevicePolicies>
 
-/** What applies before any policy has been read. */
+/** Applies until the policies have been read. */
 export const NO_POLICIES: DevicePolicies = { teams: [], personalOptIn: [] }
 
-/** Whose data a check is about. */
+/** The owners of the data that a check is about. */
 export interface PolicyScope {
   teams: readonly string[]
   personal: boolean
 }
 
-/** An item of a team's signed policy, as the team screens show it. */
+/** A signed policy of a team, as the team screens show it. */
 export const PolicyItemView = z.object({
   key: z.string(),
   value: PolicyValue.optional(),
   mode: PolicyMode,
   reason: z.string().optional(),
-  /** During a pending relaxation: what still applies on this device. */
+  /** During a pending relaxation: the value that still applies on this device. */
   prior: z.object({ value: PolicyValue, mode: AppliedPolicyMode }).optional(),
   effectiveAt: z.int().optional(),
   pendingUntil: z.int().optional(),
   row: z.int().optional(),
   enforcement: PolicyEnforcement.optional(),
   scope: PolicyScopeKind.optional(),
-  /** A member other than the owner relaxed it. */
+  /** Set if a member other than the owner relaxed the policy. */
   relaxedBy: z.object({ userId: z.string(), epoch: z.int(), at: z.int() }).optional(),
 })
 export type PolicyItemView = z.infer<typeof PolicyItemView>
 
-/** An item as an administrator sets it. */
+/** A policy, as an administrator enters it. */
 export const PolicyItemInput = z.object({
   key: boundedText(64).min(1),
   value: PolicyValue,
@@ -169,7 +169,7 @@ export const PolicyItemInput = z.object({
 })
 export type PolicyItemInput = z.infer<typeof PolicyItemInput>
 
-/** A setting that a team policy holds on this device. */
+/** A setting that a team's policy controls on this device. */
 export const PolicyLockView = z.object({
   setting: z.string(),
   teamId: z.string(),
@@ -181,7 +181,7 @@ export const PolicyLockView = z.object({
   enforcement: PolicyEnforcement,
   scope: PolicyScopeKind,
   pendingUntil: z.int().optional(),
-  /** The member's own value is stricter and stays. */
+  /** The member's own value is stricter, and stays in force. */
   ownIsStricter: z.boolean(),
 })
 export type PolicyLockView = z.infer<typeof PolicyLockView>
@@ -190,14 +190,17 @@ export function onDevice({ scope }: Pick<PolicyRow, 'scope'>): boolean {
   return scope === 'team-data' || scope === 'device-gate'
 }
 
-/** The setting that a key holds on this device. The app lock is none: it decides whether a team's vaults open. */
+/**
+ * The setting that a policy controls on this device. Excludes the app lock, which is a condition for opening a team's
+ * vaults.
+ */
 export function policySetting(key: string): FlooredSetting | null {
   const entry = ROWS.get(key)
   if (!entry || !onDevice(entry) || entry.floors === 'security.appLock') return null
   return entry.floors ?? SAME_NAME.find((setting) => setting === key) ?? null
 }
 
-/** A vault that this device does not know counts as the member's own. */
+/** Unknown vaults count as the member's own. */
 export function policyScope(vaults: readonly ({ teamId?: string | null } | null | undefined)[]): PolicyScope {
   const teams = vaults.map((vault) => vault?.teamId).filter((team) => typeof team === 'string')
   return { teams: [...new Set(teams)].toSorted(), personal: teams.length < vaults.length }

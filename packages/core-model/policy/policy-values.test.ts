@@ -7,7 +7,7 @@ const rowOf = (key: string) => ROWS.get(key)!
 const A = 'https://a.example'
 const B = 'https://b.example:8443'
 
-// The values of each kind of key from the strictest to the loosest, then some that are refused.
+// The values of each kind of policy from strictest to loosest, followed by invalid ones.
 test.each<[string, PolicyValue[], PolicyValue[]]>([
   ['lock.required', [true, false], [1, 'true']],
   ['localShell.allowed', [false, true], []],

@@ -5,13 +5,13 @@ import { compareSemver, isSemver } from '../semver.ts'
 const LABEL = String.raw`[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?`
 const PORT = String.raw`(?:[1-9]\d{0,3}|[1-5]\d{4}|6[0-4]\d{3}|65[0-4]\d\d|655[0-2]\d|6553[0-5])`
 
-/** A web origin in its one form: lower case, no path, no port that goes without saying. http only to this computer. */
+/** A normalized web origin: lower case, without a path or the default port. http is allowed only for this computer. */
 export const ORIGIN = new RegExp(
   String.raw`^(?:https://${LABEL}(?:\.${LABEL})*(?::(?!443$)${PORT})?|http://(?:localhost|127\.0\.0\.1)(?::(?!80$)${PORT})?)$`,
 )
 const ORIGIN_MAX = 'https://'.length + 253 + ':65535'.length
 
-/** Whether a team may sign this value for a key with such values. */
+/** Whether a team may sign this value for a policy with these possible values. */
 export function isValidPolicy(values: PolicyValues, value: PolicyValue): boolean {
   switch (values.kind) {
     case 'switch':
@@ -32,8 +32,8 @@ export function isValidPolicy(values: PolicyValues, value: PolicyValue): boolean
 export type PolicyOrder = 'stricter' | 'looser' | 'same' | 'apart' | 'lowered'
 
 /**
- * What signing the first value in place of the second does. Two allow lists that each hold something the other lacks
- * are "apart". "lowered" is fewer days where only more days count as a change that others may make.
+ * Compares a new value `a` with the previous value `b`. Two allow lists that each have an entry of their own are
+ * "apart". "lowered" means fewer days, for policies where others than the owner may only increase them.
  */
 export function orderPolicy({ key, values }: PolicyRow, a: PolicyValue, b: PolicyValue): PolicyOrder {
   const order = isSemver(a) && isSemver(b) ? compareSemver(b, a) : comparePolicy(key, a, b)
@@ -45,6 +45,6 @@ export function orderPolicy({ key, values }: PolicyRow, a: PolicyValue, b: Polic
 
 const isInteger = (value: PolicyValue): value is number => Number.isSafeInteger(value)
 
-/** Ascending, so that no origin is there twice. */
+/** Ensures ascending order, so that each origin occurs only once. */
 const isNextOrigin = (origin: string, index: number, all: string[]): boolean =>
   origin.length <= ORIGIN_MAX && ORIGIN.test(origin) && (index === 0 || all[index - 1]! < origin)

@@ -37,7 +37,7 @@ test.each([
   ['newer.key', 1, 1, 0],
 ])('%s: %j against %j is %d', (key, a, b, order) => expect(comparePolicy(key, a, b)).toBe(order))
 
-test('the strictest lock counts, with the teams that set it', () => {
+test('the strictest locked value wins, and the teams that set it are named', () => {
   const forwarding = (a: string, b: string) =>
     effectiveFor(
       policies({
@@ -50,13 +50,13 @@ test('the strictest lock counts, with the teams that set it', () => {
   expect(forwarding('off', 'off')).toEqual({ value: 'off', teams: ['a', 'b'], reason: 'Audit' })
 })
 
-test('allow lists of several teams leave what all of them allow', () => {
+test("of several teams' allow lists, only the common entries remain", () => {
   expect(stricter('ai.approvedProviders', ['a', 'b'], ['b', 'c'])).toEqual(['b'])
   const approved = locked('ai.mode', 'approved')
   const items = {
     a: [approved, locked('ai.approvedProviders', ['x', 'y'])],
     b: [approved, locked('ai.approvedProviders', ['y', 'z'])],
-    // A list without the mode that reads it means nothing.
+    // The list has no effect without the mode that uses it.
     c: [locked('ai.mode', 'on'), locked('ai.approvedProviders', [])],
   }
   const policy = effectiveFor(policies(items), { teams: ['a', 'b', 'c'], personal: false })
@@ -66,7 +66,7 @@ test('allow lists of several teams leave what all of them allow', () => {
   })
 })
 
-test("a member's own data is under the gates of every team, and under the rest only after an opt-in", () => {
+test("the security requirements of every team apply to a member's own data, but other policies only after an opt-in", () => {
   const items = {
     a: [locked('hosts.keysOnly', true), locked('localShell.allowed', false), locked('auth.require2fa', true)],
   }
@@ -96,7 +96,7 @@ test.each([
   expect(result?.by?.mode).toBe(mode)
 })
 
-test('settings are held within the policies', () => {
+test('settings are limited by the policies', () => {
   const settings = {
     'security.autoLockMinutes': 0,
     'security.clipboardClearSec': 60,
@@ -134,7 +134,7 @@ test('settings are held within the policies', () => {
   expect(effective(policy, 'share.mode', { value: 'on', set: true })).toBeNull()
 })
 
-test('a device without an app lock misses the gate of the teams that lock it on', () => {
+test('a device without an app lock does not meet the requirement of teams that lock it on', () => {
   const gates = policies({
     a: [locked('lock.required', true)],
     b: [locked('lock.required', false)],
@@ -153,7 +153,7 @@ test.each([
   ['auth.require2fa', null],
 ])('%s holds the setting %s', (key, setting) => expect(policySetting(key)).toBe(setting))
 
-test('a scope names each team once; an unknown vault counts as personal', () => {
+test('a scope contains each team once, and an unknown vault counts as personal', () => {
   const [a, b, own] = [{ teamId: 'a' }, { teamId: 'b' }, { teamId: null }]
   expect(policyScope([b, a, b])).toEqual({ teams: ['a', 'b'], personal: false })
   expect(policyScope([b, own])).toEqual({ teams: ['b'], personal: true })

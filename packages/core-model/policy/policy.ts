@@ -20,45 +20,45 @@ interface TeamItem {
 
 interface StrictestValue {
   value: PolicyValue
-  /** Who set it, sorted. */
+  /** The teams that set the value, sorted. */
   teams: string[]
   reason?: string
   pendingUntil?: number
 }
 
-/** At least one of the two is there. */
+/** At least one of the two is set. */
 interface EffectivePolicyEntry {
   key: PolicyKey
   locked?: StrictestValue
   default?: StrictestValue
 }
 
-/** By key, in ascending order. */
+/** The policies by key, in ascending order. */
 export type EffectivePolicy = { readonly [key in PolicyKey]?: EffectivePolicyEntry }
 
 export interface OwnValue {
   value: PolicyValue
-  /** The member chose it; it is not the built-in default. */
+  /** Whether the member chose the value. Otherwise it is the built-in default. */
   set: boolean
 }
 
 export interface EffectiveValue {
   value: PolicyValue
-  /** What made the value differ from the member's own. */
+  /** The reason why the value differs from the member's own. */
   by: { mode: AppliedPolicyMode; teams: string[] } | null
   locked: boolean
   ownIsStricter: boolean
 }
 
 export interface GateDecision {
-  /** Whether this device meets each gate that a team set. */
+  /** Whether this device meets each security requirement of the teams. */
   gates: Record<string, boolean>
   gatedTeams: string[]
 }
 
 const DEVICE_ROWS = CATALOGUE_1_ROWS.filter(onDevice).toSorted((a, b) => (a.key < b.key ? -1 : 1))
 
-/** Negative when a is the stricter value, 0 when both are as strict, NaN when they cannot be compared. */
+/** Negative if `a` is stricter, 0 if both are equally strict, NaN if they cannot be compared. */
 export function comparePolicy(key: string, a: unknown, b: unknown): number {
   const values = ROWS.get(key)?.values
   switch (values?.kind) {
@@ -91,7 +91,7 @@ function strictest(key: string, items: readonly TeamItem[]): StrictestValue | nu
   if (items.length === 0) return null
   const value = items.map(({ item }) => item.value).reduce((a, b) => stricter(key, a, b))
   const setters = items.filter(({ item }) => same(item.value, value))
-  // What two allow lists have in common may be a list that no team set: then all of them did.
+  // The common part of several allow lists may be a list that no team set. Then all of them count as its source.
   const from = setters.length > 0 ? setters : items
   const noted = from.find(({ item }) => item.reason !== undefined || item.pendingUntil !== undefined)?.item
   return {
@@ -102,7 +102,7 @@ function strictest(key: string, items: readonly TeamItem[]): StrictestValue | nu
   }
 }
 
-/** What the teams' policies say about some data. Fails rather than leave out a team whose policy cannot be read. */
+/** The combined policy of these teams. Throws if the policy of one of them cannot be determined. */
 export function effectiveFor(policies: DevicePolicies, scope: PolicyScope): EffectivePolicy {
   const unavailable = scope.teams.filter((team) => policies.unavailable?.includes(team))
   if (unavailable.length > 0) {
@@ -129,8 +129,8 @@ export function effectiveFor(policies: DevicePolicies, scope: PolicyScope): Effe
 }
 
 /**
- * The value to use in place of the member's own, or null when no team says anything about the key. A suggestion only
- * replaces a value that the member never chose; a lock caps every value, and a stricter one stays.
+ * The value to use instead of the member's own, or null if no team has a policy for the key. A suggested value only
+ * replaces one that the member never chose. A locked value limits every other one, but a stricter one stays.
  */
 export function effective(policy: EffectivePolicy, key: PolicyKey, own?: OwnValue): EffectiveValue | null {
   const entry = policy[key]
@@ -149,7 +149,7 @@ export function effective(policy: EffectivePolicy, key: PolicyKey, own?: OwnValu
   return result && { ...result, locked: locked !== undefined, ownIsStricter }
 }
 
-/** A copy of the settings in which those that a policy holds have their effective value. */
+/** A copy of the settings, with the effective values of those that a policy controls. */
 export function floorSettings<Settings extends Record<FlooredSetting, PolicyValue>>(
   settings: Settings,
   policy: EffectivePolicy,
@@ -166,8 +166,8 @@ export function floorSettings<Settings extends Record<FlooredSetting, PolicyValu
 }
 
 /**
- * Whether this device may open the vaults of teams that demand an app lock. The caller must be able to tell the
- * device's state: a lock that nobody looked at is no lock.
+ * Whether this device may open the vaults of teams that require an app lock. Pass false if the state of the lock is
+ * unknown.
  */
 export function decide(policies: DevicePolicies, device: { appLock: boolean }): GateDecision {
   const requiring = policies.teams
@@ -183,7 +183,7 @@ function approvesProviders(items: readonly DevicePolicyItem[]): boolean {
   return items.some(({ key, value }) => key === 'ai.mode' && value === 'approved')
 }
 
-/** Compares limits of which 0 means that there is none. */
+/** Compares limits where 0 means unlimited. */
 function byLimit(a: unknown, b: unknown): number {
   const limit = (value: unknown): number => (value === 0 ? Infinity : Number(value))
   return limit(a) - limit(b) || 0

@@ -43,7 +43,7 @@ test.each([
   else expect(needed).toBeNull()
 })
 
-test('an approval holds until the rule or its host changes, not until it is synchronised', () => {
+test('an approval is valid until the rule or its host changes, and survives a sync', () => {
   const target = { label: 'web1', address: 'web1', port: 22, hostKeys: ['a'] }
   const key = forwardApprovalKey(rule, target)
   expect(forwardApprovalKey({ ...rule, seq: 3, updatedBy: id }, { ...target, label: 'renamed' })).toBe(key)
@@ -60,7 +60,7 @@ test.each([
   ['::', false],
 ])('%s is this machine: %s', (address, isLoopback) => expect(isLoopbackAddress(address)).toBe(isLoopback))
 
-test('a stamp tells versions apart, but not what storing them adds nor a stored password', () => {
+test('a stamp differs for each version, but ignores metadata and stored passwords', () => {
   const proxy = { type: 'socks5' as const, host: 'p', port: 1080 }
   const host: Host = {
     ...base,

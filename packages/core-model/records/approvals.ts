@@ -4,15 +4,15 @@ import type { Vault } from './entities.ts'
 import type { PortForwardRule } from './forwards.ts'
 import { contentOf, textHash } from './stamps.ts'
 
-/** Where a device keeps the approval keys that its user gave, by rule id. */
+/** The name under which a device stores its user's approvals, by rule id. */
 export const FORWARD_APPROVALS_META = 'forwards.approvals'
 
-/** Where a device keeps the key of a rule that its user has let start by itself. */
+/** The name under which a device stores that its user has allowed a rule to start automatically. */
 export function autoStartMetaKey(ruleId: string): string {
   return `forwards.autoStart.${ruleId}`
 }
 
-/** Where a device keeps that its user was warned: a host's telnet connection can be read on its way. */
+/** The name under which a device stores that its user was warned about the unencrypted telnet connection to a host. */
 export function telnetWarnedMetaKey(hostId: string): string {
   return `telnet.warned.${hostId}`
 }
@@ -21,25 +21,25 @@ export interface ForwardTarget {
   label: string
   address: string
   port: number | null
-  /** The SHA-256 fingerprints trusted for the host, each once, sorted. */
+  /** The SHA-256 fingerprints of the host's trusted keys, sorted and without duplicates. */
   hostKeys: string[]
 }
 
-/** What a person is asked to approve before a forward starts. */
+/** What a person approves before a forward starts. */
 export interface FwdApproval extends Pick<
   PortForwardRule,
   'label' | 'kind' | 'hostId' | 'bindAddress' | 'bindPort' | 'destHost' | 'destPort'
 > {
   ruleId: string
   key: string
-  /** It listens beyond this machine. */
+  /** Whether other machines can connect to it. */
   exposed: boolean
   shared: boolean
   vaultName?: string
   target?: ForwardTarget
 }
 
-/** Null when a rule may start unasked: it listens on this machine alone, and nobody else can change it. */
+/** Null if the rule needs no approval, because it accepts only local connections and nobody else can change it. */
 export function forwardApprovalNeeded(
   rule: PortForwardRule,
   vault?: Vault,
@@ -66,7 +66,7 @@ export function forwardApprovalNeeded(
   }
 }
 
-/** Ties an approval to what was approved: any change to the rule, or to where its host leads, gives another key. */
+/** Identifies exactly what was approved: any change of the rule, or of the route to its host, gives another key. */
 export function forwardApprovalKey(rule: PortForwardRule, target?: ForwardTarget): string {
   const content = contentOf(rule)
   const { address, port, hostKeys } = target ?? {}

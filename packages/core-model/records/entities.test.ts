@@ -5,10 +5,10 @@ import { newId } from '../ids.ts'
 
 const tag = { id: newId(), vaultId: newId(), createdAt: 1, updatedAt: 1, type: 'tag', name: ' prod ', newer: 1 }
 
-test('a record is read by the schema of its type', () => {
+test('a record is parsed with the schema of its type', () => {
   expect(Object.keys(ENTITY_SCHEMAS)).toEqual(ENTITY_TYPES)
   expect(Entity.parse(tag)).toEqual({ ...tag, name: 'prod', newer: undefined })
-  // Only what that type lacks is told, not what every other type would want.
+  // Reports only the errors for that type, not those for every other one.
   expect(Entity.safeParse({ ...tag, name: undefined }).error?.issues).toMatchObject([{ path: ['name'] }])
 })
 

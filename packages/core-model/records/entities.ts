@@ -30,11 +30,11 @@ export const ENTITY_SCHEMAS = {
 } as const satisfies Record<EntityType, z.ZodObject>
 
 const { group, ...others } = ENTITY_SCHEMAS
-/** Chooses the schema by `type`: a library has tens of thousands of records to read when it is opened. */
+/** Selects the schema by `type`, because tens of thousands of records are parsed when a library is opened. */
 export const Entity = z.discriminatedUnion('type', [group, ...Object.values(others)])
 export type Entity = z.infer<typeof Entity>
 
-/** What never leaves the main process, by the record that holds it. */
+/** The fields that never leave the main process, by record type. */
 export const SECRET_FIELDS: Readonly<Partial<Record<EntityType, readonly string[]>>> = {
   key: ['privateKey', 'passphrase'],
   identity: ['password'],
@@ -43,11 +43,11 @@ export const SECRET_FIELDS: Readonly<Partial<Record<EntityType, readonly string[
   group: ['config.password', 'config.proxy.password'],
 }
 
-/** What the local store keeps beside a record. */
+/** The metadata that the local store adds to a record. */
 export const RowMeta = z.object({
-  /** The server's revision of the record; 0 when it was never synchronised. */
+  /** The record's revision on the server; 0 if it was never synced. */
   revision: z.int().min(0),
-  /** A local change waits to be pushed. */
+  /** A local change is waiting to be pushed. */
   dirty: z.boolean(),
   localOnly: z.boolean(),
   updatedAt: z.int().min(0),
@@ -55,7 +55,7 @@ export const RowMeta = z.object({
 export type RowMeta = z.infer<typeof RowMeta>
 export type EntityWithMeta = Entity & RowMeta
 
-/** "local" is the vault of a profile without an account, "personal" the account's own. */
+/** "local" is a vault without an account, "personal" is the account's own. */
 export const VaultKind = z.enum(['local', 'personal', 'team'])
 export type VaultKind = z.infer<typeof VaultKind>
 
@@ -70,11 +70,14 @@ export const Vault = z.object({
   permission: VaultPermission,
   keyVersion: z.int().min(0),
   loggingEnabled: z.boolean(),
-  /** The account server asks for a new vault key. */
+  /** The account server requests a new vault key. */
   rotationRequired: z.boolean(),
-  /** A team asks its members to record their sessions. */
+  /** Whether the team requires its members to record their sessions. */
   recordSessions: z.boolean().optional(),
-  /** Kept on this device, but neither shown nor used: not accepted, not allowed now, or deleted by another signer. */
+  /**
+   * The vault stays on this device, but is neither shown nor used: the person has not accepted it, may not open it now,
+   * or another signer has deleted it.
+   */
   held: z.enum(['pending', 'deleted']).optional(),
 })
 export type Vault = z.infer<typeof Vault>

@@ -26,7 +26,7 @@ test.each([
   expect(validateGroupParent(groupId, newParentId, list)).toEqual(expected)
 })
 
-test('a chain of jump hosts tells each position that is wrong', () => {
+test('each invalid position in a list of jump hosts is reported', () => {
   expect(validateHostChain({ id: 'h' }, ['x', 'm', 'h', 'm', 'x'], [{ id: 'h' }, { id: 'x' }])).toEqual({
     ok: false,
     errors: [
@@ -39,7 +39,7 @@ test('a chain of jump hosts tells each position that is wrong', () => {
   expect(validateHostChain({ id: 'h' }, ['x'], new Map([['x', { id: 'x' }]]))).toBe(OK)
 })
 
-test('a reference must stay in its vault, if its record is known and used', () => {
+test('a reference must not leave its vault, if the record exists and the reference is used', () => {
   const elsewhere = (id: string) => (id === 'k' ? { vaultId: 'other', type: 'key' as const } : null)
   const host = { ...hosts[0]!, tagIds: ['gone'], config: { keyId: 'k' } }
   expect(validateVaultRefs(host, elsewhere)).toEqual({
@@ -67,7 +67,7 @@ test('a tab holds at most 16 panes', () => {
   })
 })
 
-test('a tag is the only one of its name in its vault', () => {
+test('tag names are unique within a vault', () => {
   const tag = { ...tags[0]!, name: ' Prod ' }
   expect(validateTagUnique(tag, [tag, { ...tag, id: 'o', vaultId: 'other' }])).toBe(OK)
   expect(validateTagUnique(tag, [{ ...tag, id: 'o', name: 'prod' }])).toMatchObject({

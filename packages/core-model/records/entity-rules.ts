@@ -7,7 +7,7 @@ import { MAX_PANES_PER_TAB } from './workspace-limits.ts'
 import { countPanes, type WorkspaceTemplate } from './workspace.ts'
 
 interface RuleProblem {
-  /** The field, with list positions as numbers after a dot. */
+  /** The path of the field, with list positions as numbers after a dot. */
   path: string
   code: 'GROUP_CYCLE' | 'CHAIN_CYCLE' | 'CHAIN_MISSING' | 'CROSS_VAULT_REF' | 'TOO_MANY_PANES' | 'TAG_DUPLICATE'
   message: string
@@ -17,7 +17,7 @@ export const OK: RuleResult = { ok: true }
 
 type Records<Item> = readonly Item[] | ReadonlyMap<string, Item>
 
-/** May this group get this parent? */
+/** Checks whether the group can have this parent. */
 export function validateGroupParent(
   groupId: string,
   newParentId: string | null,
@@ -36,7 +36,7 @@ export function validateGroupParent(
   return OK
 }
 
-/** May this host be reached through these jump hosts, first to last? */
+/** Checks whether the host can be reached through these jump hosts, which are in the order of dialling. */
 export function validateHostChain(
   host: Pick<Host, 'id'>,
   chain: readonly string[],
@@ -59,7 +59,7 @@ export interface EntityRef {
   id: string | null | undefined
 }
 
-/** The references that must stay within the vault of the record. */
+/** The references that must stay within the record's vault. */
 export function refsOf(entity: Entity): EntityRef[] {
   switch (entity.type) {
     case 'host':
@@ -138,7 +138,7 @@ function listRefs(path: string, ids: readonly string[]): EntityRef[] {
 
 function configRefs(config: ConfigOverrides): EntityRef[] {
   return [
-    // With a personal login the saved one is not used.
+    // The saved login is not used if the host has a personal one.
     ...(config.credentialsFromPersonal
       ? []
       : [

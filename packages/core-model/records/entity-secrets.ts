@@ -1,10 +1,10 @@
 import type { EntityType } from '../base.ts'
 import { SECRET_FIELDS, type Entity } from './entities.ts'
 
-/** What a window gets in place of a saved secret, and sends back when the person typed no new one. */
+/** Replaces a saved secret in windows. They send it back if the person has not typed a new one. */
 export const SECRET_PLACEHOLDER = '••••••••'
 
-/** The records whose secrets are searched for in what goes to an AI provider. */
+/** The record types whose secrets are removed from text for an AI provider. */
 export const AI_SECRET_ENTITY_TYPES = [
   'host',
   'group',
@@ -13,10 +13,10 @@ export const AI_SECRET_ENTITY_TYPES = [
   'personal_credential',
 ] as const satisfies readonly EntityType[]
 
-/** The secrets that a record holds. */
+/** All secrets of a record. */
 export function entitySecretValues(entity: Entity): string[] {
   const secrets: string[] = []
-  // Plain loops: a library has tens of thousands of records.
+  // Plain loops for speed, because a library has tens of thousands of records.
   for (const path of SECRET_FIELDS[entity.type] ?? []) {
     let value: unknown = entity
     for (const field of path.split('.')) value = Object(value)[field]

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { PortForwardRule } from './forwards.ts'
 import { newId } from '../ids.ts'
 
-test('a forward needs a destination unless it is a proxy', () => {
+test('a forward needs a destination unless it is dynamic', () => {
   const rule = {
     id: newId(),
     vaultId: newId(),

@@ -5,7 +5,7 @@ import { boundedText } from '../text/bounded-text.ts'
 export const ForwardKind = z.enum(['local', 'remote', 'dynamic'])
 export type ForwardKind = z.infer<typeof ForwardKind>
 
-/** Without the rule across its fields, for schemas that are derived from it. */
+/** Without the check that involves several fields, for schemas that are derived from this one. */
 export const PortForwardRecord = Base.extend({
   type: z.literal('port_forward_rule'),
   label: boundedText(256),

@@ -7,7 +7,7 @@ export type ConnectionProtocol = z.infer<typeof ConnectionProtocol>
 
 export const ConnectionHistory = Base.extend({
   type: z.literal('connection_history'),
-  /** Null for a quick connection, whose target stands in `quick`. */
+  /** Null for a quick connection, whose address is in `quick`. */
   hostId: Id.nullable(),
   quick: z.object({ username: z.string(), address: HostAddress, port: Port }).optional(),
   protocol: ConnectionProtocol,

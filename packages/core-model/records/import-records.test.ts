@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { newId } from '../ids.ts'
 import { ImportChoices, ImportReport } from './import-records.ts'
 
-test('choices', () => {
+test('choices for conflicts and key files are validated', () => {
   const choices = { perConflict: {}, targetVaultId: newId(), targetGroupId: null }
   expect(ImportChoices.parse(choices)).toEqual(choices)
   expect(ImportChoices.safeParse({ ...choices, perConflict: { host: 'merge' } }).success).toBe(false)

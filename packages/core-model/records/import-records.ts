@@ -7,14 +7,14 @@ import { KnownHostMarker } from '../hosts/hosts.ts'
 export const ImportKind = z.enum(['ssh_config', 'known_hosts', 'csv', 'putty_reg', 'mobaxterm', 'securecrt', 'json'])
 export type ImportKind = z.infer<typeof ImportKind>
 
-/** Names one item inside one draft; the items of a draft refer to each other only by these. */
+/** Identifies an item within a draft. The items of a draft refer to each other only by these. */
 export const DraftRef = z.string().min(1)
 export type DraftRef = z.infer<typeof DraftRef>
 
 export const ImportWarning = z.object({
   file: z.string().optional(),
   line: z.int().optional(),
-  /** Or the column. */
+  /** The directive or column that the warning is about. */
   directive: z.string().optional(),
   message: z.string(),
 })
@@ -22,7 +22,7 @@ export type ImportWarning = z.infer<typeof ImportWarning>
 
 const Count = z.int().min(0)
 
-/** What an importer read. Nothing is stored yet, so the bounds of the stored records do not apply. */
+/** The result of parsing an import. The limits of stored records do not apply yet. */
 export const ImportDraft = z.object({
   source: ImportKind,
   groups: z.array(
@@ -37,11 +37,11 @@ export const ImportDraft = z.object({
       notes: z.string(),
       config: ConfigOverrides,
       tagNames: z.array(z.string()),
-      /** Jump hosts, the first hop first. */
+      /** Jump hosts, in the order in which they are dialled. */
       chainDraftIds: z.array(DraftRef),
       keyDraftId: DraftRef.optional(),
       identityDraftId: DraftRef.optional(),
-      /** Label, address and SSH port, by which a saved host is recognised. */
+      /** Label, address and SSH port, by which existing hosts are recognized. */
       dedupeKey: z.string(),
     }),
   ),
@@ -85,7 +85,7 @@ export const ImportPreview = z.object({
   previewId: z.string(),
   draft: ImportDraft,
   conflicts: z.array(z.object({ draftId: DraftRef, existingId: Id, dedupeKey: z.string() })),
-  /** Files that the source names outside the usual folders. They are read only once the person allows it. */
+  /** Files outside the usual folders that the import refers to. They are read only if the person allows it. */
   outsideFiles: z.array(z.string()).optional(),
 })
 export type ImportPreview = z.infer<typeof ImportPreview>
@@ -94,11 +94,11 @@ export const ConflictChoice = z.enum(['skip', 'replace', 'duplicate'])
 export type ConflictChoice = z.infer<typeof ConflictChoice>
 
 export const ImportChoices = z.object({
-  /** A conflict left out is skipped. */
+  /** Conflicts without a choice are skipped. */
   perConflict: z.record(DraftRef, ConflictChoice),
   targetVaultId: Id,
   targetGroupId: Id.nullable().optional(),
-  /** Key files left out are imported only into a vault that nobody else reads. */
+  /** Key files without a choice are imported only into a vault that nobody else can read. */
   keys: z.record(DraftRef, z.boolean()).optional(),
 })
 export type ImportChoices = z.infer<typeof ImportChoices>
@@ -108,9 +108,9 @@ export const ImportReport = z.object({
   updated: Count,
   skipped: Count,
   warnings: z.array(ImportWarning),
-  /** Saved hosts that were kept and got the jump hosts they lacked. */
+  /** The number of existing hosts to which missing jump hosts were added. */
   chainsRepaired: Count.optional(),
-  /** Saved hosts that were kept and got anything they lacked. */
+  /** The number of existing hosts to which any missing values were added. */
   hostsRepaired: z.int().min(1).optional(),
   usernamesFilled: Count.optional(),
   portsFilled: Count.optional(),

@@ -22,11 +22,11 @@ export const SNAPSHOT_REASONS = [
 export const SnapshotReason = z.enum(SNAPSHOT_REASONS)
 export type SnapshotReason = z.infer<typeof SnapshotReason>
 
-/** What an encrypted backup holds of the device beside the vaults. */
+/** The data of the device in an encrypted backup, in addition to the vaults. */
 export const BackupDevice = z.object({
   terminalBackground: z
     .object({
-      /** In base64, which makes four characters of three bytes. */
+      /** In base64, which encodes three bytes as four characters. */
       image: z
         .string()
         .max(Math.ceil(BACKGROUND_IMAGE_MAX_BYTES / 3) * 4)

@@ -3,14 +3,14 @@ import { toHex, utf8 } from '../bytes.ts'
 import { canonicalJson } from '../canonical-json.ts'
 import type { Entity } from './entities.ts'
 
-/** Where a device keeps the stamps of what its user saved, by record id. */
+/** The name under which a device stores the stamps of records that its user saved, by record id. */
 export const OWN_WRITES_META = 'teamHosts.ownWrites'
 export const STAMPED_TYPES: ReadonlySet<string> = new Set(['host', 'group', 'snippet', 'identity'])
 
-/** What storing and synchronising write into a record; its author did not. */
+/** Metadata from storing and syncing, which the author did not write. */
 const NOT_CONTENT = ['revision', 'dirty', 'localOnly', 'seq', 'updatedBy']
 
-/** Tells one version of a record from every other, stored passwords aside. */
+/** A hash that identifies this version of a record. Ignores stored passwords. */
 export function entityStamp(entity: Entity): string {
   const content = contentOf(entity)
   if ('config' in entity) {

@@ -1,6 +1,6 @@
 import type { TagRule } from '../hosts/hosts.ts'
 
-/** The hosts that carry any, or all, of a rule's tags; a rule without tags selects none. */
+/** The hosts that have any, or all, of a rule's tags. A rule without tags selects none. */
 export function hostsForTagRule<Tagged extends { tagIds: string[] }>(
   hosts: readonly Tagged[],
   rule: TagRule,
@@ -13,7 +13,7 @@ export function hostsForTagRule<Tagged extends { tagIds: string[] }>(
   })
 }
 
-/** Two tags of a vault never have the same. */
+/** The normalized name, which is unique within a vault. */
 export function tagKey(name: string): string {
   return name.trim().toLowerCase()
 }

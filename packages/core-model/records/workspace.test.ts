@@ -34,7 +34,7 @@ test('a layout is a tree of splits with at least two children', () => {
   expect(accepts(split([pane, pane], [1, 0]))).toBe(false)
 })
 
-test('a layout from elsewhere that is nested without end is refused and stops nothing', () => {
+test('an endlessly nested layout is refused without an overflow', () => {
   let tree = split([pane, pane])
   for (let depth = 0; depth < 10_000; depth++) tree = split([tree, pane])
   expect(accepts(tree)).toBe(false)

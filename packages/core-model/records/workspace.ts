@@ -4,7 +4,7 @@ import { boundedText } from '../text/bounded-text.ts'
 import { TabColor } from '../hosts/host-config.ts'
 import { isSafeCwd } from './workspace-limits.ts'
 
-/** Any other value reads as absent: a bad start folder costs no more than itself. */
+/** An invalid start folder is ignored, so that it does not make the whole pane invalid. */
 const cwdOf = (typed: boolean) =>
   z.preprocess(
     (value: string | undefined) => (typeof value === 'string' && isSafeCwd(value, typed) ? value : undefined),
@@ -46,7 +46,7 @@ export const LayoutNode: z.ZodType<LayoutNode, LayoutNode> = z.discriminatedUnio
   }),
 ])
 
-/** Far more than a tab can hold, and few enough to be read without running out of stack. */
+/** Far more than a tab can have, but few enough to be parsed without a stack overflow. */
 const MAX_DEPTH = 64
 
 export const WorkspaceTab = z.object({
@@ -54,7 +54,7 @@ export const WorkspaceTab = z.object({
   root: z.unknown().refine(isShallow, 'Too many splits inside each other').pipe(LayoutNode),
   viewMode: z.enum(['split', 'focus']),
   focusedPaneId: z.string(),
-  /** For this tab alone; absent shows the colour of its host. */
+  /** The colour of this tab. If omitted, the tab has its host's colour. */
   color: TabColor.optional(),
 })
 export type WorkspaceTab = z.infer<typeof WorkspaceTab>

@@ -2,11 +2,11 @@ import { z } from 'zod'
 
 export const LockState = z.object({
   locked: z.boolean(),
-  /** A PIN or passphrase is set up. */
+  /** Whether a PIN or passphrase is set. */
   hasPin: z.boolean(),
-  /** "passphrase" where the system keeps no secrets: the passphrase then seals the profile's own as well. */
+  /** "passphrase" if the system has no secret store: the passphrase then also encrypts the profile's own. */
   mode: z.enum(['pin', 'passphrase']),
-  /** No attempt is taken before this time. */
+  /** No attempt is accepted before this time. */
   backoffUntil: z.number().optional(),
   failedAttempts: z.int().min(0),
 })

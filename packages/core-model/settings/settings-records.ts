@@ -6,11 +6,14 @@ import { WorkspaceTab } from '../records/workspace.ts'
 export const CursorStyle = z.enum(['block', 'underline', 'bar'])
 export type CursorStyle = z.infer<typeof CursorStyle>
 
-/** As the person typed it: whoever paints skips a pattern or colour that it cannot use. */
+/** Not validated: invalid patterns and colours are skipped when highlighting. */
 export const KeywordHighlightRule = z.object({ regex: z.string(), color: z.string() })
 export type KeywordHighlightRule = z.infer<typeof KeywordHighlightRule>
 
-/** The built-in rule sets run in this order, and text that one has painted is left alone by the next. */
+/**
+ * The built-in rule sets, in the order in which they are applied. Text that one set has highlighted is skipped by the
+ * next.
+ */
 export const SMART_HIGHLIGHT_SETS = [
   'listing',
   'diff',
@@ -31,7 +34,7 @@ export const SmartHighlightConfig = z.object({ enabled: z.boolean(), off: z.arra
 export type SmartHighlightConfig = z.infer<typeof SmartHighlightConfig>
 
 export const AiProviderConfig = z.object({
-  /** "server" is the route of the account server and needs no key. */
+  /** "server" uses the account server, and needs no key. */
   kind: z.enum(['openai', 'anthropic', 'server']),
   baseUrl: z.string(),
   model: z.string(),
@@ -39,7 +42,7 @@ export const AiProviderConfig = z.object({
 })
 export type AiProviderConfig = z.infer<typeof AiProviderConfig>
 
-/** A lock is set only when all three are there. */
+/** The lock is active only if all three are set. */
 export const AppLockConfig = z.object({
   enabled: z.boolean(),
   pinHash: z.string().optional(),
@@ -47,7 +50,7 @@ export const AppLockConfig = z.object({
 })
 export type AppLockConfig = z.infer<typeof AppLockConfig>
 
-/** The restored bounds, also while the window is maximised. */
+/** The bounds of the window when it is not maximized. */
 export const WindowBounds = z.object({
   x: z.number(),
   y: z.number(),
@@ -59,7 +62,7 @@ export type WindowBounds = z.infer<typeof WindowBounds>
 
 const ThemeColor = boundedText(64).min(1)
 
-/** A theme as it is built in or imported. Colours left out are worked out by whoever draws. */
+/** A built-in or imported theme. Missing colours are derived when it is used. */
 export const TerminalTheme = z.object({
   id: z.string().optional(),
   name: z.string().optional(),
@@ -77,11 +80,11 @@ export type CustomTerminalTheme = z.infer<typeof CustomTerminalTheme>
 export const LastSession = z.object({ tabs: z.array(WorkspaceTab), activeTabIndex: z.int().min(0) })
 export type LastSession = z.infer<typeof LastSession>
 
-/** What a terminal widget is given, worked out from the settings, the host and the session's own looks. */
+/** The options of a terminal widget, derived from the settings, the host and the session's own appearance. */
 export interface TerminalOptions {
   theme: TerminalTheme
   fontFamily: string
-  /** Also between two steps, while fingers pinch. */
+  /** Can be between two steps while the user pinches to zoom. */
   fontSize: number
   lineHeight: number
   scrollback: number
@@ -96,7 +99,7 @@ export interface TerminalOptions {
   localEcho?: 'off' | 'auto' | 'always'
   minimumContrastRatio?: number
   highlight?: { smart: boolean; off: string[]; rules: KeywordHighlightRule[] }
-  /** Below 1 a picture shows through. */
+  /** Below 1, a background image is visible. */
   backgroundAlpha?: number
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { defaultSettings, diagnosticsSettings, readSettings, settingsSchema } from './settings.ts'
 
-test('the defaults are complete and shared by no two records', () => {
+test('the defaults are complete, and never shared between two records', () => {
   const settings = defaultSettings()
   expect(Object.keys(settings)).toHaveLength(104)
   expect(settings).toMatchObject({
@@ -18,12 +18,12 @@ test('the defaults are complete and shared by no two records', () => {
   expect(defaultSettings()).toEqual(untouched)
 })
 
-test('a stored value that is not valid costs only its own setting', () => {
+test('an invalid stored value affects only its own setting', () => {
   const stored = { appTheme: 'sepia', customThemes: [{ id: 'custom-' }], fontSize: 20, 'sftp.trash': false, theme: 1 }
   expect(readSettings(stored)).toEqual({ ...defaultSettings(), fontSize: 20, 'sftp.trash': false })
 })
 
-test('some stored values are mended instead', () => {
+test('some invalid stored values are corrected instead', () => {
   const shortcuts = { 'tab.new': 'Ctrl+N', 'no.action': 'Ctrl+J', 'tab.close': 'x'.repeat(65) }
   for (const controlUrl of [5, 'x'.repeat(2049)])
     expect(settingsSchema.parse({ appAccent: '#ABCDEF', 'tailscale.controlUrl': controlUrl, shortcuts })).toMatchObject(
@@ -42,12 +42,12 @@ test.each([
   [{ 'updater.feedUrl': 'http://feed.example' }],
   [{ 'updater.feedUrl': `https://feed.example/${'x'.repeat(2049)}` }],
   [{ 'policy.personalOptIn': ['x'.repeat(65)] }],
-])('%j is refused under the name of its setting', (values) => {
+])('%j is refused with the name of its setting', (values) => {
   const issues = settingsSchema.safeParse(values).error?.issues
   expect(issues?.map(({ path }) => path[0])).toEqual(Object.keys(values))
 })
 
-test('diagnostics show no secret and nothing of what was open', () => {
+test('diagnostics contain no secrets, and nothing about open sessions', () => {
   const text = diagnosticsSettings({
     ...defaultSettings(),
     'security.appLock': { enabled: true, pinHash: 'argon2id$1', salt: 'salt' },

@@ -44,13 +44,13 @@ const whole = ({ min, max }: { min: number; max: number }) => z.int().min(min).m
 const texts = z.record(z.string(), z.string())
 
 /**
- * Every setting with its bounds and default. A default with a list inside is made by a function: of any other value
- * each record gets a copy of the outermost level only.
+ * All settings with their limits and defaults. A default that contains a list is created by a function, because
+ * otherwise only the outermost level is copied for each record.
  */
 export const settingsSchema = z.object({
   appTheme: z.enum(['system', 'light', 'dark']).default('system'),
   appThemeName: z.enum(APP_THEME_IDS).default('velmarch'),
-  /** In place of the theme's own primary colour. */
+  /** Replaces the theme's own accent colour. */
   appAccent: z
     .string()
     .regex(/^#[0-9a-fA-F]{6}$/)
@@ -106,7 +106,7 @@ export const settingsSchema = z.object({
   'links.handleSsh': off,
 
   'sftp.showHidden': off,
-  /** A program by file extension, written with its dot. */
+  /** Programs by file extension, including the dot. */
   'sftp.openWith': texts.default({}),
   /** Null asks each time. */
   'sftp.downloadDir': z.string().nullable().default(null),
@@ -120,7 +120,7 @@ export const settingsSchema = z.object({
   'security.lockOnSleep': on,
   'security.biometric': off,
   'security.clipboardClearSec': whole({ min: 0, max: 3600 }).default(60),
-  /** The teams whose data policies also hold for the person's own data on this device. */
+  /** The teams whose data policies also apply to the person's own data on this device. */
   'policy.personalOptIn': z.array(boundedText(64)).max(64).default([]),
 
   'background.keepAlive': on,
@@ -159,7 +159,7 @@ export const settingsSchema = z.object({
   hostsSort: z.enum(['az', 'last-used', 'created']).default('az'),
   hostsView: z.enum(['grid', 'list']).default('grid'),
   hostsGroupByTag: off,
-  /** Absent means the platform's own: "form" on the desktop. */
+  /** If omitted, depends on the platform: "form" on the desktop. */
   'forms.defaultMode': z.enum(['wizard', 'form']).optional(),
 
   windowBounds: WindowBounds.nullable().default(null),
@@ -174,7 +174,7 @@ export const settingsSchema = z.object({
   'recording.retentionDays': whole(RECORDING_RETENTION_DAYS).default(30),
   'recording.storageMb': whole(RECORDING_STORAGE_MB).default(1024),
   'notifications.enabled': on,
-  /** Only the kinds that the person changed, also those that a newer version knows. */
+  /** Only the kinds that the person has changed. May include kinds that only a newer version knows. */
   'notifications.kinds': z.record(boundedText(64), z.boolean()).default({}),
   'notifications.whenInFront': off,
   'notifications.sound': on,
@@ -187,7 +187,7 @@ export const settingsSchema = z.object({
 export type Settings = z.infer<typeof settingsSchema>
 export type SettingKey = keyof Settings
 
-/** What the application notes about itself, rather than a choice of the person. */
+/** State that the application stores itself, not choices of the person. */
 const INTERNAL_SETTINGS: ReadonlySet<string> = new Set<SettingKey>([
   'windowBounds',
   'lastSession',
@@ -199,7 +199,7 @@ export function defaultSettings(): Settings {
   return settingsSchema.parse({})
 }
 
-/** The settings of a stored record. A value that is no longer valid costs only itself: its setting takes the default. */
+/** Parses stored settings. Each invalid value is replaced by the default. */
 export function readSettings(stored: Readonly<Record<string, unknown>>): Settings {
   const parsed = settingsSchema.safeParse(stored)
   if (parsed.success) return parsed.data
@@ -221,7 +221,7 @@ export function notificationPrefs(settings: Settings): NotificationPrefs {
   }
 }
 
-/** The settings as a diagnostics report shows them: without secrets and without what the application notes. */
+/** The settings for a diagnostics report, without secrets and without the application's own state. */
 export function diagnosticsSettings(settings: Settings): string {
   const { enabled } = settings['security.appLock']
   const shown = Object.entries({ ...settings, 'security.appLock': { enabled } })

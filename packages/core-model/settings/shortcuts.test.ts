@@ -9,7 +9,7 @@ import {
   tolerantShortcuts,
 } from './shortcuts.ts'
 
-test('no two actions have the same default key', () => {
+test('no two actions have the same default shortcut', () => {
   expect(ACTION_IDS).toHaveLength(47)
   expect(LOCAL_SHORTCUT_IDS).toHaveLength(18)
   for (const shortcuts of [PC_SHORTCUTS, MAC_SHORTCUTS]) {
@@ -18,7 +18,7 @@ test('no two actions have the same default key', () => {
   }
 })
 
-test('overrides are split by where they are kept, and the one on the device wins', () => {
+test('overrides are stored in two settings, and the one on the device wins', () => {
   const overrides = { 'nav.hosts': 'Alt+9', 'tab.new': '', 'newer.action': 'Ctrl+J', 'tab.close': undefined }
   const settings = splitShortcutOverrides(overrides)
   expect(settings).toEqual({
@@ -34,7 +34,7 @@ test('overrides are split by where they are kept, and the one on the device wins
   })
 })
 
-test('a stored map loses what is no shortcut; anything else is left for the schema to refuse', () => {
+test('invalid entries of a stored map are removed; anything that is not a map is left for the schema to refuse', () => {
   const stored = { 'tab.new': 'Ctrl+N', 'tab.close': 'x'.repeat(65), 'tab.next': 5, toString: 'Ctrl+J' }
   expect(tolerantShortcuts(true)(stored)).toEqual({ 'tab.new': 'Ctrl+N' })
   expect(Object.keys(Object(tolerantShortcuts(false)(stored)))).toEqual(['tab.new', 'toString'])

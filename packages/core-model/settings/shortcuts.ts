@@ -1,6 +1,6 @@
 /**
- * Every keyboard action with its key on Windows and Linux and its key on a Mac. Overrides of a "local" one stay on the
- * device: older builds refuse synchronised settings that name an action they do not know.
+ * All keyboard actions with their default shortcuts on Windows and Linux, and on macOS. Overrides of "local" ones stay
+ * on the device, because older versions refuse synced settings with unknown actions.
  */
 const ACTIONS = [
   ['tab.new', 'Ctrl+T', 'Cmd+T'],
@@ -58,7 +58,7 @@ export const ACTION_IDS: readonly ActionId[] = ACTIONS.map(([id]) => id)
 
 export const LOCAL_SHORTCUT_IDS: readonly string[] = ACTIONS.filter(([, , , local]) => local).map(([id]) => id)
 
-/** Accelerator texts by action id; the empty text is no key. */
+/** Shortcuts by action id. An empty string means no shortcut. */
 export type ShortcutMap = Readonly<Record<string, string>>
 
 export const PC_SHORTCUTS: ShortcutMap = Object.fromEntries(ACTIONS.map(([id, pc]) => [id, pc]))
@@ -71,7 +71,7 @@ function isAccelerator(value: unknown): value is string {
   return typeof value === 'string' && value.length <= MAX_ACCELERATOR_LENGTH
 }
 
-/** Drops what a stored map holds beside accelerators, and with `knownOnly` the actions that this build lacks. */
+/** Removes invalid entries from a stored map, and with `knownOnly` also actions that this version does not have. */
 export function tolerantShortcuts(knownOnly: boolean): (value: unknown) => unknown {
   const isKept = ([id, key]: [string, unknown]): boolean =>
     isAccelerator(key) && (!knownOnly || ACTION_IDS.some((known) => known === id))
@@ -81,7 +81,7 @@ export function tolerantShortcuts(knownOnly: boolean): (value: unknown) => unkno
       : value
 }
 
-/** The user's overrides, kept in two settings: one travels to the other devices, one stays here. */
+/** The user's overrides in two settings: the first is synced, the second stays on this device. */
 export interface ShortcutSettings {
   shortcuts: ShortcutMap
   shortcutsLocal: ShortcutMap
@@ -100,7 +100,7 @@ export function shortcutOverrides({ shortcuts, shortcutsLocal }: ShortcutSetting
   return { ...shortcuts, ...shortcutsLocal }
 }
 
-/** The keys in force. */
+/** The shortcuts that currently apply. */
 export function effectiveShortcuts(settings: ShortcutSettings, platform: keyof typeof DEFAULT_SHORTCUTS): ShortcutMap {
   return { ...DEFAULT_SHORTCUTS[platform], ...shortcutOverrides(settings) }
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { newId } from '../ids.ts'
 import { SETTINGS_META, SYNCED_SETTING_KEYS, SyncedSettingsPatch, TeamChainHeads } from './synced-settings.ts'
 
-test('a patch holds only what another device set, in the form this one can use', () => {
+test('a patch has only the values that another device set, converted for this one', () => {
   expect(SyncedSettingsPatch.parse({ language: 'de' })).toEqual({})
   expect(SyncedSettingsPatch.parse({ fontSize: 13.6, shortcuts: { 'newer.action': 'F2', 'tab.new': 5 } })).toEqual({
     fontSize: 14,
@@ -11,7 +11,7 @@ test('a patch holds only what another device set, in the form this one can use',
   expect(SyncedSettingsPatch.safeParse({ fontSize: '14' }).success).toBe(false)
 })
 
-test('what belongs to this device is not synchronised', () => {
+test('device-specific settings are not synced', () => {
   expect(SETTINGS_META.size).toBe(105)
   expect(SYNCED_SETTING_KEYS).toHaveLength(44)
   expect(SETTINGS_META.get('shortcuts')).toEqual({ synced: true })

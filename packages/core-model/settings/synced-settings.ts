@@ -52,7 +52,7 @@ const synced = settingsSchema.pick({
   shortcuts: true,
 })
 
-/** The settings that travel to the person's other devices; every other one stays on this device. */
+/** The settings that are synced to the person's other devices. All others stay on this device. */
 export const SYNCED_SETTING_KEYS = synced.keyof().options
 
 export const SETTINGS_META: ReadonlyMap<string, { synced: boolean }> = new Map(
@@ -64,46 +64,46 @@ type Patch<Shape extends Record<string, Wrapped>> = {
   [Key in keyof Shape]: z.ZodOptional<ReturnType<Shape[Key]['unwrap']>>
 }
 
-/** Any subset of these settings: an absent one stays absent instead of taking its default. */
+/** A schema for any subset of these settings. Missing ones stay missing instead of getting their defaults. */
 export function patchOf<Shape extends Record<string, Wrapped>>(shape: Shape) {
   const entries = Object.entries(shape).map(([key, schema]) => [key, z.optional(schema.unwrap())])
   return z.object(Object.fromEntries(entries) as Patch<Shape>)
 }
 
 export const SyncedSettingsPatch = patchOf(synced.shape).extend({
-  // Another device may hold sizes between two steps.
+  // Another device may have sizes between two steps.
   fontSize: z
     .preprocess(
       (size) => (Number.isFinite(size) ? normalizeFontSize(size, 'desktop') : size),
       settingsSchema.shape.fontSize.unwrap(),
     )
     .optional(),
-  // The keys of actions that only a newer version knows stay in the stored record.
+  // Shortcuts for actions that only a newer version knows are kept.
   shortcuts: z.preprocess(tolerantShortcuts(false), z.record(z.string(), z.string())).optional(),
 })
 export type SyncedSettingsPatch = z.infer<typeof SyncedSettingsPatch>
 
-/** The newest statement of each team that a device of this account has seen. */
+/** The newest statement of each team that any of the account's devices has seen. */
 export const TeamChainHeads = z.record(
   Id,
   z.object({ epoch: z.int().min(1), hash: z.string().regex(/^[0-9a-f]{64}$/) }),
 )
 export type TeamChainHeads = z.infer<typeof TeamChainHeads>
 
-/** By device: the revision of its statement checker, and when it was noted. */
+/** For each device, the revision of its statement checker, and when that was recorded. */
 export const OwnerDeviceRevs = z.record(
   boundedText(64).min(1),
   z.object({ verifierRev: z.int().min(0), appVersion: boundedText(64).optional(), at: z.number() }),
 )
 export type OwnerDeviceRevs = z.infer<typeof OwnerDeviceRevs>
 
-/** When each proposal that a device of this account has resolved was made. */
+/** The creation times of proposals that a device of this account has closed. */
 export const ResolvedProposals = z.record(z.string().regex(/^[A-Za-z0-9_-]{22}$/), z.number())
 export type ResolvedProposals = z.infer<typeof ResolvedProposals>
 
 export const SyncedSettings = Base.extend({
   type: z.literal('synced_settings'),
-  /** Empty in a record that carries team heads. */
+  /** Empty in a record with team heads. */
   values: SyncedSettingsPatch,
   teamHeads: TeamChainHeads.optional(),
   ownerDevices: OwnerDeviceRevs.optional(),

@@ -7,8 +7,8 @@ const PREFIXES = ['sudo', 'doas', 'env', 'nohup', 'exec']
 const ROOT_TARGETS = ['/', '/*', '/.', '/..']
 
 /**
- * Warns of a command or script that is likely to destroy a machine, or that stops it. It reads plain words and knows a
- * few patterns: a help for the person who reads the command, no guard.
+ * Detects commands and scripts that would probably destroy or stop a machine. This only looks for known words and
+ * patterns, to help the person who reads the command. It is not a security check.
  */
 export function detectDestructive(text: string): DestructiveResult {
   if (FORK_BOMB.test(text)) return danger('Fork bomb')
@@ -42,7 +42,7 @@ function checkCommand(segment: string): DestructiveResult {
   return { level: null, reason: null }
 }
 
-/** A command and its arguments, without what only runs another command. */
+/** The words of a command, without prefixes that only run another command. */
 function commandWords(segment: string): string[] {
   const words = segment
     .split(/\s+/)

@@ -2,7 +2,7 @@ import { LINEAR_REGEX_MAX_PATTERN } from '../text/linear-regex.ts'
 import { MACRO_MAX_PAUSE_MS, MACRO_MAX_SEND, MACRO_MAX_STEPS, MACRO_MAX_TIMEOUT_S } from './macro.ts'
 import { nestTexts, type TextTree } from '../i18n/text-tree.ts'
 
-/** The English texts about macros: the source of the translations, and what is shown where one lacks a key. */
+/** The English texts about macros. They are the source for translations, and shown if a translation is missing. */
 export const MACRO_TEXT = {
   kind: 'Macro',
   run: 'Run macro',
@@ -81,7 +81,7 @@ export interface MacroFailure {
   problems?: readonly { line: number }[]
 }
 
-/** Each with the limit that its text names. */
+/** The text for each problem, with the limit that it mentions. */
 const PROBLEMS = new Map<string, readonly [key: MacroTextKey, max?: number]>([
   ['no-steps', ['problem.noSteps']],
   ['too-many-steps', ['problem.tooManySteps', MACRO_MAX_STEPS]],
@@ -121,7 +121,7 @@ export function macroTextBundle(): TextTree {
   return nestTexts(MACRO_TEXT)
 }
 
-/** What is wrong with a line of a macro; nothing for a code that has no text. */
+/** Describes the problem with a line of a macro. Undefined if the code has no text. */
 export function macroProblemText(
   { line, code, regex }: { line: number; code: string; regex?: string },
   translate: TranslateMacroText,
@@ -130,7 +130,7 @@ export function macroProblemText(
   return key && translate(key, { line, max })
 }
 
-/** Why a macro stopped; nothing for a code that has no text. */
+/** Describes why a macro stopped. Undefined if the code has no text. */
 export function macroFailureText(failure: MacroFailure, translate: TranslateMacroText): string | undefined {
   const { code, reason, pattern = '', seconds = 0, kind = 'identity', name = '', message = '' } = failure
   const line = failure.line ?? failure.problems?.[0]?.line ?? 0

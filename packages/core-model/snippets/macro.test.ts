@@ -41,14 +41,14 @@ test.each([
   expect(parseMacro(script).problems).toEqual([{ line: 1, code, ...(regex && { regex }) }])
 })
 
-test('a secret follows a wait, whatever was refused between them', () => {
+test('a secret must follow a wait; invalid lines between them are ignored', () => {
   const { steps, problems } = parseMacro('wait for "$ "\n# note\nnonsense\nsend secret identity "a \\"b\\""')
   expect(steps[1]).toEqual({ op: 'secret', line: 4, kind: 'identity', name: 'a "b"' })
   expect(problems).toEqual([{ line: 3, code: 'unknown-step' }])
   expect(steps[0]?.op === 'wait' && waitRegex(steps[0]).matcher().feed('x$ ')).toBe(3)
 })
 
-test('the first step too many is named', () => {
+test('the first step above the limit is reported', () => {
   const { steps, problems } = parseMacro(`\n${'send a\n'.repeat(201)}`)
   expect([steps.length, problems]).toEqual([201, [{ line: 202, code: 'too-many-steps' }]])
 })

@@ -5,7 +5,7 @@ export const MACRO_MAX_STEPS = 200
 const MACRO_DEFAULT_TIMEOUT_S = 30
 export const MACRO_MAX_TIMEOUT_S = 3600
 export const MACRO_MAX_PAUSE_MS = 600_000
-/** The longest text of one `send`. */
+/** The longest text of a single `send`. */
 export const MACRO_MAX_SEND = 4096
 
 export type MacroWait = {
@@ -16,11 +16,11 @@ export type MacroWait = {
   ignoreCase: boolean
   timeoutS: number
 }
-/** `line` counts from 1. */
+/** `line` is counted from 1. */
 export type MacroStep =
   | { op: 'send'; line: number; text: string }
   | MacroWait
-  /** Types the secret saved under this label. */
+  /** Types the secret that is saved under this label. */
   | { op: 'secret'; line: number; kind: 'identity' | 'key' | 'host'; name: string }
   | { op: 'pause'; line: number; ms: number }
 
@@ -48,7 +48,7 @@ const WAIT_REGEX = new RegExp(String.raw`^wait for /(.*)/(i?)${TIMEOUT}\s*$`)
 const SECRET = new RegExp(String.raw`^send secret (identity|key|host) ${QUOTED}\s*$`)
 const PAUSE = /^pause (\d{1,7})\s*(ms|s)\s*$/
 
-/** The steps of a macro script, one on a line. A script with any problem is not run. */
+/** Parses a macro script with one step per line. A script with problems is not run. */
 export function parseMacro(script: string): { steps: MacroStep[]; problems: MacroProblem[] } {
   const steps: MacroStep[] = []
   const problems: MacroProblem[] = []

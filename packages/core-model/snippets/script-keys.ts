@@ -1,8 +1,8 @@
 import { withoutUnsafeChars } from '../text/unsafe-text.ts'
 
 /**
- * A text that someone else may have written, as keys that do nothing but put it in. Its lines and tabs survive in a
- * bracketed paste. Where that is not understood a tab would complete, so it is a blank, and `lineBreak` joins the lines.
+ * Converts text that somebody else may have written to keys that only insert it. With bracketed paste, line breaks and
+ * tabs are kept. Without it a tab would trigger completion, so it becomes a space, and `lineBreak` joins the lines.
  */
 export function keysOf(text: string, takesPaste: boolean, lineBreak: '\r' | ' '): string {
   const lines = text.split(/\r\n?|\n/).map((line) => line.split('\t').map(withoutUnsafeChars).join('\t'))

@@ -16,7 +16,7 @@ test.each([
   expect(renderSnippet(script, values)).toBe(rendered)
 })
 
-test('a script asks for each of its own variables once, and for no built-in', () => {
+test('a script asks for each of its own variables once, but not for built-in ones', () => {
   const script = '{{b}} {{$PORT}} {{a:1}} {{b:2}} {{$OTHER}} {{$HOST}} {{$PORT}}'
   expect(parseVariables(script)).toEqual([
     { name: 'b', default: '2' },
@@ -33,7 +33,7 @@ test.each([
   expect(() => renderSnippet(script, values)).toThrow(message)
 })
 
-test('a label is quoted only for a shell that was seen, on a system that has one', () => {
+test("a label is inserted only if the host's shell is known to be supported", () => {
   const render = (fields: Partial<Host>, login: 'posix' | null) =>
     renderSnippet(
       '{{$NAME}}:{{$PORT}}',
@@ -64,7 +64,7 @@ test.each([
   'echo "$$({{$NAME}})"',
   'echo "$\\\n(echo {{$NAME}})"',
   "echo `echo '`'` {{$NAME}} '",
-])('no label is put into %j', (script) => {
+])('no label is inserted into %j', (script) => {
   const render = (NAME: string) => renderSnippet(script, {}, { NAME, shell: 'posix' }, { interactive: true })
   expect(() => render('x;id')).toThrow('cannot be put in safely')
   expect(render('web-1')).toContain('web-1')
@@ -73,7 +73,7 @@ test.each([
 const LABELS = ['x;id', "it's", '$(id) `id` $HOME', 'a\\', "\\'; id #", '"; id; "', '!! * ~ {a,b}', '=ls', '-n', '']
 const SCRIPTS = ['{{$NAME}}', '"{{$NAME}}"', "'{{$NAME}}'", '"$(printf %s {{$NAME}})"', "{{quote:'}}{{$NAME}}'"]
 
-test.each(['bash', 'dash', 'zsh', 'fish'])('%s prints every label as it stands', (program) => {
+test.each(['bash', 'dash', 'zsh', 'fish'])('%s prints every label unchanged', (program) => {
   const shell = program === 'fish' ? 'fish' : 'posix'
   const lines = LABELS.flatMap((NAME) =>
     SCRIPTS.map((word) => renderSnippet(`printf '<%s>' ${word}; echo`, {}, { NAME, shell })),
@@ -82,12 +82,12 @@ test.each(['bash', 'dash', 'zsh', 'fish'])('%s prints every label as it stands',
   expect(stdout).toBe(LABELS.map((label) => `<${label}>\n`.repeat(SCRIPTS.length)).join(''))
 })
 
-test('a plain value uses up the backslash before it, so the quote after it counts', () => {
+test('a backslash before an unquoted value applies to it, so the quote after the value is not escaped', () => {
   const builtins = { NAME: 'x;id', PORT: '22', shell: 'posix' } as const
   expect(renderSnippet("{{v:\\}}{{$PORT}}'{{$NAME}}'", {}, builtins)).toBe("\\22'''x;id'''")
 })
 
-test('references that never end are read once', () => {
+test('searching unclosed references takes linear time', () => {
   const script = '{{a:'.repeat(50_000)
   expect(renderSnippet(`${script}\n{{b:1}}`, {})).toBe(`${script}\n1`)
 })

@@ -4,12 +4,12 @@ import { resolveOs } from '../hosts/os-catalogue.ts'
 import { ShellQuoteState, isBare, shellWord } from '../text/shell-quoting.ts'
 import { hasUnsafeChars } from '../text/unsafe-text.ts'
 
-/** Filled in from the host a script goes to, and never asked for. A script writes them with a "$" in front. */
+/** Variables that are filled in from the target host, and never asked for. A script writes them with a leading "$". */
 const SNIPPET_BUILTINS = ['HOST', 'USER', 'PORT', 'NAME'] as const
 export type SnippetBuiltin = (typeof SNIPPET_BUILTINS)[number]
 
 const NON_POSIX_OS = ['routeros', 'cisco', 'cisco-ios', 'cisco-nxos', 'junos', 'arista-eos', 'fortios', 'network']
-/** A reference up to its closing braces, or up to its default. */
+/** Matches a reference up to its closing braces, or up to its default value. */
 const VAR_RE = /\{\{\s*(\$?[A-Za-z_][A-Za-z0-9_.-]*)\s*(?::|(?=\}\}))/y
 const DEFAULT_END = /\}\}|[\n\r\u2028\u2029]/g
 
@@ -19,12 +19,12 @@ export interface SnippetVariable {
 }
 type SnippetToken = { kind: 'text'; text: string } | ({ kind: 'var' } & SnippetVariable)
 
-/** Null until a live connection has shown it. */
+/** Null until it was determined through a connection. */
 export type LoginShell = 'posix' | 'fish' | null
 
 /** Empty for a terminal without a host. */
 export interface SnippetBuiltins extends Partial<Record<SnippetBuiltin, string>> {
-  /** Windows or a network device, whatever its shell calls itself. */
+  /** Whether the host runs Windows or is a network device, whatever its shell is called. */
   osOther?: boolean
   shell?: 'posix' | 'fish' | 'other'
 }
@@ -37,7 +37,7 @@ function tokenize(script: string): SnippetToken[] {
     VAR_RE.lastIndex = at
     const [head = '', name] = VAR_RE.exec(script) ?? []
     const from = at + head.length
-    // Searched once for all references that begin before it: a line may hold thousands that never close.
+    // Searched once for all references before this position, because a line may have thousands that are never closed.
     if (name && end < from) {
       DEFAULT_END.lastIndex = from
       end = DEFAULT_END.exec(script)?.index ?? script.length
@@ -55,7 +55,7 @@ function tokenize(script: string): SnippetToken[] {
   return text ? [...tokens, { kind: 'text', text }] : tokens
 }
 
-/** What a script asks the person for. Each name has the first default written for it anywhere. */
+/** The variables that a script asks the person for. If a name has several defaults, the first one is used. */
 export function parseVariables(script: string): SnippetVariable[] {
   const variables = new Map<string, SnippetVariable>()
   for (const { kind: _kind, ...variable } of referencesIn(script))
@@ -93,9 +93,9 @@ export function withLoginShell(builtins: SnippetBuiltins, login: LoginShell): Sn
 }
 
 /**
- * The person's own values go in as typed. What comes from a host, and so perhaps from someone else, reaches the shell
- * as one word of data or not at all. A text that is typed into a terminal is `interactive`: fish may be running there,
- * whatever the login shell.
+ * Fills in a script. Values that the person typed are inserted unchanged. Values from a host, which somebody else may
+ * have written, are inserted as a single quoted word or not at all. `interactive` means that the text is typed into a
+ * terminal, where fish may be running whatever the login shell is.
  */
 export function renderSnippet(
   script: string,

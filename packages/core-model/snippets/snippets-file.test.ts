@@ -8,7 +8,7 @@ const snippet = (name: string, more: Partial<ExchangeSnippet> = {}): ExchangeSni
   ...more,
 })
 
-test('snippets come back as they were written, in order of their names', () => {
+test('exported snippets can be imported unchanged, and are sorted by name', () => {
   const packages = [{ name: 'web' }, { name: 'db' }, { name: 'web' }]
   const text = writeSnippetsFile(packages, [snippet('b', { kind: 'note', package: 'web' }), snippet('a')])
   expect(text).toMatch(/^\{\n {2}"format": "velmarch-snippets",\n[^]*\n\}\n$/)
@@ -20,7 +20,7 @@ test('snippets come back as they were written, in order of their names', () => {
   })
 })
 
-test('what a file leaves out is filled in, what nobody knows is dropped', () => {
+test('missing fields of a file are filled in, and unknown ones removed', () => {
   const file = { format: 'velmarch-snippets', version: 1, snippets: [{ name: 'a', script: 'uptime', icon: 1 }] }
   expect(readSnippetsFile(JSON.stringify(file))).toEqual({ ...file, packages: [], snippets: [snippet('a')] })
 })
@@ -42,11 +42,11 @@ test.each([
   )
 })
 
-test('an export that could never be read back is refused', () => {
+test('an export that could not be imported is refused', () => {
   const refused = expect.objectContaining({ code: 'VALIDATION' })
   const many = Array.from({ length: 5001 }, (_, index) => snippet(`s${index}`))
   expect(() => writeSnippetsFile([], many)).toThrow(refused)
-  // Fits by its characters, not by its bytes.
+  // Within the limit in characters, but not in bytes.
   const large = Array.from({ length: 100 }, (_, index) => snippet(`s${index}`, { script: 'é'.repeat(65_536) }))
   expect(() => writeSnippetsFile([], large)).toThrow(refused)
   expect(readSnippetsFile(writeSnippetsFile([], many.slice(1))).snippets).toHaveLength(5000)

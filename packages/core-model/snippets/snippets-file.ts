@@ -14,7 +14,7 @@ export const ExchangeSnippet = z.object({
   name: Snippet.shape.name,
   description: Snippet.shape.description.default(''),
   script: Snippet.shape.script,
-  /** Absent means a command. */
+  /** If omitted, it is a command. */
   kind: SnippetKind.optional(),
   package: PackageName.nullish(),
 })
@@ -31,7 +31,7 @@ export const SnippetsFile = z.object({
 })
 export type SnippetsFile = z.infer<typeof SnippetsFile>
 
-/** The text of a file with these packages and snippets. What could not be read back is refused. */
+/** The content of a file with these packages and snippets. Throws if it could not be read back. */
 export function writeSnippetsFile(packages: readonly { name: string }[], snippets: readonly ExchangeSnippet[]): string {
   const { compare } = new Intl.Collator()
   const names = [...new Set(packages.map(({ name }) => name))].toSorted(compare)

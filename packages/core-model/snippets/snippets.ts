@@ -6,8 +6,8 @@ import { TagRule } from '../hosts/hosts.ts'
 export const MAX_SCRIPT_LENGTH = 65_536
 
 /**
- * A command is typed and run, a note is only pasted, a macro is a list of steps. The list is closed, so that a kind
- * that only a newer version knows is never typed as a command.
+ * A command is typed and run, a note is only pasted, and a macro is a list of steps. Unknown kinds are invalid, so that
+ * one of a newer version is never run as a command.
  */
 export const SnippetKind = z.enum(['command', 'note', 'macro'])
 export type SnippetKind = z.infer<typeof SnippetKind>
@@ -20,7 +20,7 @@ export const Snippet = Base.extend({
   packageId: Id.nullable(),
   targetHostIds: z.array(Id).max(200),
   targetTagRule: TagRule.optional(),
-  /** Absent means a command. */
+  /** If omitted, it is a command. */
   kind: SnippetKind.optional(),
 })
 export type Snippet = z.infer<typeof Snippet>

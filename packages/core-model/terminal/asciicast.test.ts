@@ -12,7 +12,7 @@ import {
 const HEADER = '{"version":2,"width":80,"height":24,"title":"web"}'
 const printed = (...outputs: string[]): CastEvent[] => outputs.map((output, index) => [index, 'o', output])
 
-test('a recording is read, whatever ends its lines, without the events that have no meaning here', () => {
+test('a recording is parsed with any line breaks, and unsupported events are skipped', () => {
   const lines = ['', HEADER, '[0.5,"o","a\\r\\n"]', '[2,"x","?"]', '[1.5,"i","b"]', '[1,"r","120x40"]', '']
   const cast = parseAsciicast([lines.join('\r\n')])
   expect(cast.header).toEqual({ version: 2, width: 80, height: 24, title: 'web' })
@@ -52,7 +52,7 @@ test.each([
   expect(parseCastResize(data)).toEqual(size)
 })
 
-test('pauses are cut short while idle time is skipped, the first one too', () => {
+test('pauses are shortened if idle time is skipped, including the first one', () => {
   const events: CastEvent[] = [5, 5.5, 9, 9.25].map((time) => [time, 'o', ''])
   expect(castTimeline(events, false)).toEqual([5, 5.5, 9, 9.25])
   expect(castTimeline(events, true)).toEqual([1, 1.5, 2.5, 2.75])
@@ -71,7 +71,7 @@ test.each<[string, string[], string, [index: number, preview: string][]]>([
   expect(searchCast(printed(...outputs), query)).toEqual(matches.map(([index, preview]) => ({ index, preview })))
 })
 
-test('a search counts every event, looks only at output, and ends after enough matches', () => {
+test('a search covers only output, returns indexes into all events, and stops at the maximum number of matches', () => {
   const events: CastEvent[] = [[0, 'i', 'hit'], ...printed('', ...Array.from({ length: 500 }, () => 'hit\n'))]
   const matches = searchCast(events, 'hit')
   expect(matches).toHaveLength(MAX_CAST_MATCHES)

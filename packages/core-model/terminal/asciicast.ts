@@ -1,11 +1,11 @@
-/** An asciicast of version 2: a header line, then a line for each event. */
+/** The version of the asciicast format: a header line, followed by a line for each event. */
 export const ASCIICAST_VERSION = 2
-/** While idle time is skipped, no pause of a recording lasts longer. */
+/** The longest pause if idle time is skipped. */
 const PLAYBACK_IDLE_LIMIT_SEC = 1
-/** More matches than a person looks through. */
+/** More matches than a person would look at. */
 export const MAX_CAST_MATCHES = 200
 
-/** Shown on each side of a match. */
+/** The number of characters around a match in its preview. */
 const PREVIEW_CONTEXT = 40
 
 interface CastHeader {
@@ -18,7 +18,7 @@ interface CastHeader {
 /** Output, typed input, a resize or a marker. */
 export type CastCode = 'o' | 'i' | 'r' | 'm'
 
-/** Seconds since the start, what happened, and its data. */
+/** The time in seconds since the start, the kind of event, and its data. */
 export type CastEvent = readonly [time: number, code: CastCode, data: string]
 
 export interface Cast {
@@ -27,7 +27,7 @@ export interface Cast {
 }
 
 export interface CastMatch {
-  /** Of the event that printed where the match begins. */
+  /** The index of the event that printed the beginning of the match. */
   readonly index: number
   readonly preview: string
 }
@@ -43,9 +43,9 @@ export class AsciicastError extends Error {
 }
 
 /**
- * Throws an `AsciicastError` at the first line that cannot be read. Times never run backwards in the result.
+ * Throws an `AsciicastError` for the first invalid line. The times in the result never decrease.
  *
- * `pieces`: of whole lines.
+ * Each element of `pieces` consists of complete lines.
  */
 export function parseAsciicast(pieces: Iterable<string>): Cast {
   let header: CastHeader | undefined
@@ -77,7 +77,7 @@ function parseHeader(line: string): CastHeader {
   return header
 }
 
-/** Its code may be one that this reader does not know. */
+/** Also returns events with unknown codes. */
 function parseEvent(line: string, number: number): [time: number, code: string, data: string] {
   const event = parseJson(line)
   if (event === undefined) throw new AsciicastError(`Line ${number} is not JSON`, number)
@@ -96,7 +96,7 @@ export function parseCastResize(data: string): { cols: number; rows: number } | 
   return cols > 0 && rows > 0 ? { cols, rows } : undefined
 }
 
-/** When each event is played, in seconds. */
+/** The time at which each event is played, in seconds. */
 export function castTimeline(
   events: readonly CastEvent[],
   skipIdle: boolean,
@@ -112,7 +112,7 @@ export function castTimeline(
   })
 }
 
-/** The last place of a sorted list whose value is not above the given one; -1 when all are. */
+/** The last index of a sorted list whose value is not greater than the given one, or -1. */
 export function lastAtOrBefore(sorted: ArrayLike<number>, value: number): number {
   let low = 0
   let high = sorted.length
@@ -124,7 +124,7 @@ export function lastAtOrBefore(sorted: ArrayLike<number>, value: number): number
   return low - 1
 }
 
-/** Finds a text in what the session printed, whatever its case and colours. */
+/** Searches the output of a recording. Ignores case and colours. */
 export function searchCast(events: readonly CastEvent[], query: string, max: number = MAX_CAST_MATCHES): CastMatch[] {
   if (query === '') return []
   const { plain, starts, indexes } = printedText(events)
@@ -140,15 +140,18 @@ export function searchCast(events: readonly CastEvent[], query: string, max: num
 }
 
 interface PrintedText {
-  /** All output without its control sequences. */
+  /** The whole output without control sequences. */
   readonly plain: string
-  /** Where the output of each event begins in it. */
+  /** The position in `plain` where the output of each event begins. */
   readonly starts: readonly number[]
-  /** The place of each of these events among all events. */
+  /** The index of each of these events among all events. */
   readonly indexes: readonly number[]
 }
 
-/** A recording is searched again at each letter of a query, and stripping 50 MB takes longer than a key may. */
+/**
+ * Cached, because the search runs again for each key press, and removing the control sequences from 50 MB takes too
+ * long for that.
+ */
 const printedTexts = new WeakMap<readonly CastEvent[], PrintedText>()
 
 function printedText(events: readonly CastEvent[]): PrintedText {
@@ -160,8 +163,8 @@ function printedText(events: readonly CastEvent[]): PrintedText {
 }
 
 /**
- * Control sequences, strings for the terminal, other escapes of two characters, and carriage returns. Its two ways to
- * begin stand first: with one for each kind of sequence the search takes four times as long.
+ * Control sequences, string sequences, other escape sequences of two characters, and carriage returns. The alternatives
+ * share their first character: with one for each kind of sequence, the search takes four times as long.
  */
 const NOT_PRINTED = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[P^_][^\x1b]*\x1b\\|[@-Z\\-_])|\r/g
 
@@ -178,7 +181,7 @@ function stripOutput(events: readonly CastEvent[]): PrintedText {
     length += data.length
   })
 
-  // An event may begin within a sequence that an earlier one began: its text then begins behind the sequence.
+  // An event may begin inside a sequence of an earlier one. Its text then begins after the sequence.
   const raw = outputs.join('')
   let removed = 0
   let next = 0
@@ -191,7 +194,7 @@ function stripOutput(events: readonly CastEvent[]): PrintedText {
   return { plain: raw.replace(NOT_PRINTED, ''), starts, indexes }
 }
 
-/** The match with what stands around it on its line. */
+/** The match with the surrounding text of its line. */
 function preview(plain: string, start: number, end: number): string {
   const before = plain.slice(Math.max(0, start - PREVIEW_CONTEXT), start)
   const after = plain.slice(end, end + PREVIEW_CONTEXT)

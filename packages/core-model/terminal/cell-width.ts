@@ -17,15 +17,15 @@ const WIDE: readonly (readonly [from: number, to: number])[] = [
 /** Joins the characters before and after it into one. */
 export const ZERO_WIDTH_JOINER = 0x200d
 
-/** One character that takes no cell of its own but joins the cell before it. */
+/** Matches a character that has no cell of its own, but is added to the cell before it. */
 export const ZERO_WIDTH = /^[\p{Mn}\p{Me}\p{Emoji_Modifier}\u200b-\u200d]$/u
 
-/** Whether a terminal gives a code point two cells. */
+/** Whether a code point takes two cells in a terminal. */
 export function isWide(codePoint: number): boolean {
   return codePoint >= 0x1100 && WIDE.some(([from, to]) => codePoint >= from && codePoint <= to)
 }
 
-/** How many cells a text takes in a terminal. */
+/** The number of cells that a text takes in a terminal. */
 export function terminalCellWidth(text: string): number {
   let cells = 0
   let isJoined = false

@@ -3,7 +3,7 @@ import { CHARSETS } from '../base.ts'
 import { fromHex } from '../bytes.ts'
 import { createDecoder, encode } from './charsets.ts'
 
-/** A text of each charset and its bytes, as iconv(1) gives them. */
+/** A text in each charset with its bytes, according to iconv(1). */
 const SAMPLES: Record<(typeof CHARSETS)[number], [string, string]> = {
   'UTF-8': ['é€😀', 'c3a9e282acf09f9880'],
   'ISO-8859-1': ['é¤\x80', 'e9a480'],
@@ -24,7 +24,7 @@ const SAMPLES: Record<(typeof CHARSETS)[number], [string, string]> = {
   'EUC-KR': ['한글', 'c7d1b1db'],
 }
 
-test.each(CHARSETS)('%s, also when a character comes in pieces', (charset) => {
+test.each(CHARSETS)('%s is decoded and encoded, even if a character is split', (charset) => {
   const [text, hex] = SAMPLES[charset]
   const bytes = fromHex(hex)
   expect(Uint8Array.from(encode(charset, text))).toEqual(bytes)
@@ -33,7 +33,7 @@ test.each(CHARSETS)('%s, also when a character comes in pieces', (charset) => {
   expect(pieces.join('') + decoder.end()).toBe(text)
 })
 
-test('nothing fails but an unknown charset', () => {
+test('only an unknown charset throws', () => {
   const cut = createDecoder('UTF-8')
   expect([cut.write(Uint8Array.of(0x61, 0xc3)), cut.end()]).toEqual(['a', '\ufffd'])
   expect(createDecoder('GBK').write(Uint8Array.of(0xff, 0x61))).toBe('\ufffda')

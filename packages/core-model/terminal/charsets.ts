@@ -2,7 +2,7 @@ import iconv from 'iconv-lite'
 import { utf8 } from '../bytes.ts'
 import { VelmarchError } from '../errors.ts'
 
-/** Belongs to one stream of bytes: it keeps what a chunk leaves of a character until the next one completes it. */
+/** Decodes a single stream. Keeps the incomplete character at the end of a chunk until the next chunk completes it. */
 export interface TextStreamDecoder {
   write(bytes: Uint8Array): string
   end(): string
@@ -14,7 +14,7 @@ export function createDecoder(charset: string): TextStreamDecoder {
     const decoder = new TextDecoder()
     return { write: (bytes) => decoder.decode(bytes, { stream: true }), end: () => decoder.decode() }
   }
-  // The browser's own decoder would do for most, but not for all, and reads ISO-8859-1 as another charset.
+  // The browser's `TextDecoder` does not support all charsets, and treats ISO-8859-1 as Windows-1252.
   const decoder = iconv.getDecoder(charset)
   return { write: (bytes) => decoder.write(bytes), end: () => decoder.end() ?? '' }
 }

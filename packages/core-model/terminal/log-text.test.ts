@@ -3,7 +3,7 @@ import { toB64, utf8 } from '../bytes.ts'
 import { logToText } from './log-text.ts'
 import type { LogEvent } from './session-log.ts'
 
-test('a log is read in its charset, as the terminal showed it', () => {
+test('a log is decoded with its charset, and reads as the terminal displayed it', () => {
   const events: LogEvent[] = [
     [0, 'o', toB64(Uint8Array.of(0x1b, 0x5b, 0x33, 0x31, 0x6d, 0xe9))],
     [1, 'r', '80x24'],

@@ -3,7 +3,7 @@ import { createDecoder, type TextStreamDecoder } from './charsets.ts'
 import type { LogEvent } from './session-log.ts'
 import { terminalText } from './terminal-text.ts'
 
-/** What the session printed as text. A charset that this version does not know is read as UTF-8. */
+/** Decodes the output of a log. An unknown charset is treated as UTF-8. */
 export function* decodeLogEvents(events: Iterable<LogEvent>, charset: string): Generator<LogEvent, void, void> {
   const decoder = decoderFor(charset)
   let latest = 0
@@ -16,7 +16,7 @@ export function* decodeLogEvents(events: Iterable<LogEvent>, charset: string): G
   if (rest !== '') yield [latest, 'o', rest]
 }
 
-/** The lines that the session's terminal showed. */
+/** The lines that the session's terminal displayed. */
 export function logToText(events: Iterable<LogEvent>, charset: string, fullScreenNote?: string): string {
   const outputs: string[] = []
   for (const [, kind, text] of decodeLogEvents(events, charset)) if (kind === 'o') outputs.push(text)

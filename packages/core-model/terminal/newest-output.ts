@@ -1,7 +1,10 @@
-/** A terminal that has missed more begins with what its program draws next. */
+/** How much output is kept. A terminal that has missed more continues with the newest output. */
 export const NEWEST_OUTPUT_BYTES = 1024 * 1024
 
-/** Output for a terminal that cannot take it yet. Beyond the bound the oldest chunks go; a single one always stays. */
+/**
+ * Buffers output for a terminal that cannot take it yet. Above the limit, the oldest chunks are dropped, but the newest
+ * one always stays.
+ */
 export class NewestOutput {
   #chunks: Uint8Array[] = []
   #size = 0
@@ -16,7 +19,7 @@ export class NewestOutput {
     while (this.#size > NEWEST_OUTPUT_BYTES && this.#chunks.length > 1) this.#size -= this.#chunks.shift()!.length
   }
 
-  /** In order, and leaves none. */
+  /** Returns all chunks in order, and empties the buffer. */
   take(): Uint8Array[] {
     const chunks = this.#chunks
     this.#chunks = []

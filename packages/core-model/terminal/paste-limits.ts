@@ -1,4 +1,4 @@
-/** A paste of this many lines or more asks first. */
+/** A paste with at least this many lines needs confirmation. */
 export const PASTE_WARN_LINES = 2
-/** A paste of this many UTF-8 bytes or more asks first. */
+/** A paste with at least this many UTF-8 bytes needs confirmation. */
 export const PASTE_WARN_BYTES = 5 * 1024

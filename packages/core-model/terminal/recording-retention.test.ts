@@ -17,10 +17,10 @@ test.each([
   ['the oldest until the rest fits', 0, 30, ['old']],
   ['all but the newest and the live one', 0, 5, ['old', 'mid']],
   ['the newest too when it is too old', 0.5, 1000, ['old', 'mid', 'new']],
-])('recordings go: %s', (_, retentionDays, storageBytes, ids) => {
+])('recordings to delete: %s', (_, retentionDays, storageBytes, ids) => {
   expect(recordingsToPrune(recordings, { now: NOW, retentionDays, storageBytes })).toEqual(ids)
 })
 
-test('a part of a recording never outgrows the space of all', () => {
+test('a part of a recording is never larger than the space for all recordings', () => {
   expect(recordingPartBytes({ maxSizeMb: 50, storageMb: 16 })).toBe(16_777_216)
 })

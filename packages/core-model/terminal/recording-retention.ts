@@ -2,20 +2,20 @@ import { DAY_MS } from '../expiry.ts'
 
 const MB = 1_048_576
 
-/** The size at which a recording goes on in a new part. */
+/** A recording that reaches this size continues in a new part. */
 export const RECORDING_MAX_SIZE_MB = { min: 1, max: 100 } as const
-/** The space that all recordings of this device may take together. */
+/** The total space for all recordings on this device. */
 export const RECORDING_STORAGE_MB = { min: 16, max: 65_536 } as const
-/** 0 removes no recording by its age. */
+/** 0 keeps recordings of any age. */
 export const RECORDING_RETENTION_DAYS = { min: 0, max: 3650 } as const
-/** A recorder writes a chunk once this much text has gathered. */
+/** A recorder writes a chunk when it reaches this size. */
 export const RECORDING_CHUNK_MAX_BYTES = 65_536
 
 export interface RecordingSize {
   id: string
   startedAt: number
   byteLength: number
-  /** Still being recorded. */
+  /** Whether the recording is in progress. */
   live: boolean
 }
 
@@ -25,7 +25,7 @@ export interface RetentionOptions {
   storageBytes: number
 }
 
-/** The ids of the recordings to delete, oldest first. The newest finished one never goes for want of space. */
+/** The ids of the recordings to delete, oldest first. The newest complete one is never deleted to save space. */
 export function recordingsToPrune(recordings: readonly RecordingSize[], options: RetentionOptions): string[] {
   const { now, retentionDays, storageBytes } = options
   const finished = recordings.filter(({ live }) => !live).toSorted((a, b) => a.startedAt - b.startedAt)
@@ -41,7 +41,7 @@ export function recordingsToPrune(recordings: readonly RecordingSize[], options:
   return pruned
 }
 
-/** The most bytes that one part of a recording may hold. */
+/** The maximum size of one part of a recording. */
 export function recordingPartBytes({ maxSizeMb, storageMb }: { maxSizeMb: number; storageMb: number }): number {
   return Math.min(maxSizeMb, storageMb) * MB
 }

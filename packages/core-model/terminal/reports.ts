@@ -5,19 +5,19 @@ const CSI_REPORTS = [
 ]
 const REPORT = new RegExp(`^\x1b(?:\\[(?:${CSI_REPORTS.map(({ source }) => source).join('|')})$|[P\\]].)`, 's')
 
-/** The widget emits what it tells its program the same way as what the person types. */
+/** Whether the text is a report of the terminal widget, which emits those in the same way as typed text. */
 export const isTerminalReport = (text: string): boolean => REPORT.test(text)
 
-/** Not those of the mouse: a program cannot cause them, only a person can. */
+/** Excludes mouse reports, because only a person can cause them. */
 export const isAutomaticReport = (text: string): boolean => isTerminalReport(text) && !text.startsWith('\x1b[<')
 
-/** The folder of an OSC 7 report, which is a file address or a bare path. */
+/** Parses the folder in an OSC 7 report, which is a file URL or a plain path. */
 export function parseCwd(report: string): string {
   const path = /^file:\/\/[^/]*(\/.*)$/s.exec(report)?.[1] ?? report
   try {
     return decodeURIComponent(path)
   } catch {
-    // Not every shell escapes a percent sign.
+    // Some shells do not escape percent signs.
     return path
   }
 }

@@ -2,15 +2,15 @@ import { z } from 'zod'
 import { Base, Charset, Id, Ts } from '../base.ts'
 import { boundedText } from '../text/bounded-text.ts'
 
-/** Raw output gathered before a chunk is written. */
+/** The amount of output that is collected before a chunk is written. */
 export const LOG_CHUNK_MAX_BYTES = 65_536
-/** Beyond this the oldest chunks of a log are dropped. */
+/** If a log gets larger, its oldest chunks are dropped. */
 export const LOG_MAX_BYTES = 10_485_760
 export const LOG_COMMENT_MAX_LENGTH = 4000
-/** Stands where a log was cut. */
+/** Replaces the beginning of a truncated log. */
 export const LOG_TRUNCATION_MARKER = '\r\n[... log truncated ...]\r\n'
 
-/** What is known of a recorded log; its content is stored apart, in numbered chunks. */
+/** The record of a log. Its content is stored separately in numbered chunks. */
 export const SessionLog = Base.extend({
   type: z.literal('session_log'),
   hostId: Id.nullable(),
@@ -31,11 +31,11 @@ export const SessionLog = Base.extend({
 })
 export type SessionLog = z.infer<typeof SessionLog>
 
-/** One line of a log's content: seconds since the start, output ("o") or a resize ("r"), and its data. */
+/** A line of a log's content: the time in seconds since the start, output ("o") or a resize ("r"), and its data. */
 export const LogEvent = z.tuple([z.number().min(0), z.enum(['o', 'r']), z.string()])
 export type LogEvent = z.infer<typeof LogEvent>
 
-/** Where a device keeps which chunks of a log its account has. */
+/** The name under which a device stores which chunks of a log were uploaded to the account. */
 export function logUploadedMetaKey(logId: string): string {
   return `sync.logUploaded.${logId}`
 }

@@ -2,25 +2,25 @@ import { z } from 'zod'
 import { Ts } from '../base.ts'
 import { SessionProtocol } from '../connect/session-request.ts'
 
-/** Asked for by the host's settings, from the session's menu, or by the team of the host's vault. */
+/** Started because of the host's settings, from the session's menu, or by the policy of the team. */
 export const RecordingReason = z.enum(['host', 'session', 'team'])
 export type RecordingReason = z.infer<typeof RecordingReason>
 
-/** One part of a terminal recording; its text lies in chunks beside it. */
+/** The record of one part of a terminal recording. Its content is stored separately in chunks. */
 export const SessionRecording = z.object({
   id: z.string().min(1),
   hostId: z.string().nullable(),
   hostLabel: z.string(),
   protocol: SessionProtocol,
   startedAt: Ts,
-  /** When the record was last saved; null before that. */
+  /** The last time that the record was saved; null before. */
   endedAt: Ts.nullable(),
   durationMs: z.int().min(0),
   byteLength: z.int().min(0),
   chunkCount: z.int().min(0),
   cols: z.int().positive(),
   rows: z.int().positive(),
-  /** Typed input is recorded too. */
+  /** Whether typed input is recorded too. */
   input: z.boolean(),
   reason: RecordingReason,
   part: z.int().positive(),

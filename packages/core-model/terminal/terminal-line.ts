@@ -1,24 +1,26 @@
 import { isWide, ZERO_WIDTH, ZERO_WIDTH_JOINER } from './cell-width.ts'
 
-/** The farthest column that a cursor move reaches past a shorter line. */
+/** The last column that the cursor can be moved to after the end of a line. */
 export const TERMINAL_TEXT_MAX_COLUMNS = 4096
 
 const TAB = 8
-/** Far more than editing a command line takes, and a second's work for the largest log. */
+/** Far more than editing a command line needs, but limits the work for the largest log to a second. */
 const TOUCHES_PER_BLANK = 64
-/** Fills the further cells of a wide character or a tab. */
+/** Occupies the remaining cells of a wide character or a tab. */
 const HALF = ''
 
-/** The line that a terminal is writing. A cell holds one character with the marks joined to it. */
+/** The current line of a terminal. Each cell has one character with its combining marks. */
 export class TerminalLine {
-  /** Most lines are only ever appended to, and need no cells. */
+  /** Most lines are only appended to, and need no cells. */
   #plain = ''
   #split: string[] | null = null
   #cursor = 0
   #joins = false
-  /** How many blanks cursor moves and insertions may still add, since a few bytes ask for thousands. */
+  /**
+   * The number of spaces that cursor movements and insertions may still add, because a few bytes can request thousands.
+   */
   #blanks: number
-  /** How many cells erasing and deleting may still touch, since a few bytes ask for a whole line. */
+  /** The number of cells that erasing and deleting may still change, because a few bytes can request a whole line. */
   #touches: number
 
   constructor(blanks: number) {
@@ -30,7 +32,7 @@ export class TerminalLine {
     return this.#split?.length ?? this.#plain.length
   }
 
-  /** Gives the line's text and begins the next one. */
+  /** Returns the line's text, and starts the next line. */
   take(): string {
     const text = this.#split?.join('') ?? this.#plain
     this.#plain = ''
@@ -40,7 +42,7 @@ export class TerminalLine {
     return text
   }
 
-  /** Characters from U+0020 to U+007E. */
+  /** Appends characters from U+0020 to U+007E. */
   putPlain(text: string): void {
     this.#joins = false
     if (this.#split === null && this.#cursor === this.#plain.length) {
@@ -51,7 +53,7 @@ export class TerminalLine {
     }
   }
 
-  /** One character from U+00A0 on. */
+  /** Writes a single character from U+00A0 on. */
   putCharacter(character: string): void {
     const codePoint = character.codePointAt(0)!
     if (codePoint >= 0x300 && (this.#joins || ZERO_WIDTH.test(character))) this.#join(character)
@@ -74,7 +76,7 @@ export class TerminalLine {
     this.moveTo(this.#cursor + columns)
   }
 
-  /** `mode`: 0 from the cursor on, 1 up to the cursor, anything else the whole line. */
+  /** With mode 0 erases from the cursor on, with 1 up to the cursor, otherwise the whole line. */
   erase(mode: number): void {
     if (mode === 0) {
       if (this.#cursor >= this.length) return
@@ -136,7 +138,7 @@ export class TerminalLine {
     if (column >= 0) this.#cells[column] += mark
   }
 
-  /** Blanks up to a cursor that stands past the end of the line. */
+  /** Adds spaces up to a cursor after the end of the line. */
   #fill(): void {
     const missing = this.#cursor - this.length
     if (missing <= 0) return
@@ -149,7 +151,7 @@ export class TerminalLine {
     else this.#plain += ' '.repeat(missing)
   }
 
-  /** Blanks the character that a cut before this column would halve. */
+  /** Replaces a wide character by spaces if its second half begins at this column. */
   #splitAt(column: number): void {
     if (this.#cells[column] !== HALF) return
     let from = column

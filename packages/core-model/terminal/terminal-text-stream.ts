@@ -4,7 +4,10 @@ const TAB = 0x09
 const LF = 0x0a
 const ESC = 0x1b
 
-/** Drops control characters and escape sequences from terminal output as it arrives, also sequences cut in two. */
+/**
+ * Removes control characters and escape sequences from terminal output as it arrives, even if a sequence is split
+ * between chunks.
+ */
 export class TerminalTextStream {
   #state: State = 'text'
 
@@ -12,7 +15,7 @@ export class TerminalTextStream {
     let state = this.#state
     let text = ''
     for (let at = 0; at < chunk.length; at++) {
-      // Some commands are written without an end: they must not swallow all that follows.
+      // Some programs omit the end of a string sequence. It must not hide everything that follows.
       if (state === 'osc' && chunk.charCodeAt(at) === LF) state = 'text'
       if (state === 'text') {
         const start = at

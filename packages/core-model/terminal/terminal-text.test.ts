@@ -33,7 +33,7 @@ test.each([
   ['a cut log drops the broken line', '\r\n[... log truncated ...]\r\nrest\r\nb', '\n[... log truncated ...]\nb'],
 ])('%s', (_, raw, text) => expect(terminalText(raw)).toBe(text))
 
-test('the note and the meaning of U+009B are the caller’s', () => {
+test('the caller chooses the note and the meaning of U+009B', () => {
   expect(terminalText('a\x9b31mb', { c1: false })).toBe('a31mb')
   expect(terminalText('\x1b[?47h', { fullScreenNote: 'vim' })).toBe('vim')
 })
@@ -43,7 +43,7 @@ test('cursor moves cannot make a small log huge', () => {
   expect(terminalText('\x1b[4096Cx\n'.repeat(lines)).length).toBeLessThan(lines * 20 + 65_536)
 })
 
-test('nor can edits of one long line take for ever', () => {
+test('edits of one long line cannot take forever', () => {
   const line = 'x'.repeat(500_000)
   expect(terminalText(`${line}${'\x1b[1K'.repeat(100_000)}`)).toBe(' '.repeat(line.length))
   expect(terminalText(`${line}\r${'\x1b[P'.repeat(400_000)}\ny`)).toMatch(/^x+\ny$/)
@@ -55,7 +55,7 @@ test.each([
   ['strings', '\x1b]0;title\x07a\x1b]0;title\x1b\\b\x1bPq1\x1b2\n3\x1b\\c\x90q\x9cd', 'abcd'],
   ['a cancelled string', '\x1bPq12\x18a\x1b_x\x1ab\x1bPq\x1b\x18c\x1bPq\x1b\x1b\\d', 'abcd'],
   ['commands without end', '\x1b]P0222222\nlogin: \x1b]P1803232\x1b[0m$ ', '\nlogin: $ '],
-])('%s as it arrives, however it is cut', (_, raw, text) => {
+])('%s is removed from a stream, however that is split', (_, raw, text) => {
   for (let size = 1; size <= raw.length; size++) {
     const stream = new TerminalTextStream()
     const pieces = raw.match(new RegExp(`[^]{1,${size}}`, 'g')) ?? []

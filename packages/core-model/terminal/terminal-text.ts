@@ -1,22 +1,22 @@
 import { LOG_TRUNCATION_MARKER } from './session-log.ts'
 import { TERMINAL_TEXT_MAX_COLUMNS, TerminalLine } from './terminal-line.ts'
 
-/** The longest control string that is skipped to its end. */
+/** The longest control string that is skipped completely. */
 const TERMINAL_TEXT_MAX_STRING = 1_048_576
 const FULL_SCREEN_OMITTED = '[full-screen program output omitted]'
 
-/** The longest rest of a line that is dropped where a log was cut. */
+/** The longest incomplete line that is removed where a log was truncated. */
 const PARTIAL_LINE_MAX = 4096
-/** Blanks that the output may ask for beyond its own length. */
+/** The number of spaces that the output may request beyond its own length. */
 const SPARE_BLANKS = 65_536
 const MAX_PARAMETERS = 64
 const FULL_SCREEN_MODES = ['47', '1047', '1049']
 
 /**
- * The lines that a terminal would show for recorded output. One line stands for whatever a program drew on the full
- * screen.
+ * The lines that a terminal would display for recorded output. The output of a full-screen program is replaced by a
+ * single line.
  *
- * `c1`: U+009B begins a control sequence, which holds only for output that was UTF-8.
+ * With `c1`, U+009B begins a control sequence, which is only right for output that was UTF-8.
  */
 export function terminalText(raw: string, { c1 = true, fullScreenNote = FULL_SCREEN_OMITTED } = {}): string {
   return new Replay(raw, c1, fullScreenNote).lines().join('\n')
@@ -30,7 +30,7 @@ class Replay {
   readonly #lines: string[] = []
   #at = 0
   #isFullScreen = false
-  /** Where the next end of a control string stands, searched once for all that begin before it. */
+  /** The position of the next end of a control string, searched once for all strings that begin before it. */
   #stringEnd = -1
 
   constructor(raw: string, c1: boolean, fullScreenNote: string) {
@@ -73,7 +73,7 @@ class Replay {
   }
 
   #escape(): void {
-    // These two are read again as text.
+    // These two are processed again as text.
     if (this.#unit === 0x1b || this.#unit === 0x0a) return
     switch (this.#take()) {
       case '[':
@@ -93,7 +93,7 @@ class Replay {
     }
   }
 
-  /** Some commands are written without an end: the next line or sequence ends them too. */
+  /** Some programs omit the end of a string sequence. It then ends at the next line or sequence. */
   #skipCommand(): void {
     this.#at = this.#find(/[\x07\x18\x1a\x1b\n]/g)
   }

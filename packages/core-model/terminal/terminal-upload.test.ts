@@ -14,6 +14,6 @@ test.each([
   expect(planTerminalUpload(protocol, files)).toEqual(plan)
 })
 
-test('a clipboard item cannot name a place', () => {
+test('the name of a clipboard item cannot contain a path', () => {
   expect(['../x', 'C:\\a\\ b ', ' .. ', 'a/'].map(terminalUploadName)).toEqual(['x', 'b', 'file', 'file'])
 })

@@ -1,10 +1,10 @@
 import type { SessionProtocol } from '../connect/session-request.ts'
 import { shellWord } from '../text/shell-quoting.ts'
 
-/** From this many files on, or this many bytes in all, a window asks before it uploads. */
+/** A window asks for confirmation before it uploads this many files or bytes. */
 const TERMINAL_UPLOAD_CONFIRM_FILES = 10
 export const TERMINAL_UPLOAD_CONFIRM_BYTES = 104_857_600
-/** The largest clipboard item that is pasted as a file. */
+/** The largest clipboard item that can be pasted as a file. */
 export const TERMINAL_PASTE_MAX_BYTES = 67_108_864
 
 export type TerminalUploadPlan =
@@ -12,7 +12,7 @@ export type TerminalUploadPlan =
   | { kind: 'local' }
   | { kind: 'upload'; confirm?: { reason: 'many' | 'large'; files: number; bytes: number } }
 
-/** What becomes of files that are dropped on a terminal. */
+/** Decides what happens to files that are dropped on a terminal. */
 export function planTerminalUpload(
   protocol: SessionProtocol,
   files: readonly { name?: string; size?: number }[],
@@ -26,14 +26,14 @@ export function planTerminalUpload(
   return { kind: 'upload', confirm: { reason: isMany ? 'many' : 'large', files: files.length, bytes } }
 }
 
-/** The name of the file that a clipboard item becomes. */
+/** The file name for a clipboard item. */
 export function terminalUploadName(name: string): string {
   const last = name.split(/[/\\]/).at(-1)!
   const plain = last.replace(/\p{Cc}/gu, '_').trim()
   return /^\.{0,2}$/.test(plain) ? 'file' : plain
 }
 
-/** Each file keeps its name: the second of a name goes into the folder "2", and so on. */
+/** Each file keeps its name: the second one with the same name goes into the folder "2", and so on. */
 export function terminalUploadTargets(dir: string, names: readonly string[]): { dir: string; path: string }[] {
   const counts = new Map<string, number>()
   return names.map((name) => {
@@ -44,7 +44,7 @@ export function terminalUploadTargets(dir: string, names: readonly string[]): { 
   })
 }
 
-/** Without a line end: the person goes on with the command. */
+/** Without a line break, so that the person can continue the command. */
 export function terminalInsertText(paths: readonly string[]): string {
   return paths.map((path) => `${shellWord(path)} `).join('')
 }

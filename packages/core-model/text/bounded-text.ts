@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-/** A text of at most so many UTF-16 units, as `length` and every cut count them. The library counts code points. */
+/** A string with a maximum length in UTF-16 code units, like `length`. zod counts code points. */
 export function boundedText(max: number, text: z.ZodString = z.string()): z.ZodString {
   return text.max(max).check(({ value, issues }) => {
     if (value.length > max && issues.length === 0)

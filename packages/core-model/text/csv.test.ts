@@ -11,7 +11,7 @@ test.each([
   ["x'=y", "x'=y"],
   ['\t=1', "'\t=1"],
   ['=1,"2"', '"\'=1,""2"""'],
-])('%j is written %s and read back', (value, cell) => {
+])('%j is written as %s, and can be read back', (value, cell) => {
   expect(csvCell(value)).toBe(cell)
   const unquoted = cell.startsWith('"') ? cell.slice(1, -1).replaceAll('""', '"') : cell
   expect(csvCellValue(unquoted)).toBe(value ?? '')

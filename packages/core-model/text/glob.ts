@@ -1,6 +1,6 @@
 /**
- * Whether a glob covers the whole text: "*" stands for any run of characters, "?" for one. A regular expression made
- * from a foreign glob could take minutes; this takes at most the product of the two lengths.
+ * Whether a glob matches the whole text: "*" matches any number of characters, "?" one. Takes at most the product of
+ * the two lengths, while a regular expression made from an untrusted glob could take minutes.
  */
 export function globMatches(glob: string, text: string): boolean {
   let g = 0
@@ -15,7 +15,7 @@ export function globMatches(glob: string, text: string): boolean {
       g++
       t++
     } else if (star >= 0) {
-      // Let the last star take one character more; what earlier ones took never needs to change.
+      // Let the last star match one more character. Earlier stars never need to change.
       g = star + 1
       t = ++restart
     } else {

@@ -15,7 +15,7 @@ export type PatternNode =
   | { kind: 'char'; accepts: CodePointTest }
   | { kind: 'bol' | 'eol' | 'empty' }
   | { kind: 'cat' | 'alt'; items: PatternNode[] }
-  /** `max` is Infinity where there is no upper bound. */
+  /** `max` is Infinity if there is no upper limit. */
   | { kind: 'rep'; node: PatternNode; min: number; max: number }
 
 export const NL = 10
@@ -50,7 +50,7 @@ const CLASS_ESCAPES: Readonly<Record<string, Range[]>> = {
 }
 const SIMPLE_ESCAPES: Readonly<Record<string, number>> = { t: 9, n: NL, r: 13, f: 12, v: 11, 0: 0 }
 
-/** Reads a pattern; throws a ParseError for one that is wrong or asks for more than this engine has. */
+/** Parses a pattern. Throws a ParseError if it is invalid or not supported. */
 export function parsePattern(source: string, ignoreCase: boolean): PatternNode {
   return new Parser(source, ignoreCase).parse()
 }
@@ -100,7 +100,7 @@ class Parser {
     else if (this.#skip('?')) bounds = { min: 0, max: 1 }
     else if (this.#source[this.#at] === '{') bounds = this.#braces()
     else return null
-    // Lazy or not makes no difference to where a match ends first.
+    // Lazy quantifiers are accepted, because they do not change where the first match ends.
     if (!this.#skip('?') && this.#skip('+')) throw new ParseError('unsupported')
     return bounds
   }
@@ -179,7 +179,7 @@ class Parser {
     return character === '\\' ? this.#escape() : character.codePointAt(0)!
   }
 
-  /** What stands after a backslash: one code point or a set of them. */
+  /** The meaning of an escape: one code point or a set of them. */
   #escape(): number | Range[] {
     const character = this.#take()
     if (character === 'x') {
@@ -242,7 +242,7 @@ function rangeTest(ranges: readonly Range[]): CodePointTest {
   return asciiTable((codePoint) => ranges.some(([from, to]) => codePoint >= from && codePoint <= to))
 }
 
-/** The same test, with the answers for what most output consists of looked up. */
+/** The same test with a lookup table for ASCII, which is most of the output. */
 function asciiTable(accepts: CodePointTest): CodePointTest {
   const answers = Array.from({ length: 128 }, (_, codePoint) => accepts(codePoint))
   return (codePoint) => answers[codePoint] ?? accepts(codePoint)

@@ -53,11 +53,11 @@ test.each<[source: string, pieces: string[], answers: number[]]>([
   ['(?:ab){2,3}?c', ['abc', 'ababc'], [-1, 5]],
   ['😀{2}', ['a😀', '😀'], [-1, 2]],
   ['a{255}', ['a'.repeat(256)], [255]],
-])('%j fed with %j answers %j', (source, pieces, expected) => {
+])('%j with the chunks %j returns %j', (source, pieces, expected) => {
   expect(answers(compileLinearRegex(source), pieces)).toEqual(expected)
 })
 
-test('letters of either case', () => {
+test('upper and lower case can be ignored', () => {
   const ignoreCase = true
   expect(answers(compileLinearRegex('kÄ[a-c]', { ignoreCase }), ['KäB'])).toEqual([3])
   expect(answers(compileLinearRegex('[^a-c]', { ignoreCase }), ['B'])).toEqual([-1])
@@ -74,6 +74,6 @@ test('a pattern that takes too much work gives up', () => {
   expect(matcher?.tooComplex).toBe(true)
 })
 
-test('nested repetitions of nothing are refused at once', () => {
+test('nested repetitions of an empty pattern are refused immediately', () => {
   expect(compileLinearRegex(`${'('.repeat(20)}a{0}${'){255}'.repeat(20)}`)).toEqual({ ok: false, problem: 'empty' })
 })

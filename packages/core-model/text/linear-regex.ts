@@ -8,14 +8,14 @@ import {
 } from './linear-regex-syntax.ts'
 
 export const LINEAR_REGEX_MAX_PATTERN = 256
-/** Not counting the final `match`. */
+/** The maximum number of instructions, without the final `match`. */
 const LINEAR_REGEX_MAX_PROGRAM = 512
 
-/** Steps that a matcher may take before its first character, and how many more each character gives it. */
+/** The number of steps that a matcher may take before the first character, and how many each character adds. */
 const STEP_BUDGET_BASE = 2 ** 22
 const STEP_BUDGET_PER_CHAR = 48
 
-/** What follows, where that is no code point: the text ends here, or the next piece has not arrived. */
+/** Values for the next character if there is none: the text has ended, or the next chunk has not arrived. */
 const END = -1
 const UNKNOWN = -2
 
@@ -27,12 +27,12 @@ type Instruction =
 
 export interface LinearRegex {
   readonly source: string
-  /** A fresh search. */
+  /** Starts a new search. */
   matcher(): PikeMatcher
 }
 export type LinearRegexResult = { ok: true; regex: LinearRegex } | { ok: false; problem: LinearRegexProblem }
 
-/** A pattern whose search takes time in proportion to the text, whatever the pattern. */
+/** Compiles a pattern whose search always takes linear time. */
 export function compileLinearRegex(source: string, { ignoreCase = false } = {}): LinearRegexResult {
   if (source === '') return { ok: false, problem: 'empty' }
   if (source.length > LINEAR_REGEX_MAX_PATTERN) return { ok: false, problem: 'too-long' }
@@ -53,16 +53,16 @@ export function literalRegex(text: string, options?: { ignoreCase?: boolean }): 
 }
 
 /**
- * Reads text piece by piece and follows every way to match at once. The end of a piece counts as the end of a line, so
- * that a pattern with "$" finds the prompt that a host printed last.
+ * Searches text in chunks, and follows all possible matches at once. The end of a chunk counts as the end of a line, so
+ * that a pattern with "$" matches the last prompt of a host.
  */
 class PikeMatcher {
   readonly #program: readonly Instruction[]
-  /** Of the ASCII characters, those that a match can begin with. */
+  /** The ASCII characters that a match can begin with. */
   #beginnings: boolean[] | undefined
   /** The instructions that wait for the next character. */
   #threads: number[] = []
-  /** When each instruction was last reached: once in a generation is enough. */
+  /** The generation in which each instruction was last reached. Each is followed only once per generation. */
   readonly #reached: number[]
   #generation = 0
   #previous = NL
@@ -76,12 +76,12 @@ class PikeMatcher {
     this.#reached = program.map(() => 0)
   }
 
-  /** It took too much work for this text and has given up. */
+  /** Whether the search took too many steps and was stopped. */
   get tooComplex(): boolean {
     return this.#isTooComplex
   }
 
-  /** Where in `text` the first match ends; -1 as long as none has ended, and after the first. */
+  /** Returns the position in `text` where the first match ends. -1 if there is none yet, and after the first one. */
   feed(text: string): number {
     if (this.#isDone) return -1
     for (let at = this.#skip(text, 0); at < text.length; at = this.#skip(text, at)) {
@@ -92,7 +92,7 @@ class PikeMatcher {
         this.#isDone = this.#isTooComplex = true
         return -1
       }
-      // A "$" at the end of the piece before is decided only now.
+      // Only the next character shows whether a "$" at the end of the previous chunk matches.
       const current: number[] = []
       if (this.#followAll(codePoint, current)) return this.#finish(at)
       if (this.#consume(codePoint, text.codePointAt(after) ?? UNKNOWN, current)) return this.#finish(after)
@@ -101,7 +101,7 @@ class PikeMatcher {
     return this.#followAll(END, []) ? this.#finish(text.length) : -1
   }
 
-  /** Past what no match can begin with, which is most of what a program prints. */
+  /** Skips characters that no match can begin with, which is most of a program's output. */
   #skip(text: string, from: number): number {
     if (this.#threads.length > 0 || from === text.length) return from
     const beginnings = (this.#beginnings ??= beginningsOf(this.#program))
@@ -117,7 +117,7 @@ class PikeMatcher {
     return at
   }
 
-  /** The threads carried so far, and one that begins here. */
+  /** Follows the current threads, and a new one that begins here. */
   #followAll(next: number, into: number[]): boolean {
     this.#generation++
     return this.#threads.some((thread) => this.#follow(thread, next, into)) || this.#follow(0, next, into)
@@ -136,7 +136,7 @@ class PikeMatcher {
     })
   }
 
-  /** Goes on from an instruction up to those that need a character; true when one of the ways is a match. */
+  /** Follows an instruction up to those that need a character. Returns true if a match is complete. */
   #follow(from: number, next: number, into: number[]): boolean {
     const open = [from]
     for (let at = open.pop(); at !== undefined; at = open.pop()) {
@@ -168,10 +168,10 @@ class PikeMatcher {
   }
 }
 
-/** Of the ASCII characters. Where "^" and "$" hold is not asked. */
+/** The ASCII characters that a match can begin with, assuming that "^" and "$" always match. */
 function beginningsOf(program: readonly Instruction[]): boolean[] {
   const tests: CodePointTest[] = []
-  // It grows while it is walked.
+  // The loop also visits the entries that it adds.
   const reached = new Set([0])
   for (const at of reached) {
     const instruction = program[at]!
@@ -221,7 +221,7 @@ function emitRepetition({ node, min, max }: Extract<PatternNode, { kind: 'rep' }
   const start = program.length
   for (let count = 0; count < min; count++) {
     emit(node, program)
-    // Nested repetitions of nothing would be counted through one by one.
+    // Nested repetitions of an empty pattern would otherwise be processed one by one.
     if (program.length === start) return
   }
   const splits: { op: 'split'; a: number; b: number }[] = []

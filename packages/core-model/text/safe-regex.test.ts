@@ -17,7 +17,7 @@ test.each([
   ...['(a|b)+', '(ab|cd)*', '(a+){16}', '(a{1,16})+', '(a|a){2,16}', '(a|)*', 'a+b+', String.raw`\w+\s\w+`].map(
     (source) => [source, null],
   ),
-  // Neither a class nor an escape holds groups.
+  // Neither classes nor escapes contain groups.
   ['[(a+)]+', null],
   [String.raw`\(a+\)+`, null],
 ])('%j is refused as %s', (source, problem) => {

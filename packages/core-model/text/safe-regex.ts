@@ -1,7 +1,7 @@
 const SAFE_REGEX_MAX_PATTERN = 200
-/** A text is searched no further than this. */
+/** Text after this position is not searched. */
 const SAFE_REGEX_MAX_INPUT = 1000
-/** A pattern that takes longer is not searched for again. */
+/** A pattern that takes longer is disabled. */
 const SAFE_REGEX_TRIP_MS = 25
 
 export type UnsafeShape = 'nested-repeat' | 'ambiguous-repeat'
@@ -9,13 +9,13 @@ export type SafeRegexProblem = 'empty' | 'too-long' | 'invalid' | UnsafeShape
 
 export interface SafeMatcher {
   readonly expression: RegExp
-  /** Switched off for good: a search took too long. */
+  /** The pattern is permanently disabled, because a search took too long. */
   tripped: boolean
 }
 
 /**
- * Searches every text for every expression and gives the first match of each, by expression and text; null when that
- * was not done after `limitMs`. Only the main process can end a search that is under way.
+ * Searches all texts with all expressions, and returns the first match of each. Null if this takes longer than
+ * `limitMs`. Only the main process can interrupt a running search.
  */
 export type LimitedSearch = (
   expressions: readonly RegExp[],
@@ -23,7 +23,7 @@ export type LimitedSearch = (
   limitMs: number,
 ) => (string | null)[][] | null
 
-/** A pattern that a person wrote, unless it has a shape that takes a backtracking engine exponential time. */
+/** Compiles a user's pattern. Refuses shapes that take exponential time with backtracking. */
 export function compileSafeRegex(
   source: string,
   { caseSensitive = false } = {},
@@ -41,9 +41,10 @@ export function compileSafeRegex(
 }
 
 /**
- * What each matcher finds in each text; an empty match counts as none. One limited search costs more than most patterns
- * do, so all run in one. Only when that takes too long does each run alone, and the guilty one is switched off.
- * The limit is for all texts together: with more than a few hundred, a harmless pattern would be taken for guilty.
+ * The matches of each matcher in each text, except for empty ones. A search with a time limit costs more than most
+ * patterns, so all patterns run in one. Only if that takes too long, each runs separately, and the slow one is
+ * disabled. The limit applies to all texts together: with more than a few hundred, harmless patterns would be disabled
+ * too.
  */
 export function matchTexts(
   matchers: readonly SafeMatcher[],
@@ -67,16 +68,16 @@ export function matchTexts(
 }
 
 interface Group {
-  /** An open repetition stands somewhere inside. */
+  /** Whether the group contains an unlimited repetition. */
   repeats: boolean
-  /** What each alternative begins with. */
+  /** The beginning of each alternative. */
   heads: string[]
   atHead: boolean
 }
 
 /**
- * Finds a repetition inside a repetition, and a repeated choice whose alternatives can begin alike, in a pattern that
- * the engine accepts.
+ * Finds a repetition inside another one, and a repeated choice with alternatives that can begin alike. The pattern must
+ * be valid.
  */
 export function unsafeRegexShape(source: string): UnsafeShape | null {
   const groups = [newGroup()]
@@ -116,7 +117,7 @@ function newGroup(): Group {
 }
 
 const QUANTIFIER = /(?:[*+?]|\{(\d*)(,?)(\d*)\})\??/y
-/** More repetitions than this count as without end. */
+/** More repetitions than this count as unlimited. */
 const MAX_CLOSED_REPEAT = 16
 
 function quantifierAt(source: string, at: number): { length: number; isOpen: boolean } | null {
@@ -128,7 +129,7 @@ function quantifierAt(source: string, at: number): { length: number; isOpen: boo
   return { length: text.length, isOpen }
 }
 
-/** An escape, a class, the opening of a group, or one character. */
+/** An escape, a class, the start of a group, or a single character. */
 const TOKEN = /\\[^]|\[\^?\]?(?:[^\]\\]|\\[^])*\]?|\((?:\?(?:[:=!]|<[=!]|<[\w$]+>)?)?|[^]/y
 
 function tokenAt(source: string, at: number): string {

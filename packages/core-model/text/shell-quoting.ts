@@ -1,5 +1,5 @@
 const PLAIN = /^[A-Za-z0-9_@%+=:,./-]+$/
-/** After these, "#" opens a comment. The empty text is the start of the script. */
+/** The characters after which "#" starts a comment. The empty string is the start of the script. */
 const WORD_START = new Set(['', ' ', '\t', '\n', ';', '&', '|', '(', ')', '<', '>'])
 
 type Context =
@@ -15,7 +15,7 @@ type Context =
   | 'arithbracket'
 
 const ARITH: readonly Context[] = ['arith', 'arithgroup', 'arithbracket']
-/** Their text is read a second time, or by rules on which shells disagree. */
+/** Contexts whose text is parsed twice, or by rules that differ between shells. */
 const UNQUOTABLE: readonly Context[] = ['backtick', 'brace', ...ARITH]
 const OPENED_BY_DOLLAR = new Map<string, Context>([
   ['(', 'paren'],
@@ -23,25 +23,31 @@ const OPENED_BY_DOLLAR = new Map<string, Context>([
   ['[', 'arithbracket'],
 ])
 
-/** Whether every shell reads the value as plain data. A leading "-" is an option, a leading "=" a command to zsh. */
+/**
+ * Whether every shell treats the unquoted value as plain data. A leading "-" would be an option, and a leading "=" a
+ * command in zsh.
+ */
 export function isBare(value: string): boolean {
   return PLAIN.test(value) && !/^[-=]/.test(value)
 }
 
-/** The value as one word. Between single quotes a backslash would be an escape to fish, and "!" a history event to csh. */
+/**
+ * Quotes a value as a single word. Within single quotes, fish treats a backslash as an escape and csh treats "!" as a
+ * history event, so both are escaped outside the quotes.
+ */
 export function shellWord(value: string): string {
   return isBare(value) ? value : `'${value.replace(/['\\!]/g, "'\\$&'")}'`
 }
 
 /**
- * Follows a script as a shell reads it, to know which quotes are open where a value is to go in. Whatever shells read
- * differently makes it give up for the rest of the script: a refusal is harmless, a wrong guess runs the value.
+ * Parses a script like a shell, to determine which quotes are open at the position where a value is inserted. If shells
+ * differ, it gives up for the rest of the script: a refusal is harmless, but a wrong guess would run the value.
  */
 export class ShellQuoteState {
   readonly #fish: boolean
   readonly #stack: Context[] = ['root']
   #escaped = false
-  /** How many "$" in a row came last. */
+  /** The number of consecutive "$" before this position. */
   #dollars = 0
   #comment = false
   #heredoc = false
@@ -74,7 +80,7 @@ export class ShellQuoteState {
     this.#prev = 'x'
   }
 
-  /** The text that puts a quoted word at this point; null where that cannot be done safely. */
+  /** The text that inserts a quoted word at this position. Null if that is not safely possible. */
   place(word: string): string | null {
     if (this.#escaped || this.#heredoc || this.#uncertain || this.#comment || this.#word === 'case') return null
     if (this.#stack.some((context) => UNQUOTABLE.includes(context))) return null
@@ -98,7 +104,7 @@ export class ShellQuoteState {
     return this.#top === 'root' || this.#top === 'paren'
   }
 
-  /** The ")" of a case pattern cannot be told from one that closes. */
+  /** Within `case`, the ")" of a pattern cannot be distinguished from a closing one. */
   #followWord(character: string): void {
     if (this.#isUnquoted && !this.#escaped && !this.#comment && /[A-Za-z_]/.test(character)) this.#word += character
     else {
@@ -109,14 +115,15 @@ export class ShellQuoteState {
 
   #readEscaped(character: string): void {
     this.#escaped = false
-    // A line continuation vanishes: a "#" behind it may still open a comment, a "$" before it whatever follows.
+    // A line continuation disappears: a "#" after it may still start a comment, and a "$" before it applies to what
+    // follows.
     this.#prev = character === '\n' ? this.#beforeEscape : 'x'
     this.#uncertain ||= character === '\n' && this.#beforeEscape === '$'
-    // dash has no $'…': for it this quote ends the string.
+    // dash does not support $'…', so this quote ends its string.
     this.#uncertain ||= this.#top === 'ansi' && character === "'"
   }
 
-  /** An interactive zsh knows no comments, and reads what would open something here. */
+  /** An interactive zsh has no comments, and would treat quotes and brackets here as opened. */
   #readComment(character: string, previous: string): void {
     this.#comment = character !== '\n'
     this.#uncertain ||= /['"`\\]/.test(character) || /^(?:<<|\$[({[])$/.test(previous + character)
@@ -137,7 +144,7 @@ export class ShellQuoteState {
 
   #read(character: string, previous: string): void {
     const top = this.#top
-    // For some shells a backquote ends its command also from inside the quotes in it.
+    // In some shells a backquote ends its command even inside quotes.
     this.#uncertain ||= character === '`' && top !== 'backtick' && this.#stack.includes('backtick')
     if (top === 'single') {
       if (character === "'") this.#stack.pop()

@@ -6,7 +6,10 @@ import { SILENCE_NOTIFY_SEC } from '../../notifications/notifications.ts'
 import { config, range } from '../limits.ts'
 import type { FieldHelpEntry } from '../entry.ts'
 
-/** The end of the host form's advanced part: other protocols, what rides on a session, waking and knocking. */
+/**
+ * The last fields in the advanced part of the host form: other protocols, session features, wake-on-LAN and port
+ * knocking.
+ */
 export const hostExtras = {
   'host.telnetPort': {
     label: 'Telnet port',
