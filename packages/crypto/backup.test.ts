@@ -9,7 +9,7 @@ const payload = { vaults: [{ label: 'wéb' }] }
 const backup = await createBackup(sodium, 'password', [utf8(JSON.stringify(payload))], CHEAP)
 const text = fromUtf8(backup)
 
-test('a backup opens with its password alone', async () => {
+test('a backup can be opened only with its password', async () => {
   expect(text).toMatch(/^{"format":"velmarchbackup","v":1,"kdf":{"salt":"[\w-]{22}","opslimit":1,"memlimit":8192},"pay/)
   expect(await openBackup(sodium, 'password', backup, CHEAP)).toEqual(payload)
   await expect(openBackup(sodium, 'Password', backup, CHEAP)).rejects.toMatchObject({

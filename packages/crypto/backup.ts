@@ -18,7 +18,7 @@ import { attempt, CryptoError, type CryptoProvider, isCryptoError } from './prov
 
 const BACKUP_FORMAT = 'velmarchbackup'
 const BACKUP_VERSION = 1
-/** A file that asks for more would only keep the machine busy. */
+/** A file with a higher cost would only keep the machine busy. */
 const MAX_OPSLIMIT = 16
 const MAX_MEMLIMIT = 1024 * 1024 * 1024
 
@@ -26,11 +26,11 @@ interface BackupFile {
   format: typeof BACKUP_FORMAT
   v: typeof BACKUP_VERSION
   kdf: { salt: string } & KdfCost
-  /** Unpadded Base64url of an envelope. */
+  /** An envelope in unpadded Base64url. */
   payload: Uint8Array
 }
 
-/** The backup's file, which opens on any device with the password alone. */
+/** Creates a backup file that can be opened on any device with only the password. */
 export async function createBackup(
   provider: CryptoProvider,
   password: string,

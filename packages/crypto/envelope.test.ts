@@ -20,20 +20,20 @@ const failure = (code: string, message: string, details?: object) =>
   expect.objectContaining(details ? { code, message, details } : { code, message })
 const notOpened = failure('CRYPTO_DECRYPT_FAILED', 'AEAD decryption failed')
 
-test('the layout is fixed: version, key version, nonce, ciphertext with tag', () => {
+test('the layout is fixed: version, key version, nonce, and ciphertext with tag', () => {
   const envelope = sealEnvelope(sodium, key, 0x01020304, utf8('ad'), utf8('text'))
   expect([...envelope.subarray(0, 5)]).toEqual([1, 1, 2, 3, 4])
   expect(sodium.aeadDecrypt(envelope.subarray(29), utf8('ad'), envelope.subarray(5, 29), key)).toEqual(utf8('text'))
 })
 
-test('an envelope that lies in the middle of a larger buffer opens', () => {
+test('an envelope in the middle of a larger buffer can be opened', () => {
   const envelope = sealContext(sodium, key, 'context', utf8('text'))
   const larger = new Uint8Array(200)
   larger.set(envelope, 77)
   expect(openContext(sodium, key, 'context', larger.subarray(77, 77 + envelope.length))).toEqual(utf8('text'))
 })
 
-test('what is no envelope says so before a key is asked for', () => {
+test('an invalid envelope is refused before its key is looked up', () => {
   const open = (bytes: Uint8Array) => () => openContext(sodium, key, 'context', bytes)
   expect(open(new Uint8Array())).toThrow(failure('CRYPTO_BAD_VERSION', 'Unsupported envelope version none'))
   expect(open(Uint8Array.of(2))).toThrow(failure('CRYPTO_BAD_VERSION', 'Unsupported envelope version 2'))
@@ -42,7 +42,7 @@ test('what is no envelope says so before a key is asked for', () => {
   expect(() => decodeJson(utf8('{'))).toThrow(failure('CRYPTO_DECRYPT_FAILED', 'Envelope plaintext is not valid JSON'))
 })
 
-test('an item opens only as itself, under the key version that sealed it', () => {
+test('an item can be opened only with its own id and type, and with the key version that sealed it', () => {
   const meta = { id: 'item', type: 'host', vaultId: 'vault' }
   const envelope = sealItem(sodium, key, 3, meta, { label: 'web' })
   const keys = new Map([
@@ -58,7 +58,7 @@ test('an item opens only as itself, under the key version that sealed it', () =>
   )
 })
 
-test('log chunks and local rows open only in their own place', () => {
+test('log chunks and local rows can be opened only at their own position', () => {
   const chunk = { logId: 'log', vaultId: 'vault', index: 1 }
   const sealed = sealBytes(sodium, key, 1, chunk, utf8('output'))
   expect(openBytes(sodium, new Map([[1, key]]), chunk, sealed)).toEqual(utf8('output'))

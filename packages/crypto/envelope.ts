@@ -7,10 +7,10 @@ const ENVELOPE_VERSION = 1
 export const KEY_BYTES = 32
 export const NONCE_BYTES = 24
 export const TAG_BYTES = 16
-/** One byte of version, four of key version (big-endian), the nonce. */
+/** One byte for the format version, four for the key version (big-endian), and the nonce. */
 const HEADER_BYTES = 1 + 4 + NONCE_BYTES
 
-/** The key and the associated data for a key version, or nothing when that key is not at hand. */
+/** Returns the key and associated data for a key version. Undefined if the key is not available. */
 export type KeyResolver = (keyVersion: number) => { key: Uint8Array; ad: Uint8Array } | undefined
 export type KeyRing = ReadonlyMap<number, Uint8Array>
 
@@ -42,7 +42,7 @@ export function sealEnvelope(
   return concatBytes(header, nonce, provider.aeadEncrypt(plaintext, ad, nonce, key))
 }
 
-/** The same envelope, of key version 0, around megabytes: they are joined in pieces and encrypted where they lie. */
+/** The same format, with key version 0, for several megabytes. The parts are joined in steps and encrypted in place. */
 export async function sealLong(
   provider: CryptoProvider,
   key: Uint8Array,
@@ -56,12 +56,12 @@ export async function sealLong(
   return envelope
 }
 
-/** Uses the envelope up: the plaintext takes the place of its ciphertext. */
+/** Decrypts in place: the plaintext overwrites the ciphertext in the envelope. */
 export function openLong(provider: CryptoProvider, key: Uint8Array, ad: Uint8Array, envelope: Uint8Array): Uint8Array {
   return openWithSingleKey(provider, key, 0, ad, envelope, messageIn(envelope))
 }
 
-/** The nonce and the ciphertext are views into the envelope. */
+/** The returned nonce and ciphertext are views into the envelope. */
 function parseEnvelope(envelope: Uint8Array) {
   const version = envelope[0]
   if (version !== ENVELOPE_VERSION)
@@ -75,7 +75,10 @@ function parseEnvelope(envelope: Uint8Array) {
   }
 }
 
-/** The header's key version is not authenticated: where it matters, the resolver puts it into the associated data. */
+/**
+ * The key version in the header is not authenticated. Where this matters, the resolver includes it in the associated
+ * data.
+ */
 export function openEnvelope(
   provider: CryptoProvider,
   envelope: Uint8Array,

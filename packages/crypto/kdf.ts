@@ -3,26 +3,26 @@ import { fromB64U, toB64U } from '#core-model/bytes'
 import { KEY_INFO } from './labels.ts'
 import { CryptoError, type CryptoProvider } from './provider.ts'
 
-/** Argon2id's passes, and its memory in bytes. */
+/** The passes of Argon2id, and its memory in bytes. */
 export interface KdfCost {
   opslimit: number
   memlimit: number
 }
 export interface KdfParams extends KdfCost {
   alg: 'argon2id13'
-  /** Unpadded Base64url of 16 random bytes. */
+  /** 16 random bytes in unpadded Base64url. */
   salt: string
 }
 export interface AccountKeys {
   /** Proves the password to the account server. */
   authKey: Uint8Array
-  /** Seals the account's keys; it never leaves the device. */
+  /** Encrypts the account's keys. Never leaves the device. */
   kek: Uint8Array
 }
 
 export const KDF_MODERATE: KdfCost = { opslimit: 3, memlimit: 256 * 1024 * 1024 }
 export const KDF_INTERACTIVE: KdfCost = { opslimit: 2, memlimit: 64 * 1024 * 1024 }
-/** The least that is accepted from a server or a file. */
+/** The lowest cost that is accepted from a server or a file. */
 export const KDF_FLOOR = KDF_INTERACTIVE
 export const KDF_SALT_BYTES = 16
 
@@ -34,7 +34,7 @@ function meetsKdfFloor(cost: KdfCost, floor: KdfCost = KDF_FLOOR): boolean {
   return cost.opslimit >= floor.opslimit && cost.memlimit >= floor.memlimit
 }
 
-/** For a caller that itself derives at a cost below the floor: what it wrote stays readable to it. */
+/** The minimum for a caller that itself uses a lower cost, so that it can read its own data. */
 export function kdfFloorFor(cost?: KdfCost): KdfCost {
   if (!cost || meetsKdfFloor(cost)) return KDF_FLOOR
   return {
@@ -51,7 +51,7 @@ export function newKdfParams(provider: CryptoProvider, { opslimit, memlimit }: K
   return { alg: 'argon2id13', salt: toB64U(provider.randomBytes(KDF_SALT_BYTES)), opslimit, memlimit }
 }
 
-/** Gives the salt of parameters that may be used. */
+/** Returns the decoded salt. Throws if the parameters are invalid or too weak. */
 export function assertParams(params: KdfParams, floor: KdfCost): Uint8Array {
   const { alg, salt, opslimit, memlimit } = params
   if (alg !== 'argon2id13') throw new Error(`Unsupported KDF alg: ${String(alg)}`)
@@ -63,7 +63,10 @@ export function assertParams(params: KdfParams, floor: KdfCost): Uint8Array {
   return bytes
 }
 
-/** `known` is what this account used before: whoever now announces less wants a password that is easy to guess. */
+/**
+ * `known` has the account's previous parameters. A server that now returns weaker ones may be trying to make the
+ * password easy to guess.
+ */
 export function assertNoKdfDowngrade(
   { opslimit, memlimit }: KdfCost,
   floor: KdfCost = KDF_FLOOR,

@@ -29,7 +29,7 @@ const CHEAP: KdfCost = { opslimit: 1, memlimit: 8192 }
 const cost = (opslimit: number, memlimit: number): KdfCost => ({ opslimit, memlimit })
 const notOpened = expect.objectContaining({ code: 'CRYPTO_DECRYPT_FAILED', message: 'AEAD decryption failed' })
 
-test('a password gives the keys that independent programs compute, however its letters were typed', async () => {
+test('the keys for a password match those of independent programs, in any Unicode normalization', async () => {
   const params: KdfParams = { alg: 'argon2id13', salt: 'AAECAwQFBgcICQoLDA0ODw', opslimit: 1, memlimit: 8192 * 1024 }
   for (const password of ['p\u00e4ssword', 'pa\u0308ssword']) {
     const { authKey, kek } = await deriveAccountKeys(sodium, password, params, CHEAP)
@@ -49,7 +49,7 @@ test.each([
   )
 })
 
-test('the floor follows only a caller who derives below it', () => {
+test('the minimum cost is lowered only for callers that use a lower one themselves', () => {
   expect([undefined, cost(3, 268435456), cost(1, 8192), cost(1, 1073741824)].map(kdfFloorFor)).toEqual([
     cost(2, 67108864),
     cost(2, 67108864),
@@ -58,7 +58,7 @@ test('the floor follows only a caller who derives below it', () => {
   ])
 })
 
-test('malformed parameters are named', () => {
+test('invalid parameters are named in the error', () => {
   const good = newKdfParams(sodium, CHEAP)
   const refused = (change: object) => () => assertParams({ ...good, ...change }, CHEAP)
   expect(refused({})()).toHaveLength(16)
@@ -68,7 +68,7 @@ test('malformed parameters are named', () => {
   expect(refused({ salt: 'AAAA' })).toThrow('KDF salt must be 16 bytes')
 })
 
-test('user keys open for their owner with the right password, and only as a whole', () => {
+test('user keys can be opened only by their owner with the right password, and only if complete', () => {
   const [kek, wrongKek] = [sodium.randomBytes(32), sodium.randomBytes(32)]
   const keys = createUserKeys(sodium)
   const wrapped = wrapUserKeys(sodium, kek, 'user', keys)
@@ -83,7 +83,7 @@ test('user keys open for their owner with the right password, and only as a whol
   expect(() => unwrapUserKeys(sodium, kek, 'user', record('{"boxSk":"AAAA"}'))).toThrow('userKeys.boxSk bad length')
 })
 
-test('a new password takes every key along, at no lower cost', async () => {
+test('a new password re-encrypts every key, without lowering the cost', async () => {
   const currentParams = newKdfParams(sodium, cost(2, 8192))
   const { kek: oldKek } = await deriveAccountKeys(sodium, 'old', currentParams, CHEAP)
   const userKeys = createUserKeys(sodium)
@@ -114,7 +114,7 @@ test('a new password takes every key along, at no lower cost', async () => {
   await expect(rewrapForNewPassword(sodium, { ...change, oldKek: kek })).rejects.toThrow(notOpened)
 })
 
-test('a browser sign-in is bound by the hash of its secret', () => {
+test('a sign-in in the browser is tied to the hash of its secret', () => {
   const { flowSecret, clientBindingHash } = createSsoFlowBinding(sodium)
   expect([flowSecret.length, clientBindingHash.length]).toEqual([43, 43])
   expect(ssoClientBindingHash('abc')).toBe('ungWv48Bz-pBQUDeXa4iI7ADYaOWF3qctBD_YfIAFa0')

@@ -5,7 +5,7 @@ import { type AccountKeys, deriveAccountKeys, type KdfCost, type KdfParams, maxK
 import { CONTEXTS } from './labels.ts'
 import { CryptoError, type CryptoProvider } from './provider.ts'
 
-/** An X25519 pair, to which vault keys are sealed, and an Ed25519 pair. */
+/** An X25519 key pair, which vault keys are sealed for, and an Ed25519 key pair for signatures. */
 export interface UserKeys {
   boxPk: Uint8Array
   boxSk: Uint8Array
@@ -80,7 +80,7 @@ export function createVaultKey(provider: CryptoProvider): Uint8Array {
   return provider.randomBytes(KEY_BYTES)
 }
 
-/** The vault key's version stands in the associated data; the envelope's own is always 0. */
+/** The vault key's version is part of the associated data; the envelope's own key version is always 0. */
 export function wrapVaultKey(
   provider: CryptoProvider,
   kek: Uint8Array,
@@ -140,7 +140,7 @@ function rewrapVaultKey(
   }
 }
 
-/** The cost never falls, and the salt is always new. */
+/** Uses a new salt, and never a lower cost than before. */
 export async function rewrapForNewPassword(provider: CryptoProvider, change: PasswordChange): Promise<RewrappedKeys> {
   const { userId, oldKek, currentParams, minCost = currentParams } = change
   const params = newKdfParams(provider, maxKdfCost(currentParams, minCost))
@@ -163,7 +163,7 @@ export async function rewrapForNewPassword(provider: CryptoProvider, change: Pas
   }
 }
 
-/** The server learns the hash when a sign-in through the browser starts; the secret finishes it. */
+/** The server gets the hash when a sign-in in the browser starts; the secret is needed to finish it. */
 export function createSsoFlowBinding(provider: CryptoProvider) {
   const flowSecret = toB64U(provider.randomBytes(SSO_FLOW_SECRET_BYTES))
   return { flowSecret, clientBindingHash: ssoClientBindingHash(flowSecret) }

@@ -12,14 +12,15 @@ import { vaultKeyCommitment } from './statements/vault-key-commitment.ts'
 const sodium = await createSodiumProvider()
 const filled = (byte: number) => new Uint8Array(32).fill(byte)
 
-test('no two purposes share a text', () => {
+test('each purpose has its own text', () => {
   const texts = Object.values(labels).flatMap((label) => (typeof label === 'string' ? label : Object.values(label)))
   const all = [...texts, ...ENTITY_TYPES]
   expect(all.filter((text, index) => all.indexOf(text) !== index)).toEqual([])
 })
 
-// Writer and reader change together, so no round trip notices that what is stored already would no longer open.
-test('sealed data is bound to the same texts as ever', () => {
+// Encoding and decoding use the same constants, so a changed one would not fail in a round trip, although stored data
+// could no longer be opened.
+test('the texts that encrypted data is bound to never change', () => {
   const bound: string[] = []
   const provider: CryptoProvider = {
     ...sodium,
@@ -45,7 +46,7 @@ test('sealed data is bound to the same texts as ever', () => {
   ])
 })
 
-test('a commitment and a fingerprint are those that an independent program computes', () => {
+test('commitments and fingerprints match those of an independent program', () => {
   expect(vaultKeyCommitment('vault', 2, filled(7))).toBe('0tbM3o8rT7OIL1VmvjTcMD_nzMM7e4rD94uElVwmcSs')
   expect(publicKeyFingerprint(filled(1), filled(2))).toBe(
     'f818afd37a6dc3bc92fb44731011277006db4efa6e9023cd7468c02335d22a4d',

@@ -1,9 +1,9 @@
 /**
- * Every fixed text that is mixed into a key, a signature or a seal. Stored data, other devices and the
- * account server depend on each of them: never change one, and give a new use a text of its own.
+ * All constant texts that are part of a key derivation, a signature or associated data. Stored data, other devices and
+ * the account server depend on them: never change one, and give each new purpose its own text.
  */
 
-/** Associated data of secrets with one purpose. Fields follow, each after a "|". */
+/** Associated data for secrets with a single purpose. Further fields follow, each after a "|". */
 export const CONTEXTS = {
   userKeys: 'velmarch:v1:user-keys',
   vaultKey: 'velmarch:v1:vault-key',
@@ -16,21 +16,21 @@ export const CONTEXTS = {
   share: 'velmarch:v2:share',
 } as const
 
-/** HKDF info texts. */
+/** The info parameters of HKDF. */
 export const KEY_INFO = {
   authKey: 'velmarch:v1:derive-auth-key',
   kek: 'velmarch:v1:derive-kek',
   recoveryAuthKey: 'velmarch:v1:derive-recovery-auth-key',
 } as const
 
-/** HKDF info texts of the account server's own keys. */
+/** The info parameters of HKDF for the account server's own keys. */
 export const SERVER_KEY_INFO = {
-  /** Gives an address without an account the salt that it would have. */
+  /** Generates a stable fake salt for addresses without an account. */
   unknownSalt: 'velmarch:v1:server-unknown-salt',
   totp: 'velmarch:v1:server-totp',
 } as const
 
-/** What a signature or a commitment begins with, before the bytes that it is made over. */
+/** The prefixes of signed data and commitments. */
 export const STATEMENT_DOMAIN = 'velmarch:v1:team-statement|'
 export const COMMIT_DOMAIN = 'velmarch:v1:vault-key-commitment|'
 export const UPDATE_FEED_DOMAIN = 'velmarch:v1:update-feed\n'
@@ -39,13 +39,13 @@ export const SIGNED_DOMAINS = {
   proposal: 'velmarch:v1:team-proposal|',
 } as const
 
-/** Stands where an item's type stands, so none of the entity types may have this name. */
+/** Used in place of an item's type, so no entity type may have this name. */
 export const LOG_CHUNK_ITEM = 'log_chunk'
 
-/** The first field of every row of the local database. */
+/** The first field in the associated data of all rows of the local database. */
 export const LOCAL_ROW = 'local'
 
-/** What a local row holds, beside the entity types, which name themselves. */
+/** The types of local rows that are not entities. */
 export const ROW_TYPES = {
   vault: 'vault',
   vaultKey: 'vault_key',

@@ -15,7 +15,7 @@ const address = server.address()
 const port = typeof address === 'object' && address ? address.port : 0
 const rangeUrl = `http://127.0.0.1:${port}/range/`
 
-// SHA-1 of "password"
+// The SHA-1 hash of "password".
 const [prefix, suffix] = ['5BAA6', '1E4C9B93F3F0682250B6CF8331B7EE68FD8']
 
 test.each([
@@ -31,7 +31,7 @@ test.each([
   expect(request?.headers['add-padding']).toBe('true')
 })
 
-test('nothing is sent unless the check is on, and no failure gets out', async () => {
+test('nothing is sent unless the check is turned on, and errors are not thrown', async () => {
   const before = requests.length
   expect(await checkPasswordLeaked('password', { fetch, rangeUrl })).toEqual({ status: 'disabled' })
   expect(requests).toHaveLength(before)

@@ -10,9 +10,9 @@ export type LeakCheck =
 export interface LeakCheckOptions {
   enabled?: boolean
   fetch: typeof fetch
-  /** The prefix of the hash is appended to it. */
+  /** The prefix of the hash is appended to this URL. */
   rangeUrl?: string
-  /** Asks for filler lines, so that the length of the answer tells nothing. On unless false. */
+  /** Requests padding, so that the length of the response reveals nothing. On by default. */
   padding?: boolean
   signal?: AbortSignal
 }
@@ -30,14 +30,17 @@ export function splitSha1(sha1: string): { prefix: string; suffix: string } {
   return { prefix: text.slice(0, SHA1_PREFIX_CHARS), suffix: text.slice(SHA1_PREFIX_CHARS) }
 }
 
-/** How often each password was seen, by the upper-case rest of its hash. Filler lines have the count 0. */
+/**
+ * Maps the remaining characters of each hash, in upper case, to how often the password was found. Padding entries have
+ * a count of 0.
+ */
 function parseRangeResponse(text: string): Map<string, number> {
   const lines = text.matchAll(/^[ \t]*([0-9a-f]{35}):(\d+)[ \t]*$/gim)
   const counts = Array.from(lines, ([, suffix = '', count]) => [suffix.toUpperCase(), Number(count)] as const)
   return new Map(counts.filter(([, count]) => count > 0))
 }
 
-/** Only the first five characters of the hash leave the device. Never fails: a notice is all that depends on it. */
+/** Sends only the first five characters of the hash. Never rejects, because the result is only used for a warning. */
 export async function checkPasswordLeaked(password: string, options: LeakCheckOptions): Promise<LeakCheck> {
   if (options.enabled !== true) return { status: 'disabled' }
   const { prefix, suffix } = splitSha1(passwordSha1Hex(password))

@@ -1,9 +1,9 @@
-// A backup or a snapshot is megabytes long. One pass over it, above all one that fills new memory, would hold up every
-// terminal, so each is made in pieces with a turn of the event loop in between.
+// Functions for backups and snapshots of many megabytes. Processing these in one go would block every terminal, so they
+// work in pieces and yield to the event loop in between.
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fromB64U, toB64U } from '#core-model/bytes'
 
-/** Whole groups of Base64 either way: a multiple of 3 and of 4. As JSON it takes about a millisecond to parse. */
+/** A multiple of 3 and 4, so that no Base64 group is split. As JSON, a piece takes about a millisecond to parse. */
 export const PIECE_BYTES = 192 * 1024
 
 export async function joinLong(parts: readonly Uint8Array[]): Promise<Uint8Array> {
@@ -17,7 +17,7 @@ export async function joinLong(parts: readonly Uint8Array[]): Promise<Uint8Array
   return joined
 }
 
-/** As `toB64U`, but gives the bytes of the text. */
+/** Like `toB64U`, but returns the text as bytes. */
 export async function toLongB64U(bytes: Uint8Array): Promise<Uint8Array> {
   const text = Buffer.alloc(Math.ceil((bytes.length * 4) / 3))
   let at = 0
@@ -25,7 +25,7 @@ export async function toLongB64U(bytes: Uint8Array): Promise<Uint8Array> {
   return text
 }
 
-/** As `fromB64U`, but takes the bytes of the text. */
+/** Like `fromB64U`, but takes the text as bytes. */
 export async function fromLongB64U(text: Uint8Array): Promise<Uint8Array> {
   const bytes = new Uint8Array(Math.floor((text.length * 3) / 4))
   let at = 0
@@ -37,7 +37,7 @@ export async function fromLongB64U(text: Uint8Array): Promise<Uint8Array> {
   return bytes
 }
 
-/** The same memory, not a copy. */
+/** Shares the memory instead of copying it. */
 export const bufferOf = (bytes: Uint8Array): Buffer => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
 
 async function* piecesOf(bytes: Uint8Array): AsyncGenerator<Uint8Array> {

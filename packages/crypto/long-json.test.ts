@@ -7,8 +7,8 @@ import { createSodiumProvider } from './sodium.ts'
 
 const sodium = await createSodiumProvider()
 
-// Files that were written in one go must open in pieces, and the other way round.
-test.each([0, 1, 2])('two pieces and %i bytes are sealed and encoded as in one go', async (more) => {
+// Files that were written in one go must also open in pieces, and vice versa.
+test.each([0, 1, 2])('two pieces and %i bytes give the same result as encoding them in one go', async (more) => {
   const [key, bytes] = [sodium.randomBytes(32), sodium.randomBytes(2 * PIECE_BYTES + more)]
   const text = toB64U(bytes)
   expect(fromUtf8(await toLongB64U(bytes))).toBe(text)
@@ -20,7 +20,7 @@ test.each([0, 1, 2])('two pieces and %i bytes are sealed and encoded as in one g
 
 const filler = 'x'.repeat(PIECE_BYTES)
 
-test('long lists are read as in one go, whatever their texts hold', async () => {
+test('long lists are parsed correctly, whatever their strings contain', async () => {
   const tricky = ['],"list":[', '\\', '\\"', '},{', 'é'].map((text) => ({ filler, text, list: [[text], {}] }))
   const whole = { note: '"list":[', vaults: [{ list: tricky }, { list: [] }, { list: [1] }], 'a"list': [2] }
   expect(await parseWithLists(utf8(JSON.stringify(whole)), 'list')).toEqual(whole)
@@ -30,7 +30,7 @@ test.each([',]}', ',,1]}', '}}', '', ']'])('a long list that ends in "%s" is ref
   await expect(parseWithLists(utf8(`{"list":["${filler}"${end}`), 'list')).rejects.toThrow(SyntaxError)
 })
 
-test('texts come as bytes, also from a file that an editor has laid out anew', async () => {
+test('strings are returned as bytes, even from a file that an editor has reformatted', async () => {
   const json = '\uFEFF[{"text":"ab"},{"text": "ab"},{"text":"\\u0061b"},{"text":1,"other":"ab"}]'
   const text = utf8('ab')
   const read = await parseWithTexts(utf8(json), 'text')

@@ -1,26 +1,27 @@
-// JSON whose megabytes stand in members of one name: those are written and read apart from the little around them.
+// Reads and writes JSON whose large values all have the same property name. These are processed separately from the
+// small rest.
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fromUtf8, utf8 } from '#core-model/bytes'
 import { bufferOf, PIECE_BYTES } from './long-bytes.ts'
 
-/** The bytes of a JSON text, not yet joined. */
+/** The bytes of a JSON text in several parts. */
 export type JsonParts = readonly Uint8Array[]
 
 const [QUOTE, BACKSLASH, COMMA, OPEN_LIST, CLOSE_LIST, OPEN_RECORD, CLOSE_RECORD] = utf8('"\\,[]{}')
 
-/** A record that is not empty, with one more member: a text in which nothing needs escaping. */
+/** Adds a string property to the JSON of a non-empty object. The text must not need escaping. */
 export function jsonWithText(record: object, name: string, text: Uint8Array): JsonParts {
   return [utf8(`${upTo(record, name)}"`), text, utf8('"}')]
 }
 
-/** A record that is not empty, with one more member: a list whose elements are JSON already. */
+/** Adds an array property to the JSON of a non-empty object. The elements are already encoded. */
 export function jsonWithList(record: object, name: string, elements: readonly JsonParts[]): JsonParts {
   const list = elements.flatMap((element) => [utf8(','), ...element]).slice(1)
   return [utf8(`${upTo(record, name)}[`), ...list, utf8(']}')]
 }
 
-/** Texts under this name come as their bytes. */
+/** Strings with this property name are returned as bytes. */
 export function parseWithTexts(json: Uint8Array, name: string): Promise<unknown> {
   const readText: Read = async (bytes, start) => {
     const end = bytes.indexOf('"', start)
@@ -29,22 +30,25 @@ export function parseWithTexts(json: Uint8Array, name: string): Promise<unknown>
       ? undefined
       : { value: new Uint8Array(text.buffer, text.byteOffset, text.length), end }
   }
-  // With blanks or escapes, as another program may have written it, a text goes the slow way.
+  // If another program has added whitespace or escapes, the normal parser handles the string.
   const asBytes = (key: string, value: unknown) => (key === name && typeof value === 'string' ? utf8(value) : value)
   return parseAround(bufferOf(json), `"${name}":"`, readText, asBytes)
 }
 
-/** Lists under this name are parsed a run of elements at a time. */
+/** Arrays with this property name are parsed in several steps. */
 export function parseWithLists(json: Uint8Array, name: string): Promise<unknown> {
   return parseAround(bufferOf(json), `"${name}":[`, readList, (_key, value) => value)
 }
 
 const upTo = (record: object, name: string): string => `${JSON.stringify(record).slice(0, -1)},"${name}":`
 
-/** From behind a value's first byte; `end` is the place of its last. Gives nothing to leave it to the parser. */
+/**
+ * Called with the position after the value's first byte; `end` is the position of its last. Undefined leaves the value
+ * to the normal parser.
+ */
 type Read = (json: Buffer, start: number) => Promise<{ value: unknown; end: number } | undefined>
 
-/** No text can be taken for the `opening` of a member, since its quotes would be escaped there. */
+/** `opening` cannot occur inside a string, because its quotes would be escaped there. */
 async function parseAround(
   json: Buffer,
   opening: string,
@@ -78,7 +82,7 @@ const readList: Read = async (json, start) => {
   }
 }
 
-/** The first comma between two elements after a piece's length, or where the list ends. */
+/** The first comma between two elements after the length of a piece, or the end of the list. */
 function endOfRun(json: Buffer, start: number): number {
   let depth = 0
   let isInText = false

@@ -20,7 +20,7 @@ function memoryPins() {
   }
 }
 
-test('a vault key reaches its recipient, and no signature fits another vault, version, member or sender', async () => {
+test('a sealed vault key can be opened by its recipient, and is invalid for another vault, version, member or sender', async () => {
   const [sender, recipient, other] = [createUserKeys(sodium), createUserKeys(sodium), createUserKeys(sodium)]
   const vaultKey = createVaultKey(sodium)
   const input = {
@@ -54,7 +54,7 @@ test('a vault key reaches its recipient, and no signature fits another vault, ve
   expect(vaultKeySignedBy(sodium, { ...received, signature: new Uint8Array(63) }, sender.signPk)).toBe(false)
 })
 
-test("a member's first keys are pinned, and others are refused from then on", async () => {
+test("a member's first keys are pinned, and others are refused afterwards", async () => {
   const [first, second] = [createUserKeys(sodium), createUserKeys(sodium)]
   const pins = memoryPins()
   const seal = (keys: typeof first) =>

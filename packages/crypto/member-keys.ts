@@ -9,7 +9,7 @@ export interface MemberPublicKeys {
   signPk: Uint8Array
 }
 
-/** The keys are unpadded Base64url. */
+/** The keys are in unpadded Base64url. */
 export interface PinnedMemberKey {
   userId: string
   fingerprint: string
@@ -22,7 +22,7 @@ export interface PinStore {
   put(entry: PinnedMemberKey): Promise<void>
 }
 
-/** A vault key in a sealed box, signed by who sent it for one vault, version and recipient. */
+/** A vault key in a sealed box, which its sender signed for one vault, version and recipient. */
 export interface SealedVaultKey {
   sealed: Uint8Array
   signature: Uint8Array
@@ -47,7 +47,7 @@ export function decodePublicKeys(texts: { boxPk: string; signPk: string }) {
   return keys
 }
 
-/** A changed key is never accepted here: that is for people to decide. */
+/** Never accepts a changed key, because that needs a decision by the person. */
 export async function checkPin(pins: PinStore, { userId, boxPk, signPk }: MemberPublicKeys) {
   const fingerprint = publicKeyFingerprint(boxPk, signPk)
   const known = await pins.get(userId)

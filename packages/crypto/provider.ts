@@ -1,14 +1,14 @@
 import { VelmarchError } from '#core-model/errors'
 
-/** Every cryptographic operation of the system goes through one of these. Byte formats are libsodium's. */
+/** All cryptographic operations use this interface. The formats are those of libsodium. */
 export interface CryptoProvider {
   ready(): Promise<void>
   randomBytes(count: number): Uint8Array
-  /** 32 bytes of Argon2id 1.3, computed off the event loop. */
+  /** Computes 32 bytes with Argon2id 1.3, without blocking the event loop. */
   argon2id(password: string, salt: Uint8Array, opslimit: number, memlimit: number): Promise<Uint8Array>
   /**
-   * XChaCha20-Poly1305 with a nonce of 24 bytes; the tag follows the ciphertext. The result is new memory, or `into`,
-   * which has its length and may begin where the input does.
+   * XChaCha20-Poly1305 with a nonce of 24 bytes. The tag follows the ciphertext. The result is written to new memory,
+   * or to `into`, which must have the right length and may start at the same position as the input.
    */
   aeadEncrypt(message: Uint8Array, ad: Uint8Array, nonce: Uint8Array, key: Uint8Array, into?: Uint8Array): Uint8Array
   aeadDecrypt(ciphertext: Uint8Array, ad: Uint8Array, nonce: Uint8Array, key: Uint8Array, into?: Uint8Array): Uint8Array
@@ -16,11 +16,11 @@ export interface CryptoProvider {
   boxKeypair(): KeyPair
   boxSeal(message: Uint8Array, recipientPublicKey: Uint8Array): Uint8Array
   boxSealOpen(sealed: Uint8Array, publicKey: Uint8Array, secretKey: Uint8Array): Uint8Array
-  /** Ed25519; the secret key is the seed followed by the public key. */
+  /** Ed25519. The secret key is the seed followed by the public key. */
   signKeypair(): KeyPair
   signDetached(message: Uint8Array, secretKey: Uint8Array): Uint8Array
   signVerifyDetached(signature: Uint8Array, message: Uint8Array, publicKey: Uint8Array): boolean
-  /** This and the next hold the event loop for as long as they hash. The application itself calls `argon2id` only. */
+  /** This and the next one block the event loop while they hash. The application itself only uses `argon2id`. */
   pwhashStr(password: string, opslimit: number, memlimit: number): string
   pwhashStrVerify(hash: string, password: string): boolean
 }
@@ -42,7 +42,7 @@ export type CryptoErrorCode =
   | 'KDF_DOWNGRADE'
   | 'MEMBER_KEY_CHANGED'
 
-/** What outside data can cause. A fault that only a wrong call can cause is a plain `Error`. */
+/** Errors that external data can cause. Programming errors are a plain `Error`. */
 export class CryptoError extends VelmarchError {
   declare readonly code: CryptoErrorCode
 
@@ -56,7 +56,7 @@ export function isCryptoError(error: unknown, code?: CryptoErrorCode): error is 
   return error instanceof CryptoError && (code === undefined || error.code === code)
 }
 
-/** Whatever outside data makes the step throw becomes the one error that fits. */
+/** Converts whatever `step` throws because of invalid data to a single kind of error. */
 export function attempt<T>(step: () => T, failure: (error: unknown) => unknown): T {
   try {
     return step()

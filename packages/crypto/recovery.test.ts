@@ -17,7 +17,7 @@ const sodium = await createSodiumProvider()
 const key = fromHex('070c11161b20252a2f34393e43484d52575c61666b70757a7f84898e93989da2')
 const printable = '0W61-25GV-40JJ-MBSM-74Z4-6J2D-A9BN-RRB6-DDR7-AYKZ-GJ4R-X4WR-KPH0'
 
-test('a recovery key is read from paper, however it is typed', () => {
+test('a recovery key can be typed in any case and spacing', () => {
   expect(formatRecoveryKey(key)).toBe(printable)
   const typed = [
     printable,
@@ -41,7 +41,7 @@ test.each([
   )
 })
 
-test('a kit gives the account a new password, and goes on to fit it', async () => {
+test('a kit can set a new password, and remains valid', async () => {
   const CHEAP = { opslimit: 1, memlimit: 8192 }
   const kek = sodium.randomBytes(32)
   const kit = makeRecoveryKit(sodium, 'user', kek)
@@ -67,12 +67,12 @@ test('a kit gives the account a new password, and goes on to fit it', async () =
   await expect(recoverAccount(sodium, { ...input, userId: 'other' })).rejects.toMatchObject(notOpened)
 })
 
-test('the kit proves itself with a key of its own', () => {
+test('the kit has its own key for proving itself to the server', () => {
   const master = fromHex('3a7abe697ca90bb2e01dee13f9c98efca3a3128719649d0ce3c70a546ca5ed0a')
   expect(toHex(deriveRecoveryAuthKey(master))).toBe('5748f87f02674820170b041eafa3fa07fad2df91312630a6ba7f2bcb0f0e7d90')
 })
 
-test('the kit text names the day in UTC', () => {
+test("the kit's text has the date in UTC", () => {
   const createdAt = Date.UTC(2026, 11, 31, 23, 30)
   expect(recoveryKitText({ email: 'a@example.org', serverUrl: 'https://example.org', printable, createdAt }))
     .toBe(`Velmarch recovery kit

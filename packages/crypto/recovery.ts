@@ -14,7 +14,7 @@ import { CryptoError, type CryptoProvider } from './provider.ts'
 const RECOVERY_KEY_BYTES = 32
 const RECOVERY_KEY_CHARS = 52
 
-/** Crockford's Base32: no letter that is easily taken for another sign. */
+/** Crockford's Base32, which has no letters that look like digits. */
 const ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
 const LOOKALIKES: Record<string, string> = { O: '0', I: '1', L: '1' }
 
@@ -35,7 +35,7 @@ function createRecoveryKey(provider: CryptoProvider): Uint8Array {
   return provider.randomBytes(RECOVERY_KEY_BYTES)
 }
 
-/** 13 groups of four characters; the last character holds one bit. */
+/** 13 groups of four characters; the last character encodes a single bit. */
 export function formatRecoveryKey(recoveryKey: Uint8Array): string {
   assertRecoveryKey(recoveryKey)
   const bits = Array.from(recoveryKey, (byte) => byte.toString(2).padStart(8, '0')).join('')
@@ -43,7 +43,7 @@ export function formatRecoveryKey(recoveryKey: Uint8Array): string {
   return characters.match(/.{4}/g)!.join('-')
 }
 
-/** Reads what a person typed: case, blanks, hyphens and look-alikes do not matter. */
+/** Parses a typed key. Ignores case, spaces and hyphens, and accepts similar-looking characters. */
 export function parseRecoveryKey(text: string): Uint8Array {
   const characters = Array.from(text.toUpperCase().replace(/[\s-]/g, ''))
   if (characters.length !== RECOVERY_KEY_CHARS)
@@ -94,7 +94,7 @@ export function makeRecoveryKit(provider: CryptoProvider, userId: string, kek: U
   }
 }
 
-/** A new password without the old one. The kit goes on to fit the account afterwards. */
+/** Sets a new password without the old one. The kit remains valid. */
 export async function recoverAccount(
   provider: CryptoProvider,
   input: Omit<PasswordChange, 'oldKek'> & { recoveryKey: Uint8Array; wrappedKek: Uint8Array },

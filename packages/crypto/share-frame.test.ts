@@ -7,7 +7,7 @@ const sodium = await createSodiumProvider()
 const shareKey = createShareKey(sodium)
 const body = { kind: 'output', bytes: 'YWJj' } as const
 
-test("a sender's frames are taken in strict sequence, from whichever comes first", () => {
+test("a sender's frames are accepted in strict order, starting with any number", () => {
   const sender = new ShareFrameSender(sodium, shareKey, 'session', 'alice', { startSeq: 5 })
   const receiver = new ShareFrameReceiver(sodium, shareKey, 'session')
   const frames = Array.from({ length: 5 }, () => sender.seal(body))
@@ -31,7 +31,7 @@ test("a sender's frames are taken in strict sequence, from whichever comes first
   expect(() => receiver.open({ ...frame(9), data: 'a=' })).toThrow('Share frame data is not base64url')
 })
 
-test('a body that is refused uses no number', () => {
+test('an invalid body does not use up a number', () => {
   const sender = new ShareFrameSender(sodium, shareKey, 'session', 'alice')
   expect(() => sender.seal({ kind: 'control', holder: 'bob' })).toThrow('control needs holder and grant')
   expect(sender.nextSeq).toBe(0)
@@ -55,6 +55,6 @@ test.each([
   )
 })
 
-test('members that no build knows are dropped', () => {
+test('unknown properties are removed', () => {
   expect(validatePlain({ ...body, script: 'x' })).toEqual(body)
 })

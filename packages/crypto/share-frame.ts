@@ -10,7 +10,7 @@ const EPOCH_RE = /^[A-Za-z0-9_-]{16,64}$/
 const GRANT_RE = /^[A-Za-z0-9_-]{8,64}$/
 const KINDS = ['output', 'input', 'resize', 'control'] as const
 
-/** What a frame's associated data binds it to. */
+/** The fields in the associated data of a frame. */
 export interface ShareFrameMeta {
   sessionId: string
   /** The sender's user id. */
@@ -19,7 +19,7 @@ export interface ShareFrameMeta {
   seq: number
 }
 
-/** As it travels over the relay, which can read none of `data`. */
+/** A frame as it is sent through the relay, which cannot decrypt `data`. */
 export interface ShareFrame {
   t: 'frame'
   seq: number
@@ -51,7 +51,7 @@ const Body = z
   )
 export type ShareFrameBody = z.infer<typeof Body>
 
-/** A sender's label for one stream of frames: whoever joins again starts a new one. */
+/** Identifies a sender's stream of frames. A participant who joins again starts a new one. */
 function createShareEpoch(provider: CryptoProvider): string {
   return toB64U(provider.randomBytes(SHARE_EPOCH_BYTES))
 }
@@ -126,7 +126,7 @@ export class ShareFrameSender {
   }
 }
 
-/** Takes each sender's frames in strict sequence. The first of a stream may have any number: a guest may join late. */
+/** Accepts each sender's frames in strict order. The first one may have any number, because a guest may join late. */
 export class ShareFrameReceiver {
   readonly #provider: CryptoProvider
   readonly #shareKey: Uint8Array

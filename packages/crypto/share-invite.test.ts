@@ -6,7 +6,7 @@ const hostUserId = '0192a0c0-0000-7000-8000-00000000000b'
 const shareKey = new Uint8Array(32).fill(7)
 const key = Buffer.from(shareKey).toString('base64url')
 
-test('an invite link is read back', () => {
+test('an invite link can be parsed', () => {
   const link = buildShareInviteUrl('https://example.org/base//', sessionId, shareKey, hostUserId.toUpperCase())
   expect(link).toBe(`https://example.org/base/share/${sessionId}#${key}.${hostUserId}`)
   const invite = { publicUrl: 'https://example.org/base', sessionId, shareKey, hostUserId }

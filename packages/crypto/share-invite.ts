@@ -17,7 +17,7 @@ export function createShareKey(provider: CryptoProvider): Uint8Array {
   return provider.randomBytes(SHARE_KEY_BYTES)
 }
 
-/** The key stands behind "#", which no browser sends to the server. */
+/** The key comes after "#", because browsers do not send that part to the server. */
 export function buildShareInviteUrl(
   publicUrl: string,
   sessionId: string,

@@ -6,7 +6,7 @@ const sodium = await createSodiumProvider()
 const hex = (text: string) => new Uint8Array(Buffer.from(text, 'hex'))
 const text = (value: string) => new TextEncoder().encode(value)
 
-test('XChaCha20-Poly1305 gives the published vector, and refuses a changed bit anywhere', () => {
+test('XChaCha20-Poly1305 matches the published test vector, and refuses data with any changed bit', () => {
   const message = text(
     "Ladies and Gentlemen of the class of '99: If I could offer you only one tip for the future, sunscreen would be it.",
   )
@@ -42,15 +42,15 @@ test('Argon2id agrees with OpenSSL', async () => {
   expect(Buffer.from(key)).toEqual(argon2Sync('argon2id', peer))
 })
 
-test('Argon2id leaves the event loop free', async () => {
+test('Argon2id does not block the event loop', async () => {
   const key = sodium.argon2id('password', sodium.randomBytes(16), 1, 8192)
-  // Work that was done on the loop is there before the loop can turn.
+  // If the key were computed on the event loop, it would already be there at this point.
   const turn = Promise.resolve().then(() => new Promise((resolve) => process.nextTick(resolve, 'pending')))
   expect(await Promise.race([key, turn])).toBe('pending')
   expect(await key).toHaveLength(32)
 })
 
-test('a signature verifies elsewhere, and only whole', () => {
+test('a signature can be verified by other programs, and only if complete', () => {
   const { publicKey, secretKey } = sodium.signKeypair()
   const signature = sodium.signDetached(text('message'), secretKey)
   const x = Buffer.from(publicKey).toString('base64url')
@@ -64,7 +64,7 @@ test('a signature verifies elsewhere, and only whole', () => {
   expect(sodium.signVerifyDetached(signature, text('message'), publicKey.slice(1))).toBe(false)
 })
 
-test('a sealed box opens for its recipient alone', () => {
+test('a sealed box can be opened only by its recipient', () => {
   const [recipient, other] = [sodium.boxKeypair(), sodium.boxKeypair()]
   const sealed = sodium.boxSeal(text('key'), recipient.publicKey)
   expect(sealed).toHaveLength(3 + 48)
@@ -74,7 +74,7 @@ test('a sealed box opens for its recipient alone', () => {
   expect(() => sodium.boxSealOpen(sealed.slice(0, 47), recipient.publicKey, recipient.secretKey)).toThrow(failure)
 })
 
-test('password hash texts describe themselves', () => {
+test('a password hash contains its own parameters', () => {
   const hash = sodium.pwhashStr('secret', 1, 8192)
   expect(hash).toMatch(/^\$argon2id\$v=19\$m=8,t=1,p=1\$/)
   expect(sodium.pwhashStrVerify(hash, 'secret')).toBe(true)
@@ -82,7 +82,7 @@ test('password hash texts describe themselves', () => {
   expect(sodium.pwhashStrVerify('x'.repeat(128), 'secret')).toBe(false)
 })
 
-test('no nonce is given twice, also across the draws that they come from', () => {
+test('no nonce is returned twice, even across batches', () => {
   const nonces = Array.from({ length: 1000 }, () => Buffer.from(sodium.randomBytes(24)).toString('hex'))
   expect(new Set(nonces).size).toBe(1000)
   expect(nonces.filter(({ length }) => length !== 48)).toEqual([])

@@ -5,8 +5,8 @@ import { CryptoError, type CryptoProvider, type KeyPair } from './provider.ts'
 type Bytes = Uint8Array
 
 /**
- * The binding takes any byte array, though its types ask for a `Buffer`. These two run for each of the tens of
- * thousands of records that a profile opens with, so they go without the views that the others are called with.
+ * The library accepts any byte array, although its types require a `Buffer`. These two run for tens of thousands of
+ * records when a profile opens, so they avoid the conversion that the others use.
  */
 interface Aead {
   crypto_aead_xchacha20poly1305_ietf_encrypt(
@@ -30,7 +30,7 @@ const aead: Aead = sodium
 
 export async function createSodiumProvider(): Promise<CryptoProvider> {
   const provider: CryptoProvider = {
-    // The native library initialises itself when it is loaded.
+    // The native library initializes itself when it is loaded.
     ready: async () => {},
 
     randomBytes: (count) => (count === NONCE_BYTES ? nextNonce() : draw(count)),
@@ -47,7 +47,8 @@ export async function createSodiumProvider(): Promise<CryptoProvider> {
       } finally {
         text.fill(0)
       }
-      // Seen when memory ran short: success reported, nothing written. Such a key would open for everybody.
+      // This was seen when memory was low: success was reported, but nothing was written. Everybody would know such a
+      // key.
       if (key.every((byte) => byte === 0)) throw new Error('Argon2id gave no key')
       return key
     },
@@ -82,7 +83,7 @@ export async function createSodiumProvider(): Promise<CryptoProvider> {
         const message = new Uint8Array(sealed.length - sodium.crypto_box_SEALBYTES)
         if (sodium.crypto_box_seal_open(view(message), view(sealed), view(publicKey), view(secretKey))) return message
       } catch {
-        // A wrong length: reported like every other box that does not open.
+        // The wrong length is reported like any other box that cannot be opened.
       }
       throw new CryptoError('CRYPTO_DECRYPT_FAILED', 'Sealed box open failed')
     },
@@ -97,7 +98,7 @@ export async function createSodiumProvider(): Promise<CryptoProvider> {
     },
 
     signVerifyDetached(signature, message, publicKey) {
-      // The binding would accept a valid signature with any bytes after it.
+      // The library would accept a valid signature followed by any bytes.
       if (signature.length !== sodium.crypto_sign_BYTES) return false
       try {
         return sodium.crypto_sign_verify_detached(view(signature), view(message), view(publicKey))
@@ -114,7 +115,7 @@ export async function createSodiumProvider(): Promise<CryptoProvider> {
 
     pwhashStrVerify(hash, password) {
       const padded = Buffer.alloc(sodium.crypto_pwhash_STRBYTES)
-      // The last byte must stay zero: the library reads up to it.
+      // The last byte must remain zero, because the library reads up to it.
       if (hash.length >= padded.length) return false
       padded.write(hash, 'latin1')
       try {
@@ -138,14 +139,17 @@ function keyPair(
   return pair
 }
 
-/** The same bytes under the type that the binding declares. Callers get plain arrays, whose `slice` copies. */
+/** Random bytes as a plain array instead of a `Buffer`, because `slice` must copy. */
 function draw(count: number): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(count)
   sodium.randombytes_buf(view(bytes))
   return bytes
 }
 
-/** A system call for each sealed row took a tenth of the time of a large import. Keys are never drawn ahead. */
+/**
+ * Requesting random bytes for each row took a tenth of the time of a large import. Only nonces are generated in
+ * advance, never keys.
+ */
 const NONCES_PER_DRAW = 256
 let nonces = new Uint8Array()
 

@@ -10,7 +10,7 @@ import { createSodiumProvider } from './sodium.ts'
 const sodium = await createSodiumProvider()
 const CHEAP = { opslimit: 1, memlimit: 8192 }
 
-/** Notes every secret that it derives, opens, seals or is given as a key. */
+/** A crypto provider that records every secret that it derives, decrypts, encrypts or gets as a key. */
 function watched() {
   const secrets: Uint8Array[] = []
   const note = (secret: Uint8Array) => {
@@ -27,14 +27,14 @@ function watched() {
   return { provider, left: () => new Set(secrets.filter((secret) => secret.some(Boolean))) }
 }
 
-test('the key of a backup is wiped, also after a wrong password', async () => {
+test('the key of a backup is wiped, even after a wrong password', async () => {
   const { provider, left } = watched()
   const file = await createBackup(provider, 'password', [utf8('{}')], CHEAP)
   await expect(openBackup(provider, 'wrong', file, CHEAP)).rejects.toMatchObject({ code: 'CRYPTO_DECRYPT_FAILED' })
   expect(left()).toEqual(new Set())
 })
 
-test('a recovery leaves only the keys that it hands over, and none when it fails', async () => {
+test('a recovery wipes all keys except those that it returns, and all of them if it fails', async () => {
   const kek = sodium.randomBytes(32)
   const { recoveryKey, wrappedKek } = makeRecoveryKit(sodium, 'user', kek)
   const recover = (provider: CryptoProvider, keyVersion: number) =>

@@ -22,7 +22,7 @@ import { checkStatement, type AcceptContext, type TrustedStatement } from './acc
 import { authorizeChange } from './check.ts'
 import { nextDraft } from './drafts.ts'
 
-/** What a device that is nobody's here makes of a statement after another. */
+/** The result of checking a statement on the device of a member who is not involved. */
 const accept = (prev: TrustedStatement | null, statement: TeamStatement, signer: Person, context?: AcceptContext) =>
   checkStatement(
     provider,
@@ -54,7 +54,7 @@ const first: TeamStatementV2 = {
   recordSessions: false,
 }
 
-/** The owner's upgrade of the first list; the key versions so far have no commitment. */
+/** The owner's upgrade of the first statement. Existing key versions have no commitment. */
 const upgraded: TeamStatementV3 = {
   ...team,
   epoch: 2,
@@ -62,7 +62,7 @@ const upgraded: TeamStatementV3 = {
   vaults: [{ ...first.vaults[0]!, legacyThrough: 2, keyCommits: [] }],
 }
 
-/** The next statement of a chain as its signer makes it. */
+/** The next statement of a chain, as its signer creates it. */
 function follow(head: TrustedStatement, edit: Edit = () => {}, signer = owner): TeamStatement {
   const draft = nextDraft(head.statement, head.hash, head.statement.issuedAt + DAY, signer.userId)
   if (draft.v === 3) edit(draft)
@@ -75,7 +75,7 @@ const head = await accept(start, { ...upgraded, prev: start.hash }, owner)
 const invite: Edit = (draft) =>
   draft.members.push({ userId: member.userId, fp: member.fp, role: 'member', confirmedBy: admin.userId })
 
-test('a team grows from its first list through the upgrade to changes that others sign, on both sides', async () => {
+test("the server and devices accept a team's first statement, its upgrade, and changes by other signers", async () => {
   let trusted = head
   const changes: [Person, Edit][] = [
     [owner, (draft) => draft.closedVersions.push({ vaultId: uuid(100), k: 1 }, { vaultId: uuid(100), k: 2 })],
@@ -107,7 +107,7 @@ const reason = (text: string, details: object = {}) => ({
 
 const ownedBy = ({ userId, fp }: Person) => ({ ownerId: userId, members: [{ userId, fp, role: 'owner' as const }] })
 
-describe('a forged statement is refused for its reason', () => {
+describe('an invalid statement is refused with the reason', () => {
   test.each<[string, TrustedStatement | null, () => TeamStatement, Person, object?]>([
     ['it is for another team', null, () => ({ ...first, teamId: uuid(8) }), owner],
     ['it is a version 2 statement after version 3', head, () => ({ ...first, epoch: 3 }), owner, { epoch: 3 }],
@@ -184,7 +184,7 @@ describe('a forged statement is refused for its reason', () => {
   })
 })
 
-test('a team is handed over to the member and key that it was offered to', async () => {
+test('a team can be taken over only by the member and key that it was offered to', async () => {
   const transferTo = { userId: admin.userId, fp: admin.fp }
   const offer = await accept(start, { ...first, epoch: 2, prev: start.hash, transferTo }, owner)
   const taken = { ...first, ...ownedBy(admin), epoch: 3, prev: offer.hash }
@@ -197,7 +197,7 @@ test('a team is handed over to the member and key that it was offered to', async
   )
 })
 
-test('another key of the owner is for a person to accept, unless this account made it', async () => {
+test('a new key of the owner must be accepted by the person, unless it belongs to this account', async () => {
   const changed = newPerson(1)
   const statement = follow(head, (draft) => (draft.members[0]!.fp = changed.fp))
   const wire = signAnyTeamStatement(provider, statement, owner.userId, changed.signSk)
@@ -210,7 +210,7 @@ test('another key of the owner is for a person to accept, unless this account ma
   await expect(check({ userId: owner.userId, keys: changed })).resolves.toMatchObject({ statement: { epoch: 3 } })
 })
 
-test('a newer build may sign what this one cannot read, if its person may sign at all', async () => {
+test('a statement of a newer version is reported as such only if its signer may sign', async () => {
   const newer = (signer: Person) =>
     accept(
       head,
@@ -232,7 +232,7 @@ test('a newer build may sign what this one cannot read, if its person may sign a
   )
 })
 
-test('a body that was rebuilt from a patch takes the place of the one sent', async () => {
+test('a body that was rebuilt from a patch replaces the one in the message', async () => {
   const { signed, bytes } = head
   const wire = { ...signed, body: '' }
   await expect(checkStatement(provider, team.teamId, start, wire, async () => owner, null, { bytes })).resolves.toEqual(

@@ -18,9 +18,9 @@ import { isSigner } from './permissions.ts'
 import type { Refusal } from './refusal.ts'
 import { checkShape } from './shape.ts'
 
-/** A statement that this device verified; the next one is judged by it. */
+/** A verified statement, which the next one is checked against. */
 export interface TrustedStatement {
-  /** With the whole body, also when it came as a patch. */
+  /** Has the complete body, even if the statement was received as a patch. */
   signed: TeamStatementWire
   statement: TeamStatement
   hash: string
@@ -34,19 +34,19 @@ export interface PublicKeys {
 
 type Known = 'side' | 'now' | 'ownerSignerRev' | 'seenDeleted' | 'maxReportedVersion'
 export interface AcceptContext extends Pick<CheckContext, Known> {
-  /** The body, when it was rebuilt from a patch. */
+  /** The body, if it was rebuilt from a patch. */
   bytes?: Uint8Array
 }
 
 interface Signer {
   userId: string
-  /** The fingerprint of the keys that the signature was verified with. */
+  /** The fingerprint of the keys that verified the signature. */
   fp: string
-  /** This account signed it, with its own keys. */
+  /** Whether this account signed it with its own keys. */
   isSelf: boolean
 }
 
-/** The door for statements, of a device and of the account server: only what comes out of it is trusted. */
+/** The only way to get a `TrustedStatement`. Used by devices and by the account server. */
 export async function checkStatement(
   provider: CryptoProvider,
   teamId: string,
@@ -141,7 +141,7 @@ function checkV3(
   rejectRefused(refusal, epoch)
 }
 
-/** Whether the signer is one who may sign after the predecessor, whatever it is that was signed. */
+/** Whether the signer may sign the next statement at all, whatever it contains. */
 function signsHere(prev: TrustedStatement | null, { userId, fp, isSelf }: Signer): boolean {
   if (isSelf) return true
   if (!prev) return false
@@ -158,7 +158,7 @@ function mustFollow(prev: TrustedStatement, next: TeamStatement): void {
   if (next.issuedAt < prev.statement.issuedAt) reject('it is dated before the statement before it', { epoch })
 }
 
-/** A changed key of the owner is for a person to accept, after comparing safety numbers. */
+/** The person has to accept a changed key of the owner, after comparing safety numbers. */
 function mustKeepOwnerKey(prev: TeamStatement, { userId, fp: presented, isSelf }: Signer): void {
   const pinned = keyOf(prev, userId)
   if (isSelf || pinned === presented) return

@@ -6,7 +6,10 @@ import { effectiveItem } from './classify.ts'
 import { eq, indexBy, isLive, isNarrower } from './compare.ts'
 import { refuse } from './refusal.ts'
 
-/** Whom a delegated signer gives access to a vault, and takes it from. What all vaults share is looked up once. */
+/**
+ * Checks how a signer other than the owner may change the access to vaults. Data that all vaults share is looked up
+ * once.
+ */
 export function accessRules(change: Change): (prev: Vault, next: Vault) => void {
   const {
     prev: statement,

@@ -5,41 +5,47 @@ import { indexBy, isLive } from './compare.ts'
 import { permsOf, signersOf } from './permissions.ts'
 import { refuse } from './refusal.ts'
 
-/** What the caller knows beside the two statements. */
+/** Information of the caller that is not in the two statements. */
 export interface CheckContext {
   side?: 'server' | 'device'
-  /** The caller's clock; without it a statement may be dated in the future. */
+  /** The caller's current time. If omitted, the statement may be dated in the future. */
   now?: number
-  /** The fingerprint of the keys that the signature was verified with. Only the owner may go without. */
+  /** The fingerprint of the keys that verified the signature. May only be omitted for the owner. */
   signerFp?: string
-  /** The highest `signerRev` of the owner's statements in this chain. */
+  /** The highest `signerRev` in the owner's statements of this chain. */
   ownerSignerRev?: number
   seenDeleted?: ReadonlySet<string>
-  /** The sizes of the canonical bodies; without them no size is judged. */
+  /** The sizes of the canonical bodies. If omitted, sizes are not checked. */
   bytes?: { prev: number; next: number }
-  /** The highest application version that other accounts of the team reported. */
+  /** The highest application version that other accounts of the team have reported. */
   maxReportedVersion?: string
 }
 
-/** One step of a team's chain, indexed once for all rules. */
+/** A change from one statement to the next, with indexes for all rules. */
 export interface Change {
   prev: TeamStatementV3
   next: TeamStatementV3
   signerId: string
   context: CheckContext
-  /** The statement's own date: expiry and pending relaxations are judged by it, never by a clock. */
+  /**
+   * The statement's own date. Expiry times and pending relaxations are compared with this and not with a clock, so that
+   * every device gets the same result.
+   */
   at: number
-  /** The member whom the owner offered the team signs as its new owner. */
+  /** Whether the member to whom the owner offered the team signs as its new owner. */
   isTakeOver: boolean
-  /** The owner signs, or who takes over. Everyone else is a delegated signer, bound by more rules. */
+  /**
+   * Whether the signer is the owner or takes over the team. All others are delegated signers, who have to follow more
+   * rules.
+   */
   isOwnerish: boolean
   before: Index
   after: Index
   /** The members that the later statement no longer lists. */
   gone: Map<string, Member>
-  /** Everyone whom the statement before lets sign. */
+  /** Everybody who may sign according to the earlier statement. */
   signers: Set<string>
-  /** The signer's permissions, which only the statement before can give. */
+  /** The signer's permissions according to the earlier statement. */
   perms: readonly Permission[]
 }
 
@@ -82,7 +88,7 @@ export function perm({ perms }: Change, permission: Permission, path: string, ru
   if (!perms.includes(permission)) refuse(rule, path, `The signer does not hold ${permission}`)
 }
 
-/** The signer's access to a vault of the statement before, unless it has ended. */
+/** The signer's access to a vault in the earlier statement, unless it has expired. */
 export function own({ signerId, at }: Change, vault: Vault): Access | undefined {
   return vault.access.find((row) => row.userId === signerId && isLive(row, at))
 }

@@ -28,7 +28,7 @@ const nothing: Edit = () => {}
 test.each<[string, Person, Edit, Edit?, CheckContext?]>([
   ['allowed', owner, (next) => (next.name = 'Other')],
   ['shape members: Exactly one owner row, the ownerId', owner, (next) => (next.members[1]!.role = 'owner')],
-  // The shape comes first, then the versions, before anything that a newer build would judge otherwise.
+  // The format is checked first, then the versions, and only then the rules, which a newer version might change.
   ['unknown-version authz: Unknown authz 3', owner, (next) => Object.assign(next, { authz: 3, teamId: uuid(8) })],
   ['unknown-version catalogue: Unknown catalogue 2', owner, (next) => (next.catalogue = 2)],
   ['R-C3 authz: authz never decreases', owner, (next) => (next.authz = 1)],

@@ -9,14 +9,14 @@ import { mustHaveShape } from './shape.ts'
 import { checkSize } from './size.ts'
 import { checkVaults } from './vaults.ts'
 
-/** Under 1 only the owner signs; under 2 others may, within their permissions. */
+/** With version 1 only the owner signs; with version 2 others may too, according to their permissions. */
 export const KNOWN_AUTHZ: readonly number[] = [1, 2]
 export const FUTURE_MAX_MS = 24 * 60 * 60 * 1000
 
 /**
- * Whether a statement may follow the one before it, for the account server and for a device alike. The caller has
- * accepted the first, and has verified the second's signature and its link to the first. The first rule that fails,
- * in this order, is the answer: screens act on it.
+ * Checks whether a statement may follow the previous one, on the account server and on devices alike. The caller has
+ * already accepted the first one, and verified the second's signature and its link to the first. Returns the first rule
+ * that is violated, in a fixed order that screens rely on.
  */
 export function authorizeChange(
   prev: TeamStatementV3,
@@ -94,7 +94,7 @@ function checkChain(change: Change): void {
   if (next.supersedes && !isOwnerish) refuse('R-C4', 'supersedes', 'Only the owner signs supersedes')
 }
 
-/** What a statement says of the team, without its place in the chain. */
+/** The statement without the fields that describe its place in the chain. */
 function content(statement: TeamStatementV3): object {
   const chain = { epoch: 0, prev: 0, issuedAt: 0, signedBy: 0, signerRev: 0, checkpoint: 0, supersedes: 0 }
   return { ...statement, ...chain }

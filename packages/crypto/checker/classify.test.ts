@@ -24,7 +24,7 @@ test.each<[PolicyChangeKind, PolicyItem | undefined, PolicyItem | undefined]>([
   ['relaxation', strict, ask],
   ['tightening', ask, strict],
   ['tightening', { ...ask, mode: 'default' }, ask],
-  // A looser mode counts more than a stricter value.
+  // A looser mode outweighs a stricter value.
   ['relaxation', ask, { ...strict, mode: 'default' }],
   ['relaxation', { key: 'unknown', value: 1, mode: 'default' }, { key: 'unknown', value: 1, mode: 'locked' }],
   ['lowered', days(90), days(30)],

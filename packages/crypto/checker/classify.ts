@@ -9,7 +9,7 @@ import { orderPolicy } from '#core-model/policy/policy-values'
 import type { PolicyItem, TeamStatementV3 } from '../statements/statement-v3.ts'
 import { eq, indexBy } from './compare.ts'
 
-/** What one policy key is set to. */
+/** The value and mode of a policy. */
 export type PolicyState = { mode: 'unset'; value?: never } | { mode: AppliedPolicyMode; value: PolicyValue }
 
 export type StateChange = 'same' | 'added' | 'relaxation' | 'tightening' | 'lowered'
@@ -19,7 +19,7 @@ export type PendingItem = PolicyItem & Required<Pick<PolicyItem, 'prior' | 'effe
 
 const MODE_RANK: Record<PolicyMode, number> = { locked: 0, default: 1, unset: 2 }
 
-/** The policy catalogue that a statement names by its number. */
+/** The policy catalogue with this version number. */
 export function catalogue(number: number): ReadonlyMap<string, PolicyRow> | null {
   return number === 1 ? ROWS : null
 }
@@ -28,7 +28,7 @@ export function defOf(number: number, key: string): PolicyRow | undefined {
   return catalogue(number)?.get(key)
 }
 
-/** A relaxation that waits: until `effectiveAt` its `prior` stays in force. */
+/** Whether the policy has a pending relaxation: until `effectiveAt`, the value in `prior` applies. */
 export function isPending(item: PolicyItem | undefined, at: number): item is PendingItem {
   return item?.prior !== undefined && item.effectiveAt !== undefined && at < item.effectiveAt
 }
@@ -57,7 +57,7 @@ export function atLeastAsStrict(row: PolicyRow | undefined, to: PolicyState, fro
   return ['same', 'tightening'].includes(classifyChange(row, from, to))
 }
 
-/** What a statement dated `at` does to one key. */
+/** How a statement with the date `at` changes a policy. */
 export function itemChange(
   row: PolicyRow | undefined,
   before: PolicyItem | undefined,
@@ -81,7 +81,7 @@ export function isReasonOnly(before: PolicyItem | undefined, after: PolicyItem |
   return before !== undefined && after !== undefined && eq(withoutReason(before), withoutReason(after))
 }
 
-/** Whether a relaxation that took effect only loses what it waited with. */
+/** Whether the only change is that a relaxation loses its `prior` value after it has taken effect. */
 export function isCleanup(before: PolicyItem | undefined, after: PolicyItem | undefined): boolean {
   if (!before?.prior) return false
   if (!after) return before.mode === 'unset'
@@ -94,7 +94,7 @@ export interface ItemPair {
   after: PolicyItem | undefined
 }
 
-/** Every key of both statements: first those of the earlier one, in its order. */
+/** The policies of both statements: first those of the earlier one, in its order. */
 export function itemPairs(prev: TeamStatementV3, next: TeamStatementV3): ItemPair[] {
   const before = indexBy(prev.policy.items, ({ key }) => key)
   const after = indexBy(next.policy.items, ({ key }) => key)
@@ -102,7 +102,7 @@ export function itemPairs(prev: TeamStatementV3, next: TeamStatementV3): ItemPai
   return Array.from(keys, (key) => ({ key, before: before.get(key), after: after.get(key) }))
 }
 
-/** The keys that the later statement relaxes. */
+/** The policies that the later statement relaxes. */
 export function classifyRelaxations(prev: TeamStatementV3, next: TeamStatementV3): string[] {
   return itemPairs(prev, next)
     .filter(({ key, before, after }) => {

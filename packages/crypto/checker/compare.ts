@@ -3,12 +3,14 @@ import { accessLiveAt } from '#core-model/expiry'
 import type { TeamStatement } from '../statements/codec.ts'
 import type { Access } from '../statements/shared-rows.ts'
 
-/** Whether two values have the same canonical text. That is not written for long ones: a team has thousands of rows. */
+/**
+ * Whether two values have the same canonical JSON. Compares them directly, because a team can have thousands of rows.
+ */
 export function eq(a: unknown, b: unknown): boolean {
   if (a === b) return true
   if (Array.isArray(a) && Array.isArray(b)) return a.length === b.length && a.every((element, i) => eq(element, b[i]))
   if (!isRecord(a) || !isRecord(b)) return canonicalJson(a) === canonicalJson(b)
-  // A member without a value is none.
+  // An undefined property counts as missing.
   const isSame = (name: string): boolean => {
     const [one, other] = [own(a, name), own(b, name)]
     return one === other || (one !== undefined && other !== undefined && eq(one, other))
@@ -25,7 +27,7 @@ export function indexBy<T>(rows: readonly T[], key: (row: T) => string): Map<str
   return new Map(rows.map((row) => [key(row), row]))
 }
 
-/** The fingerprint that a statement lists for a member. */
+/** The fingerprint of a member's keys in a statement. */
 export function keyOf({ members }: TeamStatement, userId: string): string | undefined {
   return members.find((row) => row.userId === userId)?.fp
 }
@@ -34,7 +36,7 @@ export function isLive({ expiresAt }: Access, at: number): boolean {
   return accessLiveAt(expiresAt, at)
 }
 
-/** Whether a changed row gives no more than the old one, and ends. */
+/** Whether the changed access allows no more than the old one, and has an expiry time. */
 export function isNarrower(next: Access, prev: Access): boolean {
   const { expiresAt: end = Infinity } = prev
   const mayDoLess = next.permission === prev.permission || next.permission === 'view'

@@ -52,7 +52,7 @@ const create =
   (next) =>
     next.vaults.push({ ...newVault(uuid(101)), access: [{ userId: admin.userId, permission: 'edit' }], ...changes })
 
-/** Gives a person this access to the vault, in place of what it had. */
+/** Replaces a person's access to the vault. */
 const access =
   (person: Person, changes: Partial<Access> | null): Edit =>
   (s) => {
@@ -187,13 +187,13 @@ test.each<[string, Person, Edit, Edit?]>([
     maxDays(),
   ],
   [
-    // A relaxation that is still pending does not count yet.
+    // A pending relaxation does not count yet.
     'R-A5 vaults[100].access[4].expiresAt: A grant longer than grants.maxDays',
     admin,
     access(guest, { expiresAt: WEEK + 1 }),
     maxDays({ value: 30, prior: { value: 7, mode: 'locked' }, effectiveAt: now + 1 }),
   ],
-  // Narrowing is sharing, but no grant.
+  // Reducing access counts as sharing, but not as a grant.
   [
     'allowed',
     admin,

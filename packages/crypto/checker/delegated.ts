@@ -6,7 +6,7 @@ import { isPlainMember } from './permissions.ts'
 import { refuse } from './refusal.ts'
 import { NON_OWNER_COMMIT_MAX, OWNER_FIELDS } from './safety-only.ts'
 
-/** What signers other than the owner may change in members, vaults and access. */
+/** Checks how signers other than the owner may change members, vaults and access. */
 export function checkDelegated(change: Change): void {
   const { prev, next } = change
   const field = OWNER_FIELDS.find((name) => !eq(prev[name], next[name]))

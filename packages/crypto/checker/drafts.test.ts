@@ -3,7 +3,7 @@ import { admin, DAY, owner, signedBy, team, uuid, type Edit, type Person } from 
 import { autoPurge, canonicalDraft, nextDraft } from './drafts.ts'
 import { deletionOf } from './vaults.ts'
 
-test('a draft follows its base and is never on version 1', () => {
+test('a draft follows its base, and never has version 1', () => {
   const draft = nextDraft({ ...team, checkpoint: true }, 'c'.repeat(64), 5, admin.userId)
   const { checkpoint, epoch, prev, issuedAt, signerRev } = draft
   expect({ checkpoint, epoch, prev, issuedAt, signerRev, signedBy: draft.signedBy }).toEqual({
@@ -17,7 +17,7 @@ test('a draft follows its base and is never on version 1', () => {
   expect(nextDraft(old, '', 5, owner.userId).v).toBe(2)
 })
 
-test('a change purges the deletions that are due, but a change for safety by others than the owner stays one', () => {
+test('a change purges deletions that are due, unless a signer other than the owner makes a safety change', () => {
   const gone = team.vaults[0]!
   const record = (vaultId: string, at: number) => deletionOf({ ...gone, vaultId }, 2, owner.userId, at)
   const due = record(uuid(101), team.issuedAt - 30 * DAY)
@@ -37,7 +37,7 @@ test('a change purges the deletions that are due, but a change for safety by oth
   expect(purged(owner, deleteNow)).toEqual([uuid(101)])
 })
 
-test('a draft that nobody could read is not signed', () => {
+test('a draft that could not be parsed is not signed', () => {
   const refused = (name: string) => ({
     code: 'TEAM_CHANGE_NOT_ALLOWED',
     message: `This change can't be signed: ${name}`,

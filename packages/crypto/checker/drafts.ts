@@ -6,10 +6,10 @@ import { isPurged, type DeletedVault, type TeamStatementV3 } from '../statements
 import { isSafetyOnly } from './safety-only.ts'
 import { tombstoneOf } from './vaults.ts'
 
-/** The revision of this build's checker. An owner never signs with a lower one than before. */
+/** The revision of this version's checker. An owner must never sign with a lower one than before. */
 export const verifierRev = 1
 
-/** A copy to change and sign, one step after the base. No draft is on version 1 any more. */
+/** Creates the draft of the next statement. Drafts never have version 1, which is outdated. */
 export function nextDraft(base: TeamStatementV3, prevHash: string, now: number, signerId: string): TeamStatementV3
 export function nextDraft(base: TeamStatement, prevHash: string, now: number, signerId: string): TeamStatement
 export function nextDraft(base: TeamStatement, prevHash: string, now: number, signerId: string): TeamStatement {
@@ -21,8 +21,8 @@ export function nextDraft(base: TeamStatement, prevHash: string, now: number, si
 }
 
 /**
- * Leaves a tombstone of every deletion record that is due. A delegated signer's change that is only for safety stays
- * one, so that it fits into a full chain.
+ * Replaces deletion records that are due by tombstones. Not done for safety changes by other signers than the owner,
+ * because only pure safety changes fit into a full chain.
  */
 export function autoPurge(prev: TeamStatementV3, draft: TeamStatementV3, isOwner: boolean): void {
   const known = new Set(prev.deletedVaults.map(byVault))
@@ -34,7 +34,7 @@ export function autoPurge(prev: TeamStatementV3, draft: TeamStatementV3, isOwner
   if (isAnyDue && (isOwner || !isSafetyOnly(prev, draft))) draft.deletedVaults = purged
 }
 
-/** The body to sign, and the statement that everybody will read from it. */
+/** Returns the body to sign, and the statement as everybody will parse it. */
 export function canonicalDraft(draft: TeamStatement): { bytes: Uint8Array; next: TeamStatement } {
   try {
     const bytes = encodeAnyTeamStatement(draft)

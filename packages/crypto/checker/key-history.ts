@@ -18,7 +18,7 @@ export function keepsCommits(kept: KeyHistory, now: KeyHistory): boolean {
   return kept.keyCommits.every(({ k, c }) => commits.get(k) === c)
 }
 
-/** What each vault of a statement is known by: its row, the record of its deletion, or its tombstone. */
+/** For each vault of a statement, its row, the record of its deletion, or its tombstone. */
 export function entriesOf(statement: TeamStatement): Map<string, KeyHistory | DeletionRecord | Tombstone> {
   if (statement.v === 3) return indexBy([...statement.vaults, ...statement.deletedVaults], byVault)
   const histories = statement.vaults.map(({ vaultId, keyVersion }) => {
@@ -27,7 +27,7 @@ export function entriesOf(statement: TeamStatement): Map<string, KeyHistory | De
   return indexBy(histories, byVault)
 }
 
-/** The vaults that an accepted statement takes away from this device, with what their keys are known by. */
+/** The vaults that an accepted statement removes from this device, with the commitments to their keys. */
 export function wipedBy(head: TeamStatement, c: TeamStatementV3): KeyHistory[] {
   const listed = indexBy(c.vaults, byVault)
   const known = entriesOf(head)

@@ -25,7 +25,7 @@ const context: LinkContext = {
   now: team.issuedAt + 90 * DAY,
 }
 
-/** An anchor of the owner, 31 days after the head. */
+/** An anchor that the owner signs 31 days after the head. */
 const anchor = (edit: Edit = () => {}, days = 31): TeamStatementV3 =>
   signedBy(owner, (draft) => {
     draft.epoch = 20
@@ -102,7 +102,7 @@ const old: TeamStatementV2 = {
   vaults: [{ vaultId: VAULT, keyVersion: 3, access: [], logging: false }],
 }
 
-test('a vault of an old list may be gone after thirty days, if this device only jumps ahead', () => {
+test('a vault of an old statement may be missing after thirty days, if this device skips ahead', () => {
   const without: Edit = (c) => (c.vaults = [])
   const supersedes = { epoch: 7, hash: 'e'.repeat(64) }
   const hashes = new Map([[7, supersedes.hash]])
@@ -123,7 +123,7 @@ test.each([
   expect(supersedesRefusal(team, { ...anchor(), supersedes }, new Map([[6, 'f']]), context)).toBe(expected)
 })
 
-test('what a statement takes away from this device is known by its key history', () => {
+test('the vaults that a statement removes from this device keep their key history', () => {
   const tombstone = { vaultId: uuid(101), epoch: 1, signedBy: owner.userId, purgedAt: 1 }
   const history = ({ vaultId, keyVersion, legacyThrough, keyCommits }: KeyHistory) => ({
     vaultId,

@@ -14,15 +14,16 @@ import { entriesOf, keepsCommits } from './key-history.ts'
 import { checkShape } from './shape.ts'
 import { PURGE_AFTER_MS } from './vaults.ts'
 
-// An owner-signed statement may take the place of all between it and the device's head: as a newer anchor, or because
-// it supersedes a tail that was refused. It is compared with the head, since what came before it is not known here.
+// A statement that the owner signed can replace all statements between it and the device's head: either as a newer
+// anchor, or because it supersedes refused ones. It is compared with the head, because the device does not know the
+// statements in between.
 
-/** What the device knows of the chain beside its head. */
+/** What the device knows about the chain in addition to its head. */
 export interface LinkContext {
-  /** The fingerprint of the owner's keys that the statement was opened with. */
+  /** The fingerprint of the owner's keys that verified the statement. */
   presentedFp: string
   ownerSignerRev: number
-  /** The vaults that this device saw go. */
+  /** The vaults whose deletion this device has seen. */
   seenDeleted: ReadonlyMap<string, KeyHistory>
   now: number
 }
@@ -49,12 +50,12 @@ export function ownerLinkRefusal(head: TeamStatement, c: TeamStatementV3, contex
   return reasons.find(([fails]) => fails)?.[1] ?? checkShape(c)?.message ?? null
 }
 
-/** For a newer statement of the owner that the server offers to jump to. */
+/** Checks a newer statement of the owner that the server offers to skip to. */
 export function jumpRefusal(head: TeamStatement, anchor: TeamStatementV3, context: LinkContext): string | null {
   return ownerLinkRefusal(head, anchor, context) ?? vaultSetRefusal(head, anchor, true, context.seenDeleted)
 }
 
-/** "split" when this device cannot tell whether it verified the statement that is superseded. */
+/** Returns "split" if this device cannot determine whether it has verified the superseded statement. */
 export function supersedesRefusal(
   head: TeamStatement,
   c: TeamStatementV3,
@@ -70,7 +71,7 @@ export function supersedesRefusal(
   return ownerLinkRefusal(head, c, context) ?? vaultSetRefusal(head, c, false, context.seenDeleted)
 }
 
-/** Whether the statement keeps the key history of every vault that the head knew. */
+/** Checks that the statement keeps the key history of every vault in the head. */
 function vaultSetRefusal(
   head: TeamStatement,
   c: TeamStatementV3,
@@ -81,7 +82,7 @@ function vaultSetRefusal(
   for (const [vaultId, before] of entriesOf(head)) {
     const after = entries.get(vaultId)
     if (!after) {
-      // Before version 3 a purged vault left no tombstone.
+      // Before version 3, purged vaults left no tombstone.
       const mayBeGone = head.v !== 3 && isJump && c.issuedAt >= head.issuedAt + PURGE_AFTER_MS
       if (!mayBeGone) return `vault ${vaultId} is left out`
     } else if (isPurged(before)) {

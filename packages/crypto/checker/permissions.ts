@@ -16,7 +16,7 @@ export function isSigner(statement: TeamStatementV3, userId: string): boolean {
   return signersOf(statement).has(userId)
 }
 
-/** Everyone who holds a signing permission. */
+/** Everybody with a permission to sign. */
 export function signersOf({ roles, members }: TeamStatementV3): Set<string> {
   const roleIds = new Set<string | undefined>(roles.filter(isSigningRole).map(({ roleId }) => roleId))
   return new Set(

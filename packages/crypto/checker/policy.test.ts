@@ -45,7 +45,7 @@ test.each<[string, Person, Edit, Edit?, CheckContext?]>([
   ],
   ['allowed', owner, set({ key: 'auth.requirePasskey', value: 'off' }, { key: 'auth.requireSso', value: true })],
   [
-    // They would meet when the waiting relaxation has taken effect.
+    // They would both apply once the pending relaxation has taken effect.
     'R-P4 policy.items[auth.requirePasskey]: requirePasskey cannot be combined with requireSso',
     owner,
     set(
@@ -124,7 +124,7 @@ test.each<[string, Person, Edit, Edit?, CheckContext?]>([
     set(audit(365)),
   ],
 
-  // A relaxation that waits is cancelled, replaced by a later one, or tightened.
+  // A pending relaxation is cancelled, replaced by a later one, or tightened.
   ['allowed', admin, set(strict), set(waiting)],
   ['allowed', admin, set({ ...waiting, effectiveAt: now + 2 * HOUR }), set(waiting)],
   [
@@ -134,7 +134,7 @@ test.each<[string, Person, Edit, Edit?, CheckContext?]>([
     set(waiting),
   ],
   ['R-P3 policy.items[ssh.hostKeyPolicy]: A pending item changes only by (a)–(d) of R-P3', admin, set(), set(waiting)],
-  // One that took effect is tidied up by anyone.
+  // Anybody may clean up a relaxation that has taken effect.
   ['allowed', admin, set(ask), edits(set({ ...waiting, effectiveAt: now }), governed({ relaxApproval: true }))],
 
   ['allowed', admin, set(version('2.4.0')), set(version('2.3.0'))],

@@ -22,7 +22,7 @@ import { refuse } from './refusal.ts'
 
 const APPROVAL = 'Relaxations need the owner’s approval'
 
-/** The rules on policy items that bind the owner too. */
+/** The rules for policies that also apply to the owner. */
 export function checkPolicy({ prev, next, at, isOwnerish }: Change): void {
   const { items } = next.policy
   for (const { key, value, prior } of items) {
@@ -58,7 +58,7 @@ export function checkPolicy({ prev, next, at, isOwnerish }: Change): void {
   }
 }
 
-/** What signers other than the owner may change in the policy. */
+/** Checks how signers other than the owner may change the policies. */
 export function checkDelegatedPolicy(change: Change): void {
   for (const pair of itemPairs(change.prev, change.next)) {
     if (!eq(pair.before, pair.after)) checkItem(change, pair)
@@ -97,7 +97,7 @@ function checkItem(change: Change, { key, before, after }: ItemPair): void {
   if (isRelaxation && prev.governance.relaxApproval) refuse('R-P2', path, APPROVAL)
 }
 
-/** A waiting relaxation is cancelled, tightened, or replaced by one that takes effect no earlier. */
+/** A pending relaxation may be cancelled, tightened, or replaced by one that does not take effect earlier. */
 function checkPending(change: Change, row: PolicyRow, before: PendingItem, after: PolicyItem | undefined): void {
   const { prev, at } = change
   const path = `policy.items[${row.key}]`
@@ -131,7 +131,10 @@ function checkMinVersion({ context, at }: Change, before: PolicyItem | undefined
   }
 }
 
-/** The one relaxation of a raise-only key that others than the owner may sign: recordings are kept for longer. */
+/**
+ * The only relaxation that signers other than the owner may make for a value that can only be raised: keeping
+ * recordings longer.
+ */
 const isRaise = (key: string, from: PolicyState, to: PolicyState): boolean =>
   key === 'retention.recordingsMaxDays' && to.mode === from.mode
 

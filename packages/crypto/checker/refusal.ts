@@ -1,4 +1,4 @@
-/** Why a change is not allowed: the rule that it breaks, and where in the statement. */
+/** Why a change is not allowed: the violated rule, and the position in the statement. */
 export interface Refusal {
   rule: string
   path: string
@@ -18,7 +18,7 @@ export function refuse(rule: string, path: string, message: string): never {
   throw new Refused({ rule, path, message })
 }
 
-/** The first refusal ends the run. Other failures are no answer and pass through. */
+/** Returns the first refusal, which ends the check. Other errors are passed on. */
 export function refusalOf(rules: () => void): Refusal | null {
   try {
     rules()

@@ -4,10 +4,10 @@ import { defOf, itemChange, itemPairs } from './classify.ts'
 import { eq, indexBy, isLive, isNarrower } from './compare.ts'
 import { isPlainMember } from './permissions.ts'
 
-/** A vault with this many key commitments is rotated by the owner only. */
+/** Only the owner may rotate the key of a vault with this many commitments. */
 export const NON_OWNER_COMMIT_MAX = 50
 
-/** What only the owner changes, in the order in which a refusal names it. */
+/** The fields that only the owner may change, in the order in which they are checked. */
 export const OWNER_FIELDS = [
   'name',
   'ownerId',
@@ -20,7 +20,9 @@ export const OWNER_FIELDS = [
 ] as const
 const UNTOUCHED = [...OWNER_FIELDS, 'deletedVaults', 'authz', 'catalogue'] as const
 
-/** Whether the later statement only removes, narrows, rotates or tightens, and does so at least once. */
+/**
+ * Whether the only changes are removals, narrower access, rotations and stricter policies, with at least one of them.
+ */
 export function isSafetyOnly(prev: TeamStatementV3, next: TeamStatementV3): boolean {
   let isSafer = false
   for (const isSafe of changes(prev, next)) {
@@ -30,7 +32,7 @@ export function isSafetyOnly(prev: TeamStatementV3, next: TeamStatementV3): bool
   return isSafer
 }
 
-/** For each change whether it is one for safety. */
+/** Yields for each change whether it improves safety. */
 function* changes(prev: TeamStatementV3, next: TeamStatementV3): Generator<boolean> {
   if (next.checkpoint || next.supersedes || UNTOUCHED.some((field) => !eq(prev[field], next[field]))) yield false
   const members = indexBy(next.members, byUser)

@@ -24,7 +24,7 @@ test.each<[string | undefined, Edit]>([
   [`${V}.legacyThrough`, (s) => (s.vaults[0]!.legacyThrough = 2)],
   [`${V}.keyCommits`, (s) => (s.vaults[0]!.keyCommits[0]!.k = 2)],
   [`${V}.access[${uuid(7)}]`, (s) => s.vaults[0]!.access.push({ userId: uuid(7), permission: 'view' })],
-  // A duplicate that stands before a bound that is broken later wins.
+  // A duplicate is reported before a limit that is checked later.
   [V, (s) => s.vaults.push(vault, newVault(uuid(102), { keyVersion: 2 ** 21 }))],
   ['governance.relaxDelayMinutes', (s) => (s.governance.relaxDelayMinutes = 30)],
   ['policy.items[ai.mode]', policy({ value: 'on', effectiveAt: 1 })],

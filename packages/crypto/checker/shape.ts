@@ -5,7 +5,7 @@ import { refusalOf, refuse, type Refusal } from './refusal.ts'
 const RELAX_DELAYS: readonly number[] = [0, 15, 60, 240, 1440]
 const TOMBSTONE_FIELDS = ['vaultId', 'epoch', 'signedBy', 'purgedAt']
 
-/** The rules that a statement of version 3 must meet by itself. */
+/** The rules that a version 3 statement must follow on its own, without its predecessor. */
 export function checkShape(statement: TeamStatementV3): Refusal | null {
   return refusalOf(() => mustHaveShape(statement))
 }

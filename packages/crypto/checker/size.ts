@@ -6,7 +6,7 @@ import { isSafetyOnly } from './safety-only.ts'
 export const SIGNING_CAP = 384 * 1024
 export const NON_OWNER_GROWTH_CAP = Math.floor(SIGNING_CAP * 0.9)
 
-/** How far a body may grow. Removing, narrowing and tightening stay possible when it is full. */
+/** Limits how much the body may grow. Removals and stricter values remain possible if it is full. */
 export function checkSize({ prev, next, context: { bytes }, isOwnerish }: Change): void {
   if (!bytes) return
   if (bytes.next > TEAM_STATEMENT_DECODER_CAP) refuse('size', 'body', 'Above the decoder cap')

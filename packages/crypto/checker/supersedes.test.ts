@@ -17,7 +17,7 @@ const waiting = (key: string, effectiveAt: number): PolicyItem => ({
 })
 const removal: PolicyItem = { key: 'ai.mode', mode: 'unset', prior: { value: 'off', mode: 'locked' }, effectiveAt: 1 }
 
-/** What the server's tail made of the team: a key rotated, one vault purged, one restored, two created. */
+/** The changes by the server's later statements: a rotated key, and vaults that were purged, restored and created. */
 const base: TeamStatementV3 = {
   ...team,
   checkpoint: true,
@@ -51,7 +51,7 @@ const input = {
   madeBy: () => '?',
 }
 
-test('the owner goes back to what was accepted, but keeps what nobody may undo', () => {
+test('a repair returns to the accepted state, but keeps changes that cannot be undone', () => {
   const { draft, deleted } = buildSupersedes(input)
   expect(draft.authz).toBe(2)
   expect(draft.closedVersions).toEqual(latest.closedVersions)
@@ -71,7 +71,7 @@ test('the owner goes back to what was accepted, but keeps what nobody may undo',
   expect(authorizeChange(latest, draft, owner.userId)).toBeNull()
 })
 
-test('a relaxation that is due has taken effect', () => {
+test('a repair applies a relaxation that is due', () => {
   const due = { ...base, policy: { items: [waiting('ssh.hostKeyPolicy', issuedAt)] } }
   const { draft } = buildSupersedes({ ...input, base: due })
   expect(draft.policy.items).toEqual([{ key: 'ssh.hostKeyPolicy', value: 'ask', mode: 'locked', reason: 'why' }])

@@ -13,9 +13,9 @@ import { keepsCommits, keyHistory } from './key-history.ts'
 import { deletionOf } from './vaults.ts'
 
 export interface SupersedesInput {
-  /** What the new statement starts from: the last one that this device accepted. */
+  /** The starting point of the new statement: the last one that this device accepted. */
   base: TeamStatementV3
-  /** The last statement of the server that an honest server could have taken. */
+  /** The last statement that an honest server could have accepted. */
   latest: TeamStatementV3
   ownerId: string
   epoch: number
@@ -24,11 +24,13 @@ export interface SupersedesInput {
   signerRev: number
   supersedes: { epoch: number; hash: string }
   seenDeleted: ReadonlySet<string>
-  /** Who first listed a vault after the base, or "?". */
+  /** The signer who first listed a vault after the base, or "?". */
   madeBy: (vaultId: string) => string
 }
 
-/** The content of the base, moved forward by what nobody may undo: rule sets, key history, purges and new vaults. */
+/**
+ * The content of the base, with later changes that cannot be undone: rule versions, key history, purges and new vaults.
+ */
 export function buildSupersedes(input: SupersedesInput): {
   draft: TeamStatementV3
   deleted: { vaultId: string; deletedBy: string }[]
@@ -97,7 +99,7 @@ function joined(draft: KeyHistory, latest: KeyHistory): Omit<KeyHistory, 'vaultI
   }
 }
 
-/** A pending relaxation has no place in a statement of the owner: it is either in force by now, or withdrawn. */
+/** A statement of the owner has no pending relaxations: they either apply by now, or are withdrawn. */
 function settled(item: PolicyItem, at: number): PolicyItem[] {
   if (!item.prior) return [item]
   const state = effectiveItem(item, at)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { admin, guest, member, owner, team, uuid, VAULT, type Person } from '../../../test/profile/team.ts'
 import { envelopeAllowed, signedVaultPolicy } from './vault-trust.ts'
 
-test('keys are taken from the owner, and from former owners up to their last version', () => {
+test('keys are accepted from the owner, and from former owners up to their last version', () => {
   const statement = {
     ...team,
     vaults: [{ ...team.vaults[0]!, keyVersion: 5 }],
@@ -18,7 +18,7 @@ test('keys are taken from the owner, and from former owners up to their last ver
   expect(versions(owner, owner.fp, uuid(101))).toEqual([])
 })
 
-test('a member may do what the signed list says, until the access ends', () => {
+test('a member has the access of the signed statement until it expires', () => {
   const [vault] = structuredClone(team.vaults)
   vault!.access[1]!.expiresAt = 10
   const statement = { ...team, vaults: [vault!] }

@@ -1,7 +1,7 @@
 import type { TeamStatement } from '../statements/codec.ts'
 import { isLive, keyOf } from './compare.ts'
 
-// What a trusted statement says of a vault: whose keys to take, and what a member may do.
+// What a trusted statement says about a vault: whose keys to accept, and what a member may do.
 
 /** Whether the sender may have sealed this version of the vault's key. */
 export function envelopeAllowed(

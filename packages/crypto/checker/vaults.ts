@@ -14,18 +14,18 @@ import { refuse } from './refusal.ts'
 /** How long a deleted vault can be restored. */
 export const PURGE_AFTER_MS = 30 * 24 * 60 * 60 * 1000
 
-/** The record that a vault leaves when it is deleted. */
+/** The record that replaces a vault when it is deleted. */
 export function deletionOf(vault: Vault, epoch: number, signedBy: string, issuedAt: number): DeletionRecord {
   const purgeAfter = issuedAt + PURGE_AFTER_MS
   return { ...keyHistory(vault), logging: vault.logging, epoch, signedBy, purgeAfter }
 }
 
-/** What is left of that record for good. */
+/** The entry that permanently replaces that record. */
 export function tombstoneOf({ vaultId, epoch, signedBy }: DeletionRecord, purgedAt: number): Tombstone {
   return { vaultId, epoch, signedBy, purgedAt }
 }
 
-/** The rules on closed versions, roles, vaults and their key commitments, which bind the owner too. */
+/** The rules for closed versions, roles, vaults and key commitments that also apply to the owner. */
 export function checkVaults(change: Change): void {
   checkRolesAndVersions(change)
   const { prev, next, before, after, context } = change
@@ -65,7 +65,7 @@ function checkRolesAndVersions({ prev, next }: Change): void {
   if (deleted) refuse('L5', `roles[${deleted}]`, "A deleted role's holders keep its id")
 }
 
-/** A role that only the first statement has, although a member of the third carries its id. */
+/** A role that only `has` contains, and that a member of `held` has. */
 function heldOnlyIn(has: TeamStatementV3, lacks: TeamStatementV3, held: TeamStatementV3): string | undefined {
   const known = new Set(lacks.roles.map(({ roleId }) => roleId))
   const carried = new Set(held.members.map(({ roleId }) => roleId))
@@ -73,8 +73,8 @@ function heldOnlyIn(has: TeamStatementV3, lacks: TeamStatementV3, held: TeamStat
 }
 
 /**
- * A device accepts a vault key on its commitment alone, whoever delivers it. A commitment that could change, or appear
- * outside a rotation, would let a signer put another key in its place.
+ * Devices accept a vault key if it matches its commitment, whoever delivers it. If a commitment could be changed, or
+ * added without a rotation, a signer could substitute another key.
  */
 function checkCommitments({ isOwnerish }: Change, prev: Vault, next: Vault): void {
   const path = `vaults[${prev.vaultId}]`

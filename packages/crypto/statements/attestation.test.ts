@@ -29,10 +29,10 @@ const attestation: PolicyAttestation = {
 }
 
 const open = (signed: ReturnType<typeof signBody>) => openPolicyAttestation(provider, signed, member.signPk)
-/** What another writer may have signed without a check. */
+/** A signed body without validation, as another program could create it. */
 const forged = (value: unknown) => signBody(provider, SIGNED_DOMAINS.attestation, value, member.signSk, 1e6)
 
-test('what a device attests is opened in its one order', () => {
+test('an attestation is normalized and can be opened', () => {
   const signed = signPolicyAttestation(provider, { ...attestation, overruled: [] }, member.signSk)
   expect(open(signed)).toEqual({ ...attestation, keyMissing: attestation.keyMissing?.toReversed() })
   expect(() => openPolicyAttestation(provider, signed, owner.signPk)).toThrow('Signature invalid')
@@ -56,11 +56,11 @@ test.each<[string, object]>([
   expect(() => open(signed)).toThrow(expect.objectContaining({ code: 'CRYPTO_BAD_SIGNATURE', message }))
 })
 
-test('a body that is no object is refused', () => {
+test('a body that is not an object is refused', () => {
   expect(() => open(forged([attestation]))).toThrow('Signed body is not an object')
 })
 
-test('the policy hash does not depend on the order that items were put in', () => {
+test('the policy hash does not depend on the order of the items', () => {
   const items = [
     { key: 'ai.mode', value: 'off', mode: 'locked' },
     { key: 'lock.required', value: true, mode: 'locked' },

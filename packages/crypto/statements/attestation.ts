@@ -18,13 +18,16 @@ const Count = z.int().min(0)
 const ShortText = boundedText(64).min(1)
 const some = <T extends z.ZodType>(row: T) => z.array(row).min(1).max(64).optional()
 
-/** A device's signed report of the team statement that it applies. No member has a default: the bytes are signed. */
+/**
+ * A device's signed report about the team statement that it applies. No field has a default, because the exact bytes
+ * are signed.
+ */
 export const PolicyAttestation = z.object({
   v: z.literal(1),
   teamId: Uuid,
   userId: Uuid,
   deviceId: boundedText(128).min(1),
-  // Of the statement that the device applies:
+  // The statement that the device applies:
   epoch: Positive,
   statementHash: Hash,
   catalogue: Positive,
@@ -32,17 +35,17 @@ export const PolicyAttestation = z.object({
   appVersion: ShortText,
   platform: z.enum(['desktop', 'mobile']),
   at: Count,
-  /** How the device applies each policy key that the application enforces. */
+  /** How the device applies each policy that the application enforces. */
   applied: z.record(ShortText, z.enum(['applied', 'unsupported', 'gated', 'pending'])),
-  /** Whether the device meets each gate that the policy sets. */
+  /** Whether the device meets each security requirement of the policy. */
   gates: z.record(ShortText, z.boolean()),
-  /** The server's copy of what it enforces differs from the signed policy. */
+  /** Whether the policy that the server enforces differs from the signed one. */
   serverMismatch: z.boolean(),
-  /** Statements that this device refused and a later one overruled. */
+  /** Statements that this device refused and a later one replaced. */
   overruled: some(z.object({ epoch: Positive, signerId: Uuid, code: ShortText })),
-  /** Key envelopes that failed their commitment although their sender had signed them. */
+  /** Sealed keys that did not match their commitment, although their sender had signed them. */
   badEnvelopes: some(z.object({ vaultId: Uuid, k: Positive, senderId: Uuid })),
-  /** Committed key versions that the device does not hold. */
+  /** Signed key versions that the device does not have. */
   keyMissing: some(z.object({ vaultId: Uuid, k: Positive })),
   splitView: z.literal(true).optional(),
   ownerVerified: z.boolean(),
@@ -50,7 +53,7 @@ export const PolicyAttestation = z.object({
 })
 export type PolicyAttestation = z.infer<typeof PolicyAttestation>
 
-/** What an attestation says of the policy that the device applies. */
+/** A hash of the policy that the device applies. */
 export function policyHash(statement: TeamStatementV3): string {
   return hash('sha256', canonicalJson(normalizePolicy(statement.policy)))
 }

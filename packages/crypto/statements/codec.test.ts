@@ -72,7 +72,7 @@ const full: TeamStatementV3 = {
   },
 }
 
-/** A copy with another value at a path. Nothing there takes the member away, as canonical JSON leaves it out. */
+/** Returns a copy with another value at a path. Undefined removes the property, because canonical JSON omits it. */
 function changed(value: object, path: string, to: unknown): object {
   const [name = '', ...rest] = path.split('.')
   const next = rest.length > 0 ? changed(Reflect.get(value, name), rest.join('.'), to) : to
@@ -85,13 +85,13 @@ const malformed = (reason: string) => ({
   message: `Team statement is malformed: ${reason}`,
 })
 
-test.each([old, { ...old, v: 1 } as const, team, full])('what is decoded gives the same bytes again', (statement) => {
+test.each([old, { ...old, v: 1 } as const, team, full])('decoding and encoding returns the same bytes', (statement) => {
   const bytes = encodeAnyTeamStatement(statement)
   expect(decodeAnyTeamStatement(bytes)).toEqual(statement)
   expect(encodeAnyTeamStatement(decodeAnyTeamStatement(bytes))).toEqual(bytes)
 })
 
-test('lists are written in one order, and members that the format does not know are not', () => {
+test('lists are sorted, and unknown properties are omitted', () => {
   const shuffled: TeamStatementV3 = {
     ...full,
     members: full.members.toReversed().map((row) => ({ ...row, note: 'x' })),
@@ -103,7 +103,7 @@ test('lists are written in one order, and members that the format does not know 
   expect(encodeAnyTeamStatement(shuffled)).toEqual(encodeAnyTeamStatement(full))
 })
 
-test('the oldest bodies say nothing of recording and logging', () => {
+test('the oldest bodies have no fields for recording and logging', () => {
   const vaults = old.vaults.map((vault) => ({ ...vault, logging: undefined }))
   const bare = { ...old, v: 1, vaults, recordSessions: undefined }
   const decoded = decodeAnyTeamStatement(bytesOf(bare))
@@ -198,16 +198,16 @@ test.each([
   [`\ufeff${canonicalJson(team)}`, 'not canonical'],
   [canonicalJson(team).replace('"epoch":7', '"epoch":7.0'), 'not canonical'],
   [canonicalJson(team).replace('"epoch":7', '"epoch":6,"epoch":7'), 'not canonical'],
-])('only the one form of a value counts', (text, reason) => {
+])('only canonical values are accepted', (text, reason) => {
   expect(() => decodeAnyTeamStatement(utf8(text))).toThrow(expect.objectContaining(malformed(reason)))
 })
 
-/** A team whose body has exactly this many bytes. */
+/** A team whose body has exactly this length in bytes. */
 function sized<T extends TeamStatementV2 | TeamStatementV3>(statement: T, length: number): T {
   return { ...statement, name: 'x'.repeat(length - bytesOf({ ...statement, name: '' }).length) }
 }
 
-test('a body that would grow past the cap in its one form is malformed, not one of a newer build', () => {
+test('a body whose canonical form exceeds the limit is reported as malformed, and not as a newer version', () => {
   const large = sized({ ...team, issuedAt: 1e12 }, TEAM_STATEMENT_DECODER_CAP + 1)
   const body = utf8(canonicalJson(large).replace(':1000000000000', ':1e12'))
   expect(() => decodeAnyTeamStatement(body)).toThrow(expect.objectContaining(malformed('not canonical')))
@@ -216,7 +216,7 @@ test('a body that would grow past the cap in its one form is malformed, not one 
 describe('a signed statement', () => {
   const signed = signAnyTeamStatement(provider, team, owner.userId, owner.signSk)
 
-  test('opens with the key of its signer, and its hash is that of the bytes signed', () => {
+  test('can be opened with the key of its signer, and its hash is that of the signed bytes', () => {
     const { statement, bytes } = openAnyTeamStatement(provider, signed, owner.signPk)
     expect(statement).toEqual(team)
     expect(bytes).toEqual(fromB64U(signed.body))
@@ -225,12 +225,12 @@ describe('a signed statement', () => {
     expect(open).toThrow(expect.objectContaining({ details: { signerId: owner.userId } }))
   })
 
-  test('is taken at the epoch that its body names only', () => {
+  test('is accepted only with the epoch in its body', () => {
     const open = () => openAnyTeamStatement(provider, { ...signed, epoch: 8 }, owner.signPk)
     expect(open).toThrow(expect.objectContaining(malformed('epoch differs from the wire')))
   })
 
-  test('of a version that is not known yet says so only when the signature is good', () => {
+  test('of a newer version is reported as such only if its signature is valid', () => {
     const body = bytesOf({ v: 4 })
     const signature = provider.signDetached(
       utf8(`velmarch:v1:team-statement|${new TextDecoder().decode(body)}`),
@@ -246,7 +246,7 @@ describe('a signed statement', () => {
     expect(() => openAnyTeamStatement(provider, newer, member.signPk)).toThrow('Team statement signature invalid')
   })
 
-  test('is never larger than every reader takes', () => {
+  test('is never larger than all readers accept', () => {
     const cap = TEAM_STATEMENT_DECODER_CAP
     expect(decodeAnyTeamStatement(encodeAnyTeamStatement(sized(team, cap)))).toMatchObject({ epoch: 7 })
     expect(() => encodeAnyTeamStatement(sized(team, cap + 1))).toThrow(

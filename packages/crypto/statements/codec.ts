@@ -9,7 +9,7 @@ import { decodeV3, normalizeTeamStatementV3, type TeamStatementV3 } from './stat
 
 export type TeamStatement = TeamStatementV2 | TeamStatementV3
 
-/** A signed statement as the account server takes and gives it; `body` and `signature` are Base64url. */
+/** A signed statement in the format of the account server; `body` and `signature` are Base64url. */
 export interface TeamStatementWire {
   epoch: number
   signerId: string
@@ -19,18 +19,18 @@ export interface TeamStatementWire {
 
 export interface OpenedStatement {
   statement: TeamStatement
-  /** What was signed: hashes are made over these bytes, never over the statement written again. */
+  /** The signed bytes. Hashes are computed from these, never from a statement that was encoded again. */
   bytes: Uint8Array
 }
 
 export const TEAM_STATEMENT_DECODER_CAP = 512 * 1024
 
-/** What the next statement names as its `prev`. */
+/** The hash that the next statement contains as `prev`. */
 export function teamStatementHash(bytes: Uint8Array): string {
   return hash('sha256', bytes)
 }
 
-/** Checks nothing but the size: a draft is validated by decoding what was encoded. */
+/** Checks only the size. To validate a draft, decode the result. */
 export function encodeAnyTeamStatement(statement: TeamStatement): Uint8Array {
   if (statement.v !== 3) return encodeTeamStatement(statement)
   const bytes = encodeV3(statement)
@@ -73,7 +73,7 @@ export function openAnyTeamStatement(
   return openTeamStatementBytes(provider, signed, fromB64U(signed.body), signerSignPk)
 }
 
-/** For a body that was rebuilt from a patch; the one in `signed` is not looked at. */
+/** For a body that was rebuilt from a patch. Ignores the body in `signed`. */
 export function openTeamStatementBytes(
   provider: CryptoProvider,
   signed: Omit<TeamStatementWire, 'body'>,

@@ -2,14 +2,14 @@ import { fromUtf8 } from '#core-model/bytes'
 import { CryptoError } from '../provider.ts'
 
 /**
- * Signed documents are read with tests that change nothing and fill nothing in, since a document counts only when
- * what was read from it gives the very same bytes again. A test answers false, or fails with a reason of its own.
+ * Signed documents are parsed with tests that change nothing and add no defaults, because a document is valid only if
+ * encoding it again returns the same bytes. A test returns false, or throws with a specific reason.
  */
 export type Test<T> = (value: unknown) => value is T
 
 const LIST_MAX = 100_000
 
-/** Nothing when the bytes are no JSON text in UTF-8. */
+/** Undefined if the bytes are not JSON in UTF-8. */
 export function parseJson(bytes: Uint8Array): unknown {
   try {
     return JSON.parse(fromUtf8(bytes))
@@ -31,7 +31,7 @@ export function read<T>(test: Test<T>, value: unknown, reason: string): T {
   return value
 }
 
-/** Gives a test a reason of its own. */
+/** Adds a specific reason to a test. */
 export function named<T>(reason: string, test: Test<T>): Test<T> {
   return (value): value is T => {
     must(test(value), reason)
@@ -39,7 +39,7 @@ export function named<T>(reason: string, test: Test<T>): Test<T> {
   }
 }
 
-/** A rule over several members of a value that passed its test. */
+/** Adds a rule that involves several properties. */
 export function where<T>(test: Test<T>, reason: string, holds: (value: T) => boolean): Test<T> {
   return (value): value is T => {
     if (!test(value)) return false
@@ -48,7 +48,7 @@ export function where<T>(test: Test<T>, reason: string, holds: (value: T) => boo
   }
 }
 
-/** Rows that name each key once. */
+/** Requires that the keys of the rows are unique. */
 export function once<T>(what: string, key: (row: T) => unknown, test: Test<T[]>): Test<T[]> {
   return (value): value is T[] => {
     if (!test(value)) return false
@@ -61,7 +61,7 @@ export function mustListOnce<T>(what: string, rows: T[], key: (row: T) => unknow
   must(new Set(rows.map(key)).size === rows.length, `${what} listed twice`)
 }
 
-/** An object whose named members pass their tests, tried in this order; it may have others. */
+/** An object whose properties pass their tests, which run in this order. Other properties are allowed. */
 export function record<T>(members: { [K in keyof T]: Test<T[K]> }): Test<T> {
   const tests = Object.entries<Test<unknown>>(members)
   return (value): value is T => isObject(value) && tests.every(([name, test]) => test(value[name]))
@@ -71,7 +71,7 @@ export function list<T>(test: Test<T>, max = LIST_MAX): Test<T[]> {
   return (value): value is T[] => Array.isArray(value) && value.length <= max && value.every(test)
 }
 
-/** A list of such objects; what breaks a test of theirs without a reason of its own fails with this one. */
+/** A list of such objects. If a test fails without a specific reason, this one is used. */
 export function rows<T>(reason: string, members: { [K in keyof T]: Test<T[K]> }, max?: number): Test<T[]> {
   return list(named(reason, record(members)), max)
 }
@@ -92,7 +92,7 @@ export function nullable<T>(test: Test<T>): Test<T | null> {
   return either(oneOf(null), test)
 }
 
-/** Texts are measured in UTF-16 code units. */
+/** Lengths are in UTF-16 code units. */
 export function text(min = 0, max = Infinity): Test<string> {
   return (value): value is string => typeof value === 'string' && value.length >= min && value.length <= max
 }
@@ -116,10 +116,10 @@ export const isAbsent: Test<undefined> = (value) => value === undefined
 export const isList: Test<unknown[]> = (value): value is unknown[] => Array.isArray(value) && value.length <= LIST_MAX
 export const isTextId = text(1, 256)
 export const isUuid = pattern(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/)
-/** SHA-256 in lower-case hexadecimal: of a member's keys, or of a statement. */
+/** SHA-256 in lower-case hexadecimal, of a member's keys or of a statement. */
 export const isFingerprint = pattern(/^[0-9a-f]{64}$/)
 
-/** Ascending, by the first key that differs; texts by UTF-16 code units. */
+/** Sorts in ascending order, by the first key that differs. Strings are compared by UTF-16 code units. */
 export function sortedBy<T>(rows: T[], ...keys: ((row: T) => string | number)[]): T[] {
   return rows.toSorted((a, b) => {
     const key = keys.find((differs) => differs(a) !== differs(b))

@@ -21,7 +21,7 @@ test('a patch rebuilds the next body from copies of the base and new bytes', () 
   expect(applyTeamPatch(new Uint8Array(), patch(0, 0))).toEqual(new Uint8Array())
 })
 
-test('at most 4096 operations and 512 KiB come out of it', () => {
+test('a patch has at most 4096 operations, and produces at most 512 KiB', () => {
   const whole = new Uint8Array(2 ** 18)
   expect(applyTeamPatch(whole, patch(2 ** 18, 2, copy(0, 2 ** 18), copy(0, 2 ** 18)))).toHaveLength(2 ** 19)
   const empty = Array.from({ length: 4096 }, () => copy(0, 0))

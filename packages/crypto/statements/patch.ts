@@ -8,12 +8,12 @@ export const PATCH_MAX_OPS = 4096
 const COPY = 0
 const INSERT = 1
 
-/** Rebuilds a statement's body from the one before it. What comes out is verified like a body that came whole. */
+/** Rebuilds a statement's body from the previous one. The result must be verified like any other body. */
 export function applyTeamPatch(base: Uint8Array, patch: Uint8Array, cap = TEAM_STATEMENT_DECODER_CAP): Uint8Array {
   return concatBytes(...readPatch(base, patch, cap))
 }
 
-/** The pieces of the new body, as views of the base and of the patch: nothing is copied before all of it is sound. */
+/** The parts of the new body, as views of the base and the patch. Nothing is copied before everything is validated. */
 function readPatch(base: Uint8Array, patch: Uint8Array, cap: number): Uint8Array[] {
   const view = new DataView(patch.buffer, patch.byteOffset, patch.length)
   let at = 0

@@ -24,7 +24,7 @@ const open = (value: unknown) => {
   return openTeamProposal(provider, signed, member.signPk)
 }
 
-test('a proposal is opened as it was signed', () => {
+test('a proposal can be opened unchanged', () => {
   expect(openTeamProposal(provider, signTeamProposal(provider, proposal, member.signSk), member.signPk)).toEqual(
     proposal,
   )

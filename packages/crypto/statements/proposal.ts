@@ -18,7 +18,7 @@ const PolicyKey = z.string().regex(POLICY_KEY)
 const change = <const Kind extends string, Op extends z.ZodRawShape>(kind: Kind, op: Op) =>
   z.object({ kind: z.literal(kind), op: z.object(op) })
 
-/** What a member may ask the owner for. */
+/** The changes that a member may propose to the owner. */
 const ProposedChange = z.discriminatedUnion('kind', [
   change('members.invite', { userId: Uuid, fp: z.custom<string>(isFingerprint) }),
   change('members.remove', { userId: Uuid }),
@@ -34,7 +34,7 @@ const ProposedChange = z.discriminatedUnion('kind', [
   change('vaults.revoke', { vaultId: Uuid, userId: Uuid }),
   change('policies.set', {
     key: PolicyKey,
-    // A bad value fails in the words of a statement.
+    // Invalid values get the same error message as in a statement.
     value: z.custom<PolicyValue>((value) => policyValue(value) === value),
     mode: z.enum(['locked', 'default']),
     reason: z.custom<string>(isStatementText).optional(),
@@ -43,14 +43,14 @@ const ProposedChange = z.discriminatedUnion('kind', [
 ])
 export type ProposedChange = z.infer<typeof ProposedChange>
 
-/** A member's signed request for a change that the member may not sign itself. */
+/** A member's signed request for a change that they may not sign themselves. */
 export const TeamProposal = z
   .object({
     v: z.literal(1),
     proposalId: z.string().regex(/^[\w-]{22}$/),
     teamId: Uuid,
     proposer: Uuid,
-    /** The head that the change was proposed against. */
+    /** The epoch of the statement that the change is based on. */
     baseEpoch: z.int().min(1),
     createdAt: z.int().min(0),
     expiresAt: z.int().min(1),

@@ -8,6 +8,6 @@ test.each([
   [new Uint8Array(30), '00000 00000 00000 00000 00000 00000'],
 ])('the safety number of %s', (bytes, number) => expect(safetyNumber(toHex(bytes))).toBe(number))
 
-test('a fingerprint that is too short has none', () => {
+test('a fingerprint that is too short has no safety number', () => {
   expect(() => safetyNumber('00'.repeat(29))).toThrow('fingerprint must be at least 30 bytes')
 })

@@ -12,12 +12,12 @@ import {
   type Test,
 } from './fields.ts'
 
-// What all versions of a team statement hold in the same form; they differ in what they take for an id.
+// Rows that are the same in all versions of a team statement, except for the format of ids.
 
 export interface Access {
   userId: string
   permission: 'edit' | 'view'
-  /** Milliseconds since the Unix epoch; absent while the access has no end. */
+  /** In milliseconds since the Unix epoch. Undefined if the access does not expire. */
   expiresAt?: number
 }
 
@@ -25,14 +25,14 @@ export interface TransferOffer {
   userId: string
   /** The key that the new owner must sign with. */
   fp: string
-  /** The owner leaves the team at the hand-over. */
+  /** Whether the owner leaves the team after the transfer. */
   leave?: true
 }
 
 export interface FormerOwner {
   userId: string
   fp: string
-  /** For each vault the last key version whose envelopes by this owner still count. */
+  /** For each vault, the last key version that may have been sealed by this owner. */
   upTo: { vaultId: string; keyVersion: number }[]
 }
 

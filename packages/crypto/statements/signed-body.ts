@@ -3,7 +3,7 @@ import { canonicalJson } from '#core-model/canonical-json'
 import { CryptoError, type CryptoProvider } from '../provider.ts'
 import { isObject, parseJson } from './fields.ts'
 
-/** A signed document as it travels, both members in Base64url. */
+/** A signed document for transmission. Both fields are Base64url. */
 export interface SignedBody {
   body: string
   signature: string
@@ -22,7 +22,7 @@ export function signBody(
   return { body: toB64U(bytes), signature: toB64U(signature) }
 }
 
-/** `decode` answers with the known members only, so that a body which holds others is not canonical. */
+/** `decode` must return only known properties, so that a body with others is not canonical. */
 export function openBody<T>(
   provider: CryptoProvider,
   domain: string,

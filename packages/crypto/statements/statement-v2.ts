@@ -34,7 +34,7 @@ import {
   type TransferOffer,
 } from './shared-rows.ts'
 
-/** The owner-signed member list of a team that is not on version 3 yet. */
+/** The member list of a team that was not upgraded to version 3, signed by its owner. */
 export interface TeamStatementV2 {
   v: 1 | 2
   teamId: string
@@ -42,7 +42,7 @@ export interface TeamStatementV2 {
   name: string
   ownerId: string
   issuedAt: number
-  /** The hash of the statement before it. */
+  /** The hash of the previous statement. */
   prev: string | null
   members: { userId: string; fp: string; role: 'owner' | 'member' }[]
   vaults: { vaultId: string; keyVersion: number; access: Access[]; logging: boolean }[]
@@ -51,7 +51,7 @@ export interface TeamStatementV2 {
   recordSessions: boolean
 }
 
-/** The value as it is signed: known members only, each list in its one order. */
+/** The canonical form: only known properties, and sorted lists. */
 function normalizeTeamStatement(s: TeamStatementV2): TeamStatementV2 {
   return {
     v: s.v,
@@ -75,14 +75,14 @@ export function encodeTeamStatement(s: TeamStatementV2): Uint8Array {
   return utf8(canonicalJson(normalizeTeamStatement(s)))
 }
 
-/** The oldest bodies say nothing of recording and logging. None is written so any more. */
+/** The oldest bodies have no fields for recording and logging. They are no longer created. */
 function encodeWithoutPolicy(s: TeamStatementV2): Uint8Array {
   const { vaults, ...rest } = normalizeTeamStatement(s)
   const bare = vaults.map((vault) => ({ ...vault, logging: undefined }))
   return utf8(canonicalJson({ ...rest, vaults: bare, recordSessions: undefined }))
 }
 
-/** Takes the parsed value, and the bytes that it must be the canonical form of. */
+/** Takes the parsed value, and the bytes that its canonical form must match. */
 export function decodeTeamStatement(raw: unknown, bytes: Uint8Array): TeamStatementV2 {
   const { v } = read(record({ v: oneOf(1, 2) }), raw, 'unknown version')
   const isBare = record({ v: oneOf(1), recordSessions: isAbsent })(raw)

@@ -47,12 +47,12 @@ const VALUE_STRING_MAX = 300
 const VALUE_LIST_MAX = 100
 export const POLICY_KEY = /^(?=.{1,64}$)[a-z][a-z\d]*(?:\.[a-z][a-z\d]*)*$/i
 
-/** The whole signed state of an upgraded team. */
+/** The complete signed state of an upgraded team. */
 export interface TeamStatementV3 {
   v: 3
-  /** The number of the rules that decide who may change what. */
+  /** The version of the rules that determine who may change what. */
   authz: number
-  /** The number of the policy catalogue that the items are read with. */
+  /** The version of the policy catalogue. */
   catalogue: number
   teamId: string
   epoch: number
@@ -60,21 +60,21 @@ export interface TeamStatementV3 {
   ownerId: string
   issuedAt: number
   signedBy: string
-  /** The revision of the checker that the signing device runs. */
+  /** The revision of the signing device's checker. */
   signerRev: number
-  /** The hash of the statement before it. */
+  /** The hash of the previous statement. */
   prev: string | null
   checkpoint?: true
-  /** The earlier statement that this one takes over from. */
+  /** The earlier statement from which this one continues, replacing those in between. */
   supersedes?: { epoch: number; hash: string }
   members: Member[]
-  /** Members who were removed, with the key that they had. */
+  /** Removed members, with their keys. */
   removed: { userId: string; fp: string }[]
   roles: { roleId: string; name: string; perms: string[] }[]
   governance: Governance
   vaults: Vault[]
   deletedVaults: DeletedVault[]
-  /** Key versions that are lost, and closed for good. */
+  /** Key versions that are lost and can never be used again. */
   closedVersions: { vaultId: string; k: number }[]
   transferTo: TransferOffer | null
   formerOwners: FormerOwner[]
@@ -87,7 +87,7 @@ export interface Member {
   fp: string
   role: 'owner' | 'admin' | 'member'
   roleId?: string
-  /** Who vouched for the member's key. */
+  /** The signer who confirmed the member's key. */
   confirmedBy: string
 }
 
@@ -98,11 +98,11 @@ interface Governance {
   relaxDelayMinutes: number
 }
 
-/** What devices accept the keys of a vault by. */
+/** The data by which devices accept the keys of a vault. */
 export interface KeyHistory {
   vaultId: string
   keyVersion: number
-  /** Versions up to this one are older than commitments and may lack one. */
+  /** Versions up to this one are older than commitments, and may have none. */
   legacyThrough: number
   keyCommits: { k: number; c: string }[]
 }
@@ -112,7 +112,7 @@ export interface Vault extends KeyHistory {
   logging: boolean
 }
 
-/** Keeps the row of a deleted vault, so that it can be restored until it is purged. */
+/** Keeps the data of a deleted vault, so that it can be restored until it is purged. */
 export interface DeletionRecord extends KeyHistory {
   epoch: number
   signedBy: string
@@ -131,11 +131,11 @@ export type DeletedVault = DeletionRecord | Tombstone
 
 export interface PolicyItem {
   key: string
-  /** Absent only while a removal is pending. */
+  /** Undefined only while a removal is pending. */
   value?: PolicyValue
   mode: PolicyMode
   reason?: string
-  /** In force until `effectiveAt`, while a relaxation is pending. */
+  /** While a relaxation is pending, this value applies until `effectiveAt`. */
   prior?: { value: PolicyValue; mode: AppliedPolicyMode }
   effectiveAt?: number
 }
@@ -146,7 +146,7 @@ export function isPurged(entry: KeyHistory | Tombstone): entry is Tombstone {
 
 export const byClosedVersion = ({ vaultId, k }: { vaultId: string; k: number }): string => `${vaultId}:${k}`
 
-/** The value as it is signed: known members only, each list in its one order. */
+/** The canonical form: only known properties, and sorted lists. */
 export function normalizeTeamStatementV3(s: TeamStatementV3): TeamStatementV3 {
   return {
     v: 3,
@@ -201,7 +201,7 @@ export function normalizePolicy(policy: TeamStatementV3['policy']): TeamStatemen
   return { items }
 }
 
-/** Whoever calls this compares the canonical form with the bytes received. */
+/** The caller must compare the canonical form with the received bytes. */
 export function decodeV3(raw: object): TeamStatementV3 {
   const frame = read(isFrame, raw, 'header')
   const statement = { ...frame, ...read(hasContent, raw, 'header') }
@@ -219,7 +219,10 @@ export function policyValue(value: unknown): PolicyValue {
   return read(isPolicyValue, value, 'policy value')
 }
 
-/** A name or a reason that people read: no control characters, and one form for one look. */
+/**
+ * Text for display: without control characters, and in Unicode normal form, so that text that looks the same is the
+ * same.
+ */
 export const isStatementText: Test<string> = (value): value is string =>
   typeof value === 'string' &&
   value !== '' &&

@@ -4,7 +4,7 @@ import { keyMatchesCommitment, openCommittedVaultKey, vaultKeyCommitment } from 
 
 const key = provider.randomBytes(32)
 
-test('a commitment stands for one key of one vault and version', () => {
+test('a commitment matches only one key of one vault and version', () => {
   const commitment = vaultKeyCommitment(VAULT, 2, key)
   expect(commitment).toMatch(/^[\w-]{43}$/)
   expect(keyMatchesCommitment(VAULT, 2, key, commitment)).toBe(true)
@@ -14,7 +14,7 @@ test('a commitment stands for one key of one vault and version', () => {
   expect(() => vaultKeyCommitment(VAULT, 1, key.subarray(1))).toThrow('vault key must be 32 bytes')
 })
 
-test('a delivered key that the signers did not commit to is refused and wiped', () => {
+test('a key that does not match its commitment is refused and wiped', () => {
   const sealed = provider.boxSeal(key, member.boxPk)
   const opened: Uint8Array[] = []
   const boxSealOpen: typeof provider.boxSealOpen = (...box) => {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { COMMIT_DOMAIN } from '../labels.ts'
 import { CryptoError, type CryptoProvider } from '../provider.ts'
 
-/** What a statement says of a vault key, so that the key can be tested whoever delivers it. */
+/** A hash of a vault key. It is part of the signed statement, so that the key can be verified whoever delivers it. */
 export function vaultKeyCommitment(vaultId: string, keyVersion: number, key: Uint8Array): string {
   if (key.length !== 32) throw new RangeError('vault key must be 32 bytes')
   if (!Number.isSafeInteger(keyVersion) || keyVersion < 1) throw new RangeError('keyVersion must be a positive integer')
@@ -18,7 +18,7 @@ export function keyMatchesCommitment(
   return vaultKeyCommitment(vaultId, keyVersion, key) === commitment
 }
 
-/** Who sealed the key does not matter here: one that matches its commitment is good. */
+/** Accepts a key from anybody if it matches its commitment. */
 export function openCommittedVaultKey(
   provider: CryptoProvider,
   envelope: {
