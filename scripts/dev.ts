@@ -1,5 +1,6 @@
-// Runs the application with its page served from source: an edit to a component or a style shows in the open window,
-// which keeps its state. An edit to the main process or the core needs a new start. Arguments go to the application.
+// Runs the application with its page served from source: changes to a component or a style appear in the open window,
+// which keeps its state. Changes to the main process or the core need a restart. Arguments are passed to the
+// application.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import react from '@vitejs/plugin-react'
@@ -8,15 +9,15 @@ import { createServer } from 'vite'
 const host = '127.0.0.1'
 const port = Number(process.env['PORT'] ?? 5183)
 
-// Taken before Vite sets its NODE_ENV, which every local shell would inherit.
+// Copied before Vite sets NODE_ENV, which every local shell would inherit.
 const env = { ...process.env, VELMARCH_DEV_SERVER: `http://${host}:${port}` }
 
 const server = await createServer({
   configFile: 'vite.config.ts',
   plugins: [react()],
-  // Apart from that of the tests, which rebuild theirs at every run.
+  // Separate from the cache of the tests, which is rebuilt for each run.
   cacheDir: '../../node_modules/.vite-dev',
-  // The page has a made-up origin, so it cannot work out by itself where its socket is.
+  // The page has a made-up origin, from which Vite's client cannot derive the address of its WebSocket.
   server: { host, port, strictPort: true, ws: { protocol: 'ws', host, clientPort: port } },
 })
 await server.listen()

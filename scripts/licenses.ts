@@ -10,10 +10,10 @@ interface LockedPackage {
 
 const ROOT = join(import.meta.dirname, '..')
 const MODULE = 'virtual:licenses'
-/** The group of the packages that name no licence but carry its text. */
+/** The group for packages that name no licence but include its text. */
 const OTHERS = 'Other licences'
 
-/** Gives a window the licences of what is installed, so that no list has to be kept by hand. */
+/** Provides the licences of all installed packages to the page, so that no list has to be maintained by hand. */
 export function licenses(): Plugin {
   return {
     name: 'licenses',
@@ -44,7 +44,7 @@ export function licenseGroups() {
     .map(([title, members]) => ({
       title,
       packages: members.map(({ name }) => name),
-      // Each holder's own notice has to be passed on, so only equal texts are left out.
+      // Each copyright notice must be included, so only identical texts are merged.
       text: [...new Set(members.flatMap(({ texts }) => texts))].join('\n\n\n'),
     }))
 }

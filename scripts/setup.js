@@ -1,5 +1,5 @@
-// Runs before `npm start` and `npm test`, on the machine's own Node. Arguments: the lists of Debian
-// packages to see to, by their names in this folder. It says what takes long, and all of it only if that fails.
+// Runs before `npm start` and `npm test` with the system's Node.js. The arguments are names of lists in this folder,
+// with the Debian packages to install. Prints which steps take long, and their full output only if they fail.
 import { spawnSync } from 'node:child_process'
 import { copyFileSync, existsSync, readFileSync, readdirSync, realpathSync } from 'node:fs'
 import { dirname } from 'node:path'
@@ -15,7 +15,7 @@ function run(program, ...args) {
 }
 
 const needed = process.argv.slice(2).flatMap((list) => read(`scripts/${list}.packages`).match(/^[^#\s]+/gm))
-// A package that was removed is still known to dpkg, as long as its configuration lies about.
+// dpkg still lists a removed package as long as its configuration files exist.
 const states = needed.length > 0 && spawnSync('dpkg-query', ['-W', '-f=${Package} ${db:Status-Status}\n', ...needed])
 const missing = needed.filter((name) => !`\n${states.stdout}`.includes(`\n${name} installed\n`))
 if (missing.length > 0) {
@@ -26,7 +26,8 @@ if (missing.length > 0) {
     const before = services()
     run('apt-get', 'update')
     run('apt-get', ...install)
-    // The tests start the servers that they need. Nobody asked for one that runs on this machine from now on.
+    // The tests start the servers that they need. Installing a package must not leave its server running on this
+    // machine.
     for (const name of services().filter((service) => !before.includes(service))) {
       spawnSync('service', [name, 'stop'])
       run('update-rc.d', name, 'disable')
@@ -37,16 +38,17 @@ if (missing.length > 0) {
 const installed = 'node_modules/.installed-lock.json'
 if (read(installed) !== read('package-lock.json')) {
   console.log('Installing libraries …')
-  // Not always 'ci': it empties node_modules under whoever runs a test in this folder.
+  // `npm ci` would delete node_modules while somebody else runs a test in this folder.
   run(node, npm, existsSync('node_modules') ? 'install' : 'ci', '--ignore-scripts', '--loglevel=error')
-  // Without its native part ssh2 runs at half its speed or less. It must fit our Node, not the machine's.
+  // Without its native part, ssh2 runs at half speed or less. It must be compiled for our Node.js version, not for the
+  // system's.
   const ours = realpathSync('node_modules/.bin/node')
   process.env.npm_config_nodedir = dirname(dirname(ours))
   run(ours, gyp, 'rebuild', '--silent', '--directory=node_modules/ssh2/lib/protocol/crypto', '--real_openssl_major=3')
   copyFileSync('package-lock.json', installed)
 }
 
-/** Those that start with the machine. */
+/** The services that start with the system. */
 function services() {
   return readdirSync('/etc/rc2.d').flatMap((link) => /^S\d\d(.+)/.exec(link)?.[1] ?? [])
 }

@@ -12,7 +12,7 @@ export interface Target {
 
 export const LOOPBACK = '127.0.0.1'
 
-/** Reads "host:22" and "[::1]:22"; a port alone only where there is a default address. */
+/** Parses "host:22" and "[::1]:22". A port alone is only valid if there is a default address. */
 function splitHostPort(text: string, defaultAddress?: string): { address: string; port: number } | undefined {
   const trimmed = text.trim()
   const colon = trimmed.lastIndexOf(':')
@@ -21,7 +21,7 @@ function splitHostPort(text: string, defaultAddress?: string): { address: string
   return address && port ? { address, port } : undefined
 }
 
-/** Reads a jump hop: "[ssh://][user@]host[:port]". */
+/** Parses a jump host: "[ssh://][user@]host[:port]". */
 export function parseUserHostPort(text: string): Target {
   const trimmed = text.trim().replace(/^ssh:\/\//, '')
   const at = trimmed.lastIndexOf('@')
@@ -30,7 +30,7 @@ export function parseUserHostPort(text: string): Target {
   return { ...(at > 0 && { user: trimmed.slice(0, at) }), host: withoutBrackets(host), ...(port && { port: +port }) }
 }
 
-/** From its two sides as a command line has them. The second one means nothing to a dynamic forward. */
+/** Parses the two sides of a forward as on a command line. A dynamic forward ignores the second one. */
 export function forwardOf(kind: ForwardSpec['kind'], bindSide = '', destination = ''): ForwardSpec | undefined {
   const bind = splitHostPort(bindSide, LOOPBACK)
   if (!bind) return undefined
@@ -46,7 +46,7 @@ export function forwardLabel({ kind, bindAddress, bindPort, destHost, destPort }
   return `${bound} ${kind === 'local' ? '→' : '←'} ${destHost ?? '?'}:${destPort ?? '?'}`
 }
 
-/** The label of a host that a file names only as the way to another. */
+/** The label for a host that a file mentions only as a jump host. */
 export function hopLabel({ user, host }: Target): string {
   return user ? `${user}@${host}` : host
 }

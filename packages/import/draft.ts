@@ -8,9 +8,12 @@ import { partsOf } from './text.ts'
 export const MAX_IMPORT_BYTES = 10 * 2 ** 20
 const MAX_IMPORT_HOSTS = 20_000
 
-/** A file of the wrong kind earns a warning for each of a million lines, and all of them would go to the window. */
+/**
+ * A file in the wrong format would cause a warning for each of a million lines, and all of them would be sent to the
+ * window.
+ */
 const MAX_WARNINGS = 2 * MAX_IMPORT_HOSTS
-/** One Host line can give each of its forwards to thousands of aliases. */
+/** A single Host line can apply its forwards to thousands of aliases. */
 const MAX_RULES = 5 * MAX_IMPORT_HOSTS
 
 export type DraftHost = ImportDraft['hosts'][number]
@@ -26,12 +29,12 @@ function buildDedupeKey(label: string, address: string, port: number): string {
   return `${label.trim()}|${address.trim()}|${port}`.toLowerCase()
 }
 
-/** Empty values are left out, so that the host inherits them. */
+/** Omits empty values, so that the host inherits them. */
 export function loginConfig({ user, password, port }: Omit<Target, 'host'> & { password?: string }): ConfigOverrides {
   return { ...(port && { sshPort: port }), ...(user && { username: user }), ...(password && { password }) }
 }
 
-/** What an importer has found so far. It gives out the draft ids and keeps the draft within its limits. */
+/** Collects the results of an import. Assigns the draft ids, and keeps the draft within its limits. */
 export class DraftBuilder {
   readonly #draft: ImportDraft
   readonly #readFile: ReadFile
@@ -58,7 +61,7 @@ export class DraftBuilder {
     return warning
   }
 
-  /** Warns of an entry that is left out. */
+  /** Adds a warning about a skipped entry. */
   skip(message: string, place?: Place): void {
     this.warn(message, place)
     this.#draft.stats.skipped++
@@ -70,7 +73,7 @@ export class DraftBuilder {
     return draftId
   }
 
-  /** The innermost group of a path; each group on the way is made once. */
+  /** The innermost group of a path. Missing groups are created once. */
   groupAt(path: string, separator: string, parentId: string | null = null): string | null {
     return partsOf(path, separator).reduce((parent, name) => {
       const key = `${parent} ${name}`
@@ -80,7 +83,7 @@ export class DraftBuilder {
     }, parentId)
   }
 
-  /** The host as it stands in the draft; nothing once the draft is full. */
+  /** Returns the host in the draft. Undefined if the draft is full. */
   addHost({ draftId = this.nextId(), keyDraftId, ...fields }: NewHost): DraftHost | undefined {
     if (this.#draft.hosts.length >= MAX_IMPORT_HOSTS) {
       this.#draft.stats.skipped++
@@ -106,7 +109,7 @@ export class DraftBuilder {
     return host
   }
 
-  /** The draft id of a new key; nothing when its file cannot be read. */
+  /** Returns the draft id of a new key. Undefined if its file cannot be read. */
   async addKey(path: string): Promise<string | undefined> {
     if (!this.#keyTexts.has(path)) this.#keyTexts.set(path, await this.#readFile(path))
     const content = this.#keyTexts.get(path)
@@ -116,7 +119,7 @@ export class DraftBuilder {
     return draftId
   }
 
-  /** As `addKey`, with one key for all hosts that name the same path. */
+  /** Like `addKey`, but hosts with the same path share a key. */
   async shareKey(path: string): Promise<string | undefined> {
     if (!this.#sharedKeyIds.has(path)) this.#sharedKeyIds.set(path, await this.addKey(path))
     return this.#sharedKeyIds.get(path)
@@ -141,7 +144,7 @@ export class DraftBuilder {
     this.#truncated.add(message)
   }
 
-  /** One value that a record cannot hold would make the whole draft invalid. */
+  /** Removes invalid values, because a single one would make the whole draft invalid. */
   #usable(config: ConfigOverrides, owner: string): ConfigOverrides {
     const { error } = ConfigOverrides.safeParse(config)
     if (!error) return config
@@ -159,7 +162,7 @@ export function emptyDraft(source: ImportKind): ImportDraft {
   return { source, ...lists, stats: { hosts: 0, groups: 0, rules: 0, skipped: 0 } }
 }
 
-/** Where a warning about the import file belongs. Pasted text has no file. */
+/** The position of a warning about the import file. Pasted text has no file. */
 export function fileOf({ path }: Pick<ImportInput, 'path'>): Place {
   return path === undefined ? {} : { file: path }
 }

@@ -10,7 +10,7 @@ async function parse(kind: ImportKind, content = SAMPLES[kind], more: Partial<Im
   return ImportDraft.parse(await coreImport.parse(kind, { content, ...more }, readFile))
 }
 
-/** With names in place of draft ids, and without what is empty. */
+/** Replaces draft ids by names, and omits empty values. */
 function outline({ groups, hosts, rules, keysToParse, warnings, stats }: ImportDraft) {
   const pathOf = (id: string | null): string => {
     const group = groups.find(({ draftId }) => draftId === id)
@@ -165,11 +165,11 @@ test.each([
   ['Host a\nProxyJump b\nHost b\nProxyJump a', 'b'],
   ['Host a\nProxyJump b,c\nHost b\nProxyJump d\nHost c\nProxyJump e', 'd,b,c'],
   ['Host a\nProxyJump 1.x,2.x,3.x,4.x,5.x,6.x,7.x,8.x,9.x', '1.x,2.x,3.x,4.x,5.x,6.x,7.x,8.x'],
-])('the chain of %j is %s', async (content, via) => {
+])('the jump hosts of %j are %s', async (content, via) => {
   expect(outline(await parse('ssh_config', content)).hosts['Imported/a'].via).toBe(via)
 })
 
-test('an Include that leads to itself, or holds a run of stars, comes to an end', async () => {
+test('an Include of itself or with many wildcards does not run forever', async () => {
   const parseSelf = (self: string) => parse('ssh_config', self, { path: 'self', files: { self, ['a'.repeat(99)]: '' } })
   expect(outline(await parseSelf(`Include self ${'*a'.repeat(50)}b[z-a]`)).warnings).toContain(
     '1: Include recursion exceeds depth 16; skipped',
@@ -177,7 +177,7 @@ test('an Include that leads to itself, or holds a run of stars, comes to an end'
   await expect(parseSelf('Include self self self')).rejects.toThrow('self includes more than 10000 files')
 })
 
-test.each(ImportKind.options)('%s: what is not of that format gives a warning and no host', async (kind) => {
+test.each(ImportKind.options)('%s: a file in another format causes a warning and no host', async (kind) => {
   for (const content of ['Dear reader', `${SAMPLES[kind]}\0`]) {
     const { hosts, knownHosts, warnings } = await parse(kind, content)
     expect([hosts, knownHosts, warnings.length]).toEqual([[], [], 1])
@@ -189,14 +189,14 @@ test.each<[ImportKind, string, string]>([
   ['csv', 'label,address,password\na,b,"secr', 'ends inside a quoted cell'],
   ['json', '[{"host":"a","password":secret}]', 'Invalid JSON: '],
   ['securecrt', SAMPLES.securecrt.slice(0, SAMPLES.securecrt.indexOf('<dword')), 'cut off'],
-])('%s: a broken entry is not imported by halves, nor quoted', async (kind, content, warning) => {
+])('%s: an invalid entry is skipped completely, and not quoted in the warning', async (kind, content, warning) => {
   const { hosts, warnings } = await parse(kind, content)
   expect(hosts).toEqual([])
   expect(warnings[0]?.message).toContain(warning)
   expect(JSON.stringify(warnings)).not.toContain('secr')
 })
 
-test('hosts beyond the limit are counted, with one warning', async () => {
+test('hosts above the limit are counted in a single warning', async () => {
   const { stats, warnings } = await parse('csv', `label,address\n${'a,b\n'.repeat(20_002)}`)
   expect(stats).toMatchObject({ hosts: 20_000, skipped: 2 })
   expect(warnings).toEqual([{ message: 'Import truncated at 20000 hosts' }])

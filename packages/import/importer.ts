@@ -29,7 +29,7 @@ async function parse(kind: ImportKind, input: ImportInput, readFile: ReadFile): 
   if (input.content.includes('\0')) return warnOnly(emptyDraft(kind), 'This is not a text file; nothing imported')
 
   const draft = await IMPORTERS[kind](input, readFile)
-  // Most formats pass over the lines they do not know, which in a file of another kind are all.
+  // Most formats skip unknown lines, which are all lines if the file has another format.
   const isSilent = [draft.hosts, draft.knownHosts, draft.warnings].every(({ length }) => length === 0)
   return isSilent && input.content.trim() ? warnOnly(draft, 'No hosts of this format were found') : draft
 }

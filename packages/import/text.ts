@@ -2,7 +2,7 @@ import { yieldIfOverdue } from '#store/time-slice'
 
 const NUMERIC_TEXT = /^(?:[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?|0x[\da-f]+|0o[0-7]+|0b[01]+)$/i
 
-/** The lines of a text with their numbers from 1. The event loop gets its turns in between. */
+/** The lines of a text, numbered from 1. Yields to the event loop in between. */
 export async function* linesOf(text: string): AsyncGenerator<[text: string, line: number]> {
   let line = 0
   let start = 0
@@ -13,7 +13,7 @@ export async function* linesOf(text: string): AsyncGenerator<[text: string, line
   }
 }
 
-/** Trimmed, and without the empty ones. */
+/** Splits and trims a text, and removes empty parts. */
 export function partsOf(text: string, separator: string | RegExp): string[] {
   return text
     .split(separator)
@@ -21,13 +21,13 @@ export function partsOf(text: string, separator: string | RegExp): string[] {
     .filter(Boolean)
 }
 
-/** What stands before and after the first separator. */
+/** The text before and after the first separator. */
 export function splitOnce(text: string, separator: string): [string, string] | undefined {
   const at = text.indexOf(separator)
   return at < 0 ? undefined : [text.slice(0, at), text.slice(at + separator.length)]
 }
 
-/** A whole number within the bounds, given as a number or as text in any notation: "22", "22.0", "0x16". */
+/** An integer within the limits, given as a number or as text in any notation: "22", "22.0", "0x16". */
 export function wholeNumber(value: unknown, lowest: number, highest: number): number | undefined {
   const number = typeof value === 'string' && NUMERIC_TEXT.test(value.trim()) ? Number(value) : value
   const isWithin = typeof number === 'number' && Number.isInteger(number) && number >= lowest && number <= highest

@@ -4,16 +4,16 @@ export interface XmlNode {
   tag: string
   attributes: ReadonlyMap<string, string>
   children: XmlNode[]
-  /** What stands directly inside it, with entities decoded. */
+  /** The text directly inside the element, with entities decoded. */
   text: string
-  /** False for an element in which the document breaks off. */
+  /** False for an element in which the document ends. */
   isClosed: boolean
 }
 
-/** Deeper elements get no children, so that walking the tree cannot exhaust the stack. */
+/** Deeper elements get no children, so that walking the tree cannot overflow the stack. */
 const MAX_DEPTH = 256
 
-// No part of a tag takes a "<", so a broken one is given up at the next.
+// No part of a tag may contain "<", so the search for the end of an invalid tag stops at the next one.
 const ATTRIBUTE = /([A-Za-z_][\w:.-]*)\s*=\s*(?:"([^"<]*)"|'([^'<]*)')/g
 const TAG = new RegExp(`<(/?)([A-Za-z_][\\w:.-]*)((?:\\s+${ATTRIBUTE.source}){0,64})\\s*/?>`, 'y')
 const IGNORED = [
@@ -24,7 +24,7 @@ const IGNORED = [
 const ENTITIES = new Map(Object.entries({ lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }))
 const NO_ATTRIBUTES: XmlNode['attributes'] = new Map()
 
-/** Takes what it recognises and never fails: other programs' exports are not always well-formed. */
+/** Parses what it recognizes and never throws, because the exports of other programs are not always valid. */
 export async function parseXml(source: string): Promise<XmlNode> {
   const root: XmlNode = { tag: '#root', attributes: NO_ATTRIBUTES, children: [], text: '', isClosed: true }
   const open: XmlNode[] = []
@@ -62,7 +62,7 @@ export function directChildren(node: XmlNode | undefined, tag: string): XmlNode[
   return node?.children.filter((child) => child.tag === tag) ?? []
 }
 
-/** Depth-first, in the order of the document. */
+/** Depth-first, in document order. */
 export function findFirstDeep(node: XmlNode | undefined, tag: string): XmlNode | undefined {
   for (const child of node?.children ?? []) {
     const found = child.tag === tag ? child : findFirstDeep(child, tag)
@@ -71,7 +71,7 @@ export function findFirstDeep(node: XmlNode | undefined, tag: string): XmlNode |
   return undefined
 }
 
-/** Trimmed; nothing in place of an empty text. */
+/** Trimmed; undefined if the text is empty. */
 export function textOf(node: XmlNode | undefined): string | undefined {
   return node?.text.trim() || undefined
 }
@@ -82,7 +82,7 @@ function attributesOf(source: string): XmlNode['attributes'] {
   return new Map(found.map(([, name = '', double, single = '']) => [name, decodeEntities(double ?? single)]))
 }
 
-/** A reference that XML does not define stays as it is written. */
+/** Entities that XML does not define are kept unchanged. */
 function decodeEntities(text: string): string {
   return text.replace(/&(#?)(\w{1,8});/g, (whole, isNumeric: string, name: string) => {
     if (!isNumeric) return ENTITIES.get(name) ?? whole

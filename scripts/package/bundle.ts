@@ -5,7 +5,7 @@ import { viteDynamicImportVarsPlugin, viteImportGlobPlugin } from 'rolldown/expe
 
 const ROOT = join(import.meta.dirname, '../..')
 
-/** Left as they are: they have native parts, or load their own files by name as they run. */
+/** Libraries that are not bundled, because they have native code or load their own files at runtime. */
 export const LIBRARIES = [
   '@lydell/node-pty',
   '@napi-rs/keyring',
@@ -15,7 +15,7 @@ export const LIBRARIES = [
   'ssh2',
   'x11',
 ]
-/** A file that a module finds beside itself: a worker, or a script that other programs run. */
+/** Matches a file that a module loads from its own folder: a worker, or a script for other programs. */
 const NEIGHBOUR = /new URL\('\.\/([\w.-]+)', import\.meta\.url\)/g
 
 export async function bundleProgram(entry: string, folder: string): Promise<void> {
@@ -23,7 +23,7 @@ export async function bundleProgram(entry: string, folder: string): Promise<void
     input: entry,
     platform: 'node',
     external: (id) => LIBRARIES.some((name) => id === name || id.startsWith(`${name}/`)),
-    // The second and third find the files of a language, whose names are put together as the program runs.
+    // The second and third plugin find translation files, whose paths are computed at runtime.
     plugins: [neighbours, viteDynamicImportVarsPlugin(), viteImportGlobPlugin({ root: ROOT })],
   })
   const { output } = await bundle.write({ dir: folder, format: 'esm', chunkFileNames: '[name]-[hash].js' })

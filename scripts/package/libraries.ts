@@ -1,12 +1,12 @@
 import { cpSync, existsSync, readFileSync } from 'node:fs'
 import { basename, join, relative, sep } from 'node:path'
 
-/** Nothing of it is needed to run. */
+/** Files that are not needed at runtime. */
 const NOT_RUN =
   /^(?:.*\.(?:ts|map|md|flow|o|a|gyp|gypi|tgz|c|cc|cpp|h)|test|tests|__tests__|examples?|docs?|\.github)$/i
 const PREBUILDS = 'prebuilds'
 
-/** Copies libraries with all that they depend on: what runs, for this platform alone. */
+/** Copies libraries with all their dependencies: only files that are needed at runtime, and only for this platform. */
 export function copyLibraries(names: Iterable<string>, from: string, to: string): void {
   const copied = new Set<string>()
   const copyOne = (name: string): void => {
@@ -19,7 +19,7 @@ export function copyLibraries(names: Iterable<string>, from: string, to: string)
       filter: (path) => isRun(relative(folder, path)),
     })
     const { dependencies = {}, optionalDependencies = {} } = manifestOf(folder)
-    // The native part for one platform. Other optional ones need a compiler to be of use.
+    // The native packages for this platform. Other optional dependencies need a compiler.
     const natives = Object.keys(optionalDependencies).filter((needed) => manifestOf(join(from, needed)).os)
     for (const needed of [...Object.keys(dependencies), ...natives]) copyOne(needed)
   }

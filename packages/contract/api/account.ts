@@ -3,20 +3,20 @@ import type { RouteTable } from './route.ts'
 import { HEALTH_PATH } from './route.ts'
 import { B64U, DeviceInfo, DisplayName, Email, Empty, EpochMs, Id, KdfParams, OneId } from './values.ts'
 
-/** Names an account in the public directory of SSH keys. */
+/** An account's name in the public directory of SSH keys. */
 const Handle = z.string().regex(/^[a-z\d][a-z\d-]{1,30}[a-z\d]$/)
 
-/** An account as the server shows it to its owner. */
+/** An account as its owner sees it. */
 export const UserView = z.object({
   id: Id,
   email: Email,
   name: DisplayName,
   totpEnabled: z.boolean(),
-  /** In the directory of public keys. */
+  /** The name in the public directory of SSH keys. */
   handle: z.string().nullable(),
   createdAt: EpochMs,
   emailVerified: z.boolean().optional(),
-  /** The server can mail a code. */
+  /** Whether the server can send a code by mail. */
   canVerifyEmail: z.boolean().optional(),
 })
 export type UserView = z.infer<typeof UserView>
@@ -26,20 +26,20 @@ export const DeviceView = z.object({
   name: z.string(),
   platform: z.string(),
   lastSeenAt: EpochMs,
-  /** The device that asks. */
+  /** Whether this is the device that sent the request. */
   current: z.boolean(),
   appVersion: z.string().nullable().optional(),
 })
 export type DeviceView = z.infer<typeof DeviceView>
 
-/** What the account's password and its keys come to. The password itself never leaves the device. */
+/** Values derived from the account's password, and its keys. The password itself never leaves the device. */
 const keySet = {
   /** Proves the password. */
   authKey: B64U,
   kdf: KdfParams,
   boxPk: B64U,
   signPk: B64U,
-  /** Both key pairs, sealed under a key that only the password gives. */
+  /** Both key pairs, encrypted with a key that is derived from the password. */
   wrappedUserKeys: B64U,
   personalVault: z.object({ id: Id, encName: B64U, wrappedKey: B64U }),
 }
@@ -55,10 +55,10 @@ export type SignupBody = z.infer<typeof SignupBody>
 export const SignupResponse = z.object({ token: z.string(), user: UserView })
 export type SignupResponse = z.infer<typeof SignupResponse>
 
-/** Proves a second factor. */
+/** A proof of the second factor. */
 export const SecondFactor = z.object({ totp: z.string().optional(), recoveryCode: z.string().optional() })
 export type SecondFactor = z.infer<typeof SecondFactor>
-/** A ticket from a passkey stands in for the code. */
+/** The ticket of a passkey can replace the code. */
 export const SignInFactors = SecondFactor.extend({ passkeyTicket: z.string().min(1).optional() })
 
 const LoginBody = SignInFactors.extend({ email: Email, authKey: B64U, device: DeviceInfo })
@@ -66,16 +66,16 @@ export type LoginBody = z.infer<typeof LoginBody>
 export const LoginResponse = SignupResponse.extend({ wrappedUserKeys: B64U, boxPk: B64U, signPk: B64U })
 export type LoginResponse = z.infer<typeof LoginResponse>
 
-/** A version of a personal vault's key, under the key that the password gives. */
+/** One version of a personal vault's key, encrypted with the key that is derived from the password. */
 export const WrappedPersonalVaultKey = z.object({ vaultId: Id, keyVersion: z.int().min(0), wrapped: B64U })
 export type WrappedPersonalVaultKey = z.infer<typeof WrappedPersonalVaultKey>
 
-/** All that changes with the password. */
+/** Everything that changes with the password. */
 export const NewPassword = z.object({
   newAuthKey: B64U,
   newKdf: KdfParams,
   newWrappedUserKeys: B64U,
-  /** Every version of every personal vault's key. */
+  /** All versions of the keys of all personal vaults. */
   personalVaultKeys: z.array(WrappedPersonalVaultKey),
 })
 
@@ -108,7 +108,7 @@ export const accountRoutes = {
       name: DisplayName.optional(),
       email: Email.optional(),
       handle: Handle.optional(),
-      /** With a new email or handle. */
+      /** Required to change the email address or handle. */
       authKey: B64U.optional(),
     }),
     response: UserView,
@@ -134,7 +134,9 @@ export const accountRoutes = {
     body: NewPassword.extend(Proof.shape),
     response: z.object({ token: z.string() }),
   },
-  /** New keys and an empty personal vault, in place of all that the old ones sealed. */
+  /**
+   * Gives the account new keys and an empty personal vault. Everything that was encrypted with the old keys is deleted.
+   */
   'account.reset': {
     method: 'POST',
     path: '/account/reset',
@@ -184,13 +186,13 @@ export const accountRoutes = {
     path: '/devices/current/ssh-keys',
     auth: 'user',
     body: z.object({
-      /** In place of all that this device published before. */
+      /** Replaces all keys that this device has published before. */
       publicKeys: z.array(z.string()),
       authKey: B64U.optional(),
     }),
     response: Empty,
   },
-  /** As text, one key a line. */
+  /** Returns text with one key per line. */
   'devices.handleKeys.get': {
     method: 'GET',
     path: '/k/:handle',

@@ -5,10 +5,10 @@ const userId = z.string().min(1)
 const person = { userId, name: z.string() }
 const email = boundedText(320).min(1).optional()
 
-/** Why a socket of the relay was closed. */
+/** The close codes of the relay's sockets. */
 export const RELAY_CLOSE = { ended: 4000, refused: 4003, expired: 4010 } as const
 
-/** What passes between those who share a session. The server reads no `data`. */
+/** The messages between the participants of a shared session. The server cannot decrypt `data`. */
 export const RelayMessage = z.discriminatedUnion('t', [
   z.object({
     t: z.literal('frame'),

@@ -1,6 +1,8 @@
 import type { z } from 'zod'
 
-/** What is needed of a record here. The compiler takes seconds to compare the whole of zod's type so many times. */
+/**
+ * Only the part of a schema that is needed here. Comparing zod's full type this often would take the compiler seconds.
+ */
 interface Schema {
   parse(value: unknown): unknown
   safeParse(value: unknown): z.ZodSafeParseResult<unknown>
@@ -8,23 +10,23 @@ interface Schema {
 
 /** One operation of the account server. */
 export interface Route {
-  /** "WS": a WebSocket, opened by whoever speaks on it. */
+  /** "WS" is a WebSocket. */
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE' | 'WS'
-  /** Below `API_PREFIX`, but for the health check. */
+  /** Relative to `API_PREFIX`, except for the health check. */
   path: `/${string}`
-  /** "user": the request carries the token of a session. */
+  /** "user" requires a session token. */
   auth: 'none' | 'user'
   params?: Schema
-  /** Travels as text. */
+  /** Sent as text. */
   query?: Schema
   body?: Schema
-  /** Of an answer with status 200; any failure is an `ErrorBody`. */
+  /** The response with status 200. Every error is an `ErrorBody`. */
   response?: Schema
 }
 export type RouteTable = Record<string, Route>
 
 export const API_PREFIX = '/api/v1'
-/** Says which application and version asks. */
+/** Contains the name and version of the application. */
 export const CLIENT_HEADER = 'x-velmarch-client'
 
 export const formatClientHeader = (application: string, version: string): string => `velmarch-${application}/${version}`

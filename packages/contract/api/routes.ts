@@ -8,7 +8,7 @@ import { teamChainRoutes } from './team-chain.ts'
 import { teamRoutes } from './teams.ts'
 import { vaultRoutes } from './vaults.ts'
 
-/** All that the account server answers. Its client and the server itself are both made from this. */
+/** All routes of the account server. Both the server and its client are generated from this table. */
 export const routes = {
   ...accountRoutes,
   ...vaultRoutes,
@@ -24,15 +24,15 @@ export type RouteId = keyof Routes
 type SocketRouteId = { [Id in RouteId]: Routes[Id]['method'] extends 'WS' ? Id : never }[RouteId]
 export type HttpRouteId = Exclude<RouteId, SocketRouteId>
 
-/** Those that are asked and answered, each with its id. */
+/** The routes with a request and a response, with their ids. */
 export const httpRoutes = Object.entries<Route>(routes).filter(([, { method }]) => method !== 'WS') as [
   HttpRouteId,
   Route,
 ][]
 
-/** A part of a request, as it is once read; nothing for a route without that part. */
+/** A part of a request after parsing. Undefined if the route does not have that part. */
 export type RoutePart<Id extends RouteId, Part extends 'params' | 'query' | 'body'> =
   Routes[Id] extends Record<Part, infer Schema> ? z.output<Schema> : undefined
 
-/** What a route answers, as its caller reads it. */
+/** The response of a route after parsing. */
 export type RouteResponse<Id extends HttpRouteId> = z.output<Routes[Id]['response']>

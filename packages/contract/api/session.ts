@@ -10,7 +10,7 @@ export type SignInFactor = z.infer<typeof SignInFactor>
 export const GetSessionResponse = z.object({
   factor: SignInFactor.nullable(),
   scope: z.literal('full'),
-  /** Until then a sensitive change needs no fresh proof of who asks. */
+  /** Until this time, sensitive changes need no further proof of the person's identity. */
   stepUpUntil: EpochMs.nullable(),
 })
 export type GetSessionResponse = z.infer<typeof GetSessionResponse>
@@ -28,7 +28,7 @@ const AiText = boundedText(AI_PROMPT_MAX)
 const AiPlatform = boundedText(64)
 
 export const AiCompleteBody = z.object({
-  /** The server has its own instructions for each. */
+  /** The server has different instructions for each kind. */
   kind: z.enum(['command', 'snippet', 'ask']),
   prompt: AiText.min(1),
   context: AiText.optional(),
@@ -37,7 +37,7 @@ export const AiCompleteBody = z.object({
 })
 export type AiCompleteBody = z.infer<typeof AiCompleteBody>
 
-/** A socket is opened with a ticket. A server without tickets takes the token of the session. */
+/** A socket is opened with a ticket. Servers without tickets accept the session token. */
 const WsAuthQuery = z.object({ ticket: z.string().optional(), token: z.string().optional() })
 
 export const sessionRoutes = {
@@ -71,7 +71,7 @@ export const sessionRoutes = {
     params: z.object({ sessionId: z.string() }),
     query: WsAuthQuery.extend({
       role: z.enum(['host', 'guest']).optional(),
-      /** When the host ends the sharing. */
+      /** The time at which the shared session ends. */
       expires: TextNumber.min(1).optional(),
       readOnly: z.enum(['0', '1']).optional(),
     }),

@@ -13,10 +13,10 @@ import {
 import type { RouteTable } from './route.ts'
 import { B64U, DeviceInfo, Email, Empty, EpochMs, Id, KdfParams } from './values.ts'
 
-/** How a team is named by those who sign in through its identity provider. */
+/** The name of a team for signing in through its identity provider. */
 export const SamlOrganization = z.string().regex(SSO_ORGANIZATION_RE, 'lowercase letters, digits and dashes (2-48)')
 
-/** "enforced": nobody signs in with a password alone. */
+/** "enforced" means that nobody can sign in with only a password. */
 const SsoMode = z.enum(['off', 'hybrid', 'enforced'])
 export type SsoMode = z.infer<typeof SsoMode>
 
@@ -34,7 +34,7 @@ export const PasskeyView = z.object({
   name: PasskeyName,
   createdAt: EpochMs,
   lastUsedAt: EpochMs.nullable(),
-  /** Its provider carries it to other devices, and has done so. */
+  /** Whether the passkey is synced to other devices, and whether that has happened. */
   synced: z.boolean(),
   backedUp: z.boolean(),
   addedHere: z.boolean(),
@@ -44,43 +44,43 @@ export type PasskeyView = z.infer<typeof PasskeyView>
 const Ticket = z.string().min(1)
 const Proof = z.object({ authKey: B64U })
 
-/** What the client keeps of a sign-in in the browser, so that nobody else can take its result. */
+/** A secret that the client keeps during a sign-in in the browser, so that nobody else can use its result. */
 const SsoFlowSecret = z.string().regex(/^[\w-]{43,128}$/)
-/** The SHA-256 of the secret's text. */
+/** The SHA-256 hash of the secret's text. */
 const SsoClientBindingHash = z.string().regex(/^[\w-]{43}$/)
-/** Where the browser returns to. */
+/** The address to which the browser returns. */
 const redirectUri = z.string().min(1).max(2048)
 const BoundFlow = z.object({ redirectUri, clientBindingHash: SsoClientBindingHash })
 
-/** What the browser came back with. */
+/** The values that the browser returned with. */
 const FlowResult = z.object({ state: z.string().min(1), code: z.string().min(1), flowSecret: SsoFlowSecret })
 
 const SsoExchangeBody = z.union([
   FlowResult.partial({ flowSecret: true }),
-  /** Of a client that asked the identity provider itself. */
+  /** For clients that contact the identity provider themselves. */
   z.object({ idToken: z.string().min(1), ...FlowResult.pick({ state: true, flowSecret: true }).partial().shape }),
 ])
 
 export const SsoExchangeResponse = z.object({
-  /** For one sign-in, sign-up or recovery. */
+  /** Valid for one sign-in, sign-up or recovery. */
   ssoTicket: z.string(),
   expiresAt: EpochMs,
   email: Email,
   name: z.string(),
   accountExists: z.boolean(),
-  /** Of the account, when it exists. */
+  /** The parameters of the existing account, if there is one. */
   kdf: KdfParams.nullable(),
 })
 export type SsoExchangeResponse = z.infer<typeof SsoExchangeResponse>
 
-/** Proves that somebody holds an account's recovery kit. */
+/** Proves the possession of an account's recovery kit. */
 const RecoveryProof = SecondFactor.extend({ email: Email, recoveryAuthKey: B64U })
 export type RecoveryProof = z.infer<typeof RecoveryProof>
 
 export const RecoverStartResponse = z.object({
   userId: Id,
   kdf: KdfParams,
-  /** The key of the account's keys, under the recovery key. */
+  /** The key that encrypts the account's keys, encrypted with the recovery key. */
   wrappedKek: B64U,
   wrappedUserKeys: B64U,
   personalVaultKeys: z.array(WrappedPersonalVaultKey),
@@ -88,7 +88,7 @@ export const RecoverStartResponse = z.object({
 export type RecoverStartResponse = z.infer<typeof RecoverStartResponse>
 
 const RecoverCompleteBody = RecoveryProof.extend({
-  /** Where the account signs in through an identity provider. */
+  /** Required if the account signs in through an identity provider. */
   ssoTicket: Ticket.optional(),
   ...NewPassword.shape,
   wrappedKek: B64U,
@@ -96,7 +96,7 @@ const RecoverCompleteBody = RecoveryProof.extend({
 })
 export type RecoverCompleteBody = z.infer<typeof RecoverCompleteBody>
 
-/** Who changes the passkeys shows again who they are. */
+/** Changing passkeys requires another proof of the person's identity. */
 export const PasskeyReauth = SecondFactor.extend(Proof.shape)
 export type PasskeyReauth = z.infer<typeof PasskeyReauth>
 
@@ -175,7 +175,7 @@ export const signInRoutes = {
     path: '/auth/saml/start',
     auth: 'none',
     body: BoundFlow.extend({ organization: SamlOrganization }),
-    /** Anyone may have taken a name, so the person is shown the team before the browser opens. */
+    /** Anybody can choose a team name, so the person sees the team before the browser opens. */
     response: z.object({
       authorizationUrl: z.string(),
       teamName: z.string(),
@@ -240,7 +240,7 @@ export const signInRoutes = {
     auth: 'none',
     body: FlowResult,
     response: z.object({
-      /** Once, in place of the second factor, or of the password in a step-up. */
+      /** Can be used once, in place of the second factor, or of the password in a step-up. */
       passkeyTicket: z.string(),
       expiresAt: EpochMs,
       email: Email,

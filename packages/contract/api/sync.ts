@@ -4,25 +4,25 @@ import type { RouteTable } from './route.ts'
 import { B64U, Empty, EpochMs, Id, TextNumber } from './values.ts'
 
 const RevisionString = z.string().regex(/^\d+$/, 'must be a decimal integer string')
-/** Also the types that only a later version knows. */
+/** Includes types that only a newer version knows. */
 const WireEntityType = z.string().regex(/^[a-z][a-z\d_]{0,63}$/, 'must be an entity type name')
 
-/** An item as the server keeps it. */
+/** An item as the server stores it. */
 export const ItemWire = z.object({
   id: Id,
   vaultId: Id,
   type: WireEntityType,
   revision: RevisionString,
-  /** Of the vault's key that sealed it. */
+  /** The version of the vault key that encrypted the item. */
   keyVersion: z.int().min(0),
   deleted: z.boolean(),
-  /** The sealed record; null for a deleted one. */
+  /** The encrypted record; null if it was deleted. */
   data: B64U.nullable(),
   updatedAt: EpochMs,
 })
 export type ItemWire = z.infer<typeof ItemWire>
 
-/** By vault. "0" asks for a vault from its beginning; what the server answers is for it alone to read. */
+/** By vault id. "0" reads a vault from the beginning. The format of other cursors is internal to the server. */
 const Cursors = z.record(Id, z.string())
 export const PULL_LIMIT = 1000
 
@@ -33,8 +33,7 @@ export const SyncPullResponse = z.object({
   cursors: Cursors,
   hasMore: z.boolean(),
   /**
-   * By vault. The server may have come back from a backup: it has lost what the device holds of a revision between two
-   * of these.
+   * By vault id. If the server was restored from a backup, it has lost all changes whose revisions are between these.
    */
   lost: z.record(Id, z.array(z.object({ after: RevisionString, before: RevisionString }))).optional(),
 })
@@ -47,9 +46,9 @@ export const ITEM_DATA_MAX = 349_526
 export const SyncPushChange = z.object({
   id: Id,
   vaultId: Id,
-  /** What a certificate authority issued stays on its device. */
+  /** The records of issued certificates stay on their device. */
   type: EntityType.exclude(['ca_issued']),
-  /** The revision that was changed; "0" for a new item. */
+  /** The revision that the change is based on; "0" for a new item. */
   baseRevision: RevisionString,
   keyVersion: z.int().min(0),
   deleted: z.boolean(),
@@ -58,7 +57,7 @@ export const SyncPushChange = z.object({
 export type SyncPushChange = z.infer<typeof SyncPushChange>
 
 export const SyncPushBody = z.object({
-  /** The same for a batch that is sent again, so that the server does not take it twice. */
+  /** The same for a repeated batch, so that the server does not store it twice. */
   idempotencyKey: Id,
   changes: z.array(SyncPushChange).max(PUSH_LIMIT),
 })
@@ -67,9 +66,9 @@ export type SyncPushBody = z.infer<typeof SyncPushBody>
 export const SyncPushResult = z.object({
   id: Id,
   status: z.enum(['ok', 'conflict']),
-  /** The new one, or the one that the change should have been made on. */
+  /** The new revision, or in a conflict the current one. */
   revision: RevisionString,
-  /** With a conflict. */
+  /** Set in a conflict. */
   server: ItemWire.optional(),
 })
 export type SyncPushResult = z.infer<typeof SyncPushResult>

@@ -17,25 +17,25 @@ export const TeamCapUse = z.object({
 })
 export type TeamCapUse = z.infer<typeof TeamCapUse>
 
-/** How a team's signed statements stand against the limits of the server. */
+/** How much of the server's limits a team's signed statements use. */
 export const TeamChainStatus = z.object({
   statementVersion: Count,
   latestEpoch: Count,
-  /** The newest statement that the owner signed; 0: none yet. */
+  /** The epoch of the owner's newest statement, or 0. */
   anchorEpoch: Count,
   bodyBytes: Count,
   signingCap: Count,
-  /** Above it only the owner may let the statement grow. */
+  /** Above this size, only the owner may let the statement grow. */
   reserveBytes: Count,
   decoderCap: Count,
-  /** Since the anchor. */
+  /** The statements since the anchor. */
   tail: TeamCapUse,
   band: TeamCapUse,
-  /** One signer may fill half of the tail at most, since there are several. */
+  /** Whether each signer may use at most half of the limit, because there are several. */
   shareApplies: z.boolean(),
   signers: z.array(z.object({ userId: Id, tailStatements: Count, bandStatements: Count, grownBytes: z.int() })),
   today: z.array(z.object({ userId: Id, tombstones: Count, vaultCreations: Count, vaultDeletions: Count })),
-  /** Until then the owner goes first, after two signed at once. */
+  /** Until this time the owner has priority, after two people signed at once. */
   ownerPriorityUntil: EpochMs.nullable(),
   server: z.object({
     knownAuthz: z.array(Version),
@@ -48,17 +48,17 @@ export type TeamChainStatus = z.infer<typeof TeamChainStatus>
 
 /** 512 KiB in Base64url. */
 const STATEMENT_B64U_MAX = 699_051
-/** 32 KiB. */
+/** 32 KiB in Base64url. */
 const SIGNED_BODY_B64U_MAX = 43_691
-/** 4 KiB. */
+/** 4 KiB in Base64url. */
 const ATTESTATION_B64U_MAX = 5462
 export const TEAM_KEYS_PAGE = 200
 
 const Signature = B64U.max(256)
 
-/** A signed state of a team. */
+/** The signed state of a team. */
 export const TeamStatementWire = z.object({
-  /** Its place in the chain. */
+  /** The position in the chain. */
   epoch: Version,
   signerId: Id,
   body: B64U.max(STATEMENT_B64U_MAX),
@@ -66,7 +66,7 @@ export const TeamStatementWire = z.object({
 })
 export type TeamStatementWire = z.infer<typeof TeamStatementWire>
 
-/** A listed statement comes whole, or as a patch of the one before it. */
+/** In a list, a statement is either complete or a patch of the previous one. */
 export const TeamStatementItemWire = TeamStatementWire.extend({
   body: TeamStatementWire.shape.body.optional(),
   patch: B64U.max(STATEMENT_B64U_MAX + 64).optional(),
@@ -76,19 +76,19 @@ export type TeamStatementItemWire = z.infer<typeof TeamStatementItemWire>
 export const ListTeamStatementsQuery = z.object({
   after: TextNumber.min(0).optional(),
   pageBytes: TextNumber.min(1024).max(1_048_576).optional(),
-  /** The caller takes patches. */
+  /** Whether the caller supports patches. */
   patches: TextBoolean.optional(),
-  /** Every statement comes whole, and from its own place in the chain. */
+  /** Returns every statement complete and in its place, without skipping any. */
   full: TextBoolean.optional(),
 })
 export type ListTeamStatementsQuery = z.infer<typeof ListTeamStatementsQuery>
 
 export const ListTeamStatementsResponse = z.object({
-  /** Without a gap. */
+  /** Consecutive statements. */
   statements: z.array(TeamStatementItemWire),
-  /** The newest that the owner signed, as a place to start from. */
+  /** The owner's newest statement, from which the caller can start. */
   anchor: TeamStatementWire.optional(),
-  /** Absent from a server that does not page. */
+  /** Undefined if the server does not support paging. */
   more: z.boolean().optional(),
 })
 export type ListTeamStatementsResponse = z.infer<typeof ListTeamStatementsResponse>
@@ -100,7 +100,7 @@ export const TeamProposalWire = SignedBodyWire.extend({ proposalId: ProposalId, 
 export type TeamProposalWire = z.infer<typeof TeamProposalWire>
 
 const PostTeamAttestationBody = z.object({ body: B64U.max(ATTESTATION_B64U_MAX), signature: Signature })
-/** What a device says of the state that it applies. */
+/** A device's report about the state that it applies. */
 export const TeamAttestationWire = PostTeamAttestationBody.extend({
   userId: Id,
   deviceId: boundedText(128).min(1),
@@ -108,7 +108,7 @@ export const TeamAttestationWire = PostTeamAttestationBody.extend({
 })
 export type TeamAttestationWire = z.infer<typeof TeamAttestationWire>
 
-/** What the server adds to a team's reports. */
+/** The server's data for a team's reports. */
 export const TeamReportData = z.object({
   generatedAt: EpochMs,
   members: z.array(
@@ -118,7 +118,7 @@ export const TeamReportData = z.object({
       name: z.string(),
       totpEnabled: z.boolean(),
       passkeys: Count,
-      /** Of the newest session. */
+      /** The sign-in method of the newest session. */
       signInFactor: SignInFactor.nullable(),
     }),
   ),
@@ -132,12 +132,12 @@ export const TeamReportData = z.object({
       lastSeenAt: EpochMs,
     }),
   ),
-  /** Shown where it differs from what was signed. */
+  /** Displayed if it differs from the signed statement. */
   access: z.array(z.object({ vaultId: Id, userId: Id, permission: VaultAccess, expiresAt: EpochMs.nullable() })),
   statements: z.array(z.object({ epoch: Version, signerId: Id, receivedAt: EpochMs, bytes: Count })),
   audit: z.array(z.object({ type: boundedText(64), count: Count, lastAt: EpochMs })),
   auditSince: EpochMs,
-  /** Null while the whole chain is there. */
+  /** Null if the chain is complete. */
   historyPrunedBefore: EpochMs.nullable(),
 })
 export type TeamReportData = z.infer<typeof TeamReportData>
@@ -154,7 +154,7 @@ export const teamChainRoutes = {
     query: ListTeamStatementsQuery,
     response: ListTeamStatementsResponse,
   },
-  /** In the order of the user ids. */
+  /** Ordered by user id. */
   'teams.keys.list': {
     method: 'GET',
     path: '/teams/:id/keys',
@@ -201,7 +201,7 @@ export const teamChainRoutes = {
     path: '/teams/:id/proposals/:proposalId/resolve',
     auth: 'user',
     params: z.object({ id: Id, proposalId: ProposalId }),
-    /** `epoch`: the statement that carries the accepted change. */
+    /** `epoch` is the statement that contains the accepted change. */
     body: z.object({ outcome: z.enum(['accepted', 'declined']), epoch: Version.optional() }),
     response: Empty,
   },
@@ -227,7 +227,7 @@ export const teamChainRoutes = {
     params: OneId,
     response: TeamReportData,
   },
-  /** For the team's audit. */
+  /** Recorded in the team's audit log. */
   'teams.reports.exported': {
     method: 'POST',
     path: '/teams/:id/reports/exported',

@@ -16,12 +16,12 @@ export const TeamMemberView = z.object({
 })
 export type TeamMemberView = z.infer<typeof TeamMemberView>
 
-/** A team as the server lists it. Where it matters, a device goes by what the team's owner signed. */
+/** A team as the server lists it. For anything important, devices rely on the signed statement instead. */
 export const TeamView = z.object({
   id: Id,
   name: DisplayName,
   ownerId: Id,
-  /** Who was named the next owner and has not accepted yet. */
+  /** The member who was offered the team and has not accepted yet. */
   pendingOwnerId: Id.nullable(),
   pendingOwnerLeaves: z.boolean().optional(),
   require2fa: z.boolean(),
@@ -34,7 +34,7 @@ export type TeamView = z.infer<typeof TeamView>
 export const AuditEventView = z.object({
   id: z.string(),
   teamId: Id.nullable(),
-  /** Whom it concerns. */
+  /** The account that the event is about. */
   userId: Id.nullable(),
   actorId: Id,
   type: z.string(),
@@ -45,7 +45,7 @@ export type AuditEventView = z.infer<typeof AuditEventView>
 
 export const AuditExportFormat = z.enum(['csv', 'ndjson'])
 export type AuditExportFormat = z.infer<typeof AuditExportFormat>
-/** The latest time that a date can hold. */
+/** The latest time that a `Date` can represent. */
 export const MAX_DATE_MS = 8_640_000_000_000_000
 export const GetTeamAuditQuery = z.object({
   before: z.string().optional(),
@@ -63,20 +63,20 @@ export type TeamDigestView = z.infer<typeof TeamDigestView>
 const AttributeName = boundedText(512).min(1)
 
 export const TeamSamlView = z.object({
-  /** What is entered at the identity provider. */
+  /** The values to enter at the identity provider. */
   serviceProvider: z.object({ entityId: z.string(), acsUrl: z.string(), metadataUrl: z.string() }),
   config: z
     .object({
       organization: SamlOrganization,
       idpEntityId: z.string(),
       idpSsoUrl: z.string(),
-      /** Two while the provider changes its certificate. */
+      /** Two while the provider is changing its certificate. */
       idpCerts: z.array(z.string()).min(1).max(2),
       metadataUrl: z.string().nullable(),
-      /** Null: the attributes that providers usually send. */
+      /** Null uses the attributes that providers usually send. */
       emailAttribute: AttributeName.nullable(),
       nameAttribute: AttributeName.nullable(),
-      /** Everybody but the owner signs in through this provider. */
+      /** Everybody except the owner has to sign in through this provider. */
       requireSso: z.boolean(),
       certFingerprints: z.array(z.string()),
       updatedAt: EpochMs,
@@ -85,7 +85,7 @@ export const TeamSamlView = z.object({
 })
 export type TeamSamlView = z.infer<typeof TeamSamlView>
 
-/** The provider is described by its metadata, or by hand. */
+/** The provider is described by its metadata, or by separate fields. */
 export const PutTeamSamlBody = z.object({
   organization: SamlOrganization,
   metadataXml: boundedText(524_288).min(1).optional(),
@@ -110,7 +110,7 @@ export const teamRoutes = {
     method: 'POST',
     path: '/teams',
     auth: 'user',
-    /** With the team comes its first vault. */
+    /** A new team includes its first vault. */
     body: z.object({
       name: DisplayName,
       vault: z.object({ id: Id, encName: B64U, keys: z.array(NewVaultKeyForUser) }),
@@ -136,7 +136,7 @@ export const teamRoutes = {
     path: '/teams/:id',
     auth: 'user',
     params: OneId,
-    /** The name, typed once more. */
+    /** The team's name, as a confirmation. */
     body: z.object({ name: DisplayName }),
     response: Empty,
   },
@@ -166,7 +166,7 @@ export const teamRoutes = {
     path: '/teams/:id/members/:userId',
     auth: 'user',
     params: z.object({ id: Id, userId: Id }),
-    /** What becomes of the member's account. */
+    /** What happens to the member's account. */
     body: z.object({ mode: z.enum(['convert', 'delete']) }),
     response: Empty,
   },
@@ -207,7 +207,7 @@ export const teamRoutes = {
     query: GetTeamAuditQuery,
     response: z.object({ events: z.array(AuditEventView) }),
   },
-  /** Streamed as text, since it may be long. */
+  /** Streamed as text, because it may be long. */
   'teams.audit.export': {
     method: 'GET',
     path: '/teams/:id/audit/export',
@@ -217,7 +217,7 @@ export const teamRoutes = {
       format: AuditExportFormat.optional(),
       from: auditTime,
       to: auditTime,
-      /** Joined with commas. */
+      /** Separated by commas. */
       types: boundedText(2000).optional(),
     }),
     response: z.string(),

@@ -1,22 +1,22 @@
 import { z } from 'zod'
 import { boundedText } from '#core-model/text/bounded-text'
 
-/** In lower case, so that one id is one text on the server. */
+/** In lower case, so that the server can compare ids as text. */
 export const Id = z.uuid().toLowerCase()
 export const EpochMs = z.int().min(0)
 export const B64U = z.string().regex(/^[A-Za-z0-9_-]*$/, 'must be base64url without padding')
 export const Email = z.email().max(320)
-/** Of people and teams. */
+/** The name of a person or a team. */
 export const DisplayName = boundedText(256).min(1)
 export const Count = z.int().min(0)
 export const Empty = z.object({})
 export const OneId = z.object({ id: Id })
 
-/** A number or a boolean that travels as text, in a path or a query. */
+/** Numbers and booleans that are sent as text, in a path or a query. */
 export const TextNumber = z.coerce.number<number>().int()
 export const TextBoolean = z.union([z.boolean(), z.stringbool({ truthy: ['true'], falsy: ['false'] })])
 
-/** How an account's password becomes its keys. What a client accepts of this it decides itself. */
+/** How an account's keys are derived from its password. Clients decide themselves which parameters they accept. */
 export const KdfParams = z.object({
   alg: z.literal('argon2id13'),
   salt: B64U,
@@ -32,6 +32,6 @@ export type KdfParams = z.infer<typeof KdfParams>
 export const DeviceInfo = z.object({ id: Id, name: DisplayName, platform: boundedText(64).min(1) })
 export type DeviceInfo = z.infer<typeof DeviceInfo>
 
-/** The answer to whatever failed. */
+/** The body of every error response. */
 export const ErrorBody = z.object({ code: z.string(), message: z.string(), details: z.unknown().optional() })
 export type ErrorBody = z.infer<typeof ErrorBody>

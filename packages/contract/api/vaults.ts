@@ -9,7 +9,7 @@ import { B64U, Email, Empty, EpochMs, Id, OneId } from './values.ts'
 export const VaultKeyWire = z.object({
   keyVersion: z.int().min(0),
   wrapped: B64U,
-  /** Who sealed it, and that account's signature. No device takes a team vault's key without them. */
+  /** The account that sealed the key, and its signature. Devices require both for the keys of team vaults. */
   senderUserId: Id.nullable().optional(),
   signature: B64U.nullable().optional(),
 })
@@ -20,16 +20,16 @@ export type NewVaultKeyForUser = z.infer<typeof NewVaultKeyForUser>
 const RotatedVaultKeyWire = VaultKeyWire.extend({ userId: Id })
 export type RotatedVaultKeyWire = z.infer<typeof RotatedVaultKeyWire>
 
-/** A vault as the server lists it for the account that asks. */
+/** A vault as the server lists it for the current account. */
 export const VaultWire = z.object({
   id: Id,
   kind: z.enum(['personal', 'team']),
   teamId: Id.nullable(),
-  /** Its name, sealed with its key. */
+  /** The name, encrypted with the vault's key. */
   encName: B64U,
   keyVersion: z.int().min(0),
   permission: VaultPermission,
-  /** The account keeps its session logs. */
+  /** Whether session logs are uploaded to the account. */
   loggingEnabled: z.boolean(),
   rotationRequired: z.boolean(),
   recordSessions: z.boolean().optional(),
@@ -42,7 +42,7 @@ export const VaultMemberView = z.object({
   email: Email,
   name: z.string(),
   permission: VaultAccess,
-  /** Null or absent: until it is revoked. */
+  /** Null or undefined means until it is revoked. */
   expiresAt: z.int().nullable().optional(),
 })
 export type VaultMemberView = z.infer<typeof VaultMemberView>
@@ -53,7 +53,7 @@ export const DeletedVaultView = z.object({
   keyVersion: z.int().min(0),
   deletedBy: Id,
   deletedAt: EpochMs,
-  /** Until then it can be restored. */
+  /** The vault can be restored until this time. */
   purgeAfter: EpochMs,
 })
 export type DeletedVaultView = z.infer<typeof DeletedVaultView>
@@ -62,7 +62,7 @@ const OneMember = z.object({ id: Id, userId: Id })
 
 export const vaultRoutes = {
   'vaults.list': { method: 'GET', path: '/vaults', auth: 'user', response: z.array(VaultWire) },
-  /** Of a team; the personal vault comes with the account. */
+  /** Creates a vault of a team. The personal vault is created with the account. */
   'vaults.create': {
     method: 'POST',
     path: '/vaults',
@@ -100,7 +100,7 @@ export const vaultRoutes = {
     body: z.object({
       permission: VaultAccess,
       keys: z.array(VaultKeyWire),
-      /** Absent: until it is revoked. */
+      /** Undefined means until it is revoked. */
       expiresAt: z.int().min(1).max(ACCESS_END_MAX).optional(),
     }),
     response: Empty,

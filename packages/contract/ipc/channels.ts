@@ -1,4 +1,4 @@
-/** The closed vocabulary between windows and the main process. A name off these lists is refused wherever it is met. */
+/** All channels between windows and the main process. Names that are not in these lists are refused everywhere. */
 export const INVOKE_CHANNELS = [
   'app.info',
   'app.relaunch',
@@ -392,7 +392,10 @@ export const EVENT_CHANNELS = [
 ] as const
 export type EventChannel = (typeof EVENT_CHANNELS)[number]
 
-/** What passes while the application is locked: nothing that reads or changes data. Unlisted, "lock.setPin" passes while a PIN is being set up. */
+/**
+ * Allowed while the application is locked: requests that neither read nor change data. "lock.setPin" is not listed, but
+ * allowed while a PIN is being set up.
+ */
 export const LOCK_ALLOWED_INVOKES: ReadonlySet<string> = new Set<InvokeChannel>([
   'lock.status',
   'lock.unlock',
@@ -404,7 +407,7 @@ export const LOCK_ALLOWED_INVOKES: ReadonlySet<string> = new Set<InvokeChannel>(
   'window.setTitleBar',
 ])
 
-/** What passes while the profile could not be opened: enough to see why, and to mend it. */
+/** Allowed if the profile could not be opened: enough to show the reason, and to fix it. */
 export const UNAVAILABLE_ALLOWED_INVOKES: ReadonlySet<string> = new Set<InvokeChannel>([
   'lock.status',
   'app.info',
@@ -421,7 +424,7 @@ export const UNAVAILABLE_ALLOWED_INVOKES: ReadonlySet<string> = new Set<InvokeCh
   'dialog.openFile',
 ])
 
-/** Dropped while the application is locked, since they name hosts or carry their output. */
+/** Dropped while the application is locked, because these events name hosts or contain their output. */
 export const LOCK_SUPPRESSED_EVENTS: ReadonlySet<string> = new Set<EventChannel>([
   'session.data',
   'session.state',

@@ -56,7 +56,7 @@ test.each<[InvokeChannel, given: object, answered: object]>([
     { ...defaultSettings(), 'security.appLock': { enabled: true } },
   ],
   ['entities.list', [{ ...credential, ...row, password: 'secret' }], [{ ...credential, ...row }]],
-])('%s answers no secret that its handler left in', (channel, given, answered) => {
+])('%s removes secrets from the response of its handler', (channel, given, answered) => {
   expect(invokeContract[channel].out.safeParse(given).data).toEqual(answered)
 })
 
@@ -69,7 +69,7 @@ test.each<[InvokeChannel, payload: object]>([
   ['auth.passkey.start', { serverUrl: 'https://example.org' }],
   ['tmux.change', { place: { hostId: id }, change: { op: 'rename-window', id: '@1', name: 'a:b' } }],
   ['teams.policy.set', { teamId: id, key: 'lock.required', value: null }],
-])('%s takes %j as it is', (channel, payload) => {
+])('%s accepts %j unchanged', (channel, payload) => {
   expect(invokeContract[channel].in.safeParse(payload).data).toEqual(payload)
 })
 
@@ -98,7 +98,7 @@ test.each<[InvokeChannel, payload: object, message: string]>([
     { sftpId: 's', item: { id: '..', name: 'a', originalPath: null, type: 'file', size: 0, deletedAt: null } },
     'a name, not a path',
   ],
-])('%s says what is wrong with %j', (channel, payload, message) => {
+])('%s describes the error in %j', (channel, payload, message) => {
   expect(invokeContract[channel].in.safeParse(payload).error?.issues).toMatchObject([{ message }])
 })
 
@@ -109,16 +109,16 @@ test.each<[InvokeChannel, answer: unknown]>([
     [{ ruleId: id, state: 'error', activeConnections: 0, error: { code: 1, kind: 'X', message: '', data: {} } }],
   ],
   ['profiles.list', { active: '-work', profiles: [] }],
-])('%s does not answer %j', (channel, answer) => {
+])('%s refuses %j as a response', (channel, answer) => {
   expect(invokeContract[channel].out.safeParse(answer).success).toBe(false)
 })
 
-test('every bound on a text counts UTF-16 units', () => {
+test('every length limit counts UTF-16 code units', () => {
   const requests = Object.entries(invokeContract).flatMap(([name, both]) =>
     Object.values(both).map((schema) => [name, schema] as const),
   )
   const loose = new Map<unknown, string>()
-  /** The steps by which a schema was made are visited too, and check nothing. */
+  /** Includes the intermediate schemas of transformations, which have no checks. */
   const steps = new Set<unknown>()
   for (const [name, schema] of [...requests, ...Object.entries(sendContract), ...Object.entries(eventContract)])
     z.toJSONSchema(schema as z.ZodType, {

@@ -27,7 +27,7 @@ import { syncLockAiInvokes } from './invoke/sync-lock-ai.ts'
 import { teamInvokes } from './invoke/teams.ts'
 import { updaterInvokes } from './invoke/updater.ts'
 
-/** The schemas of every request: what a handler is given, and what may leave it. */
+/** The schemas of every request: the handler's input, and the result that may be sent to a window. */
 export const invokeContract: Readonly<Record<InvokeChannel, InvokeEntry>> = {
   ...accountInvokes,
   ...appStateInvokes,
@@ -56,7 +56,7 @@ export const invokeContract: Readonly<Record<InvokeChannel, InvokeEntry>> = {
   ...updaterInvokes,
 }
 
-/** Finds the types of one request by its name, without a look at the others. */
+/** An intersection type, so that the compiler can find the types of a request without checking all others. */
 type InvokeContract = typeof accountInvokes &
   typeof appStateInvokes &
   typeof cliInvokes &
@@ -83,7 +83,10 @@ type InvokeContract = typeof accountInvokes &
   typeof teamInvokes &
   typeof updaterInvokes
 
-/** What a window sends, what the handler gets, what the handler gives, what the window gets. */
+/**
+ * In this order: what a window sends, what the handler receives, what the handler returns, and what the window
+ * receives.
+ */
 export type InvokePayload<C extends InvokeChannel> = z.input<InvokeContract[C]['in']>
 export type InvokeInput<C extends InvokeChannel> = z.output<InvokeContract[C]['in']>
 export type InvokeResult<C extends InvokeChannel> = z.input<InvokeContract[C]['out']>

@@ -27,7 +27,7 @@ const sends = {
   'session.write': z.object({
     sessionIds: z.array(SessionId).min(1).max(16),
     data: z.string(),
-    /** The window has asked already whether all of them shall get it. */
+    /** The window has already asked the person to confirm sending this to all sessions. */
     confirmed: z.boolean().optional(),
   }),
   'session.writeBytes': z.object({ sessionId: SessionId, data: Bytes }),
@@ -50,7 +50,7 @@ const sends = {
   }),
 } satisfies Record<SendChannel, Schema>
 
-/** Says only that something waits or has changed. */
+/** An event without data: something is waiting or has changed. */
 const Signal = z.object({})
 
 const events = {
@@ -59,21 +59,21 @@ const events = {
     sessionId: SessionId,
     state: SessionState,
     error: RpcErrorData.optional(),
-    /** The try that it waits for or makes. */
+    /** The number of the scheduled or running attempt. */
     attempt: z.int().optional(),
-    /** The quick tries are used up; it goes on at a steady interval. */
+    /** The quick attempts are used up, and further ones follow at a steady interval. */
     steady: z.boolean().optional(),
     endedAt: z.number().optional(),
     exitCode: z.int().optional(),
     cwd: z.string().optional(),
     title: z.string().optional(),
   }),
-  /** Null: the attempt is no longer followed. */
+  /** Null means that the attempt is no longer tracked. */
   'session.progress': z.object({ id: ProgressId, progress: ConnectProgress.nullable() }),
   'session.recording': z.object({ sessionId: SessionId, state: RecordingStateView.nullable() }),
   'recordings.changed': Signal,
   'prompt.request': PromptRequestMessage,
-  /** Nobody waits for its answer any more. It names nothing, so it also passes the lock. */
+  /** The question no longer needs an answer. Also sent while the application is locked, because it reveals nothing. */
   'prompt.withdrawn': z.object({ promptId: z.string().min(1) }),
   'auth.touch': z.object({
     connId: z.string().min(1),
@@ -99,7 +99,7 @@ const events = {
   'share.output': z.object({ shareId: ShareId, data: Bytes }),
   'share.controlRequest': z.object({ shareId: ShareId, userId: z.string(), name: z.string() }),
 
-  /** Without ids, everything of these types is to be read again. */
+  /** Without ids, all records of these types have changed. */
   'entities.changed': z.object({ types: z.array(EntityType), ids: z.array(z.string()) }),
   'settings.changed': SettingsView,
   'sync.state': SyncState,
@@ -125,9 +125,9 @@ const events = {
   'notifications.triggersChanged': z.object({ sessionId: SessionId, triggers: z.array(NotifyTriggerId) }),
 } satisfies Record<EventChannel, Schema>
 
-/** What windows send without an answer. */
+/** Messages from windows that have no response. */
 export const sendContract: Readonly<Record<SendChannel, Schema>> = sends
-/** What windows hear without asking. It is checked, and then sent as it was given. */
+/** Events for windows. They are validated, but sent unchanged. */
 export const eventContract: Readonly<Record<EventChannel, Schema>> = events
 
 export type SendPayload<C extends SendChannel> = z.output<(typeof sends)[C]>

@@ -12,7 +12,7 @@ const EXAMPLE = {
 test.each<[Record<string, string>, string]>([
   [{}, '5fa00fa31553b73ebf1942676e86291e8372ff2a2260956d9b8aae1d763fbf31'],
   [{ Param2: 'value2', Param1: 'value1' }, 'b97d918cfa904a5beff61c982a1b6f458b799221646efd99d3219ec94cdf2500'],
-])('the signature of %j is that of the examples AWS publishes', (query, signature) => {
+])('the signature of %j matches the examples published by AWS', (query, signature) => {
   expect(signAwsRequestV4({ ...EXAMPLE, query }).headers).toEqual({
     'X-Amz-Date': '20150830T123600Z',
     Authorization: `AWS4-HMAC-SHA256 Credential=AKIDEXAMPLE/20150830/us-east-1/service/aws4_request, SignedHeaders=host;x-amz-date, Signature=${signature}`,

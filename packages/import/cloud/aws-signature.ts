@@ -1,4 +1,5 @@
-// AWS Signature Version 4, for a GET of "/" with a query: all that one call of EC2 needs of an SDK.
+// AWS Signature Version 4 for a GET request to "/" with a query. This replaces an SDK, because only one EC2 request is
+// needed.
 import { createHmac, hash } from 'node:crypto'
 
 const ALGORITHM = 'AWS4-HMAC-SHA256'
@@ -19,14 +20,14 @@ export interface AwsRequest {
   time: number
 }
 
-/** The Host header is signed, and left to the HTTP client. */
+/** Signs the Host header too, which the HTTP client adds. */
 export function signAwsRequestV4(request: AwsRequest): { url: string; headers: Record<string, string> } {
   const { host, region, service, credentials } = request
   const { accessKeyId, secretAccessKey, sessionToken } = credentials
   const amzDate = formatAmzDate(request.time)
   const query = canonicalQueryString(request.query)
   const sent = { 'X-Amz-Date': amzDate, ...(sessionToken && { 'X-Amz-Security-Token': sessionToken }) }
-  // In alphabetical order as they stand.
+  // Already in alphabetical order.
   const signed = Object.entries({ host, ...sent }).map(([name, value]) => [name.toLowerCase(), value.trim()])
   const signedNames = signed.map(([name]) => name).join(';')
   const headerLines = signed.map((header) => header.join(':'))

@@ -27,11 +27,13 @@ const logger = createLogger('cloud')
 type PassResult = InvokeAnswer<'cloud.group.sync'>
 type Listed = ReadonlyMap<string, Ec2Instance & { region: string }>
 
-/** Keeps the hosts of cloud groups in step with the instances of their accounts. It only ever reads from the cloud. */
+/**
+ * Keeps the hosts of cloud groups in sync with the instances of their accounts. Never changes anything in the cloud.
+ */
 export class CloudSyncService {
   readonly #entities: EntityService
   readonly #fetch: typeof fetch
-  /** By group. */
+  /** By group id. */
   readonly #passes = new Map<string, TaskQueue>()
   readonly #ending = new AbortController()
   #timer: NodeJS.Timeout | undefined
@@ -42,7 +44,7 @@ export class CloudSyncService {
     this.#fetch = http
   }
 
-  /** Makes the group a cloud group of that region. The credentials stay on this device. */
+  /** Turns the group into a cloud group for this region. The credentials stay on this device. */
   setCredentials(groupId: string, credentials: AwsCredentials, region: string): Promise<void> {
     return this.#entities.transaction(async (inner) => {
       const group = await groupById(inner, groupId)
@@ -64,18 +66,18 @@ export class CloudSyncService {
     await storeSecrets(this.#entities, groupId, [])
   }
 
-  /** No host changes unless every region has been listed whole. */
+  /** Changes no host unless all regions were listed completely. */
   syncGroup(groupId: string): Promise<PassResult> {
     const passes = this.#passes.get(groupId) ?? new TaskQueue()
     this.#passes.set(groupId, passes)
     return passes.run(async () => {
       const listed = await this.#listInstances(await cloudGroup(this.#entities, groupId))
-      // The group and its hosts are read anew: the person, or another device, may have changed them meanwhile.
+      // Read again, because the person or another device may have changed the group and its hosts meanwhile.
       return this.#entities.transaction(async (inner) => mirror(inner, await cloudGroup(inner, groupId), listed))
     })
   }
 
-  /** Ends at the first failure. The next call begins after that group, so that it cannot starve the others. */
+  /** Stops at the first failure. The next call starts after that group, so that it cannot block the others. */
   async refreshDue(): Promise<void> {
     const now = this.#entities.context.clock()
     const groups = await this.#entities.list('group')
@@ -91,7 +93,7 @@ export class CloudSyncService {
 
   startAutoRefresh(intervalMs = TICK_MS): void {
     const tick = async () => {
-      // A pass that the person starts shows its failure.
+      // Failures are shown only if the person starts the sync.
       await this.refreshDue().catch((error: unknown) => logger.debug('refresh failed', { error: messageOf(error) }))
       this.#timer?.refresh()
     }
@@ -180,7 +182,7 @@ async function groupById(entities: EntityService, id: string): Promise<Group> {
   return group
 }
 
-/** In the order of their names. One without a value is deleted. */
+/** Stores values in the order of their names. Undefined deletes one. */
 async function storeSecrets({ context }: EntityService, groupId: string, values: (string | undefined)[]) {
   for (const [at, name] of cloudCredentialSecretNames(groupId).entries()) {
     const value = values[at]

@@ -8,14 +8,14 @@ import { readCapped } from './http.ts'
 
 const API_VERSION = '2016-11-15'
 const TIMEOUT_MS = 60_000
-/** Some 10,000 instances in one answer. */
+/** Enough for about 10,000 instances. */
 const MAX_ANSWER_BYTES = 64 * 2 ** 20
 const MAX_PAGES = 200
 const ERROR_EXCERPT = 500
 
 export interface Ec2Instance {
   instanceId: string
-  /** Its Name tag. */
+  /** The value of the Name tag. */
   name?: string
   publicIp?: string
   privateIp?: string
@@ -23,7 +23,7 @@ export interface Ec2Instance {
 
 export interface Ec2Options {
   now?: () => number
-  /** For the Name tag, with * and ? as wildcards. */
+  /** A pattern for the Name tag, with * and ? as wildcards. */
   nameFilter?: string
   signal?: AbortSignal
 }
@@ -32,7 +32,10 @@ export function assertAwsRegion(region: string): void {
   if (!AWS_REGION_RE.test(region)) throw validationError('Invalid AWS region', { region: region.slice(0, 64) })
 }
 
-/** All running and starting instances of a region, or a failure: the host of one that is not listed gets deleted. */
+/**
+ * Lists all running and starting instances of a region. Throws if the list may be incomplete, because hosts of missing
+ * instances are deleted.
+ */
 export async function describeInstances(
   http: typeof fetch,
   credentials: AwsCredentials,
@@ -70,7 +73,7 @@ export async function describeInstances(
 export async function parseDescribeInstancesXml(xml: string) {
   const [answer] = directChildren(await parseXml(xml), 'DescribeInstancesResponse')
   const [reservations] = directChildren(answer, 'reservationSet')
-  // A proxy's page, or an answer that broke off.
+  // The page of a proxy, or an incomplete response.
   if (!answer?.isClosed || !reservations) throw apiError('did not answer with a complete list of instances')
   const items = reservations.children.flatMap((item) => directChildren(findFirstDeep(item, 'instancesSet'), 'item'))
   const instances = await mapInSlices(items, instanceOf)

@@ -1,4 +1,4 @@
-/** The body of an answer as text. The reading ends with `tooLarge` as soon as it passes `maxBytes`. */
+/** Reads the body of a response as text. Throws `tooLarge` as soon as it exceeds `maxBytes`. */
 export async function readCapped(response: Response, maxBytes: number, tooLarge: Error): Promise<string> {
   if (Number(response.headers.get('content-length')) > maxBytes) {
     await response.body?.cancel()

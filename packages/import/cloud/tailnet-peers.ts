@@ -1,9 +1,9 @@
-// The machines of a tailnet, from the three shapes in which they are listed.
+// Parses the devices of a tailnet from the three formats in which they are listed.
 import { z } from 'zod'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
 import { validationError } from '#services/vault-rules'
 
-/** Tailscale's resolver, which its client lists like a machine. */
+/** Tailscale's DNS resolver, which the client lists like a device. */
 const MAGIC_DNS = '100.100.100.100'
 
 const OS_IDS = new Map([
@@ -11,7 +11,7 @@ const OS_IDS = new Map([
   ...['macos', 'ios', 'tvos'].map((os) => [os, 'darwin'] as const),
 ])
 
-// A member of an unexpected type counts as absent: the lists change with every version of their servers.
+// Fields with an unexpected type are ignored, because the formats differ between server versions.
 const Text = z.string().catch('')
 const DnsName = Text.transform((name) => name.replace(/\.$/, ''))
 const Flag = z.boolean().nullable().catch(null)
@@ -52,7 +52,7 @@ const HeadscaleNode = z.object({
   validTags: Texts,
 })
 
-/** What `tailscale status --json` prints. This computer comes first. */
+/** Parses the output of `tailscale status --json`. This computer comes first. */
 export function parseTailscaleStatus(json: unknown): TailscaleDeviceView[] {
   const { Self, Peer } = Status.safeParse(json).data ?? {}
   if (Self === undefined && Peer === undefined) throw validationError('Not Tailscale status output')
@@ -71,7 +71,7 @@ export function parseTailscaleApiDevices(json: unknown): TailscaleDeviceView[] {
   })
 }
 
-/** Older servers call them machines. */
+/** Older servers use the name "machines". */
 export function parseHeadscaleNodes(json: unknown): TailscaleDeviceView[] {
   const { data } = z.object({ nodes: List.nullish(), machines: List.nullish() }).safeParse(json)
   const list = data?.nodes ?? data?.machines
@@ -105,7 +105,7 @@ function fromPeer(peer: z.infer<typeof StatusPeer>): Machine {
   }
 }
 
-/** Those that have a name and can be reached, by name. */
+/** The devices that have a name and can be reached, sorted by name. */
 function peersOf<Entry>(list: unknown[], schema: z.ZodType<Entry>, read: (entry: Entry) => Machine | undefined) {
   const peers = list.flatMap((element) => {
     const { data } = schema.safeParse(element)

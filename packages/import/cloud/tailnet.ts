@@ -8,11 +8,13 @@ import { parseHeadscaleNodes, parseTailscaleApiDevices, parseTailscaleStatus } f
 
 const TIMEOUT_MS = 15_000
 const HEADSCALE_MAX_MIB = 8
-/** Some 60,000 devices. */
+/** Enough for about 60,000 devices. */
 const TAILSCALE_MAX_MIB = 64
 const TAILSCALE_API = 'https://api.tailscale.com/api/v2'
 
-/** Where the client is when it is not on the search path, as for an application started from the desktop. */
+/**
+ * The location of the client if it is not in the PATH, for example when the application was started from the desktop.
+ */
 const INSTALLED_AT = new Map([
   ['win32', ['C:\\Program Files\\Tailscale\\tailscale.exe']],
   [
@@ -23,7 +25,7 @@ const INSTALLED_AT = new Map([
 const INSTALLED_ELSEWHERE = ['/usr/bin/tailscale', '/usr/local/bin/tailscale', '/usr/sbin/tailscale']
 
 export interface TailnetDeps {
-  /** Gives the standard output. A failure carries the system's `code`, and `stderr`. */
+  /** Returns the standard output. Rejects with an error that has the system's `code`, and `stderr`. */
   exec: (file: string, args: string[]) => Promise<string>
   fetch: typeof fetch
   platform: string
@@ -72,7 +74,7 @@ async function fromHeadscale(http: typeof fetch, base: string, apiKey: string): 
 
 interface Answer {
   status: number
-  /** Only of a success. */
+  /** Undefined if the request failed. */
   body?: string
 }
 

@@ -25,9 +25,9 @@ const MAX_GROUP_LEVELS = 100
 
 interface Row {
   cells: string[]
-  /** Where it begins. */
+  /** The line where the row begins. */
   line: number
-  /** The text ends inside one of its quoted cells. */
+  /** Whether the text ends inside a quoted cell. */
   isCutOff: boolean
 }
 
@@ -48,7 +48,7 @@ export async function parseCsv(input: ImportInput): Promise<ImportDraft> {
   return draft.finish()
 }
 
-/** With saved passwords in the clear, as other programs need them. */
+/** Includes saved passwords in plain text, as other programs need them. */
 export async function toCsv(source: ExportSource): Promise<string> {
   const groups = new Map(source.groups.map((group) => [group.id, group]))
   const tagNames = new Map(source.tags.map(({ id, name }) => [id, name]))
@@ -99,7 +99,7 @@ async function* rowsOf(text: string): AsyncGenerator<Row> {
   for (const { 0: token, index } of text.matchAll(/[^",\r\n]+|./gs)) {
     if (token === '\n') line++
     if (token === '"') {
-      // A quote right after the one that closed is one of the text.
+      // Two consecutive quotes stand for one in the text.
       if (!isQuoted && closedAt === index) cell += token
       if (isQuoted) closedAt = index + 1
       isQuoted = !isQuoted
@@ -117,7 +117,10 @@ async function* rowsOf(text: string): AsyncGenerator<Row> {
     yield { ...row, cells: [...row.cells, csvCellValue(cell)], isCutOff: isQuoted }
 }
 
-/** Where each column stands. A mapped header wins over one that has the name itself; else the last one does. */
+/**
+ * The position of each column. A mapped header has priority over one with the field's own name; otherwise the last one
+ * wins.
+ */
 function columnsOf(header: string[], mapping: Record<string, string> = {}): Map<string, number> {
   const plain = (text: string) => text.trim().toLowerCase()
   const mapped = new Map(Object.entries(mapping).map(([from, to]) => [plain(from), plain(to)]))

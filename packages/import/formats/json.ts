@@ -13,17 +13,17 @@ const USERNAME = ['user', 'username', 'login']
 const PASSWORD = ['password', 'pass']
 const KEY_FILE = ['identityfile', 'keyfile', 'privatekeypath', 'key']
 
-/** The members of an object that are not null, by their names in lower case. */
+/** The properties of an object that are not null, by their names in lower case. */
 type Entry = ReadonlyMap<string, unknown>
 
-/** A list of hosts, an object that holds one, or a tree of named folders. */
+/** Accepts a list of hosts, an object that contains one, or a tree of named folders. */
 export async function parseJsonImport(input: ImportInput, readFile: ReadFile): Promise<ImportDraft> {
   const draft = new DraftBuilder('json', input, readFile)
   let top: unknown
   try {
     top = JSON.parse(input.content)
   } catch (error) {
-    // The parser quotes the text around the fault, which may be a password.
+    // The parser's message quotes the text at the error, which may be a password.
     draft.warn(`Invalid JSON: ${messageOf(error).replace(/, (?:\.{3})?".*/s, '')}`, fileOf(input))
   }
   if (typeof top === 'object' && top !== null) {
@@ -34,7 +34,7 @@ export async function parseJsonImport(input: ImportInput, readFile: ReadFile): P
 }
 
 async function walk(draft: DraftBuilder, value: unknown, groupId: string | null): Promise<void> {
-  // Also what keeps the stack flat, however deep the file is nested.
+  // The `await` also prevents a stack overflow, however deeply the file is nested.
   await yieldIfOverdue()
   if (value === null) return
   if (typeof value !== 'object') return draft.skip('Skipped a non-object JSON entry')
@@ -58,7 +58,7 @@ async function addHost(draft: DraftBuilder, entry: Entry, parentDraftId: string 
   const login = { user: textOf(entry, USERNAME), password: textOf(entry, PASSWORD), port: portOf(entry.get('port')) }
   const keyPath = textOf(entry, KEY_FILE)
   const keyDraftId = keyPath && (await draft.addKey(keyPath))
-  // Some lists hold the key itself under "key".
+  // Some programs store the key itself under "key".
   const shownPath = keyPath?.replace(/\n.*/s, '…')
   if (keyPath && !keyDraftId) draft.warn(`Key file '${shownPath}' for '${label}' could not be read`)
   const tagNames = tagsOf(entry.get('tags'))
@@ -74,7 +74,7 @@ function listsOf(entry: Entry, keys: string[]): unknown[][] {
   return keys.map((key) => entry.get(key)).filter((value) => Array.isArray(value))
 }
 
-/** Only the first of the keys that is present counts, whatever it holds. */
+/** Uses the first of the keys that exists, whatever its value. */
 function textOf(entry: Entry, keys: string[]): string | undefined {
   const value = entry.get(keys.find((key) => entry.has(key)) ?? '')
   return (typeof value === 'string' && value.trim()) || undefined

@@ -5,7 +5,7 @@ import { linesOf, partsOf, portOf } from '../text.ts'
 
 const MARKERS = ['cert-authority', 'revoked'] as const
 
-/** Patterns and hashed names are taken as they stand; the keys are checked when they are stored. */
+/** Keeps patterns and hashed names unchanged. The keys are validated when they are saved. */
 export async function parseKnownHosts(input: ImportInput): Promise<ImportDraft> {
   const draft = new DraftBuilder('known_hosts', input)
   for await (const [text, line] of linesOf(input.content)) {

@@ -62,7 +62,7 @@ async function readSections(content: string): Promise<Section[]> {
   return sections
 }
 
-/** A bookmark is "#protocol#n%" and then its fields, with "%" between them. */
+/** A bookmark has the form "#protocol#n%", followed by its fields, separated by "%". */
 async function addSession(
   draft: DraftBuilder,
   name: string,

@@ -7,7 +7,7 @@ import { DraftBuilder, type DraftHost, fileOf, loginConfig, type Place } from '.
 import { linesOf, partsOf, splitOnce } from '../text.ts'
 import { FORWARD_LETTERS, HostsByTarget } from './targets.ts'
 
-/** Below the current user's key of the registry. */
+/** Relative to HKEY_CURRENT_USER in the registry. */
 export const PUTTY_SESSIONS_KEY = 'Software\\SimonTatham\\PuTTY\\Sessions'
 const SESSION_SECTION = `[HKEY_CURRENT_USER\\${PUTTY_SESSIONS_KEY}\\`.toLowerCase()
 
@@ -20,12 +20,12 @@ const PROXY_SSH = 6
 
 interface Session {
   name: string
-  /** Without the empty ones. */
+  /** Without empty values. */
   texts: Map<string, string>
   numbers: Map<string, number>
 }
 
-/** The text of a registry export. */
+/** Parses the text of a registry export. */
 export async function parsePuttyReg(input: ImportInput, readFile: ReadFile): Promise<ImportDraft> {
   const draft = new DraftBuilder('putty_reg', input, readFile)
   const byName = new Map<string, DraftHost>()
@@ -97,7 +97,7 @@ function jumpOf({ texts, numbers }: Session): Target | undefined {
   return { host, port: numbers.get('ProxyPort'), user: texts.get('ProxyUsername') }
 }
 
-/** "L8080=intranet:80,D1080" */
+/** For example "L8080=intranet:80,D1080". */
 function addForwards(draft: DraftBuilder, host: DraftHost, { name, texts }: Session, file: Place): void {
   for (const entry of partsOf(texts.get('PortForwardings') ?? '', ',')) {
     const kind = FORWARD_LETTERS.get(entry.charAt(0).toUpperCase())
@@ -135,7 +135,7 @@ function sessionNameOf(section: string): string | undefined {
   return escaped.replace(/%([\da-f]{2})/gi, (_, hex: string) => String.fromCharCode(parseInt(hex, 16)))
 }
 
-/** A line that ends in a backslash goes on in the next. */
+/** Joins lines that end in a backslash with the next one. */
 async function* joinedLines(content: string): AsyncGenerator<string> {
   let begun = ''
   for await (const [text] of linesOf(content)) {

@@ -1,18 +1,18 @@
-// The two forms in which SecureCRT keeps a session: an .ini file of its own, or a key of an XML export.
+// The two formats of SecureCRT sessions: a separate .ini file, or a key in an XML export.
 import { yieldIfOverdue } from '#store/time-slice'
 import { linesOf, portOf } from '../text.ts'
 import { textOf, type XmlNode } from '../xml.ts'
 
 export interface Session {
   label: string
-  /** With "/" between its levels. */
+  /** Levels are separated by "/". */
   folder: string
-  /** Of its .ini file. */
+  /** The path of the .ini file. */
   path?: string
-  /** By their names in lower case, without the empty ones. */
+  /** By name in lower case, without empty values. */
   texts: Map<string, string>
   port?: number
-  /** The export ends before the session does. */
+  /** Whether the export ends inside the session. */
   isCutOff?: boolean
 }
 
@@ -33,14 +33,14 @@ export async function readIniSession(content: string, path: string | undefined):
       const block = await takeLines(lines, parseInt(value, 16))
       if (name === 'description' && block.trim()) texts.set(name, block)
     }
-    // A session has a port for each protocol, and for things such as its firewall.
+    // A session has a port for each protocol, and further ones such as that of its firewall.
     const isOfProtocol = () => name.includes(`[${texts.get('protocol name')?.toLowerCase()}]`)
     if (type === 'D' && name.endsWith('port') && (port === undefined || isOfProtocol())) port = parseInt(value, 16)
   }
   return { label, folder: parts.join('/'), path, texts, port: portOf(port) }
 }
 
-/** At each element its own children are searched before any deeper level. */
+/** Searches the children of each element before any deeper level. */
 export function findSessionsKey(node: XmlNode): XmlNode | undefined {
   let found = childNamed(node, 'key', 'sessions')
   for (const child of node.children) found ??= findSessionsKey(child)

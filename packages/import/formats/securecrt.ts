@@ -5,10 +5,10 @@ import { DraftBuilder, type DraftHost, fileOf, loginConfig } from '../draft.ts'
 import { parseXml } from '../xml.ts'
 import { findSessionsKey, readIniSession, readXmlSessions, type Session } from './securecrt-sessions.ts'
 
-/** Longer than any chain that can be saved, so that the commit still tells of it. */
+/** Longer than any list of jump hosts that can be saved, so that saving reports the problem. */
 const MAX_FOLLOWED_HOPS = 16
 
-/** A folder of session files, one such file, or an XML export. */
+/** Accepts a folder of session files, a single one, or an XML export. */
 export async function parseSecureCrt(input: ImportInput, readFile?: ReadFile): Promise<ImportDraft> {
   const draft = new DraftBuilder('securecrt', input, readFile)
   const imported = new Map<DraftHost, Session>()
@@ -61,7 +61,7 @@ function addSession(draft: DraftBuilder, session: Session): DraftHost | void {
   return draft.addHost({ parentDraftId, label, address, notes: texts.get('description'), config })
 }
 
-/** A session names one other as its "firewall", which may name the next. */
+/** A session can have another one as its "firewall", which can have one too. */
 async function addChains(draft: DraftBuilder, imported: ReadonlyMap<DraftHost, Session>): Promise<void> {
   const keyOf = (path: string) => path.replace(/^\/+/, '').toLowerCase()
   const byPath = new Map(imported.entries().map(([host, { folder, label }]) => [keyOf(`${folder}/${label}`), host]))

@@ -1,4 +1,4 @@
-// The directives of a configuration in the order in which ssh meets them, each with the hosts it is for.
+// The directives of a configuration in the order in which ssh reads them, with the hosts that each applies to.
 import { globMatches } from '#core-model/text/glob'
 import { validationError } from '#services/vault-rules'
 import { isPattern } from '#core-model/hosts/ssh-config'
@@ -8,36 +8,36 @@ import type { ConfigFile } from './includes.ts'
 import { type TokenLine, tokenizeLine } from './lines.ts'
 
 export const MAX_INCLUDE_DEPTH = 16
-/** The depth alone is no bound: a file that includes itself three times is read 43 million times. */
+/** Limiting the depth is not enough: a file that includes itself three times would be read 43 million times. */
 const MAX_INCLUDED_FILES = 10_000
-/** Matching takes time by the square of a name's length, and no host can be saved with a longer one. */
+/** Matching takes quadratic time in the length of a name, and no host can be saved with a longer one. */
 const MAX_NAME_LENGTH = 256
 
-/** A Host or Match line, or the top of the main file. */
+/** A Host or Match line, or the beginning of the main file. */
 export interface Header {
   patterns: string[]
   negations: string[]
   match: boolean
   file: string
   line: number
-  /** The block in which its file was included, unless that is for all hosts. */
+  /** The block that included the file. Undefined if that block applies to all hosts. */
   enclosing?: Header
 }
 
 export interface ConfigDirective extends TokenLine {
   file: string
   line: number
-  /** For a Host or Match line, the block it opens. */
+  /** For a Host or Match line, the block that it starts. */
   header: Header
 }
 
 export interface IncludeContext {
-  /** The files that one argument of an Include line names. */
+  /** The files that match an argument of an Include line. */
   filesOf(pattern: string, include: ConfigDirective): Promise<ConfigFile[]>
   onTooDeep?(include: ConfigDirective): void
 }
 
-/** Include lines are replaced by what they include. After one, the block in which it stands goes on. */
+/** Replaces Include lines by the included directives. The enclosing block continues after them. */
 export function expandFile(main: ConfigFile, context: IncludeContext): AsyncGenerator<ConfigDirective> {
   const included = { files: 0, characters: 0 }
 
@@ -72,7 +72,7 @@ export function expandFile(main: ConfigFile, context: IncludeContext): AsyncGene
   return expand(main, { ...patternsOf(['*']), match: false, file: main.path, line: 0 }, 0)
 }
 
-/** The lines before the first Host line, and those under "Host *". */
+/** Whether the block applies to all hosts: the lines before the first Host line, or after "Host *". */
 export function isGlobal({ patterns, negations, enclosing }: Header): boolean {
   return patterns.length === 1 && patterns[0] === '*' && negations.length === 0 && !enclosing
 }
@@ -81,18 +81,21 @@ function matchHostPattern(pattern: string, name: string): boolean {
   return globMatches(pattern, name.slice(0, MAX_NAME_LENGTH))
 }
 
-/** Whether ssh, asked for this name, reads the block's file at all. */
+/** Whether ssh reads the block's file when it connects to this name. */
 export function isReachedBy(name: string, { enclosing }: Header): boolean {
   if (!enclosing) return true
   const { patterns, negations } = enclosing
   return matchesAny(patterns, name) && !matchesAny(negations, name) && isReachedBy(name, enclosing)
 }
 
-/** The blocks of a configuration with what a reader keeps of each, found by name without walking them all. */
+/**
+ * An index of the blocks of a configuration, with the content that a parser keeps for each, so that a name can be
+ * looked up without checking all of them.
+ */
 export class BlockIndex<Content> {
   readonly #newContent: () => Content
   readonly #byAlias = new Map<string, Block<Content>[]>()
-  /** With wildcards, and the Match blocks. */
+  /** Blocks with wildcards, and Match blocks. */
   readonly #general: Block<Content>[] = []
   #last: Block<Content> | undefined
 
@@ -100,7 +103,7 @@ export class BlockIndex<Content> {
     this.#newContent = newContent
   }
 
-  /** Where the next directive belongs. What follows an Include is a block of its own, after those it included. */
+  /** The content for the next directive. After an Include, an enclosing block continues as a separate one. */
   contentOf(header: Header): Content {
     if (this.#last?.header === header) return this.#last.content
     const block = { header, content: this.#newContent(), order: (this.#last?.order ?? 0) + 1 }
@@ -115,8 +118,9 @@ export class BlockIndex<Content> {
   }
 
   /**
-   * In file order, with every Match block, since any might apply. `isOwn`: the block lists the name itself. Such a one
-   * counts also where its Include stands in another host's block, which people do by mistake.
+   * The blocks for a name, in the order of the file. Includes all Match blocks, since any might apply. `isOwn` means
+   * that the block lists the name itself. Such a block is included even if its Include line is in another host's block,
+   * which is a common mistake.
    */
   blocksFor(name: string): (Block<Content> & { isOwn: boolean })[] {
     const own = new Set(this.#byAlias.get(name))

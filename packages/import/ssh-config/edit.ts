@@ -1,4 +1,4 @@
-// Changes one host in the person's own text, and leaves every other line as it was.
+// Changes one host in the text of the person's file, and keeps every other line unchanged.
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { isPattern } from '#core-model/hosts/ssh-config'
 import { type ForwardSpec, LOOPBACK, parseUserHostPort } from '../addresses.ts'
@@ -14,7 +14,7 @@ import {
   tokenizeLine,
 } from './lines.ts'
 
-/** What is absent stays as it is; null removes the setting. */
+/** Omitted settings are not changed; null removes one. */
 export interface HostEdit {
   alias?: string
   hostName?: string | null
@@ -23,7 +23,7 @@ export interface HostEdit {
   proxyJump?: string | null
   forwardAgent?: boolean | null
   serverAliveInterval?: number | null
-  /** All that the host's blocks are to hold. */
+  /** All forwards that the host should have. */
   forwards?: ForwardSpec[]
 }
 
@@ -37,13 +37,13 @@ export class SshConfigEditError extends Error {
   }
 }
 
-/** A Host line, and the lines after it up to the next Host or Match line. */
+/** A Host line with the following lines, up to the next Host or Match line. */
 type Block = [hostLine: string, ...lines: string[]]
 
 const DEFAULT_INDENT = '    '
 const NO_HOST = '!*'
 
-/** A host may be named by several Host lines, alone or beside others. */
+/** A host may be named in several Host lines, alone or with others. */
 export function editHostInConfig(text: string, alias: string, edit: HostEdit): string {
   let lines = parseDoc(text)
   const { alias: newAlias = alias, hostName } = edit
@@ -60,7 +60,7 @@ export function editHostInConfig(text: string, alias: string, edit: HostEdit): s
   return render(newAlias === alias ? lines : lines.map((line) => renameInLine(line, alias, newAlias)), text)
 }
 
-/** Above "Host *", since ssh takes the first value it meets. */
+/** Inserts the host before "Host *", because ssh uses the first value that it finds. */
 export function addHostToConfig(text: string, alias: string, edit: HostEdit): string {
   const lines = parseDoc(text)
   checkNewAlias(lines, alias)
@@ -70,14 +70,14 @@ export function addHostToConfig(text: string, alias: string, edit: HostEdit): st
   return render(withBlock(lines.slice(0, -1), alias, edit), text)
 }
 
-/** From every Host line, or the host would come back with what the later blocks say of it. */
+/** Removes the host from all Host lines. Otherwise it would reappear with the settings of the remaining blocks. */
 export function removeHostFromConfig(text: string, alias: string): string {
   let lines = parseDoc(text)
   for (const start of [...ownBlocks(lines, alias).keys()].reverse()) lines = withoutAlias(lines, start, alias)
   return render(lines, text)
 }
 
-/** Equal for forwards that are written the same. */
+/** Equal for forwards that are written in the same way. */
 export function forwardKey({ kind, bindAddress, bindPort, destHost = '', destPort }: ForwardSpec): string {
   const destination = kind === 'dynamic' ? [] : [destHost, destPort]
   return [kind, isDefaultBind(bindAddress) ? LOOPBACK : bindAddress, bindPort, ...destination].join('|')
@@ -99,7 +99,7 @@ function render(lines: string[], original: string): string {
   return lines.join(original.includes('\r\n') ? '\r\n' : '\n')
 }
 
-/** By the index of their Host lines. */
+/** The blocks of the host, by the index of their Host lines. */
 function ownBlocks(lines: string[], alias: string): Map<number, Block> {
   const blocks = new Map<number, Block>()
   lines.forEach((line, start) => namesAlias(line, alias) && blocks.set(start, blockAt(lines, start)))
@@ -113,7 +113,7 @@ function blockAt(lines: string[], start: number): Block {
   return [hostLine, ...body]
 }
 
-/** Where a value takes effect, and if possible for this host alone. */
+/** The block in which a value takes effect, if possible one that only applies to this host. */
 function blockFor(blocks: Block[], keyword: string): Block | undefined {
   return blocks.find((block) => !isShared(block) || block.some(hasKeyword(keyword))) ?? blocks[0]
 }
@@ -122,7 +122,10 @@ function isShared([hostLine]: Block): boolean {
   return new Set(patternsOf(hostLine)).size > 1
 }
 
-/** Aliases with one HostName are names of one machine, and move together. Any others are machines of their own. */
+/**
+ * Aliases with the same HostName belong to one machine and are changed together. Without a HostName, each alias is a
+ * separate machine.
+ */
 function wouldRedirectOthers(block: Block | undefined, hostName: string | null): boolean {
   if (!block || !isShared(block)) return false
   const [written] = tokenizeLine(block.find(hasKeyword('HostName')) ?? '')?.args ?? []
@@ -151,7 +154,8 @@ function withoutAlias(lines: string[], start: number, alias: string): string[] {
 
   const above = withoutLast(lines.slice(0, start), isComment)
   let below = lines.slice(start + insertionPoint(block))
-  // An Include brings hosts of its own. Without a Host line above it, its other lines would join the block before.
+  // An Include line adds further hosts. Without a Host line before it, its other lines would belong to the previous
+  // block.
   const includes = block.filter(hasKeyword('Include'))
   if (includes.length > 0) below = [withArgs(hostLine, () => [NO_HOST]), ...includes, ...below]
   else if (isBlank(above.at(-1) ?? '')) below = below.slice(below.findIndex((line) => !isBlank(line)))
@@ -159,7 +163,7 @@ function withoutAlias(lines: string[], start: number, alias: string): string[] {
   return rest.at(-1) === '' ? [...withoutLast(rest, isBlank), ''] : rest
 }
 
-/** A pattern would send the connections to other hosts to this one. */
+/** A pattern would redirect the connections of other hosts to this one. */
 function checkNewAlias(lines: string[], alias: string): void {
   if (isPattern(alias) || !isWritable(alias)) throw unwritable('the name of a host', alias)
   if (lines.some((line) => namesAlias(line, alias))) throw aliasTaken(alias)
@@ -198,7 +202,7 @@ function setScalar(block: Block, keyword: string, value: string): Block {
   return [hostLine, ...body.map((line, at) => (at === first ? replaceArgs(line, quoteArg(value)) : line))]
 }
 
-/** A line that no rule can stand for, such as the forward of a socket, is not ours to remove. */
+/** Keeps forwards that a rule cannot represent, such as those of sockets. */
 function setForwards(blocks: Block[], forwards: ForwardSpec[]): Block[] {
   const missing = new Map(forwards.map((forward) => [forwardKey(forward), forward]))
   const wanted = new Set(missing.keys())
@@ -233,7 +237,7 @@ function withDirectives(block: Block, directives: string[]): Block {
   return [hostLine, ...body.toSpliced(insertionPoint(block) - 1, 0, ...directives.map((line) => indent + line))]
 }
 
-/** After the last directive: the comments and blank lines below it introduce the next block. */
+/** After the last directive, because the comments and blank lines that follow introduce the next block. */
 function insertionPoint(block: Block): number {
   return block.findLastIndex(keywordOf) + 1
 }
@@ -249,14 +253,17 @@ function withArgs(line: string, change: (args: string[]) => string[]): string {
   return replaceArgs(line, [...change(args).map(quoteArg), comment].join(' ').trimEnd())
 }
 
-/** Also where it is negated: under "Host * !gate" with "ProxyJump gate", the renamed gate would jump through itself. */
+/**
+ * Also renames negated names: with "Host * !gate" and "ProxyJump gate", the renamed host would otherwise use itself as
+ * its jump host.
+ */
 function renameInLine(line: string, alias: string, newAlias: string): string {
   if (!namesAlias(line, alias) && !namesAlias(line, `!${alias}`)) return renameInProxyJump(line, alias, newAlias)
   const renamed = new Map<string, string>().set(alias, newAlias).set(`!${alias}`, `!${newAlias}`)
   return withArgs(line, (patterns) => patterns.map((name) => renamed.get(name) ?? name))
 }
 
-/** Or the hosts behind a renamed jump host would look for it under its old name. */
+/** Otherwise the hosts behind a renamed jump host would still refer to its old name. */
 function renameInProxyJump(line: string, alias: string, newAlias: string): string {
   const tokens = line.includes(alias) ? tokenizeLine(line) : undefined
   const [written] = tokens?.keyword === 'proxyjump' ? tokens.args : []
@@ -273,11 +280,11 @@ function renameInProxyJump(line: string, alias: string, newAlias: string): strin
 }
 
 function namesAlias(line: string, alias: string): boolean {
-  // Splitting every line of a large file would take most of the time of an edit.
+  // Checked first, because splitting every line of a large file would take most of the time.
   return (line.includes(alias) || /["'\\]/.test(line)) && patternsOf(line).includes(alias)
 }
 
-/** Of a Host line; none for any other. */
+/** The patterns of a Host line. Empty for any other line. */
 function patternsOf(line: string): string[] {
   return (keywordOf(line) === 'host' && tokenizeLine(line)?.args) || []
 }

@@ -1,4 +1,4 @@
-// What an import takes from the blocks of a configuration. All that it cannot take becomes a warning here.
+// Extracts what an import can use from the blocks of a configuration. Everything else becomes a warning.
 import { EnvName } from '#core-model/base'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { ImportWarning } from '#core-model/records/import-records'
@@ -13,7 +13,7 @@ import { isForward, parseForward, yesOrNo } from './lines.ts'
 
 const PROXY_JUMP_NONE = 'none'
 
-/** The settings that a host can inherit from the group of the import. */
+/** The settings that a host can inherit from the import's group. */
 export const GROUP_KEYS = [
   'username',
   'sshPort',
@@ -23,7 +23,7 @@ export const GROUP_KEYS = [
 ] as const satisfies (keyof ConfigOverrides)[]
 export type GroupSettings = Pick<ConfigOverrides, (typeof GROUP_KEYS)[number]>
 
-/** The first value of each setting holds. */
+/** For each setting, the first value applies. */
 interface ImportBlock {
   hostName?: string
   proxyJump?: string
@@ -35,7 +35,7 @@ interface ImportBlock {
 
 export interface ImportedConfig {
   blocks: BlockIndex<ImportBlock>
-  /** With where each is first named, in that order. */
+  /** The aliases with the position where each is first named, in that order. */
   aliases: Map<string, Place>
 }
 
@@ -148,7 +148,7 @@ function applyDirective(draft: DraftBuilder, block: ImportBlock, directive: Conf
       block.proxyJump ??= arg?.toLowerCase() === PROXY_JUMP_NONE ? PROXY_JUMP_NONE : arg
       return
     case 'proxycommand':
-      // For ssh it also takes the place of any later ProxyJump.
+      // In ssh, it also overrides any later ProxyJump.
       block.proxyJump ??= PROXY_JUMP_NONE
       return warn('ProxyCommand', 'ProxyCommand is ignored (not imported)')
     case 'forwardagent': {
@@ -158,7 +158,7 @@ function applyDirective(draft: DraftBuilder, block: ImportBlock, directive: Conf
       return
     }
     case 'sendenv':
-      // It names variables without their values, and an empty LANG would cost the session its UTF-8.
+      // It contains names of variables without their values, and an empty LANG would break UTF-8 in the session.
       return warn('SendEnv', 'SendEnv is ignored (not imported)')
     case 'setenv':
       for (const [variable, value] of args.map((text) => splitOnce(text, '=')).filter((pair) => pair !== undefined))

@@ -12,15 +12,18 @@ import { GROUP_KEYS, type GroupSettings, type ImportedConfig, readImportBlocks }
 import { expandHostName, isPlainName, unlessNone } from './lines.ts'
 
 export const MAX_CHAIN_HOPS = 8
-/** Far more than are kept. Without it, a file of hosts that each jump through the next takes quadratic time. */
+/**
+ * Far more than are kept. Without this limit, a file in which each host uses the next one as its jump host takes
+ * quadratic time.
+ */
 const MAX_FOLLOWED_HOPS = 64
 
-/** What the blocks that match a name say of it. */
+/** The settings of all blocks that match a name. */
 interface Resolved {
   address: string
   proxyJump?: string
   own: ConfigOverrides
-  /** From the blocks for all hosts: the group of the import holds these. */
+  /** Settings from the blocks for all hosts, which the import's group has. */
   inherited: ConfigOverrides
   identityFiles: string[]
   forwards: ForwardSpec[]
@@ -32,7 +35,10 @@ interface HostBuild extends Resolved {
   place: Place
 }
 
-/** One host for each literal alias and for each further jump hop, in a group that holds what is set for all. */
+/**
+ * Creates a host for each alias that is not a pattern, and for each further jump host, in a group with the settings for
+ * all hosts.
+ */
 export async function parseSshConfig(input: ImportInput, readFile: ReadFile): Promise<ImportDraft> {
   const draft = new DraftBuilder('ssh_config', input, readFile)
   const config = await readImportBlocks(draft, input, readFile)
@@ -41,7 +47,7 @@ export async function parseSshConfig(input: ImportInput, readFile: ReadFile): Pr
   const labels = exportedLabels(input.content)
   await mapInSlices(config.aliases, ([alias, place]) => builds.addAlias(alias, place))
 
-  // Grows while it is walked: chains add their hops.
+  // The loop also visits the entries that it adds: jump hosts.
   for (const build of builds.all) {
     await yieldIfOverdue()
     const { draftId, alias, address, own, place } = build
@@ -72,7 +78,7 @@ class HostBuilds {
   readonly #draft: DraftBuilder
   readonly #config: ImportedConfig
   readonly #byAlias = new Map<string, HostBuild>()
-  /** Hops without an alias of their own, by their user, host and port. */
+  /** Jump hosts without an alias, by user, host and port. */
   readonly #byTarget = new Map<string, HostBuild>()
 
   constructor(draft: DraftBuilder, config: ImportedConfig) {
@@ -83,11 +89,14 @@ class HostBuilds {
   addAlias(alias: string, place: Place): void {
     const build = this.#add(alias, place, resolveImportHost(alias, this.#config))
     this.#byAlias.set(alias, build)
-    // ProxyJump cannot name such an alias, so our export names it by its address.
+    // ProxyJump cannot refer to such an alias, so our export uses the address instead.
     if (!isPlainName(alias)) this.#byTarget.set(keyOf(targetOf(build)), build)
   }
 
-  /** As with ssh, only the first hop's own ProxyJump is followed. `path`: the hosts whose way is being worked out. */
+  /**
+   * As in ssh, only the first jump host's own ProxyJump is followed. `path` has the hosts whose route is being
+   * determined.
+   */
   chainOf(build: HostBuild, path = [build]): HostBuild[] {
     const parts = partsOf(unlessNone(build.proxyJump) ?? '', ',').slice(0, MAX_FOLLOWED_HOPS)
     const hops = parts.flatMap((part, index) => {

@@ -9,27 +9,27 @@ export function hasGlobChars(path: string): boolean {
   return /[*?[]/.test(path)
 }
 
-/** The folder in which the first wildcard is matched, or the path itself when it has none. */
+/** The folder in which the first wildcard applies, or the path itself if it has none. */
 export function globRoot(path: string): string {
   return hasGlobChars(path) ? dirname(path.slice(0, path.search(/[*?[]/) + 1)) : path
 }
 
-/** "~" is left to whoever reads the file. */
+/** Does not resolve "~", which the reader of the file does. */
 export function resolveIncludePath(path: string, baseFile: string): string {
   return /^(?:[~/]|[A-Za-z]:[/\\])/.test(path) ? path : join(dirname(baseFile), path)
 }
 
-/** No wildcard crosses a folder separator. */
+/** Wildcards do not match folder separators. */
 export function matchesPathGlob(glob: string, path: string): boolean {
   const [globs, names] = [glob.split(/[/\\]/), path.split(/[/\\]/)]
   return globs.length === names.length && globs.every((part, at) => matchesNameGlob(part, names[at] ?? ''))
 }
 
-/** As glob(3), which ssh uses. A regular expression made from a foreign glob could take minutes. */
+/** Matches like glob(3), which ssh uses. A regular expression made from an untrusted glob could take minutes. */
 export function matchesNameGlob(glob: string, name: string): boolean {
-  // Or "conf.d/*" would take in the swap file of an editor.
+  // Otherwise "conf.d/*" would include the swap file of an editor.
   if (name.startsWith('.') && !glob.startsWith('.')) return false
-  // The lengths of the beginnings of the name that the glob has matched so far, ascending.
+  // The lengths of the prefixes of the name that the glob has matched so far, ascending.
   let ends = [0]
   for (const [token] of glob.matchAll(/\*+|\[[^\]]*\]?|./gs)) {
     const [shortest] = ends

@@ -1,4 +1,4 @@
-// One line of ssh_config, read and written by the rules of ssh itself.
+// Parses and writes a single line of ssh_config, by the same rules as ssh.
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { type ForwardSpec, forwardOf, type Target } from '../addresses.ts'
 
@@ -8,7 +8,7 @@ export interface TokenLine {
   /** The keyword as it is written. */
   name: string
   args: string[]
-  /** All that follows the keyword and its separator, with quotes and comment. */
+  /** Everything after the keyword and its separator, with quotes and comments. */
   rest: string
 }
 
@@ -19,15 +19,15 @@ const FORWARD_KINDS = new Map<string, ForwardSpec['kind']>([
   ['dynamicforward', 'dynamic'],
 ])
 
-/** Nothing for a line without a directive. */
+/** Undefined for a line without a directive. */
 export function tokenizeLine(text: string): TokenLine | undefined {
   const [, name, rest = ''] = /^([A-Za-z\d]+)\s*=?\s*(.*)/s.exec(text.trim()) ?? []
   return name ? { keyword: name.toLowerCase(), name, args: splitArgs(rest).args, rest } : undefined
 }
 
 /**
- * Quotes of either kind hold blanks together, a backslash protects a quote, a blank or itself, and a "#" at the start of
- * an argument begins the comment. A quote that is never closed takes the rest.
+ * Splits arguments like ssh. Single and double quotes can contain spaces; a backslash escapes a quote, a space or
+ * itself; a "#" at the start of an argument begins a comment. An unclosed quote extends to the end of the line.
  */
 export function splitArgs(text: string): { args: string[]; comment: string } {
   const args = []
@@ -48,22 +48,24 @@ export function splitArgs(text: string): { args: string[]; comment: string } {
   return { args: arg === undefined ? args : [...args, arg], comment: '' }
 }
 
-/** What `splitArgs` reads back as this one argument. No quoting makes a line break safe: see `isWritable`. */
+/**
+ * Quotes a value so that `splitArgs` returns it as one argument. Quotes do not make line breaks safe: see `isWritable`.
+ */
 export function quoteArg(value: string): string {
   return /^$|^[#=]|[\s"']|\\(?:\\|$)/.test(value) ? `"${value.replace(/["\\]/g, '\\$&')}"` : value
 }
 
-/** After a line break the rest of a value would be a directive of its own, such as ProxyCommand. */
+/** The text after a line break would be a directive of its own, such as ProxyCommand. */
 export function isWritable(value: string): boolean {
   return !/\p{Cc}/u.test(value)
 }
 
-/** ssh hands a jump hop to the shell unquoted, so only these characters may stand in one. */
+/** ssh passes a jump host to the shell without quotes, so only these characters are allowed. */
 export function isPlainName(name: string): boolean {
   return /^(?!-)[\p{L}\p{M}\p{N}_.+-]+$/u.test(name)
 }
 
-/** As a part of ProxyJump. Nothing when the user name cannot stand there. */
+/** Formats a host for ProxyJump. Undefined if its user name is not allowed there. */
 export function jumpHop({ user, host, port = 22 }: Target): string | undefined {
   if (user && !user.split('@').every(isPlainName)) return undefined
   return `${user ? `${user}@` : ''}${bracketAddress(host)}${port === 22 ? '' : `:${port}`}`
@@ -78,7 +80,7 @@ export function dependsOnAlias(hostName = '%h'): boolean {
   return expandHostName(hostName, '') !== expandHostName(hostName, 'alias')
 }
 
-/** The zone of an IPv6 address would be read as a token. */
+/** Escapes the "%" before the zone of an IPv6 address, which would be read as a token. */
 export function escapeHostName(address: string): string {
   return address.replaceAll('%', '%%')
 }
@@ -87,7 +89,9 @@ export function isForward({ keyword }: TokenLine): boolean {
   return FORWARD_KINDS.has(keyword)
 }
 
-/** Nothing also for what ssh takes and a rule cannot hold: sockets, port 0, a remote SOCKS proxy. */
+/**
+ * Also undefined for forwards that ssh supports and a rule cannot represent: sockets, port 0, and a remote SOCKS proxy.
+ */
 export function parseForward({ keyword, args }: TokenLine): ForwardSpec | undefined {
   const kind = FORWARD_KINDS.get(keyword)
   return kind && forwardOf(kind, args[0], args[1])
@@ -97,7 +101,7 @@ export function yesOrNo(arg = ''): boolean | undefined {
   return /^(?:yes|no)$/i.test(arg) ? arg.toLowerCase() === 'yes' : undefined
 }
 
-/** Nothing for an argument that is empty or switches its directive off. */
+/** Undefined if the argument is empty or "none". */
 export function unlessNone(arg = ''): string | undefined {
   return /^(?:none)?$/i.test(arg) ? undefined : arg
 }

@@ -6,7 +6,7 @@ function read(main: string, others: Record<string, string> = {}) {
   return readLinkedConfig('/ssh/config', { read: async (path) => files.get(path) ?? null, glob: async () => [] })
 }
 
-test('every line of a host is used or has its reason', async () => {
+test('every line of a host is used, or has a reason why not', async () => {
   const { hosts } = await read(`Host db
   Port 0x16
   Port 22
@@ -33,7 +33,7 @@ Host *
   )
 })
 
-test('Include paths start at the main file, and only its own hosts can be written', async () => {
+test('Include paths are relative to the main file, and only its own hosts can be edited', async () => {
   const { hosts, missingIncludes } = await read('Include d/a\nHost own', {
     '/ssh/d/a': 'Include d/b no*',
     '/ssh/d/b': 'Host b',
@@ -45,7 +45,7 @@ test('Include paths start at the main file, and only its own hosts can be writte
   expect(missingIncludes).toEqual([{ file: '/ssh/d/a', line: 1, pattern: 'no*' }])
 })
 
-test('the version changes only with what is used', async () => {
+test('the version changes only with the values that are used', async () => {
   const texts = ['Host a', '# why\nHost a\nCompression yes', 'Host a\nPort 2', 'Host a\nDynamicForward 1']
   const [plain, ...others] = await Promise.all(texts.map(async (text) => (await read(text)).hosts[0]!.version))
   expect(others.map((version) => version === plain)).toEqual([true, false, false])

@@ -1,4 +1,4 @@
-// The person's own configuration as the link shows it: each alias with all that ssh would use for it.
+// The person's own ssh_config for the link: each alias with all settings that ssh would use for it.
 import type { SshConfigLinkNote, SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { mapInSlices } from '#store/time-slice'
 import type { ForwardSpec } from '../addresses.ts'
@@ -8,28 +8,28 @@ import { type ConfigFile, globRoot, hasGlobChars, resolveIncludePath } from './i
 import { dependsOnAlias, expandHostName, isForward, parseForward, unlessNone, yesOrNo } from './lines.ts'
 
 export interface ConfigReader {
-  /** Null only when there is no such file. One that cannot be read must not pass for empty. */
+  /** Null only if the file does not exist. A file that cannot be read must not be treated as empty. */
   read(path: string): Promise<string | null>
   glob(pattern: string): Promise<string[]>
 }
 
 export interface LinkedConfig {
   hosts: LinkedHost[]
-  /** The texts of all files that were read, by path. */
+  /** The content of all files that were read, by path. */
   files: Map<string, string>
   missingIncludes: SshConfigLinkState['missingIncludes']
-  /** Where a file that appears would be included: the paths of Include lines, up to their first wildcard. */
+  /** Folders in which a new file could be included: the paths of Include lines, up to the first wildcard. */
   includeRoots: Set<string>
 }
 
 export interface LinkedHost extends HostValues {
   alias: string
-  /** Where the alias is first named. */
+  /** The position where the alias is first named. */
   file: string
   line: number
-  /** Only the main file is ever written. */
+  /** Only the main file can be changed. */
   readOnly: boolean
-  /** Under another alias it would have the same address. */
+  /** Whether the address stays the same if the alias changes. */
   hasFixedAddress: boolean
   notes: SshConfigLinkNote[]
   /** Changes with the values. */
@@ -65,7 +65,7 @@ const HOST_KEY_KEYWORDS = new Set([
   'checkhostip',
 ])
 
-/** The keywords of which the first line holds: what it sets, or why it is not used. */
+/** The keywords for which only the first line applies. Returns the values, or the reason why the line is not used. */
 const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Partial<HostValues> | Reason>([
   ['hostname', ({ args }, alias) => ({ address: expandHostName(args[0] || '%h', alias) })],
   ['user', ({ args }) => ({ user: args[0] || undefined })],
@@ -112,7 +112,7 @@ export async function readLinkedConfig(mainPath: string, reader: ConfigReader): 
   return { hosts, files, missingIncludes, includeRoots }
 }
 
-/** FNV-1a. It only tells that a text has changed. */
+/** The FNV-1a hash, which is only used to detect changes. */
 function fingerprint(text: string): string {
   let value = 0x811c9dc5
   for (let at = 0; at < text.length; at++) value = Math.imul(value ^ text.charCodeAt(at), 0x1000193)

@@ -8,7 +8,7 @@ import { type InvokeTable, Nothing, Password, ServerUrl, UInt, secondFactor } fr
 
 const SignIn = z.object({ serverUrl: ServerUrl, email: z.string(), password: Password })
 const Code = z.object({ code: z.string() })
-/** The word that a person types before something is lost for good. */
+/** The word that a person has to type before something is permanently deleted. */
 const confirm = z.literal('DELETE')
 
 export const accountInvokes = {
@@ -18,7 +18,10 @@ export const accountInvokes = {
     in: SignIn.extend({ ...secondFactor, passkeyTicket: z.string().optional() }),
     out: AccountStatus,
   },
-  /** For the account that is signed in: after a change of its password elsewhere, and for what needs the password. */
+  /**
+   * Verifies the password of the signed-in account, after it was changed on another device or when an operation needs
+   * it.
+   */
   'account.unlock': {
     in: z.object({ password: Password, ...secondFactor, passkeyTicket: z.string().optional() }),
     out: AccountStatus,
@@ -29,7 +32,7 @@ export const accountInvokes = {
       name: z.string().optional(),
       email: z.string().optional(),
       handle: z.string().optional(),
-      /** Needed for a new email or handle. */
+      /** Required for a new email address or handle. */
       password: z.string().optional(),
     }),
     out: UserView,

@@ -3,7 +3,7 @@ import { LastSession } from '#core-model/settings/settings-records'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
 import { SettingsPatch, SettingsView } from '../views/settings.ts'
 
-/** What the application remembers of itself: its settings, the last session, and the picture behind terminals. */
+/** The application's own state: its settings, the last session, and the terminal's background image. */
 export const appStateInvokes = {
   'settings.get': { in: Nothing, out: SettingsView },
   'settings.set': { in: z.object({ patch: SettingsPatch }), out: SettingsView },

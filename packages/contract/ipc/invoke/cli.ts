@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { type InvokeTable, Nothing } from '../conventions.ts'
 import { CliScopeView, CliTokenView } from '../views/cli.ts'
 
-/** The link with the command-line tool. */
+/** The connection with the command line tool. */
 export const cliInvokes = {
   'cli.tokens.list': { in: Nothing, out: z.array(CliTokenView) },
   'cli.tokens.create': {
@@ -12,7 +12,7 @@ export const cliInvokes = {
       ttlMs: z.number(),
       folder: z.string().optional(),
     }),
-    /** The token itself is told this once. */
+    /** The token itself is returned only here. */
     out: z.object({ token: z.string(), view: CliTokenView }),
   },
   'cli.tokens.revoke': { in: z.object({ id: z.string() }), out: Nothing },
@@ -25,6 +25,6 @@ export const cliInvokes = {
       defaultFolder: z.string(),
     }),
   },
-  /** The hosts that the tool asked to open. Taking them leaves none for the next window that asks. */
+  /** The hosts that the command line tool asked to open. Each is returned to only one window. */
   'cli.take': { in: Nothing, out: z.array(z.object({ id: z.string(), label: z.string() })) },
 } satisfies InvokeTable

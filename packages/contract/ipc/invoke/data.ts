@@ -20,10 +20,10 @@ const VaultFile = z.object({ path: Path, ...inVault })
 const OneSnapshot = z.object({ id: z.string().min(1) })
 const OneLog = z.object({ logId: Id })
 const HistoryFilter = z.object({ kind: z.enum(['connection', 'command']), hostId: Id.optional() })
-/** The password of a backup file. */
+/** A backup file with its password. */
 const Sealed = z.object({ path: Path, password: z.string().min(1) })
 
-/** What comes into the vaults and goes out of them, and what was: snapshots, histories and session logs. */
+/** Importing and exporting the vaults, and their history: snapshots, past connections and session logs. */
 export const dataInvokes = {
   'knownHosts.importFile': { in: VaultFile, out: ImportReport },
   'import.preview': {
@@ -32,13 +32,13 @@ export const dataInvokes = {
         kind: ImportKind,
         content: z.string().optional(),
         path: Path.optional(),
-        /** The PuTTY sessions of this Windows account. */
+        /** Imports the PuTTY sessions of this Windows account. */
         registry: z.boolean().optional(),
-        /** Files that were read already, by path. */
+        /** Files that were already read, by path. */
         files: texts.optional(),
-        /** From a CSV column's heading to a field. */
+        /** Maps the headers of CSV columns to fields. */
         mapping: texts.optional(),
-        /** Files outside the usual folders that the person lets it read. */
+        /** Files outside the usual folders that the person allows to be read. */
         allowFiles: z.array(z.string()).optional(),
       })
       .refine(({ content, path, registry }) => content !== undefined || path !== undefined || registry === true, {
@@ -55,11 +55,11 @@ export const dataInvokes = {
         source: z.literal('api'),
         tailnet: boundedText(256, z.string().trim()),
         apiKey: boundedText(512, z.string().trim()).min(1),
-        /** Of a Headscale server; empty means Tailscale's own, which needs a tailnet. */
+        /** The address of a Headscale server. Empty means Tailscale's own server, which requires a tailnet. */
         controlUrl: boundedText(2048, z.string().trim()).optional(),
       }),
     ]),
-    /** `loginName`: who Tailscale SSH logs in as. */
+    /** `loginName` is the user that Tailscale SSH logs in as. */
     out: z.object({ devices: z.array(TailscaleDeviceView), loginName: z.string() }),
   },
 
@@ -77,7 +77,7 @@ export const dataInvokes = {
   'snapshots.preview': { in: OneSnapshot, out: SnapshotRestorePreview },
   'snapshots.restore': {
     in: OneSnapshot,
-    /** `undoId`: the snapshot of the state before. */
+    /** `undoId` is a snapshot of the state before the restore. */
     out: z.object({
       undoId: z.string(),
       added: UInt,

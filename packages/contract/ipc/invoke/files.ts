@@ -15,7 +15,7 @@ const OneUnfinished = z.object({ id: z.string().min(1) })
 const OpenedChannel = mirror('sftp.open').out
 const StartedTransfer = mirror('xfer.start').out
 
-/** The file browser: its channels to hosts, files here and there, the remote trash, and transfers. */
+/** The file browser: SFTP channels, file operations, the remote trash, and transfers. */
 export const fileInvokes = {
   'sftp.open': {
     in: z.union([

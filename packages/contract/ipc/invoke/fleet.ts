@@ -8,9 +8,12 @@ import { IpcErrorData } from '../envelope.ts'
 import { FleetRunView, PullView, PushView } from '../views/fleet.ts'
 
 const Path = boundedText(4096).min(1)
-/** The hosts of an action: named, or found by their tags when it starts. The handler takes exactly one of the two. */
+/**
+ * The target hosts, either listed, or found by their tags when the action starts. The handler requires exactly one of
+ * the two.
+ */
 const Hosts = z.object({ hostIds: z.array(Id).min(1).max(FLEET_HOSTS_MAX).optional(), tagRule: TagRule.optional() })
-/** Without hosts, those that failed or were cancelled. */
+/** If no hosts are given, those that failed or were cancelled are tried again. */
 const again = { hostIds: z.array(Id).min(1).optional() }
 const OnePush = z.object({ pushId: z.string() })
 const OnePull = z.object({ pullId: z.string() })

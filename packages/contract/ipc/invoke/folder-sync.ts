@@ -9,7 +9,7 @@ export const folderSyncInvokes = {
     out: z.object({
       canceled: z.boolean(),
       path: z.string().nullable(),
-      /** Other devices sync through this folder already, since `createdAt`. */
+      /** Whether other devices already sync with this folder, and since when. */
       joins: z.boolean(),
       createdAt: z.number().nullable(),
     }),

@@ -10,7 +10,7 @@ export const forwardInvokes = {
   'fwd.stop': { in: OneRule, out: Nothing },
   'fwd.status': { in: Nothing, out: z.array(FwdStatus) },
   'fwd.test': { in: OneRule, out: FwdTestResult },
-  /** Null: the rule may start, or was approved on this device as it is now. */
+  /** Null if the rule needs no approval, or if its current version was approved on this device. */
   'fwd.approval': { in: OneRule, out: FwdApproval.nullable() },
   'fwd.approve': { in: OneRule.extend({ key: z.string() }), out: Nothing },
 } satisfies InvokeTable

@@ -10,7 +10,7 @@ import { EntityView } from '../views/entities.ts'
 const OneKey = z.object({ keyId: Id })
 const Label = boundedText(256).min(1)
 const FilePath = z.string().min(1)
-/** Encrypts what is written, or opens what is read. */
+/** Encrypts a written key, or decrypts a read one. */
 const Passphrase = z.string().min(1)
 const KeyText = z.object({
   data: boundedText(KEY_INPUT_MAX_BYTES).min(1).optional(),
@@ -21,7 +21,7 @@ const hasOneSource = ({ data, filePath }: z.infer<typeof KeyText>): boolean =>
   (data === undefined) !== (filePath === undefined)
 const oneSource = 'Exactly one of data or filePath is required'
 
-/** The keychain: SSH keys, certificates and their authorities, and keys that hardware holds. */
+/** The keychain: SSH keys, certificates and their authorities, and hardware keys. */
 export const keyInvokes = {
   'keys.generate': {
     in: z.object({
@@ -31,7 +31,7 @@ export const keyInvokes = {
       comment: z.string().optional(),
       passphrase: z.string().optional(),
       vaultId: Id.optional(),
-      // The rest is for security keys.
+      // The remaining fields are for security keys.
       application: boundedText(256).startsWith('ssh:').optional(),
       noTouchRequired: z.boolean().optional(),
       verifyRequired: z.boolean().optional(),
@@ -53,7 +53,7 @@ export const keyInvokes = {
     in: KeyText.extend({
       label: Label.optional(),
       vaultId: Id.optional(),
-      /** The ".pub" line beside the key. */
+      /** The content of the ".pub" file that belongs to the key. */
       publicKey: boundedText(8192).min(1).optional(),
     }).refine(hasOneSource, oneSource),
     out: EntityView,
@@ -92,7 +92,7 @@ export const keyInvokes = {
       certType: CertType,
       principals: z.array(z.string()),
       validitySec: z.int().optional(),
-      /** The certificate's own name, not the id of a record. */
+      /** The certificate's own identifier, not the id of a record. */
       keyId: z.string().optional(),
       forceCommand: z.string().optional(),
       sourceAddress: z.string().optional(),

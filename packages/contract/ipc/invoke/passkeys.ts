@@ -6,7 +6,7 @@ import { type InvokeTable, Nothing, Password, ServerUrl, secondFactor } from '..
 const OneFlow = z.object({ state: z.string() })
 const OnePasskey = z.object({ id: z.string().min(1) })
 const timeoutMs = z.int().min(1).optional()
-/** Who changes the passkeys shows again who they are. */
+/** Changing passkeys requires another proof of the person's identity. */
 const Reauth = z.object({ password: Password, ...secondFactor })
 
 export const passkeyInvokes = {

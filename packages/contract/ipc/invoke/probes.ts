@@ -12,10 +12,10 @@ import { TmuxChange, TmuxListing, TmuxPlace } from '../views/tmux.ts'
 const OneHost = z.object({ hostId: Id })
 const AtTmux = z.object({ place: TmuxPlace })
 
-/** What a window learns of hosts, and of this computer's surroundings, without a terminal. */
+/** Information about hosts and the local network that does not need a terminal. */
 export const probeInvokes = {
   'hosts.wake': { in: OneHost, out: Nothing },
-  /** `connect`: open a connection if none stands. */
+  /** `connect` opens a connection if there is none. */
   'hosts.status': { in: OneHost.extend({ connect: z.boolean().optional() }), out: HostStatusCard },
   'hosts.reachability': { in: OneHost, out: Reachability },
   'metrics.sample': { in: z.object({ sessionId: SessionId }), out: MetricsSample },
@@ -24,7 +24,7 @@ export const probeInvokes = {
   'discovery.get': { in: Nothing, out: DiscoveryState },
   'presence.get': { in: Nothing, out: PresenceState },
 
-  /** Taking the links leaves none for the next window that asks. */
+  /** Links from the system. Each is returned to only one window. */
   'links.take': { in: Nothing, out: z.array(ConnectLinkView) },
   'links.status': { in: Nothing, out: z.object({ enabled: z.boolean(), registered: z.boolean() }) },
   'sshAgent.detect': {

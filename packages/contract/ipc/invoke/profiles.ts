@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { type InvokeTable, Nothing } from '../conventions.ts'
 import { ProfileId, ProfileName, ProfileStatus, ProfileView } from '../views/profiles.ts'
 
-/** The profiles of this installation, and what helps when the active one does not open. */
+/** The profiles on this device, and ways to recover if the active one cannot be opened. */
 export const profileInvokes = {
   'profiles.list': { in: Nothing, out: z.object({ active: ProfileId, profiles: z.array(ProfileView) }) },
   'profiles.create': { in: z.object({ name: ProfileName }), out: ProfileView },

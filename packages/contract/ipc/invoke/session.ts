@@ -12,7 +12,7 @@ const OneHost = z.object({ hostId: Id })
 const OneAttempt = z.object({ id: ProgressId })
 const TypedText = boundedText(4096)
 
-/** Terminal sessions, and what a terminal pane asks for beside them. */
+/** Terminal sessions, and further requests of a terminal pane. */
 export const sessionInvokes = {
   'session.open': { in: SessionOpenRequest, out: OneSession },
   'session.resize': { in: OneSession.extend(terminalSize), out: Nothing },
@@ -35,9 +35,9 @@ export const sessionInvokes = {
       /** The folder that the terminal last reported. */
       cwd: TypedText.nullable(),
       ai: z.boolean(),
-      /** For what the host is asked, instead of what is known already. */
+      /** Whether to wait for lookups on the host, instead of returning only what is already known. */
       wait: z.boolean(),
-      /** The lines run since the last request; null for one that could not be followed. */
+      /** The lines that were run since the last request. Null for a line that could not be read completely. */
       ran: z.array(TypedText.nullable()).max(64),
     }),
     out: CompletionResultView,

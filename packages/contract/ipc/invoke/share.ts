@@ -5,7 +5,7 @@ import { ShareId, ShareStateView } from '../views/share.ts'
 
 const OneShare = z.object({ shareId: ShareId })
 const OneGuest = OneShare.extend({ userId: boundedText(128).min(1) })
-/** One paste at most. */
+/** The limit for a single paste. */
 const Typed = boundedText(1024 * 1024)
 const Accepted = z.object({ accepted: z.boolean() })
 

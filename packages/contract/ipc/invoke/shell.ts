@@ -7,18 +7,18 @@ const Enabled = z.object({ enabled: z.boolean() })
 const SaveDialog = z.object({
   title: z.string().optional(),
   defaultPath: z.string().optional(),
-  /** Extensions without their dot. */
+  /** Extensions without a dot. */
   filters: z.array(z.object({ name: z.string(), extensions: z.array(z.string()) })).optional(),
 })
 
-/** What the application itself offers its windows. */
+/** General functions of the application. */
 export const shellInvokes = {
   'app.info': {
     in: Nothing,
     out: z.object({
       version: z.string(),
       platform: z.string(),
-      /** Null until the core has been started. */
+      /** Null until the core has started. */
       coreVersion: z.string().nullable(),
       capabilities: z.array(z.string()),
     }),
@@ -35,11 +35,11 @@ export const shellInvokes = {
     }),
     out: z.object({ canceled: z.boolean(), paths: z.array(z.string()) }),
   },
-  /** The chosen path may then be written to, by this window. */
+  /** Afterwards, this window may write to the chosen path. */
   'dialog.saveFile': { in: SaveDialog, out: z.object({ canceled: z.boolean(), path: z.string().nullable() }) },
 
   'window.new': { in: Nothing, out: z.object({ windowId: z.number() }) },
-  /** Not every system can keep a window out of screenshots. */
+  /** Some platforms cannot exclude a window from screenshots. */
   'window.setContentProtection': { in: Enabled, out: z.object({ isProtected: z.boolean() }) },
   'window.chrome': { in: Nothing, out: WindowChromeView },
   'window.control': { in: z.object({ action: WindowControlAction }), out: Nothing },

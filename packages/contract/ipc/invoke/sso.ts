@@ -5,14 +5,14 @@ import { EpochMs } from '../../api/values.ts'
 import { type InvokeTable, Nothing, Password, ServerUrl, secondFactor } from '../conventions.ts'
 
 const OneServer = z.object({ serverUrl: ServerUrl })
-/** A sign-in that goes through the browser is known by the state that the server gave it. */
+/** A sign-in in the browser is identified by the state that the server assigned. */
 const OneFlow = z.object({ state: z.string() })
 const WithTicket = OneServer.extend({ ssoTicket: z.string().min(1), email: z.string(), password: Password })
 
 export const ssoInvokes = {
   'auth.sso.config': { in: OneServer, out: SsoConfigResponse },
   'auth.sso.start': {
-    /** With an organization it is a team's own sign-in, which waits for "auth.sso.open". */
+    /** With an organization, starts a team's own sign-in, whose page opens only after "auth.sso.open". */
     in: OneServer.extend({ organization: z.string().optional() }),
     out: OneFlow.extend({
       authorizationUrl: z.string(),

@@ -4,7 +4,7 @@ import { type InvokeTable, Nothing, mirror } from '../conventions.ts'
 
 const OneKey = z.object({ keyId: Id })
 
-/** Short-lived certificates for a key, from a certificate server. */
+/** Gets short-lived certificates for a key from a step-ca server. */
 export const stepCaInvokes = {
   'stepca.provisioners': {
     in: z.object({ caUrl: z.string(), rootFingerprint: z.string() }),
@@ -12,7 +12,7 @@ export const stepCaInvokes = {
   },
   'stepca.setup': {
     in: OneKey.extend({
-      /** As it was typed; null removes it from the key. */
+      /** As entered by the person. Null removes it from the key. */
       config: z
         .object({
           url: z.string(),

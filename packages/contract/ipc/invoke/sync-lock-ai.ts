@@ -19,11 +19,11 @@ export const syncLockAiInvokes = {
       items: UInt,
     }),
   },
-  /** Deletions that wait: carry them out here, or send the items back. */
+  /** Applies the deletions that wait for the person, or sends the items to the server again. */
   'sync.resolveHeld': { in: z.object({ choice: z.enum(['keep', 'apply']) }), out: Nothing },
 
   'lock.status': { in: Nothing, out: LockState },
-  /** A wrong PIN is answered by a state that is still locked. */
+  /** After a wrong PIN, the returned state is still locked. */
   'lock.unlock': { in: z.object({ pin: z.string() }), out: LockState },
   'lock.setPin': { in: z.object({ pin: z.string().nullable(), currentPin: z.string().optional() }), out: LockState },
   'lock.lockNow': { in: Nothing, out: Nothing },
@@ -33,17 +33,17 @@ export const syncLockAiInvokes = {
     in: Question.extend({
       kind: z.enum(['command', 'snippet', 'ask']),
       requestId: requestId.optional(),
-      /** What the person was shown. */
+      /** The texts that the person saw in the preview. */
       previewed: Question.extend({ context: z.string().optional() }).optional(),
       previewNonce: z.string(),
     }),
     out: z.object({
       text: z.string(),
-      /** Of an answer to "ask" alone. */
+      /** Only for explanations. */
       truncated: z.literal(true).optional(),
       /** Why the command may be destructive. */
       warning: z.string().optional(),
-      /** A name for the snippet. */
+      /** A suggested name for the snippet. */
       name: z.string().optional(),
     }),
   },

@@ -35,14 +35,14 @@ import { ReportDocument } from '../views/report-document.ts'
 const OneTeam = z.object({ teamId: Id })
 const OneVault = z.object({ vaultId: Id })
 const OneMember = OneTeam.extend({ userId: Id })
-/** Of the key that the person compared. */
+/** The fingerprint of the key that the person compared. */
 const { fingerprint } = RestoreAccessChoice.shape
 const name = z.string()
 const path = z.string().min(1)
 const Written = z.object({ bytes: UInt })
 const time = EpochMs.max(MAX_DATE_MS).optional()
 
-/** Teams and what they sign: members, roles, vaults and policies. */
+/** Teams and their signed state: members, roles, vaults and policies. */
 export const teamInvokes = {
   'teams.list': { in: Nothing, out: z.array(TeamView) },
   'teams.create': { in: z.object({ name }), out: TeamView },
@@ -54,7 +54,7 @@ export const teamInvokes = {
     }),
     out: TeamView,
   },
-  /** The name is typed once more. */
+  /** The team's name is a confirmation. */
   'teams.delete': { in: OneTeam.extend({ name }), out: Nothing },
   'teams.transfer': {
     in: OneTeam.extend({ toUserId: Id, leaveAfterTransfer: z.boolean().optional() }),
@@ -69,7 +69,7 @@ export const teamInvokes = {
     out: z.object({ token: z.string(), link: z.string(), expiresAt: EpochMs }),
   },
   'teams.accept': { in: z.object({ token: z.string().min(1) }), out: TeamView },
-  /** `mode`: what becomes of the member's account. */
+  /** `mode` determines what happens to the member's account. */
   'teams.removeMember': { in: OneMember.extend({ mode: z.enum(['convert', 'delete']) }), out: Nothing },
   'teams.setRole': {
     in: OneMember.extend({ role: z.enum(['admin', 'member']), roleId: z.string().optional() }),
@@ -82,9 +82,9 @@ export const teamInvokes = {
   'teams.setVaultMember': {
     in: OneVault.extend({
       userId: Id,
-      /** Null takes the access away. */
+      /** Null revokes the access. */
       permission: VaultAccess.nullable(),
-      /** Null or absent: no end; "keep": the end that it has. */
+      /** Null or undefined means no expiry; "keep" leaves the expiry time as it is. */
       expiresAt: z
         .union([EpochMs, z.literal('keep')])
         .nullable()
@@ -95,16 +95,16 @@ export const teamInvokes = {
   'teams.createVault': { in: OneTeam.extend({ name }), out: Vault },
   'teams.rotationRecipients': { in: OneVault, out: z.array(RotationRecipient) },
   'teams.rotate': { in: OneVault, out: Nothing },
-  /** Also closes the key version of now. */
+  /** Also prevents writing with the current key version. */
   'teams.vaults.rotateNow': { in: OneVault, out: Nothing },
-  /** `proposed`: the owner decides. */
+  /** `proposed` means that the owner has to decide. */
   'teams.vaults.delete': { in: OneVault, out: z.object({ proposed: z.boolean() }) },
   'teams.vaults.deleted': { in: OneTeam, out: z.array(DeletedVaultView) },
   'teams.vaults.restore': { in: OneTeam.extend({ vaultId: Id }), out: Nothing },
   'teams.vaults.restoreFromCopy': { in: OneTeam.extend({ vaultId: Id, name }), out: Id },
 
   'teams.trust': { in: Nothing, out: z.array(TeamTrustView) },
-  /** `shown`: the owner whom the person saw. The team is not accepted under another one. */
+  /** `shown` is the owner that the person saw. If the owner is now a different one, the team is not accepted. */
   'teams.acceptTeam': {
     in: OneTeam.extend({ shown: z.object({ ownerId: Id, fingerprint: fingerprint.nullable() }).optional() }),
     out: Nothing,
@@ -134,7 +134,7 @@ export const teamInvokes = {
   },
   'teams.chain': { in: OneTeam, out: TeamChainStatus },
   'teams.checkpoint': { in: OneTeam, out: z.boolean() },
-  /** `e0`: the statement to go back to; absent: the newest that the owner signed. */
+  /** `e0` is the epoch of the statement to continue from. If omitted, it is the newest one that the owner signed. */
   'teams.supersede': { in: OneTeam.extend({ e0: z.int().min(1).optional() }), out: Nothing },
   'teams.proposals': { in: OneTeam, out: z.array(TeamProposalView) },
   'teams.proposals.propose': { in: OneTeam.extend({ op: ProposalOpInput }), out: z.object({ proposalId: z.string() }) },
@@ -146,7 +146,7 @@ export const teamInvokes = {
   'teams.policy.set': {
     in: OneTeam.extend({
       ...PolicyItemInput.shape,
-      /** Null removes the item, which needs no mode. */
+      /** Null removes the policy, and needs no mode. */
       value: PolicyItemInput.shape.value.nullable(),
       mode: PolicyItemInput.shape.mode.optional(),
     }),

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { SECRET_KINDS } from '#core-model/ai/secret-patterns'
 import { UInt } from '../conventions.ts'
 
-/** A text as it would be sent, and where secrets were taken out of it. */
+/** A text as it would be sent, with the positions of removed secrets. */
 const AiRedactedTextView = z.object({
   text: z.string(),
   spans: z.array(
@@ -19,11 +19,11 @@ export const AiPreviewView = z.object({
   prompt: AiRedactedTextView,
   selectedText: AiRedactedTextView.optional(),
   context: AiRedactedTextView.optional(),
-  /** How many secrets were taken out. */
+  /** The number of removed secrets. */
   hidden: UInt,
-  /** The person wants to see it before it is sent. */
+  /** Whether the person wants to see the request before it is sent. */
   confirm: z.boolean(),
-  /** Lets exactly this request through, once. */
+  /** Allows exactly this request to be sent, once. */
   nonce: z.string(),
 })
 export type AiPreviewView = z.infer<typeof AiPreviewView>

@@ -11,7 +11,7 @@ export const CliTokenView = z.object({
   createdAt: z.number(),
   expiresAt: z.number(),
   lastUsedAt: z.number().nullable(),
-  /** Where files are copied to and from, for a token that copies files. */
+  /** The folder that files are copied to and from, if the token allows that. */
   folder: z.string().nullable(),
   expired: z.boolean(),
 })

@@ -7,12 +7,12 @@ import { UInt } from '../conventions.ts'
 
 const { source, stats, warnings } = ImportDraft.shape
 /**
- * What a person decides by. The parsed items stay in the main process: there may be thousands, with passwords and
- * private keys among them.
+ * The information that a person needs for their decision. The parsed items stay in the main process, because there may
+ * be thousands, with passwords and private keys.
  */
 export const ImportPreviewView = ImportPreview.extend({
   draft: z.object({ source, stats, warnings, keysToParse: z.array(z.object({ draftId: DraftRef, path: z.string() })) }),
-  /** The draft's `stats` leave these out. */
+  /** Not included in the draft's `stats`. */
   knownHostKeys: UInt.optional(),
 })
 export type ImportPreviewView = z.infer<typeof ImportPreviewView>
@@ -25,7 +25,7 @@ export const SnapshotView = z.object({
   createdAt: z.number(),
   reason: SnapshotReason,
   appVersion: z.string(),
-  /** After an update: the version before it. */
+  /** For a snapshot after an update, the previous version. */
   fromVersion: z.string().nullable(),
   counts: SnapshotCounts,
   /** In bytes. */
@@ -33,7 +33,7 @@ export const SnapshotView = z.object({
 })
 export type SnapshotView = z.infer<typeof SnapshotView>
 
-/** What a restore would do to the records of now. */
+/** What a restore would change. */
 export const SnapshotRestorePreview = z.object({
   snapshot: SnapshotView,
   add: SnapshotCounts,
@@ -45,7 +45,7 @@ export type SnapshotRestorePreview = z.infer<typeof SnapshotRestorePreview>
 export const SessionLogWithMeta = SessionLog.extend(RowMeta.shape)
 export type SessionLogWithMeta = z.infer<typeof SessionLogWithMeta>
 
-/** A device of a tailnet. */
+/** A device in a tailnet. */
 export const TailscaleDeviceView = z.object({
   id: z.string(),
   hostName: z.string(),
@@ -55,7 +55,7 @@ export const TailscaleDeviceView = z.object({
   ipv6: z.string().nullable(),
   osId: z.string().nullable(),
   online: z.boolean().nullable(),
-  /** This computer. */
+  /** Whether this is the current computer. */
   self: z.boolean(),
   tailscaleSsh: z.boolean(),
   tags: z.array(z.string()),

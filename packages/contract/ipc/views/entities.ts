@@ -8,7 +8,7 @@ const withoutOwnSecrets = Object.values(others)
 const savedKeySecrets = { hasPrivateKey: z.boolean().optional(), hasPassphrase: z.boolean().optional() }
 const savedPassword = { hasPassword: z.boolean().optional() }
 
-/** A record as a window sends it to be saved. A secret member left out keeps the stored secret. */
+/** A record that a window sends to be saved. If a secret field is omitted, the stored secret is kept. */
 const input = z.discriminatedUnion('type', [
   key.partial({ privateKey: true, passphrase: true }).extend(savedKeySecrets),
   identity.partial({ password: true }).extend(savedPassword),
@@ -16,10 +16,12 @@ const input = z.discriminatedUnion('type', [
   ...withoutOwnSecrets,
 ])
 export type EntityInput = z.infer<typeof input>
-// Written out here and below: every request would otherwise repeat the 17 records in its declaration.
+// Declared explicitly here and below, because otherwise every request would repeat all 17 records in its declaration.
 export const EntityInput: z.ZodType<EntityInput, z.input<typeof input>> = input
 
-/** A record as a window gets it. The secret members are not named, so one that was left in goes no further. */
+/**
+ * A record as windows receive it. The schema omits secret fields, so a secret that a handler has left in is removed.
+ */
 const shown = [
   key.omit({ privateKey: true, passphrase: true }).extend(savedKeySecrets),
   identity.omit({ password: true }).extend(savedPassword),
@@ -27,11 +29,11 @@ const shown = [
   ...withoutOwnSecrets,
 ] as const
 type Shown = (typeof shown)[number]
-/** `EntityView<'host'>` is a host's. */
+/** `EntityView<'host'>` is the type for hosts. */
 export type EntityView<Type extends EntityType = EntityType> = Extract<z.infer<Shown> & RowMeta, { type: Type }>
 /**
- * A listing holds the event loop up while it is checked. With the row's members in each variant, and compiled, that
- * takes a third of the time of an intersection; the compiler cannot follow it, so the type is stated.
+ * Validating a list blocks the event loop. Adding the metadata to each variant, and compiling the schema, takes a third
+ * of the time of an intersection. The compiler cannot infer the type of this, so it is declared.
  */
 export const EntityView = z.lazy((): z.ZodType => {
   const [first, ...rest] = shown.map((variant: z.ZodObject) => variant.safeExtend(RowMeta.shape))
@@ -41,17 +43,17 @@ export const EntityView = z.lazy((): z.ZodType => {
 export const MoveCopyInput = z.object({
   ids: z.array(Id).min(1),
   targetVaultId: Id,
-  /** Null or absent: the top level of the target vault. */
+  /** Null or undefined means the top level of the target vault. */
   targetGroupId: Id.nullable().optional(),
   /**
-   * "move-links" also deletes the personal credentials linked to moved items; "keep-personal" moves the logins of
-   * copied hosts from the personal vault into personal credentials.
+   * "move-links" also deletes the personal credentials that are linked to moved items. "keep-personal" converts the
+   * logins of hosts that are copied from the personal vault to personal credentials.
    */
   linkMode: z.enum(['copy-links', 'move-links', 'keep-personal']).optional(),
 })
 export type MoveCopyInput = z.infer<typeof MoveCopyInput>
 
-/** The undo of a move into a group or of a bulk edit. */
+/** Reverses a move into a group, or a bulk edit. */
 export const InverseOp = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('setParent'),
@@ -65,7 +67,7 @@ export const InverseOp = z.discriminatedUnion('kind', [
         tagIds: z.array(Id),
         parentGroupId: Id.nullable(),
         set: z.object({ identityId: Id.nullable().optional(), sshPort: Port.optional() }),
-        /** The host had no value of its own and inherited it. */
+        /** Fields for which the host had inherited its value. */
         clear: z.array(z.enum(['identityId', 'sshPort'])),
       }),
     ),
@@ -73,7 +75,7 @@ export const InverseOp = z.discriminatedUnion('kind', [
 ])
 export type InverseOp = z.infer<typeof InverseOp>
 
-/** An absent member leaves that field of every host as it is; "inherit" removes the host's own value. */
+/** Omitted fields are not changed. "inherit" removes the host's own value. */
 export const BulkHostEdit = z.object({
   addTagIds: z.array(Id).optional(),
   removeTagIds: z.array(Id).optional(),

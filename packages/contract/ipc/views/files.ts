@@ -3,18 +3,18 @@ import { boundedText } from '#core-model/text/bounded-text'
 import { FsEntryType } from '#rpc/types'
 import { UInt } from '../conventions.ts'
 
-/** A name that joined to a folder stays in that folder. */
+/** A name that cannot lead out of the folder that it is joined to. */
 const PlainName = boundedText(4096)
   .min(1)
   .refine((name) => name !== '.' && name !== '..' && !name.includes('/'), 'a name, not a path')
 
-/** A file on its way into the remote trash. */
+/** A file to be moved into the remote trash. */
 export const TrashEntryView = z.object({ path: z.string().min(1), name: PlainName, type: FsEntryType, size: UInt })
 export type TrashEntryView = z.infer<typeof TrashEntryView>
 
-/** A file in the remote trash. What its note should tell is null when the note is lost. */
+/** A file in the remote trash. Fields from its info file are null if that is missing. */
 export const TrashItemView = z.object({
-  /** The item's own folder in the trash. */
+  /** The name of the item's own folder in the trash. */
   id: PlainName,
   name: PlainName,
   originalPath: z.string().min(1).nullable(),
@@ -31,10 +31,10 @@ export const PreviewInfo = z.object({
   mtime: z.number(),
   kind: z.enum(['image', 'audio', 'video', 'text', 'none']),
   mime: z.string().optional(),
-  /** Where a picture, a sound or a film is read from. */
+  /** The URL of an image, audio or video file. */
   url: z.string().optional(),
   text: z.string().optional(),
-  /** Why there is nothing to show. */
+  /** The reason why there is no preview. */
   reason: z.enum(['unsupported', 'mismatch', 'tooLarge', 'empty']).optional(),
   maxBytes: UInt.optional(),
 })

@@ -5,7 +5,7 @@ import { UInt } from '../conventions.ts'
 const FleetHost = z.object({ hostId: z.string(), label: z.string(), error: RpcErrorData.optional() })
 const CopyHost = FleetHost.extend({ bytesDone: z.number(), totalBytes: z.number() })
 
-/** One local file copied to many hosts. */
+/** The state of copying a local file to many hosts. */
 export const PushView = z.object({
   pushId: z.string(),
   fileName: z.string(),
@@ -22,12 +22,12 @@ export const PushView = z.object({
 })
 export type PushView = z.infer<typeof PushView>
 
-/** One remote file fetched from many hosts into an archive. */
+/** The state of downloading a remote file from many hosts into an archive. */
 export const PullView = z.object({
   pullId: z.string(),
   fileName: z.string(),
   remotePath: z.string(),
-  /** A larger file is left out. */
+  /** Larger files are skipped. */
   capBytes: z.number(),
   zipPath: z.string(),
   hosts: z.array(
@@ -36,20 +36,20 @@ export const PullView = z.object({
     }),
   ),
   running: z.boolean(),
-  /** "empty": no host's file came. */
+  /** "empty" means that no host returned the file. */
   zip: z.enum(['waiting', 'writing', 'written', 'empty', 'failed']),
   zipError: RpcErrorData.optional(),
   startedAt: z.number(),
 })
 export type PullView = z.infer<typeof PullView>
 
-/** One command run on many hosts, without terminals. */
+/** The state of running a command on many hosts, without terminals. */
 export const FleetRunView = z.object({
   runId: z.string(),
   title: z.string(),
   hosts: z.array(
     FleetHost.extend({
-      /** "done" is exit status 0. */
+      /** "done" means exit code 0. */
       status: z.enum(['waiting', 'connecting', 'running', 'done', 'failed', 'cancelled']),
       exitCode: z.int().nullable(),
       durationMs: z.number().nullable(),
@@ -63,7 +63,7 @@ export const FleetRunView = z.object({
 })
 export type FleetRunView = z.infer<typeof FleetRunView>
 
-/** Why a macro stopped, and the facts that go with it. */
+/** Why a macro stopped, with further details. */
 export const MacroFailure = z.object({
   code: z.enum([
     'invalid',
@@ -89,18 +89,18 @@ export const MacroFailure = z.object({
 })
 export type MacroFailure = z.infer<typeof MacroFailure>
 
-/** A macro as it types into one terminal. */
+/** The state of a macro in a terminal. */
 export const MacroView = z.object({
   runId: z.string(),
   sessionId: z.string(),
   name: z.string(),
-  /** From 0; equal to `total` once done. */
+  /** Counted from 0; equal to `total` when the macro is done. */
   step: UInt,
   total: UInt,
-  /** The script's line, 0 once done. */
+  /** The line number in the script; 0 when the macro is done. */
   line: UInt,
   state: z.enum(['running', 'waiting', 'pausing', 'done', 'failed', 'cancelled']),
-  /** The output waited for. */
+  /** The output that the macro is waiting for. */
   pattern: z.string().optional(),
   failure: MacroFailure.optional(),
 })

@@ -5,23 +5,23 @@ import { ForwardKind } from '#core-model/records/forwards'
 import { RpcErrorData } from '#rpc/types'
 import { UInt } from '../conventions.ts'
 
-/** A port forwarding rule as it runs. */
+/** The state of a port forwarding rule. */
 export const FwdStatus = z.object({
   ruleId: Id,
   /**
-   * "needs-input": the connection needs an answer that could not be asked for; "needs-approval": the rule waits to be
-   * approved on this device.
+   * "needs-input" means that the connection needs an answer, but the person could not be asked. "needs-approval" means
+   * that the rule must be approved on this device first.
    */
   state: z.enum(['stopped', 'starting', 'active', 'reconnecting', 'error', 'needs-input', 'needs-approval']),
   fwdId: z.string().optional(),
   boundPort: Port.optional(),
   activeConnections: UInt,
   error: RpcErrorData.optional(),
-  /** Started by the application itself; present only while it starts or is active. */
+  /** Whether the rule was started automatically. Set only while it is starting or active. */
   auto: z.boolean().optional(),
-  /** Kept once the rule runs again. */
+  /** Kept after the rule is running again. */
   lastError: z.object({ error: RpcErrorData, at: z.number() }).optional(),
-  /** While it reconnects: the try it waits for, of how many, and when. */
+  /** While it reconnects: the number of the next attempt, the number of attempts, and the time. */
   attempt: UInt.optional(),
   maxAttempts: UInt.optional(),
   retryAt: z.number().optional(),
@@ -49,7 +49,10 @@ export type FwdApproval = z.infer<typeof FwdApproval>
 
 const answered = z.enum(['reached', 'open'])
 const unanswered = z.enum(['closed', 'refused', 'socks-failed', 'not-running'])
-/** "reached": the far end spoke; "open": the connection stood without a word; "closed": it was dropped again. */
+/**
+ * "reached": the destination sent data. "open": the connection stayed open, but no data arrived. "closed": the
+ * connection was closed again.
+ */
 export const FwdTestResult = z.discriminatedUnion('result', [
   z.object({ result: answered, ms: z.number() }),
   z.object({ result: unanswered }),

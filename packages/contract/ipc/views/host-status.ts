@@ -5,7 +5,7 @@ import { UInt } from '../conventions.ts'
 const Amount = z.number().min(0)
 const Percent = Amount.max(100)
 
-/** What a host says of itself. A value that it does not tell is null. */
+/** The status that a host reports. Missing values are null. */
 export const HostStatus = z.object({
   at: UInt,
   uptimeSec: UInt.nullable(),
@@ -25,14 +25,14 @@ export type HostStatus = z.infer<typeof HostStatus>
 
 export const HostStatusCard = z.discriminatedUnion('state', [
   z.object({ state: z.literal('ok'), status: HostStatus }),
-  /** No connection stood open, and none was to be made. */
+  /** There was no open connection, and none should be opened. */
   z.object({ state: z.literal('not-connected') }),
   z.object({ state: z.literal('unsupported'), kernel: boundedText(64).nullable() }),
 ])
 export type HostStatusCard = z.infer<typeof HostStatusCard>
 
 const Used = z.object({ used: z.number(), total: z.number() })
-/** One sample for the strip of a terminal. */
+/** One sample for the metrics above a terminal. */
 export const MetricsSample = z.discriminatedUnion('state', [
   z.object({
     state: z.literal('ok'),
@@ -40,12 +40,15 @@ export const MetricsSample = z.discriminatedUnion('state', [
     mem: Used.nullable(),
     disk: Used.nullable(),
   }),
-  /** "off": the host has no strip; "unsupported": its system cannot be read; "unavailable": not connected. */
+  /**
+   * "off": metrics are turned off for the host. "unsupported": its system is not supported. "unavailable": it is not
+   * connected.
+   */
   z.object({ state: z.enum(['off', 'unsupported', 'unavailable']) }),
 ])
 export type MetricsSample = z.infer<typeof MetricsSample>
 
-/** A host behind a jump host or a proxy, or one that needs knocking, is not probed. */
+/** Hosts that are reached through a jump host, a proxy or port knocking are not probed. */
 export const Reachability = z.discriminatedUnion('state', [
   z.object({ state: z.literal('up'), ms: UInt }),
   z.object({ state: z.literal('down'), outcome: z.enum(['refused', 'timeout', 'unreachable', 'dns']) }),

@@ -26,7 +26,7 @@ export type MenuRole = (typeof MENU_ROLES)[number]
 const MENU_APP_COMMANDS = ['newWindow', 'shortcuts', 'logFolder', 'about'] as const
 export type MenuAppCommand = (typeof MENU_APP_COMMANDS)[number]
 
-/** The places in a window that a menu entry opens. */
+/** The places in a window that a menu item can open. */
 export const APP_SHOW_TARGETS = ['shortcuts', 'about'] as const satisfies readonly MenuAppCommand[]
 
 const Id = boundedText(64).min(1)
@@ -61,7 +61,7 @@ const TerminalMenuEntry = z.union([
     id: boundedText(TERMINAL_MENU_ITEM_ID_MAX).min(1),
     label: boundedText(200),
     disabled: z.boolean().optional(),
-    /** Only an entry that switches a setting has it. */
+    /** Set only for items that turn a setting on or off. */
     checked: z.boolean().optional(),
   }),
 ])

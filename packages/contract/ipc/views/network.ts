@@ -4,15 +4,15 @@ import { Port } from '#core-model/base'
 /** A device that was found on the local network. */
 export const DiscoveredDeviceView = z.object({
   name: z.string(),
-  /** Its mDNS name, by which one search knows it. */
+  /** The mDNS name, which identifies the device within a search. */
   host: z.string(),
-  /** What a person would connect to. */
+  /** The address to connect to. */
   address: z.string(),
   addresses: z.array(z.string()),
   port: z.int(),
   ssh: z.boolean(),
   sftp: z.boolean(),
-  /** It announced neither, so the port is a guess. */
+  /** The device announced neither SSH nor SFTP, so the port is a guess. */
   guessed: z.boolean(),
   model: z.string().nullable(),
 })
@@ -25,16 +25,16 @@ export const DiscoveryState = z.object({
 })
 export type DiscoveryState = z.infer<typeof DiscoveryState>
 
-/** By host id, the teammates who are connected to it now. */
+/** By host id, the team members who are currently connected to it. */
 export const PresenceState = z.record(z.string(), z.array(z.object({ userId: z.string(), name: z.string() })))
 export type PresenceState = z.infer<typeof PresenceState>
 
 const LinkAddress = z.object({ username: z.string().nullable(), address: z.string(), port: Port.nullable() })
-/** A link that the operating system handed over. */
+/** A link that the operating system passed on. */
 export const ConnectLinkView = LinkAddress.extend({
   protocol: z.enum(['ssh', 'sftp', 'telnet']),
   jump: z.array(LinkAddress),
-  /** What the link asks for and will not get. */
+  /** Requested options that are not supported. */
   unsupported: z.array(z.string()),
 })
 export type ConnectLinkView = z.infer<typeof ConnectLinkView>

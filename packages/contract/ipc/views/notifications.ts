@@ -6,14 +6,14 @@ import { UInt } from '../conventions.ts'
 export const NotificationId = boundedText(64).min(1)
 export const NotifyTriggerId = z.enum(NOTIFY_TRIGGERS)
 
-/** The list under the bell, the newest first. */
+/** The list of notifications, newest first. */
 export const NotificationsSnapshot = z.object({
   items: z.array(NotificationRecord).max(NOTIFICATION_HISTORY_MAX),
   unread: UInt,
 })
 export type NotificationsSnapshot = z.infer<typeof NotificationsSnapshot>
 
-/** "sent": the system did not say whether it was shown; "dnd": it lets nothing disturb now. */
+/** "sent" means that the system did not report whether it was shown; "dnd" means that "do not disturb" is on. */
 export const SystemNotifyResultView = z.object({
   outcome: z.enum(['shown', 'sent', 'denied', 'dnd', 'unsupported', 'failed']),
   detail: boundedText(400).optional(),

@@ -9,13 +9,13 @@ export const ProfileView = z.object({
   id: ProfileId,
   name: ProfileName,
   createdAt: UInt,
-  /** This run of the application opened it. */
+  /** Whether this is the profile that the application has opened. */
   active: z.boolean(),
 })
 export type ProfileView = z.infer<typeof ProfileView>
 
 export const ProfileFailureView = z.object({
-  /** "key-mismatch": the secrets file and the database do not belong together. */
+  /** "key-mismatch" means that the secrets file does not belong to the database. */
   reason: z.enum(['keychain', 'secrets-corrupt', 'database-corrupt', 'key-mismatch', 'disk', 'unknown']),
   code: z.string(),
   detail: z.string(),
@@ -26,11 +26,14 @@ export const ProfileStatus = z.object({
   state: z.enum(['ready', 'unavailable']),
   dir: z.string(),
   failure: ProfileFailureView.nullable(),
-  /** Told once: where the profile that did not open lies, and what became of the chosen backup. */
+  /**
+   * Returned once: the new location of the profile that could not be opened, and the result of restoring the chosen
+   * backup.
+   */
   recovered: z
     .object({
       backupDir: z.string(),
-      /** "pending": the new profile waits for its passphrase. */
+      /** "pending" means that the new profile needs its passphrase first. */
       backup: z.enum(['none', 'restored', 'pending']),
       /** Why the backup was not restored. */
       error: z.string().optional(),

@@ -3,7 +3,7 @@ import { boundedText } from '#core-model/text/bounded-text'
 
 const texts = (max: number, length: number) => z.array(boundedText(length)).max(max)
 
-/** A report as the window words it, ready to be printed. */
+/** A report with translated texts, ready to be printed. */
 export const ReportDocument = z.object({
   title: boundedText(512),
   subtitle: boundedText(1024),

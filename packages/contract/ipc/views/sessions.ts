@@ -2,14 +2,14 @@ import { z } from 'zod'
 import { LogLevel, RpcErrorData } from '#rpc/types'
 import { SessionId, UInt } from '../conventions.ts'
 
-/** "ready" says that a stream is open and attached, not that a shell has shown its prompt. */
+/** "ready" means that a stream is open and attached, not that the shell has shown its prompt. */
 export const SessionState = z.enum(['connecting', 'authenticating', 'ready', 'reconnecting', 'closed', 'error'])
 export type SessionState = z.infer<typeof SessionState>
 
 export const ConnLogEntry = z.object({ ts: UInt, level: LogLevel, msg: z.string() })
 export type ConnLogEntry = z.infer<typeof ConnLogEntry>
 
-/** Files dropped or pasted into a terminal, on their way to its host. */
+/** The state of files that were dropped or pasted into a terminal and are being uploaded to its host. */
 export const TerminalUploadEvent = z.object({
   uploadId: z.string().min(1),
   sessionId: SessionId,
@@ -17,7 +17,7 @@ export const TerminalUploadEvent = z.object({
   files: UInt,
   bytesDone: UInt,
   totalBytes: UInt,
-  /** The uploaded paths as they are typed at the prompt, quoted for a shell. */
+  /** The uploaded paths, quoted for a shell, to be inserted at the prompt. */
   insert: z.string().optional(),
   error: RpcErrorData.optional(),
 })
@@ -41,12 +41,12 @@ export type CompletionKindView = z.infer<typeof CompletionKindView>
 export const CompletionResultView = z.object({
   /** The line that the suggestions are for. */
   line: z.string(),
-  /** The best first. */
+  /** Best first. */
   items: z.array(
     z.object({
       kind: CompletionKindView,
       label: z.string(),
-      /** The whole line, should this one be taken. */
+      /** The whole line after accepting this suggestion. */
       line: z.string(),
       description: z.string().optional(),
       detail: z
@@ -54,11 +54,11 @@ export const CompletionResultView = z.object({
         .optional(),
     }),
   ),
-  /** Shown in grey after the cursor. */
+  /** Displayed in grey after the cursor. */
   ghost: z.string().nullable(),
-  /** Where the word that is completed begins. */
+  /** The position where the completed word begins. */
   tokenStart: UInt,
-  /** The host is still being asked: the same request with `wait` answers its results. */
+  /** Lookups on the host are still running. The same request with `wait` returns their results. */
   pending: z.boolean(),
 })
 export type CompletionResultView = z.infer<typeof CompletionResultView>

@@ -7,29 +7,29 @@ export const ShareId = boundedText(128).min(1)
 export const ShareParticipant = z.object({
   userId: z.string().min(1),
   name: z.string(),
-  /** Of their account, when the relay tells it. */
+  /** The email address of their account, if the relay reports it. */
   email: z.string().optional(),
 })
 export type ShareParticipant = z.infer<typeof ShareParticipant>
 
-/** A shared terminal session, as its host or one guest sees it. */
+/** A shared terminal session, as its host or a guest sees it. */
 export const ShareStateView = z.object({
   shareId: ShareId,
   role: z.enum(['host', 'guest']),
   participants: z.array(ShareParticipant),
-  /** Who may type; empty until the relay names somebody. */
+  /** The user who may type; empty until the relay has reported one. */
   controller: z.string(),
   hasControl: z.boolean(),
   ended: z.boolean(),
-  /** Its time was up. */
+  /** Whether the session ended because its time was up. */
   expired: z.boolean().optional(),
-  /** The terminal's, as far as this window's own does not decide it. */
+  /** The terminal's size, if another window determines it. */
   size: z.object(terminalSize).optional(),
   /** The guest's pane. */
   paneId: z.string().optional(),
-  // The rest is the host's.
+  // The remaining fields are only set for the host.
   sessionId: SessionId.optional(),
-  /** They see nothing until the host lets them in. */
+  /** They see nothing until the host admits them. */
   waiting: z.array(ShareParticipant).optional(),
   expiresAt: z.number().optional(),
   readOnly: z.boolean().optional(),

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-/** A line of the linked ssh_config that is not used as it is written. */
+/** A line of the linked ssh_config that is not used, or not as written. */
 export const SshConfigLinkNote = z.object({
   directive: z.string(),
   file: z.string(),
@@ -19,11 +19,11 @@ export const SshConfigLinkNote = z.object({
 })
 export type SshConfigLinkNote = z.infer<typeof SshConfigLinkNote>
 
-/** How the person's ssh_config and the folder of its hosts hang together. */
+/** The state of the link between the person's ssh_config and the group of its hosts. */
 export const SshConfigLinkState = z.object({
   enabled: z.boolean(),
   path: z.string(),
-  /** The group of the linked hosts; null while the link is off. */
+  /** The group of the linked hosts; null while the link is turned off. */
   groupId: z.string().nullable(),
   error: z.string().nullable(),
   /** Include lines that matched no file. */
@@ -32,12 +32,12 @@ export const SshConfigLinkState = z.object({
     z.object({
       hostId: z.string(),
       alias: z.string(),
-      /** A jump host that no Host block defines. */
+      /** Whether this is a jump host without a Host block of its own. */
       derived: z.boolean(),
       file: z.string(),
       line: z.int(),
       readOnly: z.boolean(),
-      /** Changes with whatever the file says of this host. */
+      /** Changes whenever the settings for this host in the file change. */
       version: z.string(),
       identityFiles: z.array(z.string()),
       identitiesOnly: z.boolean(),

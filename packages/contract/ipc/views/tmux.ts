@@ -3,7 +3,7 @@ import { Id } from '#core-model/base'
 import { type TmuxNameKind, tmuxNameProblem } from '#core-model/hosts/tmux'
 import { SessionId } from '../conventions.ts'
 
-/** The tmux of a terminal's host, or of a saved host. */
+/** Selects the tmux of a terminal's host, or of a saved host. */
 export const TmuxPlace = z.union([z.strictObject({ sessionId: SessionId }), z.strictObject({ hostId: Id })])
 export type TmuxPlace = z.infer<typeof TmuxPlace>
 
@@ -32,11 +32,11 @@ export const TmuxListing = z.object({
       id: z.string(),
       name: z.string(),
       windows: z.int(),
-      /** How many clients show it. */
+      /** The number of clients that are attached to it. */
       attached: z.int(),
       activity: z.number(),
       created: z.number(),
-      /** Its last lines. */
+      /** The last lines of its output. */
       preview: z.array(z.string()),
       windowList: z.array(TmuxWindow),
     }),

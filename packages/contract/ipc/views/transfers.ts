@@ -18,12 +18,12 @@ export const XferView = z.object({
   currentPath: z.string(),
   rateBps: UInt,
   etaMs: UInt.nullable(),
-  /** Files that were left out. */
+  /** The number of skipped files. */
   skipped: UInt,
   error: RpcErrorData.optional(),
-  /** How the files were checked once they were copied. */
+  /** How the files were verified after copying. */
   verified: z.enum(['sha256', 'size']).optional(),
-  /** Every file is checked, not only those that went on from a part. */
+  /** Verifies every file, not only those that were resumed. */
   verifyAll: z.boolean().optional(),
   startedAt: UInt,
   finishedAt: UInt.optional(),
@@ -36,7 +36,7 @@ export const XferPlaceView = z.discriminatedUnion('kind', [
 ])
 export type XferPlaceView = z.infer<typeof XferPlaceView>
 
-/** A transfer that left a part of a file behind and is gone from the queue. */
+/** A transfer that left a part file behind and is no longer in the queue. */
 export const UnfinishedXfer = z.object({
   id: z.string().min(1),
   at: UInt,
@@ -49,6 +49,6 @@ export const UnfinishedXfer = z.object({
 })
 export type UnfinishedXfer = z.infer<typeof UnfinishedXfer>
 
-/** What became of pausing or resuming all transfers; the error is the first one met. */
+/** The result of pausing or resuming all transfers, with the first error. */
 export const XferBulkResult = z.object({ count: UInt, failed: UInt, error: RpcErrorData.optional() })
 export type XferBulkResult = z.infer<typeof XferBulkResult>

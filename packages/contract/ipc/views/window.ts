@@ -4,8 +4,8 @@ export const WindowState = z.object({ focused: z.boolean(), maximized: z.boolean
 export type WindowState = z.infer<typeof WindowState>
 
 /**
- * Who draws the title bar. "overlay": the page, with the system's buttons over it; "inset": the page, with the
- * system's buttons inside; "frameless": the page alone; "system": the system.
+ * Determines how the title bar is drawn. "overlay": by the page, with the system's buttons on top. "inset": by the
+ * page, with the system's buttons inside. "frameless": only by the page. "system": by the system.
  */
 const CHROME_STYLES = ['overlay', 'inset', 'frameless', 'system'] as const
 export const ChromeStyle = z.enum(CHROME_STYLES)
@@ -13,12 +13,12 @@ export type ChromeStyle = z.infer<typeof ChromeStyle>
 
 export const WindowChromeView = z.object({
   style: ChromeStyle,
-  /** Where this desktop has its window buttons. */
+  /** The side on which this desktop places window buttons. */
   controls: z.enum(['left', 'right']),
-  /** As chosen; it applies from the next start. */
+  /** The chosen setting, which applies after the next start. */
   systemTitleBar: z.boolean(),
   restartNeeded: z.boolean(),
-  /** Why the system draws it although that was not chosen. */
+  /** Why the system draws the title bar although the setting says otherwise. */
   forced: z.literal('wslg').nullable(),
   state: WindowState,
 })
@@ -28,7 +28,7 @@ export const WindowControlAction = z.enum(['minimize', 'toggleMaximize', 'close'
 export type WindowControlAction = z.infer<typeof WindowControlAction>
 
 const Offset = z.int().min(-20_000).max(20_000)
-/** A frameless window drawn larger by its top edge; the offsets count from where the drag began. */
+/** Resizes a frameless window by its top edge. Offsets are relative to the start of the drag. */
 export const WindowResizeDrag = z.object({
   edge: z.enum(['top', 'top-left', 'top-right']),
   phase: z.enum(['start', 'move', 'end']),
@@ -41,7 +41,7 @@ const HexColor = z
   .string()
   .regex(/^#[0-9a-fA-F]{6}$/)
   .optional()
-/** The page's own title bar, which the system's buttons must match. */
+/** The appearance of the page's own title bar, which the system's buttons must match. */
 export const TitleBarLook = z.object({
   scheme: z.enum(['light', 'dark']),
   height: z.int().min(24).max(96),

@@ -1,4 +1,4 @@
-// From the folder to the file.
+// Transfers the person's changes in the group of linked hosts to the ssh_config file.
 import { isDeepStrictEqual } from 'node:util'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
@@ -18,19 +18,19 @@ import {
 import { isPlainName, jumpHop } from '../lines.ts'
 import { isWritableEntry, type LinkedFolder, type LinkEntry } from './entries.ts'
 
-/** Something that the person did in the folder, as it changes the text of the main file. */
+/** A change that the person made in the group, applied to the text of the main file. */
 export type Change = (text: string) => string
 
-/** For what the file cannot take. Reading the file again then undoes it. */
+/** For a change that the file cannot represent. It is undone when the file is read again. */
 const NOT_WRITTEN: Change = (text) => text
 
-/** What differs from the way the link left the folder. */
+/** The differences from the state in which the link last left the group. */
 export async function findChanges(entities: EntityService, folder: LinkedFolder): Promise<Change[]> {
   const { groupId, entries, staleIds } = folder
   const hosts = await indexInSlices(await entities.list('host'), ({ id }) => id)
   const rules = Map.groupBy(await entities.list('port_forward_rule'), ({ hostId }) => hostId)
   const fileEdit = ({ hostChain, ...edit }: RecordEdit, newAlias?: string): HostEdit => {
-    // The editor knows only the aliases of the main file.
+    // The editor only knows the aliases of the main file.
     const isIncluded = ({ host }: LinkEntry) => host?.readOnly && host.alias === newAlias
     if (newAlias && entries.values().some(isIncluded)) throw aliasTaken(newAlias)
     return { ...edit, proxyJump: hostChain && jumpSpec(hostChain, hosts, entries) }
@@ -58,11 +58,11 @@ export async function findChanges(entities: EntityService, folder: LinkedFolder)
     const edit = editOf({ snapshot: blank }, record, rules.get(record.id) ?? [])
     return (text) => addHostToConfig(text, label, fileEdit(edit, label))
   })
-  // Renames come last: they also reach the ProxyJump lines that the others wrote.
+  // Renames come last, because they also change the ProxyJump lines that the other changes have added.
   return [...removals, ...edits, ...additions, ...renames]
 }
 
-/** One that the editor refuses does not hold up the others. `refusal`: why the first such was. */
+/** A change that the editor refuses does not block the others. `refusal` is the first such error. */
 export async function applyChanges(original: string, changes: Change[]): Promise<{ text: string; refusal?: Error }> {
   let text = original
   let refusal: Error | undefined
@@ -97,7 +97,8 @@ function editOf({ snapshot: before, host }: Omit<LinkEntry, 'hostId'>, record: H
 
 function hostNameEdit(before: LinkEntry['snapshot'], { label, address }: Host, isFixed = false): HostEdit['hostName'] {
   if (address !== before.address) return address === label ? null : address
-  // An address that came from the old alias has to be written out, or the new one would lead to another machine.
+  // An address that was derived from the old alias must be written explicitly, or the new alias would lead to another
+  // machine.
   return !isFixed && label !== before.label && address !== label ? address : undefined
 }
 

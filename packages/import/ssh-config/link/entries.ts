@@ -10,25 +10,31 @@ import type { LinkedHost } from '../linked.ts'
 
 export interface LinkEntry {
   hostId: string
-  /** None for a derived host: a jump host that the file names only inside a ProxyJump. */
+  /** Undefined for a derived host, which the file mentions only in a ProxyJump. */
   host?: LinkedHost
   /**
-   * What the link stored in the record. Edits are found by comparing with this and never with the file, of which a
-   * record cannot hold everything.
+   * The values that the link stored in the record. The person's edits are found by comparing with these, not with the
+   * file, because a record cannot represent everything in it.
    */
   snapshot: Pick<Host, 'label' | 'address' | 'config'>
 }
 
-/** The folder as the link last left it. */
+/** The group as the link last left it. */
 export interface LinkedFolder {
   groupId: string
   /** By host id, in the order of the file. */
   entries: ReadonlyMap<string, LinkEntry>
-  /** Records that could not take the file's values. They wait unchanged, with their notes, until the file is mended. */
+  /**
+   * Records that could not store the file's values. They keep their previous values, with notes, until the file is
+   * corrected.
+   */
   staleIds: ReadonlySet<string>
 }
 
-/** One for each host of the file, then one for each derived host. `idFor` is asked once for each label. */
+/**
+ * Creates one entry for each host of the file, followed by those for derived hosts. `idFor` is called once for each
+ * label.
+ */
 export async function entriesFor(hosts: LinkedHost[], idFor: (label: string) => string): Promise<LinkEntry[]> {
   const identified = await mapInSlices(hosts, (host) => ({ host, id: idFor(host.alias) }))
   const byAlias = await indexInSlices(identified, ({ host }) => host.alias)

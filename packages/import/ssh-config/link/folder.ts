@@ -1,4 +1,4 @@
-// From the file to the folder.
+// Transfers the hosts of the ssh_config file to the group of linked hosts.
 import { isDeepStrictEqual } from 'node:util'
 import { newRecord } from '#core-model/base'
 import { isVelmarchError } from '#core-model/errors'
@@ -17,13 +17,13 @@ import { entriesFor, type LinkedFolder, type LinkEntry } from './entries.ts'
 
 const LINK_GROUP_NAME = 'SSH config'
 
-/** So that the folder is found again under a name that the person gave it. */
+/** Stores the group's id, so that it is found after the person has renamed it. */
 const GROUP_META = 'device.sshConfigGroup'
 const LOCAL_ONLY = { localOnly: true }
 
 const logger = createLogger('ssh-config-link')
 
-/** Makes the folder show these hosts, and writes only the records that differ. */
+/** Updates the group to these hosts. Writes only the records that differ. */
 export async function reconcile(
   entities: EntityService,
   hosts: LinkedHost[],
@@ -45,7 +45,7 @@ export async function reconcile(
     entries.delete(entry.hostId)
     if (stored.has(entry.hostId)) staleIds.add(entry.hostId)
   }
-  // Every record is there before a chain names it.
+  // All records must exist before a list of jump hosts refers to them.
   for (const entry of wanted) if (!stored.has(entry.hostId)) await put(withoutChain(entry))
   for (const entry of entries.values()) await put(entry)
 
@@ -54,7 +54,7 @@ export async function reconcile(
   return { groupId: group.id, entries, staleIds }
 }
 
-/** With all that lies in it, and the linked hosts that were moved out. */
+/** Deletes the group with its content, and the linked hosts that were moved out of it. */
 export async function removeFolder(entities: EntityService, folder: LinkedFolder | undefined): Promise<void> {
   const group = await findGroup(entities)
   const hostIds = folder ? [...folder.entries.keys(), ...folder.staleIds] : []
@@ -77,7 +77,10 @@ async function createGroup(entities: EntityService): Promise<Group> {
   return entities.save({ ...record, type: 'group', name: LINK_GROUP_NAME, parentGroupId: null, config: {} }, LOCAL_ONLY)
 }
 
-/** A label keeps the record it had, else takes one that the person made or renamed so. No record is given twice. */
+/**
+ * A label keeps its previous record, or gets one that the person has created or renamed accordingly. No record is used
+ * twice.
+ */
 async function idAllocator(rows: Host[], previous: LinkedFolder | undefined): Promise<(label: string) => string> {
   const free = await indexInSlices(rows, ({ id }) => id)
   const byLabel = await indexInSlices(rows, ({ label }) => label)
@@ -90,7 +93,7 @@ function withoutChain(entry: LinkEntry): LinkEntry {
   return { ...entry, snapshot: { ...entry.snapshot, config } }
 }
 
-/** Nothing when the record cannot hold what the file says. */
+/** Undefined if the record cannot store the file's values. */
 async function putHost(
   entities: EntityService,
   group: Group,
