@@ -2,7 +2,7 @@
 import { findTarget } from '#sessions/completion/analysis'
 import { readHistory } from '#sessions/completion/history'
 import { Inventory } from '#sessions/completion/inventory'
-import { Kept } from '#sessions/completion/kept'
+import { CachedValue } from '#sessions/completion/cached-value'
 import { readCommandLine } from '#sessions/completion/lexer'
 import { readManualPage } from '#sessions/completion/manual'
 import { CompletionSession } from '#sessions/completion/session'
@@ -40,10 +40,10 @@ async function percentile(name: string, count: number, run: (index: number) => u
 const clock = () => now
 const inventory = new Inventory({ clock, meta: { get: async () => undefined, set: async () => {} } }, null)
 inventory.set(words)
-const history = new Kept(() => readHistory(records, null, now), { lines: [], uses: new Map() })
+const history = new CachedValue(() => readHistory(records, null, now), { lines: [], uses: new Map() })
 const session = new CompletionSession({
   history,
-  snippets: new Kept(async () => readSnippets(snippets), []),
+  snippets: new CachedValue(async () => readSnippets(snippets), []),
   lookups: null,
   inventory,
   isRemote: false,

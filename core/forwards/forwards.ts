@@ -8,7 +8,7 @@ import { orAbort } from '../abort.ts'
 import type { Area } from '../area.ts'
 import type { Connection, Connections } from '../ssh/connections.ts'
 import { openTunnel } from '../ssh/route.ts'
-import { type Carrier, listenHere, listenThere } from './listeners.ts'
+import { type ListenerContext, listenLocally, listenOnHost } from './listeners.ts'
 import { serveSocks } from './socks.ts'
 
 /** A browser opens dozens of connections at once, and each report goes to every window. */
@@ -36,7 +36,7 @@ export function forwards(app: JsonRpcPeer, connections: Connections): Area {
   }
 }
 
-class Forward implements Carrier {
+class Forward implements ListenerContext {
   readonly fwdId = newId()
   readonly #ended = new AbortController()
   readonly signal = this.#ended.signal
@@ -95,15 +95,15 @@ class Forward implements Carrier {
     // Listens on all interfaces only if the address says so explicitly.
     const address = { host: bindAddress.trim() || '127.0.0.1', port: bindPort }
     const tunnelTo = (endpoint: Endpoint): ReturnType<typeof openTunnel> => openTunnel(client, endpoint, this.signal)
-    if (type === 'dynamic') return listenHere(address, (caller) => serveSocks(caller, tunnelTo), this)
+    if (type === 'dynamic') return listenLocally(address, (caller) => serveSocks(caller, tunnelTo), this)
     if (!destHost || !destPort) {
       throw new RpcError('INVALID_PARAMS', 'The forward has no destination', {
         field: destHost ? 'destPort' : 'destHost',
       })
     }
     const destination = { host: destHost, port: destPort }
-    if (type === 'remote') return listenThere(client, address, destination, this)
-    return listenHere(address, () => tunnelTo(destination), this)
+    if (type === 'remote') return listenOnHost(client, address, destination, this)
+    return listenLocally(address, () => tunnelTo(destination), this)
   }
 
   #count(): void {

@@ -8,7 +8,7 @@ import { dial } from '../sockets/dial.ts'
 import { abandon, type Client, isConnected } from '../ssh/ssh2.ts'
 
 /** What a listener needs from its forward. */
-export interface Carrier {
+export interface ListenerContext {
   /** Aborts when the forward ends. */
   signal: AbortSignal
   /** Adds the socket to those that the forward counts, and closes when it ends. */
@@ -16,10 +16,10 @@ export interface Carrier {
 }
 
 /** Listens on this computer. `reach` opens the channel for each incoming connection. */
-export async function listenHere(
+export async function listenLocally(
   { host, port }: Endpoint,
   reach: (caller: Socket) => Promise<ClientChannel>,
-  { signal, keep }: Carrier,
+  { signal, keep }: ListenerContext,
 ): Promise<void> {
   const server = createServer({ allowHalfOpen: true, noDelay: true }, (caller) => {
     keep(caller)
@@ -43,11 +43,11 @@ export async function listenHere(
 }
 
 /** Makes the host listen, and connects its incoming connections to a destination that this computer can reach. */
-export function listenThere(
+export function listenOnHost(
   client: Client,
   { host, port }: Endpoint,
   destination: Endpoint,
-  { signal, keep }: Carrier,
+  { signal, keep }: ListenerContext,
 ): Promise<void> {
   const onCaller = (
     { destIP, destPort }: TcpConnectionDetails,

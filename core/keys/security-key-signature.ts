@@ -5,7 +5,7 @@ import type { PrivateKey } from './private-key.ts'
 import { inOwnFolder, runTool } from './security-key-tools.ts'
 
 /** What signing needs from the person with the security key. */
-export interface SecurityKeyTalk {
+export interface SecurityKeyCallbacks {
   readonly signal: AbortSignal
   /** Rejects if they cancel. */
   askPin(): Promise<string>
@@ -13,10 +13,14 @@ export interface SecurityKeyTalk {
 }
 
 /** Signs with a key on a security key, and asks for the PIN if the device requires it. */
-export async function signOnSecurityKey(key: PrivateKey, data: Buffer, talk: SecurityKeyTalk): Promise<Buffer> {
-  for (let pin: string | undefined; ; pin = await talk.askPin()) {
+export async function signOnSecurityKey(
+  key: PrivateKey,
+  data: Buffer,
+  callbacks: SecurityKeyCallbacks,
+): Promise<Buffer> {
+  for (let pin: string | undefined; ; pin = await callbacks.askPin()) {
     try {
-      return await signOnce(key, data, pin, talk)
+      return await signOnce(key, data, pin, callbacks)
     } catch (error) {
       const reason = error instanceof RpcError && error.details?.['securityKey']
       if (reason !== 'pinRequired' && reason !== 'pinInvalid') throw error
@@ -25,10 +29,15 @@ export async function signOnSecurityKey(key: PrivateKey, data: Buffer, talk: Sec
 }
 
 /** Starts an ssh-agent for this one signature: no other OpenSSH program signs arbitrary data. */
-function signOnce(key: PrivateKey, data: Buffer, pin: string | undefined, talk: SecurityKeyTalk): Promise<Buffer> {
+function signOnce(
+  key: PrivateKey,
+  data: Buffer,
+  pin: string | undefined,
+  callbacks: SecurityKeyCallbacks,
+): Promise<Buffer> {
   return inOwnFolder(async (folder) => {
     const done = new AbortController()
-    const signal = AbortSignal.any([talk.signal, done.signal])
+    const signal = AbortSignal.any([callbacks.signal, done.signal])
     const socket = join(folder, 'agent')
     const provider = process.env['SSH_SK_PROVIDER']
     const args = ['-d', '-a', socket, ...(provider ? ['-P', provider] : [])]
@@ -39,9 +48,9 @@ function signOnce(key: PrivateKey, data: Buffer, pin: string | undefined, talk: 
       await ready.promise
       await addToAgent(socket, key, provider ?? 'internal')
       const [identity] = await agentIdentities(socket, '')
-      return await talk.untilTouched(identity!.sign(data, ''))
+      return await callbacks.untilTouched(identity!.sign(data, ''))
     } catch (error) {
-      talk.signal.throwIfAborted()
+      callbacks.signal.throwIfAborted()
       // The agent only reports that it failed. Its log has the reason, and is complete once it has ended.
       done.abort()
       await agent

@@ -7,7 +7,7 @@ import { TimeLimit } from '../time-limit.ts'
 import { agentIdentities, forwardedAgent, systemAgentPath } from './agent.ts'
 import { Conversation } from './conversation.ts'
 import { type Hop, openHop } from './hop.ts'
-import { type KeyTalk, identitiesOf } from './identities.ts'
+import { type KeyCallbacks, identitiesOf } from './identities.ts'
 import { routeTo } from './route.ts'
 import { type Identity, socketOf } from './ssh2.ts'
 
@@ -30,17 +30,26 @@ export async function connect(
     for (const [index, hop] of spec.hops.entries()) {
       app.notify('conn.state', { connId, state: 'hop', hop: index, label: hop.label })
       const { via, reach } = routeTo(spec, hop, hops.at(-1)?.client)
-      const talk = new Conversation(app, { connId, hop: index, spec: hop, via, isVerbose }, limit, stop)
+      const conversation = new Conversation(app, { connId, hop: index, spec: hop, via, isVerbose }, limit, stop)
       const { endpoint, knock } = hop
       if (knock) await knockAt(endpoint.host, knock, { reach, isDirect: via === 'direct' }, stop)
-      talk.progress(via === 'direct' ? 'resolve' : 'dial')
-      sock = await reach(endpoint, stop, () => talk.progress('dial'))
-      talk.progress('transport')
-      const identities = identitySources(hop, talk)
+      conversation.progress(via === 'direct' ? 'resolve' : 'dial')
+      sock = await reach(endpoint, stop, () => conversation.progress('dial'))
+      conversation.progress('transport')
+      const identities = identitySources(hop, conversation)
       const isLast = index === spec.hops.length - 1
-      const serveAgent = isLast ? agentForwarding(spec, talk) : undefined
+      const serveAgent = isLast ? agentForwarding(spec, conversation) : undefined
       hops.push(
-        await openHop({ spec: hop, sock, identities, keepalive, clientVersion, serveAgent, talk, signal: stop }),
+        await openHop({
+          spec: hop,
+          sock,
+          identities,
+          keepalive,
+          clientVersion,
+          serveAgent,
+          callbacks: conversation,
+          signal: stop,
+        }),
       )
     }
     return hops
@@ -59,23 +68,23 @@ function atHop(error: RpcError, hop: number, label: string): RpcError {
   return new RpcError('HOP_FAILED', `${label}: ${error.message}`, { hop, cause: error.toData() })
 }
 
-function identitySources({ auth }: HopSpec, talk: KeyTalk): (() => Promise<Identity[]>)[] {
-  const sources = (auth.keys ?? []).map((material) => () => identitiesOf(material, talk))
+function identitySources({ auth }: HopSpec, callbacks: KeyCallbacks): (() => Promise<Identity[]>)[] {
+  const sources = (auth.keys ?? []).map((material) => () => identitiesOf(material, callbacks))
   const agentPath = auth.useSystemAgent ? (auth.agentPath ?? systemAgentPath()) : undefined
-  return agentPath ? [...sources, () => agentIdentities(agentPath, 'system-agent', talk.signal)] : sources
+  return agentPath ? [...sources, () => agentIdentities(agentPath, 'system-agent', callbacks.signal)] : sources
 }
 
 /** The agent that the destination may use: it has the key that logged in, and those that the request adds. */
 function agentForwarding(
   { agentForward, hops }: ConnectSpec,
-  talk: KeyTalk,
+  callbacks: KeyCallbacks,
 ): ((loginKey: Identity | undefined) => Duplex) | undefined {
   if (!agentForward || agentForward.mode === 'off') return undefined
   const extraKeys = agentForward.mode === 'all-keys' ? (agentForward.extraKeys ?? []) : []
   const kept = new Set(hops.at(-1)!.auth.keys?.flatMap(({ keyRef, noForward }) => (noForward ? [keyRef] : [])))
   const loadExtra = async (): Promise<Identity[]> => {
     const allowed = extraKeys.filter(({ noForward }) => !noForward)
-    const loaded = await Promise.allSettled(allowed.map((material) => identitiesOf(material, talk)))
+    const loaded = await Promise.allSettled(allowed.map((material) => identitiesOf(material, callbacks)))
     return loaded.flatMap((result) => (result.status === 'fulfilled' ? result.value : []))
   }
   let extra: Promise<Identity[]> | undefined

@@ -3,7 +3,7 @@ import { RpcError } from '#rpc/errors'
 import type { CertInfo, ConnectSpec, HopSpec } from '#rpc/types'
 import { algorithmsOf } from './algorithms.ts'
 import { isCertificateType, readCertificate } from './certificate.ts'
-import { endsLogin, Login, type LoginTalk } from './login.ts'
+import { endsLogin, Login, type LoginCallbacks } from './login.ts'
 import { sha256Fingerprint } from './public-key.ts'
 import { type Client, type ClientConfig, connectClient, forwardAgent, type Identity, newClient } from './ssh2.ts'
 import { SshReader } from './wire.ts'
@@ -15,7 +15,7 @@ export interface HostKey {
   cert?: CertInfo
 }
 
-interface HopTalk extends LoginTalk {
+interface HopCallbacks extends LoginCallbacks {
   verifyHostKey(key: HostKey): Promise<boolean>
 }
 
@@ -28,7 +28,7 @@ export interface HopRequest {
   clientVersion?: string
   /** Serves the agent that the server may use, once this key has logged in. */
   serveAgent?: (loginKey: Identity | undefined) => Duplex
-  talk: HopTalk
+  callbacks: HopCallbacks
   signal: AbortSignal
 }
 
@@ -41,10 +41,10 @@ export interface Hop {
 
 /** Opens an SSH connection, has the host key checked and logs in. */
 export function openHop(request: HopRequest): Promise<Hop> {
-  const { spec, sock, identities, keepalive, clientVersion = 'Velmarch_1', serveAgent, talk, signal } = request
+  const { spec, sock, identities, keepalive, clientVersion = 'Velmarch_1', serveAgent, callbacks, signal } = request
   const { username } = spec.auth
   const client = newClient()
-  const login = new Login(spec, identities, talk)
+  const login = new Login(spec, identities, callbacks)
 
   return new Promise((resolve, reject) => {
     let hostKey: HostKey | undefined
@@ -65,13 +65,13 @@ export function openHop(request: HopRequest): Promise<Hop> {
     // The listener stays: after a failed handshake the library reports a second error.
     client.on('error', (error: Error & { level?: string }) => {
       // This key could not sign. The next one is tried.
-      if (error.level === 'agent' && !endsLogin(error)) talk.log('warn', `A key cannot sign: ${error.message}`)
+      if (error.level === 'agent' && !endsLogin(error)) callbacks.log('warn', `A key cannot sign: ${error.message}`)
       else fail(error instanceof RpcError ? error : connectError(error, login))
     })
     // A tunnel stays half open if the server behind it goes away, and the loss would go unnoticed.
     client.on('end', () => sock.destroy())
     client.on('close', () => fail(new RpcError('CONNECTION_LOST', 'The server closed the connection')))
-    client.on('banner', (text) => talk.log('info', text.trimEnd()))
+    client.on('banner', (text) => callbacks.log('info', text.trimEnd()))
 
     const config: ClientConfig = {
       sock,
@@ -83,14 +83,14 @@ export function openHop(request: HopRequest): Promise<Hop> {
       // With 0 the library would give up before the first keepalive.
       keepaliveCountMax: Math.max(1, keepalive?.countMax ?? 3),
       algorithms: algorithmsOf(spec.algorithms),
-      debug: (message) => talk.log('debug', message),
+      debug: (message) => callbacks.log('debug', message),
       authHandler: (_methods, _partial, done) => void login.next().then(done, fail),
       hostVerifier(blob: Buffer, done: (isAccepted: boolean) => void) {
         const presented = readHostKey(blob)
         // The server presents its key again at each key exchange.
         if (hostKey) return hostKey.publicKey.equals(presented.publicKey)
         hostKey = presented
-        talk.verifyHostKey(presented).then((isAccepted) => {
+        callbacks.verifyHostKey(presented).then((isAccepted) => {
           if (isAccepted) done(true)
           else fail(new RpcError('HOSTKEY_REJECTED', 'The host key was not accepted'))
         }, fail)

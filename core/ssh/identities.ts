@@ -8,7 +8,7 @@ import type { Identity } from './ssh2.ts'
 const PASSPHRASE_TRIES = 3
 
 /** What a key needs from the person. Each question rejects if they cancel. */
-export interface KeyTalk {
+export interface KeyCallbacks {
   readonly signal: AbortSignal
   askPassphrase(keyRef: string, attempt: number): Promise<string>
   askPin(): Promise<string>
@@ -19,19 +19,19 @@ export interface KeyTalk {
  * The identities that a key can log in with: its certificate, then the key itself. The private key is decrypted only
  * when the server wants a signature, or earlier if its file does not reveal the public key.
  */
-export async function identitiesOf(material: KeyMaterial, talk: KeyTalk): Promise<Identity[]> {
+export async function identitiesOf(material: KeyMaterial, callbacks: KeyCallbacks): Promise<Identity[]> {
   const { keyRef, privateKey, certificate } = material
   const file = readKeyFile(privateKey)
   let opened: Promise<PrivateKey> | undefined
-  const open = (): Promise<PrivateKey> => (opened ??= openAsking(file, material, talk))
+  const open = (): Promise<PrivateKey> => (opened ??= openAsking(file, material, callbacks))
   const blob = file.blob ?? (await open()).blob
   const sign = async (data: Buffer, algorithm: string): Promise<Buffer> => {
     const key = await open()
     if (!isOnSecurityKey(key)) return signWith(key, data, algorithm)
     return signOnSecurityKey(key, data, {
-      signal: talk.signal,
-      askPin: () => talk.askPin(),
-      untilTouched: (work) => talk.untilTouched(keyRef, work),
+      signal: callbacks.signal,
+      askPin: () => callbacks.askPin(),
+      untilTouched: (work) => callbacks.untilTouched(keyRef, work),
     })
   }
   const certified = certificate?.trim().split(/\s+/)[1]
@@ -41,14 +41,18 @@ export async function identitiesOf(material: KeyMaterial, talk: KeyTalk): Promis
   ]
 }
 
-async function openAsking(file: KeyFile, { keyRef, passphrase }: KeyMaterial, talk: KeyTalk): Promise<PrivateKey> {
+async function openAsking(
+  file: KeyFile,
+  { keyRef, passphrase }: KeyMaterial,
+  callbacks: KeyCallbacks,
+): Promise<PrivateKey> {
   for (let attempt = 1; ; attempt++) {
     try {
       return await file.open(passphrase)
     } catch (error) {
       const canRetry = isPassphraseProblem(error) && attempt <= PASSPHRASE_TRIES
       if (!canRetry) throw error
-      passphrase = await talk.askPassphrase(keyRef, attempt)
+      passphrase = await callbacks.askPassphrase(keyRef, attempt)
     }
   }
 }

@@ -17,7 +17,7 @@ export interface Question {
 }
 
 /** What a login asks the person and reports to the application. */
-export interface LoginTalk {
+export interface LoginCallbacks {
   /** Resolves with one answer for each prompt; rejects if the person cancels. */
   ask(question: Question): Promise<string[]>
   progress(step: 'auth' | 'auth-failed' | 'authenticated', details?: { method: AuthMethod; keyRef?: string }): void
@@ -51,18 +51,22 @@ export class Login {
   current: Try | undefined
   readonly #spec: AuthSpec
   readonly #prefs: HopSpec['algorithms']
-  readonly #talk: LoginTalk
+  readonly #callbacks: LoginCallbacks
   readonly #sources: (() => Promise<Identity[]>)[]
   readonly #offered = new Set<string>()
   #loaded: Identity[] = []
   #password: string | undefined
   #canInteract = true
 
-  constructor({ auth: spec, algorithms }: HopSpec, sources: readonly (() => Promise<Identity[]>)[], talk: LoginTalk) {
+  constructor(
+    { auth: spec, algorithms }: HopSpec,
+    sources: readonly (() => Promise<Identity[]>)[],
+    callbacks: LoginCallbacks,
+  ) {
     this.#spec = spec
     this.#prefs = algorithms
     this.#sources = [...sources]
-    this.#talk = talk
+    this.#callbacks = callbacks
     this.#password = spec.password
   }
 
@@ -94,7 +98,7 @@ export class Login {
       const saved = this.#takePassword()
       const attempt = this.#begin({ method: 'password', usedSaved: saved !== undefined })
       const [password = ''] =
-        saved === undefined ? await this.#talk.ask({ kind: 'password', prompts: [PASSWORD] }) : [saved]
+        saved === undefined ? await this.#callbacks.ask({ kind: 'password', prompts: [PASSWORD] }) : [saved]
       attempt.password = password
       return { type: 'password', username, password }
     }
@@ -114,7 +118,7 @@ export class Login {
     if (!this.#spec.allowPrompt) return prompts.map(() => '')
     // Some servers explain a wrong answer in a round without prompts.
     this.current!.hasAsked ||= prompts.length > 0
-    const answers = await this.#talk.ask({ kind: 'keyboard-interactive', name, instruction, prompts })
+    const answers = await this.#callbacks.ask({ kind: 'keyboard-interactive', name, instruction, prompts })
     return prompts.map((_, index) => answers[index] ?? '')
   }
 
@@ -123,7 +127,11 @@ export class Login {
     const old = this.current?.password ?? ''
     if (!this.#spec.allowPrompt) throw new RpcError('AUTH_FAILED', 'The password has expired')
     for (;;) {
-      const [next, again] = await this.#talk.ask({ kind: 'keyboard-interactive', instruction, prompts: NEW_PASSWORD })
+      const [next, again] = await this.#callbacks.ask({
+        kind: 'keyboard-interactive',
+        instruction,
+        prompts: NEW_PASSWORD,
+      })
       if (next && next === again) return [old, next]
     }
   }
@@ -134,14 +142,14 @@ export class Login {
     const { current } = this
     if (!current) return
     if (isPartial) return this.#noteSuccess()
-    this.#talk.progress('auth-failed', detailsOf(current))
+    this.#callbacks.progress('auth-failed', detailsOf(current))
     // A server that refuses without asking anything would do so forever.
     if (current.method === 'keyboard-interactive' && !current.usedSaved && !current.hasAsked) this.#canInteract = false
   }
 
   succeeded(): void {
     this.#noteSuccess()
-    this.#talk.progress('authenticated', this.current && detailsOf(this.current))
+    this.#callbacks.progress('authenticated', this.current && detailsOf(this.current))
   }
 
   #noteSuccess(): void {
@@ -155,7 +163,7 @@ export class Login {
   #begin(attempt: Try): Try {
     this.current = attempt
     this.methodsTried.add(attempt.method)
-    this.#talk.progress('auth', detailsOf(attempt))
+    this.#callbacks.progress('auth', detailsOf(attempt))
     return attempt
   }
 
@@ -181,7 +189,7 @@ export class Login {
         this.#loaded = await load()
       } catch (error) {
         if (endsLogin(error)) throw error
-        this.#talk.log('warn', `A key is left out: ${messageOf(error)}`)
+        this.#callbacks.log('warn', `A key is left out: ${messageOf(error)}`)
       }
     }
   }

@@ -2,7 +2,7 @@ import { X509Certificate } from 'node:crypto'
 import { z } from 'zod'
 import { isStepCaUrl, normalizeRootFingerprint } from '#core-model/keys/certificates'
 import { RpcError } from '#rpc/errors'
-import { askWeb, expectJson } from './ask-web.ts'
+import { requestJson, expectJson } from './http.ts'
 
 const MOST_PAGES = 50
 
@@ -50,7 +50,7 @@ export async function reachAuthority(address: AuthorityAddress, signal: AbortSig
   }
   // The certificate may come from an untrusted server, because only its fingerprint counts.
   const question = { url: new URL(`${url}/root/${rootFingerprint}`), trust: { rejectUnauthorized: false }, signal }
-  const root = rootIn((await askWeb(question)).json)
+  const root = rootIn((await requestJson(question)).json)
   if (root?.fingerprint256.replaceAll(':', '').toLowerCase() !== rootFingerprint) {
     throw new RpcError('HOSTKEY_REJECTED', 'The CA has no root with this fingerprint')
   }
@@ -59,7 +59,7 @@ export async function reachAuthority(address: AuthorityAddress, signal: AbortSig
     rootFingerprint,
     async ask(path, json) {
       const post = json && ({ type: 'application/json', body: JSON.stringify(json) } as const)
-      const answer = await askWeb({ url: new URL(url + path), post, trust: { ca: root.toString() }, signal })
+      const answer = await requestJson({ url: new URL(url + path), post, trust: { ca: root.toString() }, signal })
       if (answer.isOk) return answer.json
       const { data: refusal } = Refusal.safeParse(answer.json)
       throw new RpcError('AUTH_FAILED', refusal?.message ?? `The CA answered with the status ${answer.status}`)

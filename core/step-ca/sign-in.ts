@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { z } from 'zod'
 import { RpcError } from '#rpc/errors'
-import { askWeb, expectJson } from './ask-web.ts'
+import { requestJson, expectJson } from './http.ts'
 import type { Provisioner } from './authority.ts'
 
 /** Some authorities give the provider's address without this path. */
@@ -27,7 +27,7 @@ export async function beginSignIn(
 ): Promise<SignIn> {
   const url = new URL(configurationEndpoint)
   if (!url.pathname.endsWith(WELL_KNOWN)) url.pathname = url.pathname.replace(/\/*$/, WELL_KNOWN)
-  const configuration = expectJson(Configuration, (await askWeb({ url, signal })).json)
+  const configuration = expectJson(Configuration, (await requestJson({ url, signal })).json)
   const verifier = randomBytes(32).toString('base64url')
   const state = randomBytes(32).toString('base64url')
   const authorization = new URL(configuration.authorization_endpoint)
@@ -55,7 +55,7 @@ export async function beginSignIn(
         code_verifier: verifier,
       })
       const post = { type: 'application/x-www-form-urlencoded', body: String(body) } as const
-      const { json } = await askWeb({ url: new URL(configuration.token_endpoint), post, signal: stop })
+      const { json } = await requestJson({ url: new URL(configuration.token_endpoint), post, signal: stop })
       const { data: token } = Token.safeParse(json)
       if (token) return token.id_token
       const { data: refusal } = Refusal.safeParse(json)

@@ -38,23 +38,23 @@ interface Collaborators {
 }
 
 export class VaultService {
-  readonly #with: Collaborators
+  readonly #deps: Collaborators
 
   constructor(collaborators: Collaborators) {
-    this.#with = collaborators
+    this.#deps = collaborators
   }
 
   list(): Promise<Vault[]> {
-    return listVaults(this.#with.entities.context)
+    return listVaults(this.#deps.entities.context)
   }
 
   personal(): Promise<Vault> {
-    return getPersonalVault(this.#with.entities.context)
+    return getPersonalVault(this.#deps.entities.context)
   }
 
   /** Turning logging off deletes the vault's session logs. */
   async setLogging(vaultId: string, loggingEnabled: boolean): Promise<void> {
-    const { entities, settings, account, beforeDeletingLogs } = this.#with
+    const { entities, settings, account, beforeDeletingLogs } = this.#deps
     const { context } = entities
     const vault = await getVault(context, vaultId)
     assertWritable(vault)

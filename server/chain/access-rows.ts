@@ -34,7 +34,7 @@ export function applyAccess({ database }: ServerContext, teamId: string, head: T
       database.run(
         `UPDATE vaults SET rotation_required = 1
          WHERE id = ?1 AND EXISTS (SELECT 1 FROM envelopes WHERE vault_id = ?1 AND user_id = ?2)
-           -- A new owner goes on without a row.
+           -- The new owner of a team needs no row to keep access.
            AND NOT EXISTS (SELECT 1 FROM teams WHERE teams.id = team_id AND owner_id = ?2)`,
         ...[id, userId],
       )

@@ -10,8 +10,8 @@ const PROOF_TIMEOUT_MS = 5000
 const NOT_RUNNING = 'Velmarch is not running: start it and try again.'
 
 /**
- * The exit status for an error; any other is a plain failure. Where it says nothing about the command itself, the same
- * one may succeed later.
+ * The exit status for each error code; all others exit with `FAILED`. With `NOT_ANSWERED`, the same command may succeed
+ * later.
  * @type {Record<string, number>}
  */
 const STATUS = {

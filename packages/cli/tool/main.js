@@ -32,7 +32,7 @@ const COMMANDS = {
     const hosts = (options.hosts ?? []).flatMap((list) => list.split(',')).filter((host) => host !== '')
     if (hosts.length === 0) throw wrong(`Name the hosts: velmarch-cli ${usage}`)
     const args = { snippet, hosts, vars: variables(options.var ?? []) }
-    const { hosts: results } = await patiently(ask(tokenOf(options), 'snippet.run', args))
+    const { hosts: results } = await withWaitingNotice(ask(tokenOf(options), 'snippet.run', args))
     for (const result of results) report(result, results.length > 1)
   },
 
@@ -42,7 +42,7 @@ const COMMANDS = {
     if (Boolean(from) === Boolean(to)) throw wrong('Name one side as HOST:PATH, and the other as a path here')
     if (from?.remotePath === '') throw wrong('Name the file to copy: HOST:FILE')
     const { overwrite = false } = options
-    const { path, skipped } = await patiently(
+    const { path, skipped } = await withWaitingNotice(
       from
         ? ask(tokenOf(options), 'sftp.get', { ...from, localDir: folderAt(target), overwrite })
         : ask(tokenOf(options), 'sftp.put', {
@@ -197,7 +197,7 @@ function report({ label, status, exitCode, output, truncated, error }, isNamed) 
  * @template Value
  * @param {Promise<Value>} answer
  */
-async function patiently(answer) {
+async function withWaitingNotice(answer) {
   const timer = setTimeout(
     () => tell('Still waiting. Velmarch may have a question for you in its window.'),
     PATIENCE_MS,

@@ -1,7 +1,7 @@
 import { DAY_MS } from '#core-model/expiry'
 import { byUser, byVault, type Access } from '../statements/shared-rows.ts'
 import type { Vault } from '../statements/statement-v3.ts'
-import { own, perm, type Change } from './change.ts'
+import { ownAccess, requirePermission, type Change } from './change.ts'
 import { effectiveItem } from './classify.ts'
 import { eq, indexBy, isLive, isNarrower } from './compare.ts'
 import { refuse } from './refusal.ts'
@@ -27,14 +27,14 @@ export function accessRules(change: Change): (prev: Vault, next: Vault) => void 
   const latestEnd = at + Number(maxDays ?? Infinity) * DAY_MS
 
   return (prev, next) => {
-    const signer = own(change, prev)
+    const signer = ownAccess(change, prev)
     const versions = [...next.keyCommits, ...(closed.get(next.vaultId) ?? [])].map(({ k }) => k)
     const isCovered = new Set(versions.filter((k) => k <= next.keyVersion)).size === next.keyVersion
     const pathOf = (userId: string): string => `vaults[${next.vaultId}].access[${userId}]`
 
     const share = (userId: string): void => {
       const path = pathOf(userId)
-      perm(change, 'vaults.share', path, 'R-A1')
+      requirePermission(change, 'vaults.share', path, 'R-A1')
       if (!signer) refuse('R-A1', path, 'Changing access needs the signer’s unexpired access')
       if (userId === signerId) refuse('R-A2', path, 'Never the signer’s own entry')
       if (signers.has(userId)) refuse('R-A3', path, 'Never the entry of a signer or the owner')

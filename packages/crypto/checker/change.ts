@@ -84,17 +84,17 @@ export function describeChange(
   }
 }
 
-export function perm({ perms }: Change, permission: Permission, path: string, rule: string): void {
+export function requirePermission({ perms }: Change, permission: Permission, path: string, rule: string): void {
   if (!perms.includes(permission)) refuse(rule, path, `The signer does not hold ${permission}`)
 }
 
 /** The signer's access to a vault in the earlier statement, unless it has expired. */
-export function own({ signerId, at }: Change, vault: Vault): Access | undefined {
+export function ownAccess({ signerId, at }: Change, vault: Vault): Access | undefined {
   return vault.access.find((row) => row.userId === signerId && isLive(row, at))
 }
 
 export function editAccess(change: Change, vault: Vault): boolean {
-  return own(change, vault)?.permission === 'edit'
+  return ownAccess(change, vault)?.permission === 'edit'
 }
 
 function indexOf(statement: TeamStatementV3): Index {

@@ -1,6 +1,6 @@
 import { byUser } from '../statements/shared-rows.ts'
 import { accessRules } from './access.ts'
-import { editAccess, perm, type Change } from './change.ts'
+import { editAccess, requirePermission, type Change } from './change.ts'
 import { eq, indexBy, isLive } from './compare.ts'
 import { isPlainMember } from './permissions.ts'
 import { refuse } from './refusal.ts'
@@ -31,7 +31,7 @@ function checkMembers(change: Change): void {
       const rule = field === 'fp' ? 'R-M3' : 'R-M4'
       refuse(rule, `${path}.${field}`, `Only the owner changes a member's ${field}`)
     }
-    perm(change, 'members.invite', path, 'R-M1')
+    requirePermission(change, 'members.invite', path, 'R-M1')
     if (role !== 'member' || roleId !== undefined) refuse('R-M1', `${path}.role`, 'A non-owner adds plain members only')
     if (confirmedBy !== signerId) refuse('R-M1', `${path}.confirmedBy`, 'confirmedBy is the signer')
     const known = removedBefore.get(userId) ?? formerOwners.get(userId)
@@ -43,7 +43,7 @@ function checkMembers(change: Change): void {
   const removed = indexBy(next.removed, byUser)
   for (const row of gone.values()) {
     const { userId, fp } = row
-    perm(change, 'members.remove', `members[${userId}]`, 'R-M2')
+    requirePermission(change, 'members.remove', `members[${userId}]`, 'R-M2')
     if (!isPlainMember(row)) refuse('R-M2', `members[${userId}]`, 'A non-owner removes plain members only')
     if (removed.get(userId)?.fp !== fp) {
       refuse('R-M2', `removed[${userId}]`, 'A removal leaves a tombstone with the removed key')
@@ -68,7 +68,7 @@ function checkVaultRows(change: Change): void {
     const path = `vaults[${vaultId}]`
     const old = before.vaults.get(vaultId)
     if (!old) {
-      perm(change, 'vaults.create', path, 'R-V1')
+      requirePermission(change, 'vaults.create', path, 'R-V1')
       const [commit] = keyCommits
       const start = { vaultId, keyVersion: 1, legacyThrough: 0, keyCommits: [{ k: 1, c: commit?.c }], logging: false }
       if (!eq(vault, { ...start, access: [{ userId: signerId, permission: 'edit' }] })) {
@@ -82,7 +82,7 @@ function checkVaultRows(change: Change): void {
     }
     const isRotated = keyVersion !== old.keyVersion
     if (isRotated) {
-      perm(change, 'vaults.rotate', `${path}.keyVersion`, 'R-V2')
+      requirePermission(change, 'vaults.rotate', `${path}.keyVersion`, 'R-V2')
       if (!editAccess(change, old)) {
         refuse('R-V2', `${path}.keyVersion`, 'Rotating needs unexpired edit access')
       }

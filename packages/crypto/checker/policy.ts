@@ -2,7 +2,7 @@ import type { PolicyRow } from '#core-model/policy/policy-catalogue'
 import { isValidPolicy } from '#core-model/policy/policy-values'
 import { compareSemver, isSemver } from '#core-model/semver'
 import type { PolicyItem } from '../statements/statement-v3.ts'
-import { perm, type Change } from './change.ts'
+import { requirePermission, type Change } from './change.ts'
 import {
   atLeastAsStrict,
   classifyChange,
@@ -69,7 +69,7 @@ function checkItem(change: Change, { key, before, after }: ItemPair): void {
   const { prev, next, at } = change
   const path = `policy.items[${key}]`
   const row = defOf(next.catalogue, key)
-  perm(change, 'policies.manage', path, 'R-P1')
+  requirePermission(change, 'policies.manage', path, 'R-P1')
   if (!row || row.changedBy === 'owner') refuse('R-P1', path, `Only the owner changes ${key}`)
   if (isReasonOnly(before, after)) return
   if (key === 'apps.minVersion') checkMinVersion(change, before, after)

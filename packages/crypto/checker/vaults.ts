@@ -6,7 +6,7 @@ import {
   type TeamStatementV3,
   type Vault,
 } from '../statements/statement-v3.ts'
-import { editAccess, perm, type Change } from './change.ts'
+import { editAccess, requirePermission, type Change } from './change.ts'
 import { eq } from './compare.ts'
 import { keyHistory } from './key-history.ts'
 import { refuse } from './refusal.ts'
@@ -113,7 +113,7 @@ function checkDeletion(change: Change, vault: Vault): void {
     no('A deletion record keeps the row as it was, signed now, purged after 30 days')
   }
   if (isOwnerish) return
-  perm(change, 'vaults.delete', `deletedVaults[${vault.vaultId}]`, 'R-V3')
+  requirePermission(change, 'vaults.delete', `deletedVaults[${vault.vaultId}]`, 'R-V3')
   if (!editAccess(change, vault)) no('Deleting needs unexpired edit access')
   const { adminsMayDeleteVaults, deleteApproval } = prev.governance
   if (!adminsMayDeleteVaults || deleteApproval) no('Governance does not let admins delete vaults directly')

@@ -6,7 +6,7 @@ import type { SessionManager } from '../session/manager.ts'
 import { type CompletionExec, sshCompletionExec } from './exec.ts'
 import { type HostHistory, NO_HISTORY, readHistory } from './history.ts'
 import { Inventory } from './inventory.ts'
-import { Kept } from './kept.ts'
+import { CachedValue } from './cached-value.ts'
 import { Lookups } from './lookups.ts'
 import { CompletionSession } from './session.ts'
 import { type ReadySnippet, readSnippets } from './snippets.ts'
@@ -41,13 +41,13 @@ export class AutocompleteService {
   readonly #deps: Pick<SessionDeps, 'core' | 'entities' | 'meta' | 'clock'>
   readonly #channels = new WeakMap<PoolConnection, Promise<boolean>>()
   /** By host id. */
-  readonly #histories = new Map<string | null, Kept<HostHistory>>()
-  readonly #snippets: Kept<ReadySnippet[]>
+  readonly #histories = new Map<string | null, CachedValue<HostHistory>>()
+  readonly #snippets: CachedValue<ReadySnippet[]>
 
   constructor(sessions: SessionManager, deps: Pick<SessionDeps, 'core' | 'entities' | 'meta' | 'clock'>) {
     this.#sessions = sessions
     this.#deps = deps
-    this.#snippets = new Kept(async () => readSnippets(await deps.entities.list('snippet')), [])
+    this.#snippets = new CachedValue(async () => readSnippets(await deps.entities.list('snippet')), [])
   }
 
   /** Does not contact the host before the first lookup. */
@@ -91,10 +91,10 @@ export class AutocompleteService {
     this.#snippets.noteChange()
   }
 
-  #historyOf(hostId: string | null): Kept<HostHistory> {
+  #historyOf(hostId: string | null): CachedValue<HostHistory> {
     const { entities, clock } = this.#deps
     const read = async () => readHistory(await entities.list('command_history'), hostId, clock())
-    const history = this.#histories.get(hostId) ?? new Kept(read, NO_HISTORY)
+    const history = this.#histories.get(hostId) ?? new CachedValue(read, NO_HISTORY)
     this.#histories.set(hostId, history)
     return history
   }

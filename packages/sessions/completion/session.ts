@@ -15,7 +15,7 @@ import {
   itemOf,
   type Suggestion,
 } from './items.ts'
-import type { Kept } from './kept.ts'
+import type { CachedValue } from './cached-value.ts'
 import { type CommandLine, readCommandLine } from './lexer.ts'
 import type { Lookups } from './lookups.ts'
 import * as probes from './probes.ts'
@@ -33,8 +33,8 @@ const MAX_HISTORY_LINES = 5
 const MIN_REQUEST_WORDS = 3
 
 export interface CompletionPorts {
-  history: Kept<HostHistory>
-  snippets: Kept<ReadySnippet[]>
+  history: CachedValue<HostHistory>
+  snippets: CachedValue<ReadySnippet[]>
   /** Null if lookups on the host are not allowed. */
   lookups: Lookups | null
   inventory: Inventory
@@ -291,10 +291,10 @@ class Gathering {
     return known
   }
 
-  #read<Value>(kept: Kept<Value>): Value {
-    const reading = kept.refresh()
+  #read<Value>(cached: CachedValue<Value>): Value {
+    const reading = cached.refresh()
     if (reading) this.pending.push(reading)
-    return kept.value
+    return cached.value
   }
 
   #lineWith({ start }: Target, word: string): string {

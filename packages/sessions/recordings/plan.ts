@@ -3,22 +3,22 @@ import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 import { canEditVault, vaultOrPersonal } from '../connect/vaults.ts'
 
-export type RecordingWish = Pick<SessionRecording, 'reason' | 'input'>
+export type RecordingMode = Pick<SessionRecording, 'reason' | 'input'>
 
 /** What is recorded of a session. */
-export interface KeepingPlan {
+export interface RecordingPlan {
   vaultId: string
   teamId: string | null
   hostId: string | null
   isLogged: boolean
   /** Null if neither the host nor its team requires a recording. The person can still start one. */
-  recording: RecordingWish | null
+  recording: RecordingMode | null
 }
 
 type Target = Pick<ResolvedTarget, 'host' | 'vaultId' | 'ctx'>
 
 /** Local shells and serial lines have no target. */
-export async function planKeeping(deps: Pick<SessionDeps, 'vaults'>, target?: Target): Promise<KeepingPlan> {
+export async function planRecording(deps: Pick<SessionDeps, 'vaults'>, target?: Target): Promise<RecordingPlan> {
   const vault = vaultOrPersonal(await deps.vaults(), target?.vaultId ?? null)
   if (!vault) throw new Error('No personal vault')
   const isTeams = vault.kind === 'team'

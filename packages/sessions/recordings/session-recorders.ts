@@ -13,7 +13,7 @@ import type { ResolvedTarget } from '../connect/target.ts'
 import type { SessionManager } from '../session/manager.ts'
 import type { SessionEvent, SessionInfo } from '../session/records.ts'
 import { LogRecorder } from './log-recorder.ts'
-import { type KeepingPlan, planKeeping, type RecordingWish } from './plan.ts'
+import { type RecordingPlan, planRecording, type RecordingMode } from './plan.ts'
 import { type RecordingSink, SessionRecorder } from './recorder.ts'
 import type { SessionLogs } from './session-logs.ts'
 
@@ -40,7 +40,7 @@ export interface SessionRecorderPorts {
 interface Entry {
   readonly sessionId: string
   /** The plan of the first attempt. Null if there could be none. */
-  plan?: Promise<KeepingPlan | null>
+  plan?: Promise<RecordingPlan | null>
   log?: LogRecorder
   recorder?: SessionRecorder
   /**
@@ -123,7 +123,7 @@ export class SessionRecorders {
         const host = await deps.entities.get(info.hostId)
         if (host?.type !== 'host') continue
         const target = { host, vaultId: host.vaultId, ctx: await deps.connectContext(host.id) }
-        this.#obey(entry, await planKeeping(deps, target))
+        this.#applyPlan(entry, await planRecording(deps, target))
       }
     }
   }
@@ -151,7 +151,7 @@ export class SessionRecorders {
   }
 
   /** Output that arrives before the plan is known is held back, and so is the host. */
-  async #begin(entry: Entry, target?: ResolvedTarget): Promise<KeepingPlan | null> {
+  async #begin(entry: Entry, target?: ResolvedTarget): Promise<RecordingPlan | null> {
     const { sessions, deps, userId } = this.#ports
     const { sessionId } = entry
     const early: { bytes: Uint8Array; at: number }[] = []
@@ -162,7 +162,7 @@ export class SessionRecorders {
     })
     try {
       const info = sessions.info(sessionId)!
-      const [plan, authorUserId] = await Promise.all([planKeeping(deps, target), userId()])
+      const [plan, authorUserId] = await Promise.all([planRecording(deps, target), userId()])
       const { protocol } = info
       // Mosh redraws the screen instead of passing on the original output.
       if (plan.isLogged && protocol !== 'mosh') entry.log = this.#startLog({ ...info, protocol }, plan, authorUserId)
@@ -182,7 +182,7 @@ export class SessionRecorders {
 
   #startLog(
     info: SessionInfo & Pick<SessionLog, 'protocol'>,
-    { hostId, vaultId }: KeepingPlan,
+    { hostId, vaultId }: RecordingPlan,
     authorUserId: string | null,
   ): LogRecorder {
     const { logs, deps, deviceName } = this.#ports
@@ -212,15 +212,15 @@ export class SessionRecorders {
     })
   }
 
-  /** `startedAt`: of a session whose output has waited for this. */
-  #record(entry: Entry, plan: KeepingPlan, wish: RecordingWish, startedAt?: number): void {
+  /** `startedAt` is only given for a new session, whose output has been buffered since then. */
+  #record(entry: Entry, plan: RecordingPlan, mode: RecordingMode, startedAt?: number): void {
     const { sessions, deps, recordings, onPart, onFailed } = this.#ports
     const { sessionId } = entry
     const info = sessions.info(sessionId)!
     const { label: hostLabel, protocol, cols, rows, charset } = info
     const { hostId, vaultId, teamId } = plan
     const { 'recording.maxSizeMb': maxSizeMb, 'recording.storageMb': storageMb } = deps.settings()
-    const subject = { hostId, hostLabel, protocol, cols, rows, ...wish, vaultId, ...(teamId !== null && { teamId }) }
+    const subject = { hostId, hostLabel, protocol, cols, rows, ...mode, vaultId, ...(teamId !== null && { teamId }) }
     const recorder = new SessionRecorder(recordings, subject, {
       startedAt: startedAt ?? deps.clock(),
       rests: startedAt === undefined && hasEnded(info),
@@ -275,17 +275,17 @@ export class SessionRecorders {
   }
 
   /** Starts a required recording, or updates the reason of a running one. */
-  #obey(entry: Entry, plan: KeepingPlan): void {
+  #applyPlan(entry: Entry, plan: RecordingPlan): void {
     const { recording } = plan
     if (!recording || !this.#entries.has(entry.sessionId)) return
     if (!entry.recorder) return entry.hasFailed ? undefined : this.#record(entry, plan, recording)
     const { reason, input } = entry.recorder.current
-    const wish = {
+    const mode = {
       reason: RANKS[recording.reason] > RANKS[reason] ? recording.reason : reason,
       input: input || recording.input,
     }
-    if (wish.reason === reason && wish.input === input) return
-    entry.recorder.upgrade(wish)
+    if (mode.reason === reason && mode.input === input) return
+    entry.recorder.upgrade(mode)
     this.#announce(entry.sessionId)
   }
 

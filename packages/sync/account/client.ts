@@ -28,7 +28,7 @@ import { ACCOUNT_META, detachAccount } from '../items/detach.ts'
 import { createSyncEngine } from '../items/engine.ts'
 import { webSocketConnect, wsTicket } from '../items/realtime.ts'
 import { noteProposals } from '../team-flows/proposals.ts'
-import { giveBackKeys, resumePendingRotations } from '../team-flows/rotation.ts'
+import { resendLostKeys, resumePendingRotations } from '../team-flows/rotation.ts'
 import { TrustState } from '../team-trust/state.ts'
 import { trustIn } from '../team-trust/team-trust.ts'
 import { openRelaySocket, relayUrl } from '../items/relay.ts'
@@ -332,7 +332,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
         const tendTeams = async () => {
           if (teams) {
             await resumePendingRotations(teams, vaults)
-            await giveBackKeys(teams, vaults)
+            await resendLostKeys(teams, vaults)
           }
           await engine.trust.sendAttestations('sync')
         }

@@ -39,14 +39,14 @@ interface Collaborators {
 
 /** The vaults of the account and their keys, according to the server's list and the teams' signed statements. */
 export class VaultList {
-  readonly #with: Collaborators
+  readonly #deps: Collaborators
   readonly #queue = new TaskQueue()
   #next: { reports: SyncReport[]; done: Promise<void> } | undefined
   #isStale = true
   #readAt = -Infinity
 
   constructor(collaborators: Collaborators) {
-    this.#with = collaborators
+    this.#deps = collaborators
   }
 
   get isStale(): boolean {
@@ -55,11 +55,11 @@ export class VaultList {
 
   markStale(): void {
     this.#isStale = true
-    this.#with.trust.teamsChanged()
+    this.#deps.trust.teamsChanged()
   }
 
   async refreshWhenDue(report: SyncReport): Promise<void> {
-    const { context, refreshMs } = this.#with
+    const { context, refreshMs } = this.#deps
     // The clock may have been set back.
     const isOld = Math.abs(context.clock() - this.#readAt) >= refreshMs
     // A new key may be able to decrypt quarantined items.
@@ -80,7 +80,7 @@ export class VaultList {
       this.#isStale = false
       try {
         await this.#read(own)
-        this.#readAt = this.#with.context.clock()
+        this.#readAt = this.#deps.context.clock()
       } catch (error) {
         this.#isStale = true
         throw error
@@ -94,7 +94,7 @@ export class VaultList {
 
   /** The vaults that take part in sync. One that the person has not accepted yet is read, but never written. */
   async open(): Promise<Vault[]> {
-    const { store, session } = this.#with.context
+    const { store, session } = this.#deps.context
     const open = []
     for (const vault of await store.listVaults()) {
       const isClosed = session.closedVaults.has(vault.id) && !session.pullOnly.has(vault.id)
@@ -105,7 +105,7 @@ export class VaultList {
 
   /** Hides vaults that the account may no longer read. They are removed once the server can be reached. */
   async holdEnded(): Promise<void> {
-    const { context, trust } = this.#with
+    const { context, trust } = this.#deps
     const ended = trust.closeEnded()
     for (const vaultId of ended) context.session.closedVaults.set(vaultId, 'TEAM_VAULT_NOT_SIGNED')
     for (const vault of await context.store.listVaults())
@@ -114,7 +114,7 @@ export class VaultList {
 
   /** With `onlyGone`, throws if the server still lists the team. */
   async removeTeam(teamId: string, onlyGone: boolean): Promise<void> {
-    const { context, trust } = this.#with
+    const { context, trust } = this.#deps
     await (onlyGone ? trust.forget(teamId) : trust.drop(teamId))
     for (const vault of await context.store.listVaults())
       if (vault.kind === 'team' && vault.teamId === teamId) await this.#loseVault(vault)
@@ -122,7 +122,7 @@ export class VaultList {
   }
 
   async #read(report: SyncReport): Promise<void> {
-    const { api, trust, afterTrustRefresh } = this.#with
+    const { api, trust, afterTrustRefresh } = this.#deps
     const listed = await api['vaults.list']()
     // Comes first, because everything below relies on this list.
     await this.#assertConsistent(listed)
@@ -140,11 +140,11 @@ export class VaultList {
   }
 
   async #known(): Promise<Map<string, Vault>> {
-    return new Map((await this.#with.context.store.listVaults()).map((vault) => [vault.id, vault]))
+    return new Map((await this.#deps.context.store.listVaults()).map((vault) => [vault.id, vault]))
   }
 
   async #assertConsistent(listed: readonly VaultWire[]): Promise<void> {
-    const { store, session } = this.#with.context
+    const { store, session } = this.#deps.context
     const known = await this.#known()
     const kept = KeptVaults.safeParse(await store.meta.get(KEPT_VAULTS)).data ?? {}
     for (const vault of listed) {
@@ -158,7 +158,7 @@ export class VaultList {
   }
 
   async #readVault(vault: VaultWire, known: Vault | undefined, report: SyncReport): Promise<void> {
-    const { context, trust } = this.#with
+    const { context, trust } = this.#deps
     const { session, crypto, clock, write } = context
     const { id, teamId } = vault
     if (TRUST_CLOSE_CODES.has(session.closedVaults.get(id) ?? '')) session.closedVaults.delete(id)
@@ -205,7 +205,7 @@ export class VaultList {
     known: Vault | undefined,
     report: SyncReport,
   ): Promise<boolean> {
-    const { context, trust } = this.#with
+    const { context, trust } = this.#deps
     const { closedVaults, pullOnly } = context.session
     if (gate?.kind === 'open') return true
     if (gate?.kind === 'closed') {
@@ -230,7 +230,7 @@ export class VaultList {
   }
 
   async #openKeys(vault: VaultWire, ring: KeyRing, report: SyncReport): Promise<void> {
-    const { context, trust } = this.#with
+    const { context, trust } = this.#deps
     const { session, write } = context
     const missing = vault.keys.filter(({ keyVersion }) => !ring.has(keyVersion))
     for (const envelope of missing.toSorted((a, b) => a.keyVersion - b.keyVersion)) {
@@ -252,7 +252,7 @@ export class VaultList {
   }
 
   async #openKey(vault: VaultWire, envelope: VaultKeyWire): Promise<Uint8Array> {
-    const { context, trust } = this.#with
+    const { context, trust } = this.#deps
     if (vault.teamId !== null) return trust.openEnvelope(vault, envelope)
     const { kek } = context.session
     if (!kek) throw new VelmarchError('LOCKED', 'Password required to unwrap vault key')
@@ -264,7 +264,7 @@ export class VaultList {
    * nothing.
    */
   #noteWriteVersion({ id }: VaultWire, teamId: string, gate: VaultGate | undefined, ring: KeyRing): void {
-    const { context, trust } = this.#with
+    const { context, trust } = this.#deps
     const { writeVersions } = context.session
     const statement = gate && 'statement' in gate ? gate.statement : undefined
     if (statement?.v !== 3) {
@@ -279,14 +279,14 @@ export class VaultList {
   }
 
   async #assertReplaced(listedIds: ReadonlySet<string>): Promise<void> {
-    const vaults = await this.#with.context.store.listVaults()
+    const vaults = await this.#deps.context.store.listVaults()
     if (!vaults.some(({ id, kind }) => kind === 'personal' && listedIds.has(id)))
       throw new VelmarchError('NOT_FOUND', 'The server no longer has the personal vault')
   }
 
   /** Handles a vault that the server no longer lists. That alone is no reason to delete anything of a team. */
   async #settleUnlisted(vault: Vault, report: SyncReport): Promise<void> {
-    const { context, trust } = this.#with
+    const { context, trust } = this.#deps
     const { id, teamId, name } = vault
     if (teamId === null) {
       await context.guard?.snapshot('vault-removed')
@@ -302,17 +302,17 @@ export class VaultList {
 
   async #hold(vault: Vault, held: NonNullable<Vault['held']>): Promise<void> {
     if (vault.held === held) return
-    await this.#with.context.write((store) => store.upsertVault({ ...vault, held, permission: 'view' }))
+    await this.#deps.context.write((store) => store.upsertVault({ ...vault, held, permission: 'view' }))
   }
 
   async #loseVault(vault: Vault): Promise<void> {
     // Comes first: if the process ended after the removal, the vault would be unknown.
-    await this.#with.context.guard?.vaultAccessLost(vault.id)
+    await this.#deps.context.guard?.vaultAccessLost(vault.id)
     await this.#removeVault(vault)
   }
 
   async #removeVault({ id }: Vault): Promise<void> {
-    const { session, write } = this.#with.context
+    const { session, write } = this.#deps.context
     await write(async (store) => {
       await removeVault(store, id)
       await store.cursors.set(id, '0')

@@ -169,7 +169,7 @@ export async function resumePendingRotations(state: TrustState, vaults: readonly
  * A server that was restored from a backup may lack a newer vault key, and would refuse all changes. This gives it the
  * key again.
  */
-export async function giveBackKeys(state: TrustState, vaults: readonly VaultWire[]): Promise<void> {
+export async function resendLostKeys(state: TrustState, vaults: readonly VaultWire[]): Promise<void> {
   const { me, ports } = state
   for (const { id: vaultId, teamId, keyVersion: served } of vaults) {
     const statement = teamId === null ? undefined : state.heads.get(teamId)?.statement

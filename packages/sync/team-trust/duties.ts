@@ -4,14 +4,14 @@ import { isSigner } from '#crypto/checker/permissions'
 import { signCheckpoint } from './checkpoint.ts'
 import { ownsLocally } from './evidence.ts'
 import { takeOver } from './handover.ts'
-import { giveBack } from './posting.ts'
-import { reconcile, signMadeHere } from './reconcile.ts'
+import { repostStatements } from './posting.ts'
+import { reconcile, signCreatedVaults } from './reconcile.ts'
 import { ensureSigned } from './signing.ts'
 import type { TrustState } from './state.ts'
 import { isOffered } from './team-reading.ts'
 
 /** What a signer's device signs automatically after each reading of a team. `vaults` are those of the team. */
-export async function doDuties(state: TrustState, team: TeamView, vaults: readonly VaultWire[]): Promise<void> {
+export async function runSignerDuties(state: TrustState, team: TeamView, vaults: readonly VaultWire[]): Promise<void> {
   const { id: teamId } = team
   const { userId } = state
   const { accepted, keyChange, takeOverAccepted } = state.record(teamId)
@@ -24,11 +24,11 @@ export async function doDuties(state: TrustState, team: TeamView, vaults: readon
   } else if (statement.ownerId === userId) {
     await reconcile(state, team, vaults)
     await signCheckpoint(state, teamId)
-    await giveBackLost(state, teamId)
+    await repostLostStatements(state, teamId)
   } else if (isServersOwner && isOffered(statement, userId, takeOverAccepted)) await takeOver(state, teamId)
   else if (statement.v === 3 && statement.authz === 2 && isSigner(statement, userId)) {
-    await signMadeHere(state, teamId, vaults)
-    await giveBackLost(state, teamId)
+    await signCreatedVaults(state, teamId, vaults)
+    await repostLostStatements(state, teamId)
   }
 }
 
@@ -37,9 +37,9 @@ export async function doDuties(state: TrustState, team: TeamView, vaults: readon
  * whom the team has removed. Checked after each restart of the server, and when another device has returned a
  * statement.
  */
-async function giveBackLost(state: TrustState, teamId: string): Promise<void> {
+async function repostLostStatements(state: TrustState, teamId: string): Promise<void> {
   const head = state.heads.get(teamId)
   if (!head || state.askedForLosses.has(teamId) || state.record(teamId).signedHere.length === 0) return
   state.askedForLosses.add(teamId)
-  await state.exclusive(teamId, () => giveBack(state, head))
+  await state.exclusive(teamId, () => repostStatements(state, head))
 }

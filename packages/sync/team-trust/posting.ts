@@ -74,7 +74,10 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
  * Posts the latest statements of this device again, for a server that was restored from a backup. Returns whether the
  * server now has the team's head.
  */
-export async function giveBack(state: TrustState, { signed: head, statement }: TrustedStatement): Promise<boolean> {
+export async function repostStatements(
+  state: TrustState,
+  { signed: head, statement }: TrustedStatement,
+): Promise<boolean> {
   const params = { id: statement.teamId }
   const { api } = state.ports
   let { latestEpoch } = await api['teams.chain.get']({ params })

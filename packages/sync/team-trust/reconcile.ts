@@ -24,7 +24,7 @@ export async function reconcile(state: TrustState, team: TeamView, vaults: reado
   // After a refused statement, no other one can follow.
   if (!state.atLatest.has(teamId)) return
 
-  const made = await madeHere(state, teamId, vaults, statement)
+  const made = await createdHere(state, teamId, vaults, statement)
   const isWithdrawn = await isOfferGone(state, team, statement)
   const isKeyNew = keyOf(statement, userId) !== fingerprintOf(keys)
   const isDue = made.length > 0 || isWithdrawn || isKeyNew
@@ -37,10 +37,14 @@ export async function reconcile(state: TrustState, team: TeamView, vaults: reado
 }
 
 /** On another signer's device, finishes creating vaults if that was interrupted: nobody else can. */
-export async function signMadeHere(state: TrustState, teamId: string, vaults: readonly VaultWire[]): Promise<void> {
+export async function signCreatedVaults(
+  state: TrustState,
+  teamId: string,
+  vaults: readonly VaultWire[],
+): Promise<void> {
   const statement = state.heads.get(teamId)?.statement
   if (!statement || !state.atLatest.has(teamId)) return
-  const made = await madeHere(state, teamId, vaults, statement)
+  const made = await createdHere(state, teamId, vaults, statement)
   if (made.length > 0)
     await amend(state, teamId, (draft) => {
       for (const { vaultId, ring } of made) draftVault(draft, vaultId, ring, false)
@@ -101,7 +105,7 @@ function noteMissing(state: TrustState, team: TeamView, vaults: readonly VaultWi
 }
 
 /** Vaults that were created on this device, and that the server lists but the team has never signed. */
-async function madeHere(
+async function createdHere(
   state: TrustState,
   teamId: string,
   vaults: readonly VaultWire[],

@@ -7,7 +7,7 @@ import { concernsAccount, toVelmarchError } from '../client/errors.ts'
 import { openVaultName } from '../client/vault-name.ts'
 import { addError } from '../items/report.ts'
 import { readNotes } from './account-heads.ts'
-import { doDuties } from './duties.ts'
+import { runSignerDuties } from './duties.ts'
 import { localSenders, ownSealed, ownsLocally } from './evidence.ts'
 import { decideGates, openFromDevice } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
@@ -38,7 +38,7 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
     const own = vaults.filter(({ teamId }) => teamId === team.id)
     try {
       await state.exclusive(team.id, () => refreshTeam(state, team, own, me))
-      await doDuties(state, team, own)
+      await runSignerDuties(state, team, own)
       if (hidesList(state, team.id)) withheld.add(team.id)
     } catch (error) {
       const failure = toVelmarchError(error)

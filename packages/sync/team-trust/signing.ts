@@ -9,7 +9,7 @@ import { notOwner, withheld } from './chain.ts'
 import { ownsLocally } from './evidence.ts'
 import { signFirst } from './first-signing.ts'
 import { fingerprintOf } from './member-keys.ts'
-import { authorizeOwn, EPOCH_TAKEN, giveBack, mustBeUpToDate, post, signerOf } from './posting.ts'
+import { authorizeOwn, EPOCH_TAKEN, repostStatements, mustBeUpToDate, post, signerOf } from './posting.ts'
 import type { Me, TrustState } from './state.ts'
 import { readTeam } from './team-reading.ts'
 
@@ -76,7 +76,7 @@ export async function signNext(
     for (let attempt = 0; attempt < attempts; attempt++) {
       const head = await signedHead(state, teamId, me)
       // The server refuses the next statement although it has no newer one. It may have been restored from a backup.
-      if (head && head.hash === refusedAfter && !(await giveBack(state, head)))
+      if (head && head.hash === refusedAfter && !(await repostStatements(state, head)))
         throw withheld("The server has lost the team's newest signed member list")
       refusedAfter = head?.hash
       const draft = await make(head, me)

@@ -1,5 +1,5 @@
 /** A value that is read from the store and cached until it changes. */
-export class Kept<Value> {
+export class CachedValue<Value> {
   readonly #read: () => Promise<Value>
   #value: Value
   #reading: Promise<void> | undefined

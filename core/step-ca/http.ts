@@ -6,11 +6,11 @@ import { isStepCaUrl } from '#core-model/keys/certificates'
 import { RpcError } from '#rpc/errors'
 import { networkError } from '../sockets/dial.ts'
 
-const LARGEST_ANSWER = 1024 * 1024
-const LIMIT_MS = 30_000
+const MAX_RESPONSE_BYTES = 1024 * 1024
+const TIMEOUT_MS = 30_000
 
 /** Node's error codes for a certificate that no trusted authority has signed. */
-const STRANGERS = new Set([
+const UNTRUSTED_CODES = new Set([
   'CERT_SIGNATURE_FAILURE',
   'DEPTH_ZERO_SELF_SIGNED_CERT',
   'SELF_SIGNED_CERT_IN_CHAIN',
@@ -19,7 +19,7 @@ const STRANGERS = new Set([
   'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
 ])
 
-export interface WebQuestion {
+export interface JsonRequest {
   url: URL
   /** If set, the request is a POST with this body. */
   post?: { type: 'application/json' | 'application/x-www-form-urlencoded'; body: string }
@@ -28,7 +28,7 @@ export interface WebQuestion {
   signal: AbortSignal
 }
 
-export interface WebAnswer {
+export interface JsonResponse {
   isOk: boolean
   status: number
   /** The parsed JSON body; undefined if it is not JSON. */
@@ -36,16 +36,17 @@ export interface WebAnswer {
 }
 
 /** Sends a request over https; http only to this computer. Follows no redirects. */
-export async function askWeb({ url, post, trust, signal }: WebQuestion): Promise<WebAnswer> {
+export async function requestJson({ url, post, trust, signal }: JsonRequest): Promise<JsonResponse> {
   if (!isStepCaUrl(url.origin)) throw new RpcError('INVALID_PARAMS', `${url.origin} is not an https address`)
-  const limit = AbortSignal.timeout(LIMIT_MS)
+  const limit = AbortSignal.timeout(TIMEOUT_MS)
   try {
     return await send(url, post, { ...trust, signal: AbortSignal.any([signal, limit]) })
   } catch (error) {
     signal.throwIfAborted()
     if (limit.aborted) throw new RpcError('CONNECT_TIMEOUT', `${url.host} did not answer in time`)
     const { code = '' } = error as NodeJS.ErrnoException
-    if (STRANGERS.has(code)) throw new RpcError('HOSTKEY_REJECTED', `${url.host} is not vouched for by a trusted root`)
+    if (UNTRUSTED_CODES.has(code))
+      throw new RpcError('HOSTKEY_REJECTED', `${url.host} is not vouched for by a trusted root`)
     throw networkError(error, url.host)
   }
 }
@@ -57,7 +58,7 @@ export function expectJson<Value>(schema: z.ZodType<Value>, json: unknown): Valu
   throw new RpcError('INTERNAL', 'The server answers in another way than a step-ca server')
 }
 
-function send(url: URL, post: WebQuestion['post'], options: RequestOptions): Promise<WebAnswer> {
+function send(url: URL, post: JsonRequest['post'], options: RequestOptions): Promise<JsonResponse> {
   const headers = { accept: 'application/json', ...(post && { 'content-type': post.type }) }
   return new Promise((resolve, reject) => {
     const ask = url.protocol === 'https:' ? askHttps : askHttp
@@ -65,7 +66,7 @@ function send(url: URL, post: WebQuestion['post'], options: RequestOptions): Pro
       let length = 0
       response.on('data', (chunk: Buffer) => {
         length += chunk.length
-        if (length > LARGEST_ANSWER) response.destroy(new Error('The answer is too long'))
+        if (length > MAX_RESPONSE_BYTES) response.destroy(new Error('The answer is too long'))
       })
       const status = response.statusCode ?? 0
       text(response).then((body) => resolve({ isOk: status >= 200 && status < 300, status, json: parse(body) }), reject)
