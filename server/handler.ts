@@ -8,7 +8,7 @@ import type { Database } from './database.ts'
 import type { BrowserFlows } from './flows/browser-flows.ts'
 import type { Identity } from './flows/identity.ts'
 import type { Limits } from './limits.ts'
-import type { Live } from './live/live.ts'
+import type { OpenSockets } from './live/live.ts'
 import type { MailedCodes } from './mail/codes.ts'
 import type { Mailer } from './mail/mailer.ts'
 import type { ServerSecrets } from './secrets.ts'
@@ -31,7 +31,7 @@ export interface ServerContext {
   readonly secrets: ServerSecrets
   readonly crypto: CryptoProvider
   readonly limits: Limits
-  readonly live: Live
+  readonly live: OpenSockets
   readonly heads: Heads
   /** Tickets that open one WebSocket each. */
   readonly socketTickets: Tickets<Session>

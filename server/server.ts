@@ -9,7 +9,7 @@ import { BrowserFlows } from './flows/browser-flows.ts'
 import type { ServerContext } from './handler.ts'
 import { createHttp } from './http.ts'
 import { Limits } from './limits.ts'
-import { Live } from './live/live.ts'
+import { OpenSockets } from './live/live.ts'
 import { acceptSockets } from './live/sockets.ts'
 import { MailedCodes } from './mail/codes.ts'
 import { Mailer } from './mail/mailer.ts'
@@ -44,7 +44,7 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     secrets,
     crypto: await createSodiumProvider(),
     limits,
-    live: new Live(),
+    live: new OpenSockets(),
     heads: new Heads(database),
     socketTickets: new Tickets(SOCKET_TICKET_MS, now),
     passkeyTickets: new Tickets(SIGN_IN_TICKET_MS, now),

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { SftpClient } from './client.ts'
-import { Answer, packet, packetSplitter, Request, Status } from './packets.ts'
+import { ResponseType, packet, packetSplitter, Request, Status } from './packets.ts'
 
 const PIECE = Buffer.alloc(255 * 1024)
 const PIECES = 12
@@ -22,7 +22,7 @@ test.each([
       await nextTurn()
       now += roundTripMs
       const requests = unanswered.splice(0)
-      for (const request of requests) client.receive(packet(Answer.STATUS, [request.readUInt32BE(1), Status.OK]))
+      for (const request of requests) client.receive(packet(ResponseType.STATUS, [request.readUInt32BE(1), Status.OK]))
       return requests.map((request) => request[0]!)
     }
     void client.ask(Request.STAT, [])

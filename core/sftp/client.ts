@@ -1,6 +1,6 @@
 import { RpcError } from '#rpc/errors'
 import { SshReader } from '../ssh/wire.ts'
-import { Answer, type Field, packet, packetSplitter, Request, VERSION } from './packets.ts'
+import { ResponseType, type Field, packet, packetSplitter, Request, VERSION } from './packets.ts'
 
 /** From this size on, copying bytes into a shared buffer costs more than a separate write. */
 const LARGE_BYTES = 32 * 1024
@@ -93,12 +93,12 @@ export class SftpClient {
   #take(reader: SshReader): void {
     const type = reader.bytes(1)[0]!
     const id = reader.uint32()
-    if (type === Answer.VERSION) return this.#greeting.resolve(readExtensions(reader))
+    if (type === ResponseType.VERSION) return this.#greeting.resolve(readExtensions(reader))
     const asking = this.#waiting.get(id)
     if (!asking?.sentAt) throw new RangeError('A reply to no request')
     // Old servers send no message.
     const status =
-      type === Answer.STATUS ? { code: reader.uint32(), message: reader.isAtEnd ? '' : reader.text() } : undefined
+      type === ResponseType.STATUS ? { code: reader.uint32(), message: reader.isAtEnd ? '' : reader.text() } : undefined
     this.#waiting.delete(id)
     this.#bytesUnderWay -= asking.contentBytes
     this.#fastestMs = Math.min(this.#fastestMs, performance.now() - asking.sentAt)

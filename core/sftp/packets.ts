@@ -27,10 +27,18 @@ export const Request = {
   EXTENDED: 200,
 } as const
 
-export const Answer = { VERSION: 2, STATUS: 101, HANDLE: 102, DATA: 103, NAME: 104, ATTRS: 105, EXTENDED: 201 } as const
+export const ResponseType = {
+  VERSION: 2,
+  STATUS: 101,
+  HANDLE: 102,
+  DATA: 103,
+  NAME: 104,
+  ATTRS: 105,
+  EXTENDED: 201,
+} as const
 export const Status = { OK: 0, END: 1, NO_SUCH_FILE: 2, PERMISSION_DENIED: 3 } as const
 /** The flags that say which attributes follow. */
-export const Has = { SIZE: 1, OWNER: 2, MODE: 4, TIMES: 8, MORE: 0x80000000 } as const
+export const AttributeFlag = { SIZE: 1, OWNER: 2, MODE: 4, TIMES: 8, MORE: 0x80000000 } as const
 
 /** Four times the largest packet of OpenSSH. Text printed by a login script would read as a far larger length. */
 const LARGEST_PACKET = 1024 * 1024
@@ -76,12 +84,12 @@ export function packetSplitter(onPacket: (packet: Buffer) => void): (chunk: Buff
 
 export function readFacts(reader: SshReader): Facts {
   const has = reader.uint32()
-  const size = has & Has.SIZE ? Math.min(Number(reader.uint64()), Number.MAX_SAFE_INTEGER) : 0
-  const owner = has & Has.OWNER ? { uid: reader.uint32(), gid: reader.uint32() } : {}
-  const mode = has & Has.MODE ? reader.uint32() : 0
+  const size = has & AttributeFlag.SIZE ? Math.min(Number(reader.uint64()), Number.MAX_SAFE_INTEGER) : 0
+  const owner = has & AttributeFlag.OWNER ? { uid: reader.uint32(), gid: reader.uint32() } : {}
+  const mode = has & AttributeFlag.MODE ? reader.uint32() : 0
   // The access time comes first.
-  const mtime = has & Has.TIMES ? reader.bytes(8).readUInt32BE(4) * 1000 : 0
-  for (let strings = has & Has.MORE ? 2 * reader.uint32() : 0; strings > 0; strings--) reader.string()
+  const mtime = has & AttributeFlag.TIMES ? reader.bytes(8).readUInt32BE(4) * 1000 : 0
+  for (let strings = has & AttributeFlag.MORE ? 2 * reader.uint32() : 0; strings > 0; strings--) reader.string()
   return { size, mode, mtime, ...owner }
 }
 

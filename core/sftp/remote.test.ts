@@ -3,23 +3,23 @@ import { listFolder } from '../files/entries.ts'
 import { walker } from '../files/walk.ts'
 import { SshReader } from '../ssh/wire.ts'
 import { SftpClient } from './client.ts'
-import { Answer, type Field, Has, packet, packetSplitter, Request, Status, VERSION } from './packets.ts'
+import { ResponseType, type Field, AttributeFlag, packet, packetSplitter, Request, Status, VERSION } from './packets.ts'
 import { RemoteFiles } from './remote.ts'
 
 type Reply = [type: number, ...fields: Field[]]
 type Script = Record<number, (request: SshReader) => Reply>
 
 const [FILE, FOLDER, LINK] = [0o100644, 0o040755, 0o120777]
-const OK: Reply = [Answer.STATUS, Status.OK]
-const END: Reply = [Answer.STATUS, Status.END]
-const MISSING: Reply = [Answer.STATUS, Status.NO_SUCH_FILE]
+const OK: Reply = [ResponseType.STATUS, Status.OK]
+const END: Reply = [ResponseType.STATUS, Status.END]
+const MISSING: Reply = [ResponseType.STATUS, Status.NO_SUCH_FILE]
 const { signal } = new AbortController()
 
-const facts = (mode: number): Reply => [Answer.ATTRS, Has.MODE, mode]
+const facts = (mode: number): Reply => [ResponseType.ATTRS, AttributeFlag.MODE, mode]
 const names = (list: string[], mode: number): Reply => [
-  Answer.NAME,
+  ResponseType.NAME,
   list.length,
-  ...list.flatMap((name) => [Buffer.from(name), Buffer.of(), Has.MODE, mode]),
+  ...list.flatMap((name) => [Buffer.from(name), Buffer.of(), AttributeFlag.MODE, mode]),
 ]
 const numbered = (count: number, stem: string): string[] => Array.from({ length: count }, (_, index) => stem + index)
 
@@ -29,14 +29,14 @@ function filesBy(script: Script): Promise<RemoteFiles> {
     [Request.REALPATH]: () => names(['/'], FOLDER),
     [Request.STAT]: () => facts(FOLDER),
     [Request.LSTAT]: () => facts(FOLDER),
-    [Request.OPENDIR]: (request) => [Answer.HANDLE, request.string()],
+    [Request.OPENDIR]: (request) => [ResponseType.HANDLE, request.string()],
     [Request.CLOSE]: () => OK,
     ...script,
   }
   const write = packetSplitter((bytes) => {
     const request = new SshReader(bytes.subarray(1))
     const id = request.uint32()
-    if (bytes[0] === Request.INIT) return queueMicrotask(() => client.receive(packet(Answer.VERSION, [VERSION])))
+    if (bytes[0] === Request.INIT) return queueMicrotask(() => client.receive(packet(ResponseType.VERSION, [VERSION])))
     const [type, ...fields] = answers[bytes[0]!]!(request)
     queueMicrotask(() => client.receive(packet(type, [id, ...fields])))
   })
@@ -100,7 +100,7 @@ test.each([
     [Request.SYMLINK](request) {
       const [first, second] = [request.text(), request.text()]
       const [link, target] = isLinkFirst ? [first, second] : [second, first]
-      if (!link.startsWith('/mine/')) return [Answer.STATUS, Status.PERMISSION_DENIED]
+      if (!link.startsWith('/mine/')) return [ResponseType.STATUS, Status.PERMISSION_DENIED]
       links.set(link, target)
       return OK
     },

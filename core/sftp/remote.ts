@@ -15,7 +15,7 @@ import {
 import { pathBytes, pathText } from '../files/names.ts'
 import type { SshReader } from '../ssh/wire.ts'
 import type { Reply, SftpClient } from './client.ts'
-import { Answer, type Field, Has, readChildren, readFacts, Request, Status } from './packets.ts'
+import { ResponseType, type Field, AttributeFlag, readChildren, readFacts, Request, Status } from './packets.ts'
 
 const LIMITS = 'limits@openssh.com'
 const POSIX_RENAME = 'posix-rename@openssh.com'
@@ -56,21 +56,21 @@ export class RemoteFiles implements FileSystem {
   }
 
   stat(path: string): Promise<Facts> {
-    return this.#get(path, Request.STAT, [wirePath(path)], Answer.ATTRS, readFacts)
+    return this.#get(path, Request.STAT, [wirePath(path)], ResponseType.ATTRS, readFacts)
   }
 
   lstat(path: string): Promise<Facts> {
-    return this.#get(path, Request.LSTAT, [wirePath(path)], Answer.ATTRS, readFacts)
+    return this.#get(path, Request.LSTAT, [wirePath(path)], ResponseType.ATTRS, readFacts)
   }
 
   async list(path: string, takeBatch: (batch: Child[]) => void): Promise<void> {
-    const handle = await this.#get(path, Request.OPENDIR, [wirePath(path)], Answer.HANDLE, readString)
+    const handle = await this.#get(path, Request.OPENDIR, [wirePath(path)], ResponseType.HANDLE, readString)
     let emptyBatches = 0
     /** Resolves to false at the end of the listing. */
     const next = async (): Promise<boolean> => {
       const reply = await this.#client.ask(Request.READDIR, [handle])
       if (isEnd(reply)) return false
-      const batch = take(path, reply, Answer.NAME, readChildren)
+      const batch = take(path, reply, ResponseType.NAME, readChildren)
       if (batch.length > 0) takeBatch(batch)
       else if (++emptyBatches > MOST_EMPTY_BATCHES) throw fileError('SFTP_FAILURE', path, 'The list has no end')
       return true
@@ -87,11 +87,11 @@ export class RemoteFiles implements FileSystem {
   }
 
   realpath(path: string): Promise<string> {
-    return this.#get(path, Request.REALPATH, [wirePath(path)], Answer.NAME, readName)
+    return this.#get(path, Request.REALPATH, [wirePath(path)], ResponseType.NAME, readName)
   }
 
   readlink(path: string): Promise<string> {
-    return this.#get(path, Request.READLINK, [wirePath(path)], Answer.NAME, readName)
+    return this.#get(path, Request.READLINK, [wirePath(path)], ResponseType.NAME, readName)
   }
 
   async symlink(targetPath: string, linkPath: string): Promise<void> {
@@ -108,12 +108,12 @@ export class RemoteFiles implements FileSystem {
 
   async open(path: string, opening: Opening, mode?: number): Promise<OpenFile> {
     const fields = [wirePath(path), FLAGS[opening], ...modeFields(mode)]
-    const opened = this.#get(path, Request.OPEN, fields, Answer.HANDLE, readString)
+    const opened = this.#get(path, Request.OPEN, fields, ResponseType.HANDLE, readString)
     const handle = await (opening === 'create' ? this.#making(path, opened) : opened)
     return {
       read: async (position, length) => {
         const reply = await this.#client.ask(Request.READ, [handle, BigInt(position)], length)
-        return isEnd(reply) ? Buffer.of() : take(path, reply, Answer.DATA, readString).subarray(0, length)
+        return isEnd(reply) ? Buffer.of() : take(path, reply, ResponseType.DATA, readString).subarray(0, length)
       },
       write: (position, bytes) => this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes),
       close: () => this.#do(path, Request.CLOSE, [handle]),
@@ -159,7 +159,7 @@ export class RemoteFiles implements FileSystem {
   }
 
   truncate(path: string, size: number): Promise<void> {
-    return this.#do(path, Request.SETSTAT, [wirePath(path), Has.SIZE, BigInt(size)])
+    return this.#do(path, Request.SETSTAT, [wirePath(path), AttributeFlag.SIZE, BigInt(size)])
   }
 
   chmod(path: string, mode: number): Promise<void> {
@@ -167,7 +167,7 @@ export class RemoteFiles implements FileSystem {
   }
 
   chown(path: string, uid: number, gid: number): Promise<void> {
-    return this.#do(path, Request.SETSTAT, [wirePath(path), Has.OWNER, uid, gid])
+    return this.#do(path, Request.SETSTAT, [wirePath(path), AttributeFlag.OWNER, uid, gid])
   }
 
   async #learnHome(): Promise<void> {
@@ -176,7 +176,7 @@ export class RemoteFiles implements FileSystem {
 
   async #learnLimits(): Promise<void> {
     if (!this.#extensions.has(LIMITS)) return
-    const limits = await this.#get('', Request.EXTENDED, [Buffer.from(LIMITS)], Answer.EXTENDED, (reader) => {
+    const limits = await this.#get('', Request.EXTENDED, [Buffer.from(LIMITS)], ResponseType.EXTENDED, (reader) => {
       reader.uint64() // Of a whole packet.
       return [reader.uint64(), reader.uint64()].map((limit) => Number(limit) || CHUNK_BYTES.safe)
     })
@@ -228,7 +228,7 @@ function wirePath(path: string): Buffer {
 }
 
 function modeFields(mode: number | undefined): Field[] {
-  return mode === undefined ? [0] : [Has.MODE, mode]
+  return mode === undefined ? [0] : [AttributeFlag.MODE, mode]
 }
 
 function readString(reader: SshReader): Buffer {

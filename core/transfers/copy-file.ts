@@ -18,7 +18,7 @@ const READ_BACK_BYTES = 256 * 1024
 export type Check = NonNullable<Params<'xfer.done'>['verified']>
 export type CopyOptions = Pick<Params<'xfer.start'>, 'preserveMode' | 'resume' | 'checksum' | 'verify'>
 
-export interface Copying extends Ends {
+export interface CopyContext extends Ends {
   options: CopyOptions
   pace: Pace
   signal?: AbortSignal
@@ -27,14 +27,14 @@ export interface Copying extends Ends {
 }
 
 /** Copies into the part file, verifies it and renames it. Returns the result of the verification, if there was one. */
-export async function copyFile(item: Item, place: Place, copying: Copying): Promise<Check | undefined> {
-  const { dst, options } = copying
+export async function copyFile(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
+  const { dst, options } = context
   const partPath = place.path + PART_SUFFIX
   const begun = options.resume || item.written !== undefined ? await unlessMissing(dst.lstat(partPath)) : undefined
   const from = begun && typeOf(begun) === 'file' && begun.size <= item.facts.size ? begun.size : 0
-  let check = await fill(item, partPath, from, copying)
+  let check = await fill(item, partPath, from, context)
   // The part file began another file, or an older version of this one.
-  if (check === 'differs' && from > 0) check = await fill(item, partPath, 0, copying)
+  if (check === 'differs' && from > 0) check = await fill(item, partPath, 0, context)
   if (check === 'differs') throw new RpcError('TRANSFER_FAILED', `The copy differs from ${shownName(item.from)}`)
 
   const { existing } = place
@@ -53,12 +53,12 @@ async function fill(
   item: Item,
   partPath: string,
   from: number,
-  copying: Copying,
+  context: CopyContext,
 ): Promise<Check | 'differs' | undefined> {
-  const { src, dst, options, pace, signal } = copying
+  const { src, dst, options, pace, signal } = context
   const { size, mode } = item.facts
   let written = from
-  const onWritten = (position: number): void => copying.onWritten((written = position))
+  const onWritten = (position: number): void => context.onWritten((written = position))
   if (from > 0) onWritten(from)
   await withFile(src.open(item.from, 'read'), (source) =>
     withFile(from > 0 ? dst.open(partPath, 'continue') : create(dst, partPath, mode), async (part) => {

@@ -2,7 +2,7 @@ import { readFully } from '../files/contents.ts'
 import type { OpenFile } from '../files/file-system.ts'
 import type { Pace } from './pace.ts'
 
-export interface Pumping {
+export interface PumpOptions {
   source: OpenFile
   part: OpenFile
   from: number
@@ -25,10 +25,10 @@ export interface Pumping {
  *   read 1 -----> write 1 -> written 1
  *   read 2 ----------> write 2 -> written 2
  */
-export async function pump(pumping: Pumping): Promise<void> {
-  const { source, part, size, leastChunk, largestChunk, pace, signal, onWritten } = pumping
+export async function pump(options: PumpOptions): Promise<void> {
+  const { source, part, size, leastChunk, largestChunk, pace, signal, onWritten } = options
   const pieces: { start: number; written: Promise<number> }[] = []
-  let next = pumping.from
+  let next = options.from
   /** The end of the file, once a read has found it. */
   let end = Number.POSITIVE_INFINITY
   let sent: Promise<unknown> = Promise.resolve()

@@ -10,7 +10,7 @@ export interface Peer {
 interface Connection extends Peer {
   socket: WebSocket
   /** Whether the socket receives the server's notifications. */
-  hears: boolean
+  isNotified: boolean
   isAlive: boolean
 }
 
@@ -20,13 +20,13 @@ const PING_EVERY_MS = 30_000
 const POLICY_VIOLATION = 1008
 
 /** All open sockets, by account. */
-export class Live {
+export class OpenSockets {
   readonly #connections = new Map<string, Set<Connection>>()
   readonly #pings = setInterval(() => this.#ping(), PING_EVERY_MS).unref()
 
   /** Tracks a socket until it closes. */
-  add(socket: WebSocket, { userId, deviceId }: Peer, hears: boolean): void {
-    const connection = { socket, userId, deviceId, hears, isAlive: true }
+  add(socket: WebSocket, { userId, deviceId }: Peer, isNotified: boolean): void {
+    const connection = { socket, userId, deviceId, isNotified, isAlive: true }
     const own = this.#connections.get(userId) ?? new Set()
     this.#connections.set(userId, own.add(connection))
     socket.on('pong', () => (connection.isAlive = true))
@@ -42,8 +42,8 @@ export class Live {
   tell(userIds: Iterable<string>, message: WsMessage, cause?: Peer): void {
     const text = JSON.stringify(message)
     for (const userId of userIds)
-      for (const { socket, hears, deviceId } of this.#connections.get(userId) ?? [])
-        if (hears && !(cause?.userId === userId && cause.deviceId === deviceId)) socket.send(text)
+      for (const { socket, isNotified, deviceId } of this.#connections.get(userId) ?? [])
+        if (isNotified && !(cause?.userId === userId && cause.deviceId === deviceId)) socket.send(text)
   }
 
   /** Closes a device's sockets because its session has ended. */
@@ -51,7 +51,7 @@ export class Live {
     for (const connection of this.#connections.get(userId) ?? []) {
       if (connection.deviceId !== deviceId) continue
       const message: WsMessage = { type: 'device-revoked' }
-      if (why === 'DEVICE_REVOKED' && connection.hears) connection.socket.send(JSON.stringify(message))
+      if (why === 'DEVICE_REVOKED' && connection.isNotified) connection.socket.send(JSON.stringify(message))
       connection.socket.close(POLICY_VIOLATION, why)
     }
   }

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { isAbsolute, join, relative, sep } from 'node:path'
 import { RESERVED_FILE_NAME } from '#core-model/files/names'
 import { CliHandlerError } from '../errors.ts'
-import { entryAt, isOpenToOthers, isOthers } from './private-folder.ts'
+import { entryAt, isOpenToOthers, isOwnedByOther } from './private-folder.ts'
 
 // A token can copy files only into and out of one folder. Everything is checked again for each copy, and links are
 // never followed, because the folder may have changed since the token was created.
@@ -46,7 +46,7 @@ async function checkFolder(root: string): Promise<void> {
   const entry = await entryAt(root)
   if (!entry) forbid(`The token's folder ${root} is not there any more: make it again or make a new token`)
   if (!entry.isDirectory()) forbid(`The token's folder ${root} is no longer a folder (it is a link or a file)`)
-  if (isOthers(entry)) forbid(`The token's folder ${root} is owned by another user`)
+  if (isOwnedByOther(entry)) forbid(`The token's folder ${root} is owned by another user`)
   if (isOpenToOthers(entry)) forbid(`The token's folder ${root} is not 0700 any more: others can reach it`)
   if ((await realpath(root)) !== root) forbid(`The token's folder ${root} is reached through a symbolic link now`)
 }

@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promise
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { ENDPOINT_FILE, parseEndpointFile, PROTOCOL_VERSION, proofMatches, SOCKET_RE } from '../link/endpoint.js'
-import { closeToOthers, entryAt, isOthers } from './private-folder.ts'
+import { closeToOthers, entryAt, isOwnedByOther } from './private-folder.ts'
 
 export { cliRunDir } from '../link/endpoint.js'
 
@@ -20,7 +20,8 @@ export async function privateRunDir(dir: string): Promise<void> {
   if (entry?.isSymbolicLink())
     throw new Error(`${dir} is a symbolic link; Velmarch's command line link is never behind one`)
   if (!entry?.isDirectory()) throw new Error(`${dir} is not a folder`)
-  if (isOthers(entry)) throw new Error(`${dir} is owned by another user; Velmarch's command line link is never there`)
+  if (isOwnedByOther(entry))
+    throw new Error(`${dir} is owned by another user; Velmarch's command line link is never there`)
   await closeToOthers(dir, entry)
 }
 
@@ -49,7 +50,7 @@ export async function removeEndpointFile(dir: string, platform: string, key: Buf
 }
 
 /** Whether the server at the endpoint is the one that wrote the endpoint file. */
-export function proves({ endpoint, key }: Endpoint, timeoutMs = PROOF_TIMEOUT_MS): Promise<boolean> {
+export function verifyEndpoint({ endpoint, key }: Endpoint, timeoutMs = PROOF_TIMEOUT_MS): Promise<boolean> {
   const nonce = randomBytes(32)
   return new Promise((resolve) => {
     const socket = connect(endpoint, () =>

@@ -6,7 +6,7 @@ import { chmod, lstat } from 'node:fs/promises'
  * such ids.
  */
 
-export const isOthers = ({ uid }: Stats): boolean => process.getuid !== undefined && uid !== process.getuid()
+export const isOwnedByOther = ({ uid }: Stats): boolean => process.getuid !== undefined && uid !== process.getuid()
 
 export const isOpenToOthers = ({ mode }: Stats): boolean => process.platform !== 'win32' && (mode & 0o077) !== 0
 

@@ -7,7 +7,7 @@ import { PROTOCOL_VERSION, serverProof } from '../link/endpoint.js'
 import {
   type Endpoint,
   privateRunDir,
-  proves,
+  verifyEndpoint,
   readEndpointFile,
   removeEndpointFile,
   removeStaleSockets,
@@ -50,7 +50,7 @@ export function createCliServer(options: CliServerOptions) {
     async listen(): Promise<void> {
       await privateRunDir(dir)
       const found = await readEndpointFile(dir, platform)
-      if (found && (await proves(found)))
+      if (found && (await verifyEndpoint(found)))
         throw new Error('Another Velmarch is already running: it answers the command line')
       if (platform !== 'win32') await removeStaleSockets(dir)
       const key = randomBytes(32)

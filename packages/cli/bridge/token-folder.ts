@@ -2,7 +2,7 @@ import { mkdir, readdir, realpath } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { CliUsageError } from '../errors.ts'
 import { pathsOf } from '../link/endpoint.js'
-import { closeToOthers, entryAt, isOpenToOthers, isOthers } from './private-folder.ts'
+import { closeToOthers, entryAt, isOpenToOthers, isOwnedByOther } from './private-folder.ts'
 
 export interface TokenFolderPlace {
   home: string
@@ -29,7 +29,7 @@ export async function prepareTokenFolder(path: string, where: TokenFolderPlace):
   const entry = await entryAt(path)
   if (entry?.isSymbolicLink()) throw new CliUsageError(`${path} is a symbolic link: choose the folder itself`)
   if (!entry?.isDirectory()) throw new CliUsageError(`${path} is not a folder`)
-  if (isOthers(entry)) throw new CliUsageError(`${path} is owned by another user`)
+  if (isOwnedByOther(entry)) throw new CliUsageError(`${path} is owned by another user`)
 
   const folder = await realpath(path)
   const isEmpty = isNew || (await readdir(folder)).length === 0

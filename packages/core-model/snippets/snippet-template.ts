@@ -1,7 +1,7 @@
 import { VelmarchError } from '../errors.ts'
 import type { Host } from '../hosts/hosts.ts'
 import { resolveOs } from '../hosts/os-catalogue.ts'
-import { ShellQuoteState, isBare, shellWord } from '../text/shell-quoting.ts'
+import { ShellQuoteState, isSafeUnquoted, shellWord } from '../text/shell-quoting.ts'
 import { hasUnsafeChars } from '../text/unsafe-text.ts'
 
 /** Variables that are filled in from the target host, and never asked for. A script writes them with a leading "$". */
@@ -162,11 +162,11 @@ function insertBuiltin(
 
   if (hasUnsafeChars(value))
     throw refusal('a control character in it, which a terminal would act on: rename it to use it in a snippet')
-  if (!isBare(value) && !isQuotable)
+  if (!isSafeUnquoted(value) && !isQuotable)
     throw refusal(
       'characters its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in on this host (it checks over a live connection: connect to it first; or it is Windows, a network device or another shell): only letters, digits and _ @ % + = : , . / - go in there',
     )
-  const text = isBare(value) ? value : quoting.place(shellWord(value))
+  const text = isSafeUnquoted(value) ? value : quoting.place(shellWord(value))
   if (text === null)
     throw refusal(
       "characters that cannot be put in safely where the script has it (inside backquotes, ${…}, arithmetic, a comment or a here-document, right after a backslash, or on a fish host after a backslash inside '…'): move it, or use a plain name",

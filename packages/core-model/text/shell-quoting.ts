@@ -27,7 +27,7 @@ const OPENED_BY_DOLLAR = new Map<string, Context>([
  * Whether every shell treats the unquoted value as plain data. A leading "-" would be an option, and a leading "=" a
  * command in zsh.
  */
-export function isBare(value: string): boolean {
+export function isSafeUnquoted(value: string): boolean {
   return PLAIN.test(value) && !/^[-=]/.test(value)
 }
 
@@ -36,7 +36,7 @@ export function isBare(value: string): boolean {
  * history event, so both are escaped outside the quotes.
  */
 export function shellWord(value: string): string {
-  return isBare(value) ? value : `'${value.replace(/['\\!]/g, "'\\$&'")}'`
+  return isSafeUnquoted(value) ? value : `'${value.replace(/['\\!]/g, "'\\$&'")}'`
 }
 
 /**

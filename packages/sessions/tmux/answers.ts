@@ -17,12 +17,12 @@ export interface TmuxHit {
  * Whether the script printed this marker. Text from tmux cannot look like one, because it always follows a letter and a
  * tab.
  */
-export function says(stdout: string, marker: string): boolean {
+export function hasMarker(stdout: string, marker: string): boolean {
   return linesOf(stdout).includes(`#${marker}`)
 }
 
 export function parseTmuxProbe(stdout: string): TmuxProbe {
-  const answer = (['absent', 'exists', 'new'] as const).find((marker) => says(stdout, marker))
+  const answer = (['absent', 'exists', 'new'] as const).find((marker) => hasMarker(stdout, marker))
   if (!answer) throw new Error('tmux check gave no answer')
   return answer
 }
@@ -58,7 +58,7 @@ export function parseTmuxList(stdout: string): TmuxListing {
       }
     }
   }
-  return { installed: says(stdout, 'installed'), sessions }
+  return { installed: hasMarker(stdout, 'installed'), sessions }
 }
 
 /** The lines of each pane, by pane id. */

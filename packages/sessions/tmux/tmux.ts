@@ -7,7 +7,7 @@ import {
   parseTmuxCapture,
   parseTmuxList,
   parseTmuxProbe,
-  says,
+  hasMarker,
   searchTmuxCapture,
   type TmuxHit,
   type TmuxProbe,
@@ -55,8 +55,8 @@ export async function listTmuxSessions(run: TmuxRunner): Promise<TmuxListing> {
 
 export async function changeTmux(run: TmuxRunner, change: TmuxChange): Promise<void> {
   const stdout = await run(tmuxChangeScript(change))
-  if (says(stdout, 'absent')) throw new Error('tmux is not installed on this host')
-  if (!says(stdout, 'done')) throw new Error('tmux did not do it (it may have ended or been renamed meanwhile)')
+  if (hasMarker(stdout, 'absent')) throw new Error('tmux is not installed on this host')
+  if (!hasMarker(stdout, 'done')) throw new Error('tmux did not do it (it may have ended or been renamed meanwhile)')
 }
 
 export async function searchTmux(run: TmuxRunner, query: string): Promise<TmuxHit[]> {

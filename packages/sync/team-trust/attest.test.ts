@@ -67,7 +67,7 @@ test('a device reports each change in time, however many problems it has to repo
   expect(full!.badEnvelopes!.at(-1)).toEqual(badEnvelopes.at(-1))
 
   const { epoch, statementHash: hash, policyHash } = full!
-  const judge = { now: clock(), head: { epoch, hash, policyHash }, hashAt: () => undefined }
+  const criteria = { now: clock(), head: { epoch, hash, policyHash }, hashAt: () => undefined }
   const met = { ...full!, applied: {}, gates: {}, serverMismatch: false }
   const cases: [Parameters<typeof complianceStatus>[0], string | null, object, string][] = [
     [null, '0.1.0-alpha.52', {}, 'noE1'],
@@ -82,5 +82,5 @@ test('a device reports each change in time, however many problems it has to repo
     [{ ...met, overruled: [] }, null, { now: clock() + 3 * DAY_MS }, 'overruled'],
   ]
   for (const [attestation, version, changes, status] of cases)
-    expect(complianceStatus(attestation, version, { ...judge, ...changes })).toBe(status)
+    expect(complianceStatus(attestation, version, { ...criteria, ...changes })).toBe(status)
 })

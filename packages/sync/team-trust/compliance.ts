@@ -7,8 +7,8 @@ import type { PolicyAttestation } from '#crypto/statements/attestation'
 const FIRST_ATTESTING_VERSION = '0.1.0-alpha.53'
 const STALE_AFTER_MS = { desktop: 2 * DAY_MS, mobile: 7 * DAY_MS }
 
-/** What devices are judged by: the team's verified statements. */
-export interface Judge {
+/** What devices are compared with, from the verified statements of the team. */
+export interface ComplianceCriteria {
   now: number
   head: { epoch: number; hash: string; policyHash: string }
   /** Undefined if the chain has no such epoch. */
@@ -19,7 +19,7 @@ export interface Judge {
 export function complianceStatus(
   attestation: PolicyAttestation | null,
   appVersion: string | null,
-  { now, head, hashAt }: Judge,
+  { now, head, hashAt }: ComplianceCriteria,
 ): ComplianceStatus {
   if (!attestation) {
     const couldAttest = isSemver(appVersion) && compareSemver(appVersion, FIRST_ATTESTING_VERSION) >= 0

@@ -146,7 +146,10 @@ export const newRecord = (teamId: string): TeamRecord => TeamRecord.parse({ team
 export const LIST_MAX = 64
 
 /** Limits `restorable` to its previous entries: a server must not be able to add any. */
-export function shrunk(before: TeamRecord['restorable'], after: TeamRecord['restorable']): TeamRecord['restorable'] {
+export function limitRestorable(
+  before: TeamRecord['restorable'],
+  after: TeamRecord['restorable'],
+): TeamRecord['restorable'] {
   if (!before || !after) return before ?? after
   return Object.fromEntries(
     Object.entries(after).flatMap(([userId, entries]) => {

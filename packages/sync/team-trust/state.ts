@@ -10,7 +10,7 @@ import { decodeAnyTeamStatement, teamStatementHash, type TeamStatementWire } fro
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import type { TeamTrustPorts, VaultGate } from '../items/team-trust.ts'
 import { fingerprintOf, MemberKeys } from './member-keys.ts'
-import { newRecord, shrunk, TeamRecord } from './records.ts'
+import { newRecord, limitRestorable, TeamRecord } from './records.ts'
 import { TeamList } from './team-list.ts'
 
 const logger = createLogger('core-sync')
@@ -159,7 +159,7 @@ export class TrustState {
   note(teamId: string, change: (record: TeamRecord) => Partial<TeamRecord>): void {
     const before = this.record(teamId)
     const changes = change(before)
-    const after = { ...before, ...changes, restorable: shrunk(before.restorable, changes.restorable) }
+    const after = { ...before, ...changes, restorable: limitRestorable(before.restorable, changes.restorable) }
     if (this.#records.has(teamId) && isSame(before, after)) return
     this.#records.set(teamId, after)
     this.#unsaved.add(teamId)

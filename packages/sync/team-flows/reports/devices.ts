@@ -17,18 +17,18 @@ export function devicesReport({ server, attestations, now }: ReportFacts): Repor
 }
 
 export function complianceReport(facts: ReportFacts): ReportContent {
-  const { attestations, devices, judge, pendingUntil } = facts
+  const { attestations, devices, criteria, pendingUntil } = facts
   const all = new Map([...devices, ...attestations].map(([key, { userId, deviceId }]) => [key, { userId, deviceId }]))
   const judged = [...all].map(([key, device]) => {
     const attestation = attestations.get(key) ?? null
     const { platform, appVersion = null } = devices.get(key) ?? {}
-    const status = complianceStatus(attestation, appVersion, judge)
+    const status = complianceStatus(attestation, appVersion, criteria)
     const gated = Object.entries(attestation?.applied ?? {}).filter(([, state]) => state === 'gated')
     const cells = {
       ...{ user: device.userId, device: deviceName(facts, device) },
       ...{ platform: attestation?.platform ?? platform ?? null, status },
       epoch: attestation?.epoch ?? null,
-      policyMatches: attestation && attestation.policyHash === judge.head.policyHash,
+      policyMatches: attestation && attestation.policyHash === criteria.head.policyHash,
       pendingUntil,
       gated: gated.map(([policy]) => policy).join(', '),
       attestedAt: attestation?.at ?? null,

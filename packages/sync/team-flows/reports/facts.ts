@@ -2,7 +2,7 @@ import type { ReportCell, ReportNote, TeamReport } from '#core-model/account/tea
 import type { TeamChainStatus, TeamReportData } from '#contract/api/team-chain'
 import type { PolicyAttestation } from '#crypto/statements/attestation'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
-import type { Judge } from '../../team-trust/compliance.ts'
+import type { ComplianceCriteria } from '../../team-trust/compliance.ts'
 import type { ChainDigest } from './chain.ts'
 
 /** The data for the reports. Signed and verified, except for what the server and the devices report. */
@@ -16,7 +16,7 @@ export interface ReportFacts {
   verified: ReadonlySet<string>
   /** When the next pending relaxation takes effect on this device. */
   pendingUntil: number | null
-  judge: Judge
+  criteria: ComplianceCriteria
   server: TeamReportData
   status: TeamChainStatus
   /** The newest attestation of each device, by `deviceKey`. */

@@ -40,7 +40,7 @@ export async function teamReports(state: TrustState, teamId: string, ids?: reado
     ...{ now, userId, head, chain, server, status },
     verified: new Set(head.members.filter((member) => compared[member.userId] === member.fp).map(byUser)),
     pendingUntil: waiting.length > 0 ? Math.min(...waiting) : null,
-    judge: {
+    criteria: {
       now,
       head: { epoch: head.epoch, hash, policyHash: policyHash(head) },
       hashAt: (epoch: number) => hashes.get(epoch),
