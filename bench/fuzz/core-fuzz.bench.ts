@@ -10,7 +10,7 @@ import { serveSocks } from '#core/forwards/socks'
 import { readKeyFile } from '#core/keys/key-file'
 import { readCertificateLine } from '#core/keys/public-line'
 import { SftpClient } from '#core/sftp/client'
-import { Answer, type Field, Has, packet } from '#core/sftp/packets'
+import { ResponseType, type Field, AttributeFlag, packet } from '#core/sftp/packets'
 import { RemoteFiles } from '#core/sftp/remote'
 import { GREETINGS } from '#core/sockets/proxy'
 import { TelnetProtocol } from '#core/terminals/telnet-protocol'
@@ -78,16 +78,24 @@ async function fuzz(
 const text = (value: string): Buffer => Buffer.from(value, 'latin1')
 const hex = (digits: string): Buffer => Buffer.from(digits.replaceAll(' ', ''), 'hex')
 
-const facts: Field[] = [Has.SIZE | Has.OWNER | Has.MODE | Has.TIMES, 5n, 1, 1, 0o100644, 7, 7]
+const facts: Field[] = [
+  AttributeFlag.SIZE | AttributeFlag.OWNER | AttributeFlag.MODE | AttributeFlag.TIMES,
+  5n,
+  1,
+  1,
+  0o100644,
+  7,
+  7,
+]
 const replies = [
-  packet(Answer.VERSION, [3, text('limits@openssh.com'), text('1')]),
-  packet(Answer.NAME, [0, 1, text('/home'), text(''), 0]),
-  packet(Answer.EXTENDED, [1, 262_144n, 261_120n, 261_120n, 0n]),
-  packet(Answer.ATTRS, [2, ...facts]),
-  packet(Answer.HANDLE, [3, text('h')]),
-  packet(Answer.DATA, [4, text('hello')]),
-  packet(Answer.HANDLE, [5, text('d')]),
-  packet(Answer.NAME, [
+  packet(ResponseType.VERSION, [3, text('limits@openssh.com'), text('1')]),
+  packet(ResponseType.NAME, [0, 1, text('/home'), text(''), 0]),
+  packet(ResponseType.EXTENDED, [1, 262_144n, 261_120n, 261_120n, 0n]),
+  packet(ResponseType.ATTRS, [2, ...facts]),
+  packet(ResponseType.HANDLE, [3, text('h')]),
+  packet(ResponseType.DATA, [4, text('hello')]),
+  packet(ResponseType.HANDLE, [5, text('d')]),
+  packet(ResponseType.NAME, [
     6,
     2,
     text('caf\xe9'),
@@ -95,12 +103,12 @@ const replies = [
     ...facts,
     text('...'),
     text(''),
-    Has.MORE,
+    AttributeFlag.MORE,
     1,
     text('a'),
     text('b'),
   ]),
-  packet(Answer.STATUS, [7, 1, text('End of file'), text('')]),
+  packet(ResponseType.STATUS, [7, 1, text('End of file'), text('')]),
 ]
 await fuzz('SFTP', replies, isOurs, async (bytes, index) => {
   const client = new SftpClient({ write() {}, close() {} })
