@@ -15,7 +15,7 @@ export const QUICK: TerminalSpec = {
   protocol: 'ssh',
   target: { quick: { username: 'ada', address: 'web', port: 2222 } },
 }
-export const PATIENCE = { timeout: 20_000 }
+export const PATIENCE = { timeout: 40_000 }
 
 /** What "hosts.resolve" answers for a host that stands alone, under the settings as shipped. */
 export const resolvedAlone = (host: Host) =>

@@ -3,7 +3,8 @@ import type { Trial } from './pattern-trial-worker.ts'
 
 /** Counted in ticks, not by the clock: while this thread is busy it cannot hear that the worker has finished. */
 const TICK_MS = 100
-const MAX_TICKS = 10
+/** Three seconds: on a busy machine the worker may wait for one before a harmless pattern gets its turn. */
+const MAX_TICKS = 30
 
 const logger = createLogger('terminal-ui')
 
@@ -11,7 +12,7 @@ let worker: Worker | undefined
 let lastTrial: Promise<unknown> = Promise.resolve()
 
 /**
- * The first of a person's patterns that does not get through these texts in a second. Nothing can end a search on the
+ * The first of a person's patterns that does not get through these texts in time. Nothing can end a search on the
  * window's own thread, so it is tried in a worker first.
  */
 export function findRunaway(patterns: RegExp[], texts: string[]): Promise<RegExp | undefined> {
