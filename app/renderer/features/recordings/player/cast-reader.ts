@@ -1,4 +1,4 @@
-import type { Cast, CastMatch } from '#core-model/terminal/asciicast'
+import type { Cast, CastEvent, CastMatch } from '#core-model/terminal/asciicast'
 import type { CastAnswer, CastRequest } from './cast-worker.ts'
 
 /** Reads and searches one recording in a worker: with 50 MB, each takes a second. */
@@ -11,8 +11,10 @@ export class CastReader {
   constructor(pieces: readonly Uint8Array[]) {
     const { promise, resolve } = Promise.withResolvers<Cast | string>()
     this.cast = promise
+    const parts: CastEvent[][] = []
     this.#worker.onmessage = ({ data }: MessageEvent<CastAnswer>) => {
-      if ('cast' in data) resolve(data.cast)
+      if ('events' in data) parts.push(data.events)
+      else if ('header' in data) resolve({ header: data.header, events: parts.flat() })
       else if ('damage' in data) resolve(data.damage)
       else this.#onMatches(data.matches)
     }

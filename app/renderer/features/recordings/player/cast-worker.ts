@@ -1,23 +1,27 @@
 import { messageOf } from '#core-model/errors'
-import { type Cast, type CastMatch, parseAsciicast, searchCast } from '#core-model/terminal/asciicast'
+import { type Cast, type CastEvent, type CastMatch, parseAsciicast, searchCast } from '#core-model/terminal/asciicast'
 
 /** The recording comes first, as the main process deflated it, then one query after another. */
 export type CastRequest = { pieces: readonly Uint8Array[] } | { query: string }
 
-/** The damage says at which line a recording cannot be read. */
-export type CastAnswer = { cast: Cast } | { damage: string } | { matches: CastMatch[] }
+/** The events come in parts, then the header. The damage says at which line a recording cannot be read. */
+export type CastAnswer =
+  | { events: CastEvent[] }
+  | { header: Cast['header'] }
+  | { damage: string }
+  | { matches: CastMatch[] }
+
+/** In characters. Copied to the page in one go, 50 MB take several times as long as in parts of this size. */
+const PART_LENGTH = 1_000_000
+/** What an event costs beside its text. */
+const EVENT_LENGTH = 100
 
 let reading: Promise<Cast> | undefined
 
 addEventListener('message', async ({ data }: MessageEvent<CastRequest>) => {
   if ('pieces' in data) {
     reading = readCast(data.pieces)
-    answer(
-      await reading.then(
-        (cast) => ({ cast }),
-        (error: unknown) => ({ damage: messageOf(error) }),
-      ),
-    )
+    await reading.then(answerCast, (error: unknown) => answer({ damage: messageOf(error) }))
   } else {
     const { events } = await reading!
     answer({ matches: searchCast(events, data.query) })
@@ -25,6 +29,19 @@ addEventListener('message', async ({ data }: MessageEvent<CastRequest>) => {
 })
 
 const answer = (message: CastAnswer): void => postMessage(message)
+
+function answerCast({ header, events }: Cast): void {
+  let [start, length] = [0, 0]
+  events.forEach(([, , data], at) => {
+    length += data.length + EVENT_LENGTH
+    if (length < PART_LENGTH) return
+    answer({ events: events.slice(start, at + 1) })
+    start = at + 1
+    length = 0
+  })
+  answer({ events: events.slice(start) })
+  answer({ header })
+}
 
 async function readCast(pieces: readonly Uint8Array[]): Promise<Cast> {
   return parseAsciicast(await Promise.all(pieces.map(inflate)))
