@@ -19,6 +19,7 @@ export interface RuleItemProps extends RecordRowProps {
 
 export function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onToggle, ...listed }: RuleItemProps) {
   const { t } = useTranslation('forwarding')
+  const { menu } = listed
   const { status, isRunning, dot, problem } = useRuleState(rule)
   const name = ruleName(t, rule)
   const links = browserUrls(rule, status).map((url) => ({
@@ -42,7 +43,7 @@ export function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onTogg
       state={dot}
       leading={<GlyphTile glyph={<ForwardingIcon />} tone={isRunning ? 'primary' : 'neutral'} />}
       trailing={<PointerSwitch label={t('switchLabel', { name })} checked={isRunning} onToggle={onToggle} />}
-      menu={isOneOfSeveral ? listed.menu : [...links, ...listed.menu]}
+      menu={menu && !isOneOfSeveral ? () => [...links, ...menu()] : menu}
       menuLabel={t('actions.moreFor', { name })}
       rowProps={{ ...listed.rowProps, onDoubleClick: onToggle }}
     >

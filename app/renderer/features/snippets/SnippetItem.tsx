@@ -2,12 +2,12 @@ import { useTranslation } from 'react-i18next'
 import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
 import { Badge } from '../../kit/display/Badge.tsx'
-import { ListRow, type ListRowProps } from '../../kit/screens/ListRow.tsx'
+import { ListRow } from '../../kit/screens/ListRow.tsx'
 import type { RecordRowProps } from '../../kit/screens/RecordList.tsx'
 import { useSettings } from '../../state/settings.ts'
 import type { SnippetRow } from './rows.ts'
 
-interface SnippetItemProps extends Omit<RecordRowProps, 'menu'>, Pick<ListRowProps, 'menu'> {
+interface SnippetItemProps extends RecordRowProps {
   row: SnippetRow
 }
 

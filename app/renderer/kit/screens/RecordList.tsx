@@ -1,4 +1,13 @@
-import { Fragment, type ReactNode, useEffect, useMemo, useRef } from 'react'
+import {
+  Fragment,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react'
 import { Button } from '../controls/Button.tsx'
 import { EmptyState } from '../display/EmptyState.tsx'
 import { LoadFailure } from '../display/LoadFailure.tsx'
@@ -11,7 +20,10 @@ import { SelectionBar } from './SelectionBar.tsx'
 import { type VirtualListHandle, VirtualList } from './VirtualList.tsx'
 
 /** What a row passes on to its `ListRow`. */
-export type RecordRowProps = Pick<ListRowProps, 'selected' | 'current' | 'rowProps'> & { menu: MenuEntry[] }
+export type RecordRowProps = Pick<ListRowProps, 'selected' | 'current' | 'rowProps'> & {
+  /** Absent while nothing can be done with all the selected rows. */
+  menu?: () => MenuEntry[]
+}
 
 export interface RecordListProps<Row extends { id: string }> {
   list: RecordListState<Row>
@@ -19,9 +31,10 @@ export interface RecordListProps<Row extends { id: string }> {
   name: string
   label: string
   rowHeight: number
+  /** While it is the same function, a letter of the search draws only the rows that it changes. */
   renderRow: (row: Row, props: RecordRowProps) => ReactNode
-  /** Of one row. Where a menu is long, `renderRow` can give a function instead, which runs when the menu opens. */
-  menuOf?: (row: Row) => MenuEntry[]
+  /** Of one row, as its menu opens. */
+  menuOf: (row: Row) => MenuEntry[]
   /** What can be done with all selected rows, beside deleting them. */
   actionsOfSeveral?: readonly ActionEntry[]
   canDelete: (row: Row) => boolean
@@ -98,30 +111,22 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     if (cursorIndex >= 0) scroller.current?.scrollToIndex(cursorIndex)
   }, [cursorIndex])
 
-  function drawRow(row: Row, index: number) {
-    const isSelected = nav.isSelected(row.id)
-    const rowProps: RecordRowProps['rowProps'] = {
-      id: rowDomId(row.id),
-      role: 'option',
-      'aria-selected': isSelected,
-      'aria-posinset': index + 1,
-      'aria-setsize': rows.length,
-      onClick: ({ ctrlKey, metaKey, shiftKey }) => {
-        const toggle = ctrlKey || metaKey
-        nav.click(row.id, { toggle, range: shiftKey })
-        // In a narrow window the detail would cover the rows that are yet to be added.
-        list.setDetailOpen(!selectionTexts || (!toggle && !shiftKey))
-      },
-      onDoubleClick: () => (onOpen ? onOpen(row) : openDetail()),
-      onContextMenu: () => nav.rightClick(row.id),
-    }
-    const menu = isSelected && selected.length > 1 ? menuOfSeveral : (menuOf?.(row) ?? [])
-    return (
-      <div key={row.id} style={{ paddingBottom: GAP }}>
-        {renderRow(row, { selected: isSelected, current: nav.cursor === row.id, menu, rowProps })}
-      </div>
-    )
+  const isOneOfSeveral = ({ id }: Row) => selected.length > 1 && nav.isSelected(id)
+  const actions: RowActions<Row> = {
+    click: ({ id }, { ctrlKey, metaKey, shiftKey }) => {
+      const toggle = ctrlKey || metaKey
+      nav.click(id, { toggle, range: shiftKey })
+      // In a narrow window the detail would cover the rows that are yet to be added.
+      list.setDetailOpen(!selectionTexts || (!toggle && !shiftKey))
+    },
+    open: onOpen ?? openDetail,
+    rightClick: ({ id }) => nav.rightClick(id),
+    menuOf: (row) => (isOneOfSeveral(row) ? menuOfSeveral : menuOf(row)),
   }
+  const latestActions = useRef(actions)
+  useLayoutEffect(() => {
+    latestActions.current = actions
+  })
 
   const nothingFound = (
     <EmptyState
@@ -157,7 +162,21 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         estimateSize={rowHeight + GAP}
         loading={source.isPending}
         empty={!list.isEmpty ? nothingFound : (failure ?? (clearFilters ? nothingFound : empty))}
-        renderItem={drawRow}
+        renderItem={(row, index) => (
+          <div style={{ paddingBottom: GAP }}>
+            <ListedRow
+              row={row}
+              domId={rowDomId(row.id)}
+              position={index + 1}
+              count={rows.length}
+              selected={nav.isSelected(row.id)}
+              current={nav.cursor === row.id}
+              hasMenu={menuOfSeveral.length > 0 || !isOneOfSeveral(row)}
+              renderRow={renderRow}
+              actions={latestActions}
+            />
+          </div>
+        )}
         onClick={({ target, currentTarget }) => target === currentTarget && nav.clear()}
       />
       {/* Below the rows: above, it would move the next one away from under the pointer. */}
@@ -198,6 +217,48 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         </div>
       }
     />
+  )
+}
+
+interface RowActions<Row> {
+  click: (row: Row, event: MouseEvent) => void
+  open: (row: Row) => void
+  rightClick: (row: Row) => void
+  menuOf: (row: Row) => MenuEntry[]
+}
+
+interface ListedRowProps<Row extends { id: string }> extends Pick<RecordListProps<Row>, 'renderRow'> {
+  row: Row
+  domId: string
+  position: number
+  count: number
+  selected: boolean
+  current: boolean
+  hasMenu: boolean
+  /** Looked up when they are wanted: they are new with each letter of the search, which must not draw the row again. */
+  actions: RefObject<RowActions<Row>>
+}
+
+function ListedRow<Row extends { id: string }>(props: ListedRowProps<Row>) {
+  const { row, domId, position, count, selected, current, hasMenu, renderRow, actions } = props
+  return useMemo(
+    () =>
+      renderRow(row, {
+        selected,
+        current,
+        menu: hasMenu ? () => actions.current.menuOf(row) : undefined,
+        rowProps: {
+          id: domId,
+          role: 'option',
+          'aria-selected': selected,
+          'aria-posinset': position,
+          'aria-setsize': count,
+          onClick: (event) => actions.current.click(row, event),
+          onDoubleClick: () => actions.current.open(row),
+          onContextMenu: () => actions.current.rightClick(row),
+        },
+      }),
+    [row, domId, position, count, selected, current, hasMenu, renderRow, actions],
   )
 }
 
