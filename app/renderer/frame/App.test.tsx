@@ -14,6 +14,7 @@ import { useEntities, useResolvedHost } from '../state/queries.ts'
 import { currentSettings, patchSettings } from '../state/settings.ts'
 import { patchPane } from '../workspace/status.ts'
 import { tabs } from '../workspace/tabs.ts'
+import { lazyNamed } from './lazy.ts'
 import { registerNav, registerOverlay, registerPane, registerTabRenderer } from './registry.ts'
 
 const sidebar = page.getByRole('navigation', { name: 'Main navigation' })
@@ -76,10 +77,24 @@ test('a feature that fails to draw takes nothing else down', async () => {
     registerNav({ ...destination('hosts', 1), component: refuse('SCREEN') }),
     registerNav(destination('sessions', 2)),
   )
-  await shows('Something went wrongSCREEN')
+  await shows('Something went wrongSCREENTry again')
   await sidebar.getByRole('button', { name: 'Sessions' }).click()
   await shows('sessions screen')
   expect(logged).toEqual(['feature failed to draw', 'feature failed to draw'])
+})
+
+test('a screen whose code did not load is loaded again on request', async () => {
+  silenceLog()
+  const quiet = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => quiet.mockRestore())
+  await openWindow()
+  const load = vi.fn(async () => ({ Screen: () => <p>hosts screen</p> }))
+  load.mockRejectedValueOnce(new Error('no file'))
+  forThisTest(registerNav({ ...destination('hosts', 1), component: lazyNamed(load, 'Screen') }))
+  await shows(/^Something went wrong/)
+  expect(load).toHaveBeenCalledTimes(1)
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await shows('hosts screen')
 })
 
 test('theme, accent and language follow the settings, and a refused change shows nowhere', async () => {

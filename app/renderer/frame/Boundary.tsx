@@ -1,12 +1,13 @@
 import { Component, type ReactNode, Suspense } from 'react'
 import { createLogger } from '#core-model/logger'
+import { retryFailedLoads } from './lazy.ts'
 
 interface BoundaryProps {
   /** For the log. */
   name: string
   children: ReactNode
   whileLoading?: ReactNode
-  whenFailed?: (error: unknown) => ReactNode
+  whenFailed?: (error: unknown, retry: () => void) => ReactNode
 }
 
 const logger = createLogger('routes')
@@ -21,9 +22,14 @@ export class Boundary extends Component<BoundaryProps, { failure?: { error: unkn
     logger.error('feature failed to draw', { feature: this.props.name, error: String(error) })
   }
 
+  #retry = () => {
+    retryFailedLoads()
+    this.setState({ failure: undefined })
+  }
+
   override render(): ReactNode {
     const { children, whileLoading, whenFailed } = this.props
     const { failure } = this.state
-    return failure ? whenFailed?.(failure.error) : <Suspense fallback={whileLoading}>{children}</Suspense>
+    return failure ? whenFailed?.(failure.error, this.#retry) : <Suspense fallback={whileLoading}>{children}</Suspense>
   }
 }

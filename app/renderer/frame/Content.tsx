@@ -36,7 +36,11 @@ export function Content({ items }: { items: NavItem[] }) {
 
 function Page({ name, children }: { name: string; children: ReactNode }) {
   return (
-    <Boundary name={name} whileLoading={<Waiting title="…" />} whenFailed={(error) => <LoadFailure error={error} />}>
+    <Boundary
+      name={name}
+      whileLoading={<Waiting title="…" />}
+      whenFailed={(error, retry) => <LoadFailure error={error} onRetry={retry} />}
+    >
       {children}
     </Boundary>
   )

@@ -231,7 +231,11 @@ export function LogsScreen() {
         onOpenChange={setLoggingOpen}
         title={t('logging.title')}
         description={t('logging.description')}
-        footer={<Button onClick={() => setLoggingOpen(false)}>{t('common:actions.close')}</Button>}
+        footer={
+          <Button variant="primary" onClick={() => setLoggingOpen(false)}>
+            {t('common:actions.close')}
+          </Button>
+        }
       >
         <SettingsGroup>
           <VaultLoggingRows />

@@ -58,7 +58,8 @@ export function MultiPicker({ options, values, onValuesChange, id, searchLabel, 
       <VirtualList
         {...list}
         role="group"
-        className="h-auto max-h-48 rounded-md border"
+        // In a low window it leaves room for the rest of the form, which would otherwise scroll around it.
+        className="h-auto max-h-[clamp(5.75rem,100vh-32rem,12rem)] rounded-md border"
         inset={4}
         items={shown}
         estimateSize={44}

@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { ErrorText } from '../display/ErrorText.tsx'
+import { firstControl, firstField } from '../layers/focus.ts'
 import { Form, type FormProps } from './Form.tsx'
 
 export interface EditorFormProps extends Pick<FormProps, 'onSubmit' | 'children'> {
@@ -10,9 +11,21 @@ export interface EditorFormProps extends Pick<FormProps, 'onSubmit' | 'children'
 
 /** What `FullForm` and `Wizard` share: fields that scroll over a footer that stays, both as wide as the panel. */
 export function EditorForm({ error, actions, children, ...form }: EditorFormProps) {
+  const fields = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    // The link that led here from the other form has gone, and the focus with it. Not at once: a group of choices takes
+    // no focus until it has drawn again.
+    const timer = setTimeout(() => {
+      const { current } = fields
+      if (!current?.contains(document.activeElement)) (firstField(current) ?? firstControl(current))?.focus()
+    })
+    return () => clearTimeout(timer)
+  }, [])
   return (
     <Form {...form} className="-mx-5 -mt-1 flex min-h-0 flex-1 flex-col">
-      <div className="relative flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-5 pt-1 pb-5">{children}</div>
+      <div ref={fields} className="relative flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-5 pt-1 pb-5">
+        {children}
+      </div>
       {(error || actions) && (
         <div className="flex flex-col gap-3 border-t px-5 pt-4">
           {error && <ErrorText>{error}</ErrorText>}

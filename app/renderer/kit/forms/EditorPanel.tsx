@@ -16,7 +16,13 @@ export function EditorPanel({ viewOnly = false, children, ...panel }: EditorPane
   return (
     <SidePanel
       {...panel}
-      footer={viewOnly && <Button onClick={() => panel.onOpenChange(false)}>{t('actions.close')}</Button>}
+      footer={
+        viewOnly && (
+          <Button variant="primary" onClick={() => panel.onOpenChange(false)}>
+            {t('actions.close')}
+          </Button>
+        )
+      }
     >
       {viewOnly && <ViewOnlyNotice />}
       <fieldset

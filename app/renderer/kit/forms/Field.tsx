@@ -27,6 +27,7 @@ export function Field(props: FieldProps) {
   const noteId = `${htmlFor}-${error ? 'error' : 'hint'}`
   return (
     <div
+      data-field=""
       data-noted={Boolean(error || hint || inherited || onClearOverride) || undefined}
       ref={registerField}
       onBlur={onBlur}

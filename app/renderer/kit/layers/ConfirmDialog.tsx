@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../controls/Button.tsx'
 import { DialogFrame } from './DialogFrame.tsx'
@@ -22,14 +22,16 @@ export interface ConfirmDialogProps {
 export function ConfirmDialog(props: ConfirmDialogProps) {
   const { open, confirmLabel, cancelLabel, destructive, confirmDisabled, busy, onConfirm, onCancel, ...texts } = props
   const { t } = useTranslation()
+  const cancel = useRef<HTMLButtonElement>(null)
   if (!open) return null
   return (
     <DialogFrame
       {...texts}
+      safeChoice={cancel}
       onDismiss={onCancel}
       footer={
         <>
-          <Button autoFocus onClick={() => onCancel()}>
+          <Button ref={cancel} onClick={() => onCancel()}>
             {cancelLabel ?? t('actions.cancel')}
           </Button>
           <Button

@@ -1,8 +1,8 @@
 import { Dialog } from 'radix-ui'
-import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { cn } from '../cn.ts'
 import { isEscapeTaken } from './escape.ts'
-import { noteFocus } from './focus.ts'
+import { firstField, noteFocus } from './focus.ts'
 import { HelpHintScope } from '../help/HelpHint.tsx'
 import { holdToastRightInset, holdToastsOffDialog } from './toast.ts'
 
@@ -18,6 +18,8 @@ export interface DialogFrameProps {
   undimmed?: boolean
   size?: keyof typeof DIALOG_WIDTH
   className?: string
+  /** Has the focus at first where there is no field. Without it that is the first control. */
+  safeChoice?: RefObject<HTMLElement | null>
   /** Prevent its default to keep the focus from going back to where it was. */
   onCloseAutoFocus?: (event: Event) => void
   onDismiss: () => void
@@ -39,6 +41,7 @@ export function DialogFrame({
   undimmed = false,
   size = 'md',
   className,
+  safeChoice,
   onCloseAutoFocus,
   onDismiss,
 }: DialogFrameProps) {
@@ -58,6 +61,15 @@ export function DialogFrame({
     if (wasClicked.current) return
     event.preventDefault()
     event.stopPropagation()
+  }
+
+  /** Unless a control has taken the focus by itself. */
+  function focusFirst(event: Event) {
+    const first = firstField(content.current) ?? safeChoice?.current
+    if (!first) return
+    event.preventDefault()
+    first.focus()
+    if (first instanceof HTMLInputElement) first.select()
   }
 
   function returnFocus(event: Event) {
@@ -91,6 +103,7 @@ export function DialogFrame({
             onInteractOutside={(event) => {
               if (staysOpen() || (event.target as Element).closest(NOT_OUTSIDE)) event.preventDefault()
             }}
+            onOpenAutoFocus={focusFirst}
             onCloseAutoFocus={returnFocus}
             onClickCapture={dropRestOfDoubleClick}
           >

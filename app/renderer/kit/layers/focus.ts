@@ -8,6 +8,9 @@ export function firstControl(within: Element | null): HTMLElement | undefined {
   return [...(within?.querySelectorAll<HTMLElement>(CONTROL) ?? [])].find((control) => control.checkVisibility())
 }
 
+/** Where typing or choosing begins: a link above the fields is passed over. */
+export const firstField = (within: Element | null) => firstControl(within?.querySelector('[data-field]') ?? null)
+
 let focusInPage: Element | null = null
 
 /**

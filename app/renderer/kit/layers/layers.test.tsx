@@ -130,6 +130,18 @@ describe('a dialog', () => {
     expect(dialog().element().getBoundingClientRect().toJSON()).toMatchObject(box)
   })
 
+  test('that asks for a confirmation starts on its first field, past any link', async () => {
+    await draw(
+      <ConfirmDialog open title="Edit" onConfirm={() => {}} onCancel={() => {}}>
+        <Button>Explain</Button>
+        <Field label="Word" htmlFor="word">
+          <Input id="word" />
+        </Field>
+      </ConfirmDialog>,
+    )
+    await expect.element(page.getByRole('textbox')).toHaveFocus()
+  })
+
   test('that asks for a confirmation starts on Cancel, and Escape cancels', async () => {
     const [onConfirm, onCancel] = [vi.fn(), vi.fn()]
     await draw(<ConfirmDialog open title="Edit" description="For good" onConfirm={onConfirm} onCancel={onCancel} />)

@@ -6,6 +6,7 @@ import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
+import { ChevronIcon } from '../../../kit/icons.tsx'
 import { eventKey } from '../teams/audit-events.ts'
 import { nameOf } from '../teams/member-name.ts'
 import { AuditExportDialog } from './AuditExportDialog.tsx'
@@ -38,14 +39,8 @@ export function AuditLog({ team }: { team: TeamView }) {
   const isEmpty = events.length === 0
   return (
     <div className="flex flex-col items-start gap-2 px-3 py-2">
-      <Button
-        size="sm"
-        variant="ghost"
-        className="-mx-2.5"
-        aria-expanded={isOpen}
-        aria-controls={panelId}
-        onClick={toggle}
-      >
+      <Button size="inline" variant="text" aria-expanded={isOpen} aria-controls={panelId} onClick={toggle}>
+        <ChevronIcon direction={isOpen ? 'down' : 'right'} className="size-3.5 text-muted" />
         {t(isOpen ? 'audit.hide' : 'audit.show')}
       </Button>
       <div id={panelId} hidden={!isOpen} className="flex w-full flex-col items-start gap-2 pb-1">

@@ -36,7 +36,7 @@ export function TeamSamlDialog({ teamId, saml: { config, serviceProvider }, onCl
   const { t } = useTranslation('account')
   const urlId = useId()
   const form = useFormValidation()
-  const { values, change, bind } = useDraft(draftOf(config))
+  const { values, isChanged, change, bind } = useDraft(draftOf(config))
   const [isManualOpen, setManualOpen] = useState(config !== null && !config.metadataUrl)
   const [lastAct, setLastAct] = useState<'fetch' | 'save'>('save')
   const errors = errorsOf(values, lastAct === 'fetch')
@@ -67,8 +67,7 @@ export function TeamSamlDialog({ teamId, saml: { config, serviceProvider }, onCl
     <FormDialog
       open
       size="lg"
-      // Much of it comes from elsewhere, and is tedious to gather again.
-      dirty
+      dirty={isChanged}
       onOpenChange={onClose}
       title={t('saml.title')}
       description={t('saml.description')}

@@ -4,8 +4,8 @@ import { invoke } from '../../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { useDraft } from '../../../kit/forms/draft.ts'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
-import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { sectionTitleClass } from '../../../kit/styles.ts'
 import { refreshAccountStatus } from '../../../state/queries.ts'
@@ -51,19 +51,19 @@ function ResetDialog({ onClose }: { onClose: () => void }) {
 
   return (
     <>
-      <ConfirmDialog
+      <FormDialog
         open
-        destructive
+        submitVariant="danger"
         title={t('danger.resetTitle')}
         description={t('danger.resetDescription')}
-        confirmLabel={t('danger.resetConfirm')}
-        confirmDisabled={word !== CONFIRM_WORD}
+        submitLabel={t('danger.resetConfirm')}
+        submitDisabled={word !== CONFIRM_WORD}
         busy={isBusy}
-        onConfirm={() => run(reset)}
-        onCancel={() => !isBusy && onClose()}
+        onSubmit={() => run(reset)}
+        onOpenChange={() => !isBusy && onClose()}
       >
         <WordField value={word} onValueChange={setWord} />
-      </ConfirmDialog>
+      </FormDialog>
       {keys.dialog}
     </>
   )
@@ -84,16 +84,16 @@ function DeleteDialog({ onClose }: { onClose: () => void }) {
   }
 
   return (
-    <ConfirmDialog
+    <FormDialog
       open
-      destructive
+      submitVariant="danger"
       title={t('danger.deleteTitle')}
       description={t('danger.deleteDescription')}
-      confirmLabel={t('danger.deleteConfirm')}
-      confirmDisabled={values.word !== CONFIRM_WORD || values.password === ''}
+      submitLabel={t('danger.deleteConfirm')}
+      submitDisabled={values.word !== CONFIRM_WORD || values.password === ''}
       busy={isBusy}
-      onConfirm={() => run(remove)}
-      onCancel={() => !isBusy && onClose()}
+      onSubmit={() => run(remove)}
+      onOpenChange={() => !isBusy && onClose()}
     >
       <WordField {...bind('word')} />
       <TextField
@@ -103,7 +103,7 @@ function DeleteDialog({ onClose }: { onClose: () => void }) {
         help="account.currentPassword"
         {...bind('password')}
       />
-    </ConfirmDialog>
+    </FormDialog>
   )
 }
 

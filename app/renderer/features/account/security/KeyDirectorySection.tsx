@@ -18,6 +18,7 @@ import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { sectionTitleClass } from '../../../kit/styles.ts'
+import { keyTypeLabel } from '../../../keys/key-facts.ts'
 import { useKeysList } from '../../../state/entities.ts'
 import { useAccountStatus } from '../../../state/queries.ts'
 
@@ -112,12 +113,12 @@ export function KeyDirectorySection() {
             </span>
           </legend>
           {keys?.length === 0 && <HelpText>{t('keyDirectory.noKeys')}</HelpText>}
-          {keys?.map(({ id, label, keyType }) => (
+          {keys?.map(({ id, label, keyType, bits }) => (
             <Checkbox
               key={id}
               label={
                 <span className="wrap-anywhere">
-                  {label} <span className="text-muted">{keyType}</span>
+                  {label} <span className="text-muted">{keyTypeLabel({ keyType, bits })}</span>
                 </span>
               }
               checked={ticked.includes(id)}

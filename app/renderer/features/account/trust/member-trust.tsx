@@ -40,16 +40,21 @@ function MemberFacts({ member, safetyNumber }: { member: Member; safetyNumber: s
   const { t } = useTranslation('account')
   const { handle, email, emailVerified } = member
   return (
-    <span className="flex flex-wrap gap-x-2 wrap-anywhere">
-      {handle && <span className="font-mono">@{handle}</span>}
-      <span>{email}</span>
-      <span>{t(emailVerified ? 'trust.emailVerified' : 'trust.emailUnverified')}</span>
+    <>
+      <p className="wrap-anywhere">
+        {handle && (
+          <>
+            <span className="font-mono">@{handle}</span> ·{' '}
+          </>
+        )}
+        {email} · {t(emailVerified ? 'trust.emailVerified' : 'trust.emailUnverified')}
+      </p>
       {safetyNumber && (
-        <span>
+        <p>
           {t('trust.safetyNumber')} <SafetyNumber value={safetyNumber} />
-        </span>
+        </p>
       )}
-    </span>
+    </>
   )
 }
 

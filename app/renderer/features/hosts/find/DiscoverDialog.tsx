@@ -37,7 +37,9 @@ export function DiscoverDialog({ onSave, onClose }: HostsDialogProps<'discover'>
         {t(`discover.state.${state}`, { count: devices.length })}
       </p>
       <Button onClick={isScanning ? stop : start}>{t(isScanning ? 'discover.stop' : 'discover.again')}</Button>
-      <Button onClick={onClose}>{t('common:actions.close')}</Button>
+      <Button variant="primary" onClick={onClose}>
+        {t('common:actions.close')}
+      </Button>
     </>
   )
   return (

@@ -27,7 +27,11 @@ export function TagManager({ library: { hosts, tags }, onDeleted, onClose }: Hos
       onOpenChange={onClose}
       title={t('tags.title')}
       description={t('tags.description')}
-      footer={<Button onClick={onClose}>{t('tags.close')}</Button>}
+      footer={
+        <Button variant="primary" onClick={onClose}>
+          {t('tags.close')}
+        </Button>
+      }
     >
       {tags.length === 0 ? (
         <p className="text-muted">{t('tags.empty')}</p>

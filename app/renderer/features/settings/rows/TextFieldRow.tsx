@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react'
 import { isComposing } from '../../../commands/accelerators.ts'
+import { cn } from '../../../kit/cn.ts'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { RowError } from '../../../kit/forms/RowError.tsx'
@@ -16,13 +17,15 @@ export interface TextFieldRowProps extends RowProps {
   validate?: (text: string) => string | undefined
   placeholder?: string
   type?: 'text' | 'password' | 'url' | 'time' | 'number'
+  /** For a number of a few digits. */
+  short?: boolean
   /** Stands after the field. */
   action?: ReactNode
 }
 
 /** Saves on Enter and when the field is left; Escape drops what was typed. */
 export function TextFieldRow(props: TextFieldRowProps) {
-  const { settingKey, value, onSubmit, validate, placeholder, type = 'text', action, ...text } = props
+  const { settingKey, value, onSubmit, validate, placeholder, type = 'text', short, action, ...text } = props
   const id = useId()
   const [draft, setDraft] = useState<string>()
   const [saving, setSaving] = useState<string>()
@@ -49,7 +52,7 @@ export function TextFieldRow(props: TextFieldRowProps) {
   return (
     <div className={choiceRowClass} {...(text.help && helpScope)}>
       <RowText {...text} labelId={`${id}-label`} descriptionId={`${id}-description`} />
-      <div className="flex w-80 max-w-full items-center gap-2 @max-lg/settings:w-full">
+      <div className={cn('flex max-w-full items-center gap-2', short ? 'w-28' : 'w-80 @max-lg/settings:w-full')}>
         <Input
           id={settingKey && `setting-${settingKey}`}
           type={type}

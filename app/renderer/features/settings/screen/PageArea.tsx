@@ -23,7 +23,11 @@ export function PageArea({ category, jump }: PageAreaProps) {
     <SettingsPageContext value={context}>
       <SettingErrorsProvider value={errors}>
         <SettingLocksProvider value={locks}>
-          <Boundary key={category} name="settings" whenFailed={(error) => <LoadFailure error={error} />}>
+          <Boundary
+            key={category}
+            name="settings"
+            whenFailed={(error, retry) => <LoadFailure error={error} onRetry={retry} />}
+          >
             <CategoryPage category={category} jump={jump} />
           </Boundary>
         </SettingLocksProvider>

@@ -2,12 +2,11 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
-import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
-import { PlusIcon, TrashIcon } from '../../../kit/icons.tsx'
+import { PlusIcon } from '../../../kit/icons.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { isViewOnly, newPersonalRecord, updateEntity, useVaults } from '../../../state/entities.ts'
@@ -24,7 +23,7 @@ interface PackagesDialogProps {
 
 /** Makes, renames and deletes packages. */
 export function PackagesDialog({ packages, counts, rows, onClose }: PackagesDialogProps) {
-  const { t } = useTranslation('snippets')
+  const { t } = useTranslation(['snippets', 'common'])
   const { data: vaults } = useVaults()
   const [naming, setNaming] = useState<SnippetPackage | 'new'>()
   const [deleting, setDeleting] = useState<SnippetPackage>()
@@ -39,7 +38,9 @@ export function PackagesDialog({ packages, counts, rows, onClose }: PackagesDial
             <PlusIcon />
             {t('packages.newTitle')}
           </Button>
-          <Button onClick={onClose}>{t('packages.done')}</Button>
+          <Button variant="primary" onClick={onClose}>
+            {t('packages.done')}
+          </Button>
         </>
       }
     >
@@ -63,14 +64,15 @@ export function PackagesDialog({ packages, counts, rows, onClose }: PackagesDial
                   >
                     {t('packages.rename')}
                   </Button>
-                  <IconButton
+                  <Button
+                    variant="text"
                     size="sm"
-                    label={t('packages.deleteFor', { name: snippetPackage.name })}
+                    aria-label={t('packages.deleteFor', { name: snippetPackage.name })}
                     className="text-danger"
                     onClick={() => setDeleting(snippetPackage)}
                   >
-                    <TrashIcon />
-                  </IconButton>
+                    {t('common:actions.delete')}
+                  </Button>
                 </>
               )}
             </li>

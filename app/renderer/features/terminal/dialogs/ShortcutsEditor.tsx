@@ -15,7 +15,11 @@ export function ShortcutsEditor({ close }: QueuedProps<'shortcuts'>) {
       className="h-[46rem]"
       title={t('shortcuts.title')}
       description={t('shortcuts.description')}
-      footer={<Button onClick={close}>{t('dialog.done')}</Button>}
+      footer={
+        <Button variant="primary" onClick={close}>
+          {t('dialog.done')}
+        </Button>
+      }
     >
       <ShortcutsPanel />
     </Dialog>

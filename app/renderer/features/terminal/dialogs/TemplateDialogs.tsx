@@ -67,7 +67,11 @@ export function TemplatesDialog({ close }: QueuedProps<'templates'>) {
       onOpenChange={close}
       size="lg"
       title={t('templates.title')}
-      footer={<Button onClick={close}>{t('dialog.close')}</Button>}
+      footer={
+        <Button variant="primary" onClick={close}>
+          {t('dialog.close')}
+        </Button>
+      }
     >
       {error ? (
         <ErrorText>{messageOf(error)}</ErrorText>

@@ -33,6 +33,7 @@ export function RecordingLimits() {
   return (
     <>
       <TextFieldRow
+        short
         {...maxSize.row}
         description={maxSize.value > storage.value && t('recordings.capped', { mb: storage.value })}
         value={String(maxSize.value)}
@@ -40,12 +41,14 @@ export function RecordingLimits() {
         onSubmit={(text) => maxSize.save(Number(text))}
       />
       <TextFieldRow
+        short
         {...retention.row}
         value={String(retention.value)}
         validate={problemIn(RECORDING_RETENTION_DAYS)}
         onSubmit={(text) => retention.save(Number(text))}
       />
       <TextFieldRow
+        short
         {...storage.row}
         value={String(storage.value)}
         validate={problemIn(RECORDING_STORAGE_MB)}
