@@ -10,14 +10,14 @@ import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
+import { takesKeys } from '../../kit/layers/focus.ts'
 import { reportError } from '../../kit/layers/toast.ts'
-import { Question, useFirstFocus } from './Question.tsx'
+import { Question } from './Question.tsx'
 import { authPromptView, hopName } from './wording.ts'
 
 export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>) {
   const { t } = useTranslation('prompts')
   const id = useId()
-  const firstFocus = useFirstFocus()
   const { label, username, prompts, jump, sudo, attemptsLeft } = payload
   const [answers, setAnswers] = useState(() => prompts.map(() => ''))
   const [save, setSave] = useState(false)
@@ -89,7 +89,7 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
             <Input
               id={`${id}-${at}`}
               type={echo ? 'text' : 'password'}
-              {...(at === 0 && firstFocus)}
+              {...(at === 0 && takesKeys)}
               value={answers[at]}
               onChange={(event) => setAnswers(answers.with(at, event.target.value))}
             />

@@ -7,14 +7,14 @@ import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
-import { PlaceContext, Question, useFirstFocus } from './Question.tsx'
+import { takesKeys } from '../../kit/layers/focus.ts'
+import { PlaceContext, Question } from './Question.tsx'
 import { hopName } from './wording.ts'
 
 export function PassphrasePrompt({ prompt: { payload }, respond }: PromptProps<'passphrase'>) {
   const { t } = useTranslation('prompts')
   const id = useId()
   const isDialog = use(PlaceContext) === null
-  const firstFocus = useFirstFocus()
   const [passphrase, setPassphrase] = useState('')
   const [remember, setRemember] = useState(false)
   const { keyLabel: key, hopLabel, jump, attempt } = payload
@@ -46,7 +46,7 @@ export function PassphrasePrompt({ prompt: { payload }, respond }: PromptProps<'
           <Input
             id={`${id}-text`}
             type="password"
-            {...firstFocus}
+            {...takesKeys}
             value={passphrase}
             onChange={(event) => setPassphrase(event.target.value)}
           />

@@ -1,6 +1,7 @@
 import { type ReactNode, createContext, use, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../kit/controls/Button.tsx'
+import { takesKeys } from '../../kit/layers/focus.ts'
 import { captionClass } from '../../kit/styles.ts'
 import { useCoveredJob } from '../../state/prompts.ts'
 import { PromptDialog } from './PromptDialog.tsx'
@@ -34,7 +35,6 @@ export function Question({ title, description, buttons, startsOnCancel, onRefuse
   const { t } = useTranslation()
   const titleId = useId()
   const place = use(PlaceContext)
-  const firstFocus = useFirstFocus()
   const { job } = useCoveredJob()
   const footer = (
     <>
@@ -43,7 +43,7 @@ export function Question({ title, description, buttons, startsOnCancel, onRefuse
           {job.cancelLabel}
         </Button>
       )}
-      <Button {...(startsOnCancel && firstFocus)} onClick={place?.onCancel ?? onRefuse}>
+      <Button {...(startsOnCancel && takesKeys)} onClick={place?.onCancel ?? onRefuse}>
         {t('actions.cancel')}
       </Button>
       {buttons}
@@ -74,9 +74,6 @@ export function Question({ title, description, buttons, startsOnCancel, onRefuse
     </div>
   )
 }
-
-/** For the control that a question starts on. In a pane it must not take the keys of another, so it is only marked. */
-export const useFirstFocus = () => (use(PlaceContext) ? { 'data-takes-keys': '' } : { autoFocus: true })
 
 const holdsText = (question: Element): boolean =>
   Array.from(question.querySelectorAll('input')).some(({ type, value }) => type !== 'checkbox' && value !== '')

@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next'
 import type { PromptProps } from '../../frame/registry.ts'
 import { uiLocale } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { takesKeys } from '../../kit/layers/focus.ts'
 import { captionClass } from '../../kit/styles.ts'
 import { PromptDialog } from './PromptDialog.tsx'
 
@@ -20,7 +21,7 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
       description={name ? t('teamHostChanged.by', { name, time }) : t('teamHostChanged.byUnknown', { time })}
       footer={
         <>
-          <Button autoFocus onClick={() => respond({ accept: false })}>
+          <Button {...takesKeys} onClick={() => respond({ accept: false })}>
             {t('common:actions.cancel')}
           </Button>
           <Button variant="primary" onClick={() => respond({ accept: true })}>

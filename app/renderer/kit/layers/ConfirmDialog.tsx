@@ -1,7 +1,8 @@
-import { type ReactNode, useRef } from 'react'
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../controls/Button.tsx'
 import { DialogFrame } from './DialogFrame.tsx'
+import { takesKeys } from './focus.ts'
 
 export interface ConfirmDialogProps {
   /** The caller turns it off, after either answer. */
@@ -22,16 +23,14 @@ export interface ConfirmDialogProps {
 export function ConfirmDialog(props: ConfirmDialogProps) {
   const { open, confirmLabel, cancelLabel, destructive, confirmDisabled, busy, onConfirm, onCancel, ...texts } = props
   const { t } = useTranslation()
-  const cancel = useRef<HTMLButtonElement>(null)
   if (!open) return null
   return (
     <DialogFrame
       {...texts}
-      safeChoice={cancel}
       onDismiss={onCancel}
       footer={
         <>
-          <Button ref={cancel} onClick={() => onCancel()}>
+          <Button {...takesKeys} onClick={() => onCancel()}>
             {cancelLabel ?? t('actions.cancel')}
           </Button>
           <Button

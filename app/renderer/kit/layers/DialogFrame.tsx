@@ -1,5 +1,5 @@
 import { Dialog } from 'radix-ui'
-import { type MouseEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { cn } from '../cn.ts'
 import { isEscapeTaken } from './escape.ts'
 import { firstField, noteFocus } from './focus.ts'
@@ -18,8 +18,6 @@ export interface DialogFrameProps {
   undimmed?: boolean
   size?: keyof typeof DIALOG_WIDTH
   className?: string
-  /** Has the focus at first where there is no field. Without it that is the first control. */
-  safeChoice?: RefObject<HTMLElement | null>
   /** Prevent its default to keep the focus from going back to where it was. */
   onCloseAutoFocus?: (event: Event) => void
   onDismiss: () => void
@@ -41,7 +39,6 @@ export function DialogFrame({
   undimmed = false,
   size = 'md',
   className,
-  safeChoice,
   onCloseAutoFocus,
   onDismiss,
 }: DialogFrameProps) {
@@ -65,7 +62,7 @@ export function DialogFrame({
 
   /** Unless a control has taken the focus by itself. */
   function focusFirst(event: Event) {
-    const first = firstField(content.current) ?? safeChoice?.current
+    const first = firstField(content.current) ?? content.current?.querySelector<HTMLElement>('[data-takes-keys]')
     if (!first) return
     event.preventDefault()
     first.focus()

@@ -11,6 +11,12 @@ export function firstControl(within: Element | null): HTMLElement | undefined {
 /** Where typing or choosing begins: a link above the fields is passed over. */
 export const firstField = (within: Element | null) => firstControl(within?.querySelector('[data-field]') ?? null)
 
+/**
+ * For the control that gets the keyboard where there is no field. React's `autoFocus` comes too early in a dialog above
+ * another, which takes the focus back.
+ */
+export const takesKeys = { 'data-takes-keys': '' }
+
 let focusInPage: Element | null = null
 
 /**

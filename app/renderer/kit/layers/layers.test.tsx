@@ -130,6 +130,25 @@ describe('a dialog', () => {
     expect(dialog().element().getBoundingClientRect().toJSON()).toMatchObject(box)
   })
 
+  test('that asks for a confirmation above another starts on Cancel too', async () => {
+    await draw(
+      <Dialog open title="Edit" onOpenChange={() => {}}>
+        <Owner initial={false}>
+          {(asks, setAsks) => (
+            <>
+              <Button onClick={() => setAsks(true)}>Remove</Button>
+              <ConfirmDialog open={asks} title="Sure" onConfirm={() => {}} onCancel={() => {}}>
+                <Button>Copy</Button>
+              </ConfirmDialog>
+            </>
+          )}
+        </Owner>
+      </Dialog>,
+    )
+    await button('Remove').click()
+    await expect.element(button('Cancel')).toHaveFocus()
+  })
+
   test('that asks for a confirmation starts on its first field, past any link', async () => {
     await draw(
       <ConfirmDialog open title="Edit" onConfirm={() => {}} onCancel={() => {}}>
