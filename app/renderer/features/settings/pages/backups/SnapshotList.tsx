@@ -5,7 +5,6 @@ import { Button } from '../../../../kit/controls/Button.tsx'
 import { RowText } from '../../../../kit/forms/RowText.tsx'
 import { helpScopeOf } from '../../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
-import { rowClass } from '../../../../kit/styles.ts'
 import { countsLabel, reasonAndTime } from './labels.ts'
 
 const ACTIONS = ['restore', 'export', 'delete'] as const
@@ -20,40 +19,41 @@ interface SnapshotListProps {
 export function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
   const { t } = useTranslation('settings')
   return (
-    <div className="flex flex-col gap-2">
-      <div className="flex justify-end gap-3 px-3 text-sm text-muted">
+    <div className="grid grid-cols-[1fr_repeat(3,auto)] gap-x-1.5 gap-y-2">
+      <div className="col-span-full grid grid-cols-subgrid px-3 text-sm text-muted">
         {ACTIONS.map((action) => (
-          <span key={action} className="flex items-center gap-1">
+          <span key={action} className="flex items-center justify-center gap-1 first:col-start-2">
             {t(`backups.${action}`)}
             <InfoTip help={`backups.${action}`} />
           </span>
         ))}
       </div>
-      <ul aria-label={t('backups.title')} className="divide-y rounded-lg border bg-surface">
+      <ul
+        aria-label={t('backups.title')}
+        className="col-span-full grid grid-cols-subgrid divide-y rounded-lg border bg-surface"
+      >
         {snapshots.map((snapshot) => {
           const names = reasonAndTime(t, snapshot)
           const facts = [names.when, countsLabel(t, snapshot.counts), formatBytes(snapshot.size).replace(' ', '\u00A0')]
           return (
-            <li key={snapshot.id} className={rowClass}>
+            <li key={snapshot.id} className="col-span-full grid min-h-row grid-cols-subgrid items-center px-3 py-2">
               <RowText label={names.reason} description={facts.join(' · ')} />
-              <div className="flex gap-1.5">
-                {ACTIONS.map((action) => (
-                  // Not `disabled`: that would drop the focus, which a dialog gives back here when it closes.
-                  <Button
-                    key={action}
-                    {...helpScopeOf(`backups.${action}`)}
-                    size="sm"
-                    variant={action === 'delete' ? 'caution' : 'secondary'}
-                    aria-label={t(`backups.${action}Of`, names)}
-                    aria-keyshortcuts="F1"
-                    aria-disabled={busy}
-                    className="aria-disabled:opacity-50"
-                    onClick={() => !busy && onAction(action, snapshot)}
-                  >
-                    {t(`backups.${action}`)}
-                  </Button>
-                ))}
-              </div>
+              {ACTIONS.map((action) => (
+                // Not `disabled`: that would drop the focus, which a dialog gives back here when it closes.
+                <Button
+                  key={action}
+                  {...helpScopeOf(`backups.${action}`)}
+                  size="sm"
+                  variant={action === 'delete' ? 'caution' : 'secondary'}
+                  aria-label={t(`backups.${action}Of`, names)}
+                  aria-keyshortcuts="F1"
+                  aria-disabled={busy}
+                  className="aria-disabled:opacity-50"
+                  onClick={() => !busy && onAction(action, snapshot)}
+                >
+                  {t(`backups.${action}`)}
+                </Button>
+              ))}
             </li>
           )
         })}
