@@ -59,7 +59,7 @@ async function greetSocks5(proxy: Duplex, spec: ProxySpec, { host, port }: Endpo
   const [version, method] = await take(proxy, 2)
   if (version !== 5) throw new RpcError('PROXY_FAILED', 'The proxy does not speak SOCKS5')
   if (method === 2) {
-    send(proxy, [1, ...short(username), ...short(password)])
+    send(proxy, [1, ...withLengthByte(username), ...withLengthByte(password)])
     const [, refused] = await take(proxy, 2)
     if (refused !== 0) throw new RpcError('PROXY_AUTH_FAILED', 'The proxy refused the user name or password')
   } else if (method !== 0) throw new RpcError('PROXY_AUTH_FAILED', 'The proxy wants a login')
@@ -76,11 +76,11 @@ async function greetSocks5(proxy: Duplex, spec: ProxySpec, { host, port }: Endpo
 
 function addressOf(host: string): number[] {
   // The binary form of an address cannot hold a zone.
-  if (isIP(host) === 0 || host.includes('%')) return [3, ...short(host)]
+  if (isIP(host) === 0 || host.includes('%')) return [3, ...withLengthByte(host)]
   return [isIP(host) === 4 ? 1 : 4, ...addressBytes(host)]
 }
 
-function short(text: string): number[] {
+function withLengthByte(text: string): number[] {
   const bytes = Buffer.from(text)
   if (bytes.length > 255) throw new RpcError('INVALID_PARAMS', 'The text is too long for a SOCKS proxy')
   return [bytes.length, ...bytes]

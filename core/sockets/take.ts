@@ -9,12 +9,12 @@ export async function take(stream: Readable, length: number): Promise<Buffer> {
     if (piece) {
       pieces.push(piece)
       missing -= piece.length
-    } else await moreOf(stream)
+    } else await waitForData(stream)
   }
   return Buffer.concat(pieces)
 }
 
-function moreOf(stream: Readable): Promise<void> {
+function waitForData(stream: Readable): Promise<void> {
   return new Promise((resolve) => {
     if (!stream.readable) throw stream.errored ?? new Error('connection closed')
     const wake = (): void => {

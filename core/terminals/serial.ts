@@ -54,7 +54,7 @@ async function open(streams: Streams, request: Params<'serial.open'>, signal: Ab
   // An open port is locked for everybody else.
   if (signal.aborted) port.close()
   signal.throwIfAborted()
-  mend(port)
+  fixLibraryBugs(port)
   const stream = streams.open({
     write: (bytes) => void port.write(bytes),
     pause: () => void port.pause(),
@@ -78,7 +78,7 @@ interface UnixPort {
 }
 
 /** Fixes two bugs of the library: delayed input, and a lost device that is never noticed. */
-function mend({ port }: SerialPort): void {
+function fixLibraryBugs({ port }: SerialPort): void {
   const line = port as unknown as UnixPort
   const once = line.poller.once.bind(line.poller)
   // The poller calls back from outside the event loop, so pending promises would not run before the next event.

@@ -16,7 +16,7 @@ const RATE_REPORTS = 12
 /** A host that no longer responds must not keep a cancelled transfer alive. */
 const CANCEL_MS = 3000
 
-/** A copy that the application controls and whose progress it is told. */
+/** A copy that the application can control. Reports its progress. */
 export class Transfer {
   readonly xferId = newId()
   readonly totalBytes: number

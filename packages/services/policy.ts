@@ -41,7 +41,7 @@ export class PolicyService {
         const teamVaults = (await this.#listVaults()).filter(({ kind }) => kind === 'team')
         this.#policies = { ...NO_POLICIES, unavailable: [...policyScope(teamVaults).teams] }
       }
-      this.#settings.refloor()
+      this.#settings.reapplyPolicies()
     })
   }
 

@@ -80,11 +80,11 @@ export class SettingsService {
 
   usePolicies(source: () => DevicePolicies): void {
     this.#policies = source
-    this.refloor()
+    this.reapplyPolicies()
   }
 
   /** Applies the policies again after they have changed. */
-  refloor(): void {
+  reapplyPolicies(): void {
     const previous = this.#current
     this.#current = this.for(OWN_SCOPE)
     if (!same(previous, this.#current)) this.#changes.emit(this.#current)
@@ -104,7 +104,7 @@ export class SettingsService {
         lineHeight: normalizeLineHeight(stored.lineHeight),
       })
       this.#ownKeys = new Set(Object.keys(stored))
-      this.refloor()
+      this.reapplyPolicies()
 
       // An earlier version synced the shortcuts of device-specific actions.
       const { shortcuts, shortcutsLocal } = splitShortcutOverrides(this.#own.shortcuts)

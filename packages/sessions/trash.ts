@@ -85,7 +85,7 @@ export class SftpTrash {
     const folder = parentOf(wanted)
     const name = baseNameOf(wanted)
     // Inside the trash, it would be deleted with the item's own folder. A link of any name may lead there.
-    if (this.contains(wanted) || (await this.#leadsInside(folder)))
+    if (this.contains(wanted) || (await this.#isInsideTrash(folder)))
       throw new VelmarchError('VALIDATION', 'Nothing is restored into the trash. Go to another folder first.')
     await this.#makeFolders(folder)
     let to = joinPath(folder, name)
@@ -188,8 +188,8 @@ export class SftpTrash {
   /**
    * Whether the folder is inside the trash. A folder that does not exist yet is judged by its nearest existing parent.
    */
-  async #leadsInside(folder: string): Promise<boolean> {
-    if (folder !== '/' && !(await this.#exists(folder))) return this.#leadsInside(parentOf(folder))
+  async #isInsideTrash(folder: string): Promise<boolean> {
+    if (folder !== '/' && !(await this.#exists(folder))) return this.#isInsideTrash(parentOf(folder))
     const real = (path: string) => this.#core.request('fs.realpath', { target: this.#target, path })
     const [root, place] = await Promise.all([real(this.root), real(folder)])
     return `${place.path}/`.startsWith(`${root.path}/`)

@@ -53,7 +53,7 @@ export function dropRecoveryKit({ database }: ServerContext, userId: string): vo
   database.run('UPDATE users SET recovery_digest = NULL, recovery_kek = NULL, recovery_at = NULL WHERE id = ?', userId)
 }
 
-/** Starts the account anew with new keys. Its team memberships remain. */
+/** Resets the account with new keys. Its team memberships remain. */
 export function resetAccount(
   context: ServerContext,
   { session, body, address }: ServerRequest<'account.reset'>,

@@ -51,7 +51,7 @@ export function addPages(http: FastifyInstance, context: ServerContext): void {
     const task = flows.signOn.taskOf(state)
     if (!task || !flows.provider) return show(reply, EXPIRED)
     const identifying = flows.provider.identify(state, task, url.slice(OIDC_RETURN_PATH.length))
-    return goOn(reply, flows.signOn, state, identifying)
+    return redirectToApp(reply, flows.signOn, state, identifying)
   })
 
   http.get('/saml/:teamId/metadata', route, async ({ params }, reply) =>
@@ -67,7 +67,7 @@ export function addPages(http: FastifyInstance, context: ServerContext): void {
     forms.post('/saml/:teamId/acs', { ...route, bodyLimit: SAML_LIMIT }, async ({ body }, reply) => {
       const { RelayState: state, SAMLResponse: answer } = SamlForm.parse(body)
       if (!flows.saml.taskOf(state)) return show(reply, EXPIRED)
-      return goOn(reply, flows.saml, state, identifyBySaml(context, state, answer))
+      return redirectToApp(reply, flows.saml, state, identifyBySaml(context, state, answer))
     })
   })
 
@@ -76,7 +76,7 @@ export function addPages(http: FastifyInstance, context: ServerContext): void {
 }
 
 /** Redirects the browser to the application, without a code if the provider does not vouch for anybody. */
-async function goOn<Task>(
+async function redirectToApp<Task>(
   reply: FastifyReply,
   flow: Flows<Task, Identity>,
   state: string,

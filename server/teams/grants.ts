@@ -89,7 +89,7 @@ export function rotateVault(
   if (keyVersion === newKeyVersion) return viewVault(context, session.userId, id)
 
   const envelopes = new Map(keys.filter((key) => key.keyVersion === newKeyVersion).map((key) => [key.userId, key]))
-  for (const userId of keepersOf(context, id)) {
+  for (const userId of peopleWithAccess(context, id)) {
     const envelope = envelopes.get(userId)
     if (!envelope) refuse('CONFLICT', 'Somebody who keeps access would be left without the new key')
     putEnvelope(context, id, userId, envelope, true)
@@ -101,7 +101,7 @@ export function rotateVault(
 }
 
 /** Includes people who have not received the vault's first key yet. */
-function keepersOf({ database, now }: ServerContext, vaultId: string): string[] {
+function peopleWithAccess({ database, now }: ServerContext, vaultId: string): string[] {
   const rows = database.all<{ userId: string }>(
     `SELECT owner_id AS userId FROM vaults JOIN teams ON teams.id = team_id WHERE vaults.id = ?1
      UNION

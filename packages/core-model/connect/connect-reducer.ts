@@ -102,7 +102,7 @@ export function reduceConnect(previous: ConnectProgress | undefined, event: Conn
       const waitedMs = waitedUntil(previous, at)
       return finish(
         { ...previous, wait: undefined, retryAt: undefined, phase: 'failed', endedAt: at, waitedMs, failure },
-        previous.phase === 'ready' ? afresh(stages) : stages,
+        previous.phase === 'ready' ? resetStages(stages) : stages,
       )
     }
     case 'retry': {
@@ -114,7 +114,7 @@ export function reduceConnect(previous: ConnectProgress | undefined, event: Conn
         : previous.failure
       return finish(
         { ...previous, wait: undefined, phase: 'retrying', reconnect: true, attempt, maxAttempts, retryAt, failure },
-        previous.phase === 'ready' ? afresh(stages) : stages,
+        previous.phase === 'ready' ? resetStages(stages) : stages,
       )
     }
     case 'ended':
@@ -214,6 +214,6 @@ function waitStage(kind: ConnectWait, hop: number): string {
   return stageId(kind === 'hostkey' || kind === 'hostkey-changed' ? 'identity' : 'auth', hop)
 }
 
-function afresh(stages: ConnectStage[]): ConnectStage[] {
+function resetStages(stages: ConnectStage[]): ConnectStage[] {
   return stages.map((stage) => pendingStage(stage.kind, stage.hop))
 }

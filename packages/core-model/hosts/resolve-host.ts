@@ -95,7 +95,7 @@ export function hostResolver(context: ResolveContext): (host: Resolvable) => Res
     const place = `${vaultId}/${parentGroupId}`
     let above = inherited.get(place)
     if (!above) inherited.set(place, (above = groupLevel(host, defaults, context)))
-    const resolved = layOver(above, host, { kind: 'host', id: host.id, name: host.label }, context)
+    const resolved = mergeLevel(above, host, { kind: 'host', id: host.id, name: host.label }, context)
     let loginVaultId = vaultId
     if (resolved.credentialsFromPersonal.value) {
       // Without a personal credential the host has no login: the saved one is never used instead.
@@ -208,14 +208,14 @@ function groupLevel(
     id = group.parentGroupId
   }
   const level = [...groups.values()].reduceRight(
-    (above, group) => layOver(above, group, { kind: 'group', id: group.id, name: group.name }, context),
+    (above, group) => mergeLevel(above, group, { kind: 'group', id: group.id, name: group.name }, context),
     defaults,
   )
   return { ...level, missingRefs: missing }
 }
 
 /** Adds the values of one level to those of the levels above it. An identity overrides the login on its own level. */
-function layOver(
+function mergeLevel(
   above: ResolvedHostConfig,
   { config, vaultId }: Resolvable | Group,
   source: ValueSource,

@@ -59,7 +59,7 @@ export function literalRegex(text: string, options?: { ignoreCase?: boolean }): 
 class PikeMatcher {
   readonly #program: readonly Instruction[]
   /** The ASCII characters that a match can begin with. */
-  #beginnings: boolean[] | undefined
+  #firstCharacters: boolean[] | undefined
   /** The instructions that wait for the next character. */
   #threads: number[] = []
   /** The generation in which each instruction was last reached. Each is followed only once per generation. */
@@ -104,9 +104,9 @@ class PikeMatcher {
   /** Skips characters that no match can begin with, which is most of a program's output. */
   #skip(text: string, from: number): number {
     if (this.#threads.length > 0 || from === text.length) return from
-    const beginnings = (this.#beginnings ??= beginningsOf(this.#program))
+    const firstCharacters = (this.#firstCharacters ??= firstCharactersOf(this.#program))
     let at = from
-    while (beginnings[text.charCodeAt(at)] === false) at++
+    while (firstCharacters[text.charCodeAt(at)] === false) at++
     if (at > from) this.#previous = text.charCodeAt(at - 1)
     this.#budget += STEP_BUDGET_PER_CHAR * (at - from)
     return at
@@ -169,7 +169,7 @@ class PikeMatcher {
 }
 
 /** The ASCII characters that a match can begin with, assuming that "^" and "$" always match. */
-function beginningsOf(program: readonly Instruction[]): boolean[] {
+function firstCharactersOf(program: readonly Instruction[]): boolean[] {
   const tests: CodePointTest[] = []
   // The loop also visits the entries that it adds.
   const reached = new Set([0])

@@ -42,7 +42,7 @@ export async function buildPlan(
   }
   const select = async (record: StoredRecord): Promise<void> => {
     if (plan.selected.has(record.id)) return
-    assertMayEnter(record, target)
+    assertMayCopyTo(record, target)
     await yieldIfOverdue()
     plan.selected.add(record.id)
     add(record)
@@ -68,7 +68,7 @@ export async function buildPlan(
   return plan
 }
 
-function assertMayEnter(record: StoredRecord, target: Vault): void {
+function assertMayCopyTo(record: StoredRecord, target: Vault): void {
   if (record.vaultId === target.id) throw validationError('Entity is already in the target vault')
   if (record.type === 'personal_credential')
     throw validationError('Personal credentials cannot be copied to another vault')

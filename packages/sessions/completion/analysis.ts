@@ -96,7 +96,7 @@ function placeAfter(words: readonly Word[]): Place | null {
     const { spec, program, position, hasOptions } = place
     if (place.awaits) place.awaits = undefined
     else if (hasOptions && value === '--') place.hasOptions = false
-    else if (hasOptions && /^-./.test(value)) place.awaits = awaitedBy(spec, value)
+    else if (hasOptions && /^-./.test(value)) place.awaits = valueExpectedBy(spec, value)
     else if (spec.wraps) place = ASSIGNMENT.test(value) ? place : placeIn(value.slice(value.lastIndexOf('/') + 1))
     else if (position === 0 && spec.subcommands) {
       const subcommand = spec.subcommands.get(value)
@@ -118,7 +118,7 @@ const optionOf = (spec: CommandSpec, name: string): OptionSpec | undefined =>
   spec.options?.find(({ names }) => names.includes(name))
 
 /** In "-xzf" the last letter may expect a value; "-n5" already has one. */
-function awaitedBy(spec: CommandSpec, word: string): Takes | undefined {
+function valueExpectedBy(spec: CommandSpec, word: string): Takes | undefined {
   const option = optionOf(spec, word)
   if (option || !/^-\w{2,}$/.test(word)) return option?.takes
   for (let at = 1; at < word.length; at++) {

@@ -94,14 +94,14 @@ export class Forward {
     this.#hasGivenUp = false
   }
 
-  hear({ state, error, activeConnections }: Params<'fwd.state'>): void {
+  handleState({ state, error, activeConnections }: Params<'fwd.state'>): void {
     const { fwdId, boundPort } = this.status
     if (state === 'active') this.#update({ state, fwdId, boundPort, activeConnections })
-    if (state === 'error') this.lose(error)
+    if (state === 'error') this.handleDisconnect(error)
   }
 
   /** Ignored while the forward is starting, because the start will fail by itself. */
-  lose(error = connectionLost(LOST).toData()): void {
+  handleDisconnect(error = connectionLost(LOST).toData()): void {
     if (this.status.state !== 'active') return
     void this.#release()
     this.#isAuto = true
@@ -131,8 +131,8 @@ export class Forward {
     this.#update({ state: 'active', ...started })
     // The core may have sent a newer state together with its response.
     const note = this.#context.early.get(started.fwdId)
-    if (note) this.hear(note)
-    if (this.connection?.closed) this.lose()
+    if (note) this.handleState(note)
+    if (this.connection?.closed) this.handleDisconnect()
     return this.status
   }
 
@@ -168,7 +168,7 @@ export class Forward {
 
   async #stop(): Promise<void> {
     this.cancelRetry()
-    // Whoever started it gets the error.
+    // The caller that started it gets the error.
     if (this.#starting) await Promise.allSettled([this.#starting])
     const { fwdId } = this.status
     try {

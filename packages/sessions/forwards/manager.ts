@@ -45,14 +45,15 @@ export class ForwardManager {
       onStatus: (status) => this.#changes.emit(status),
     }
     this.#subscriptions = [
-      deps.core.onNotification('fwd.state', (note) => this.#hear(note)),
+      deps.core.onNotification('fwd.state', (note) => this.#handleState(note)),
       pool.onConnected((connection) => {
         this.#startOn(connection).catch((error: unknown) => {
           logger.warn('auto-start lookup failed', { error: toErrorData(error) })
         })
       }),
       pool.onClosed((connection, error) => {
-        for (const forward of this.#forwards.values()) if (forward.connection === connection) forward.lose(error)
+        for (const forward of this.#forwards.values())
+          if (forward.connection === connection) forward.handleDisconnect(error)
       }),
     ]
   }
@@ -132,9 +133,9 @@ export class ForwardManager {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
   }
 
-  #hear(note: Params<'fwd.state'>): void {
+  #handleState(note: Params<'fwd.state'>): void {
     const forward = this.#forwards.values().find(({ status }) => status.fwdId === note.fwdId)
-    if (forward) forward.hear(note)
+    if (forward) forward.handleState(note)
     else keepNewest(this.#context.early.set(note.fwdId, note), MAX_EARLY)
   }
 

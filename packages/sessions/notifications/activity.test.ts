@@ -148,7 +148,7 @@ test('a line is searched once, also when it waits unfinished; what is typed or d
 
 test('neither a prompt for a secret nor the echo of its answer is in any notification', () => {
   const { told, print, activity } = watch('match', 'input')
-  // The status hears of each chunk before the activity does.
+  // The status tracker receives each chunk before the activity tracker.
   activity.setAskingSecret(true)
   print('Hello\r\nPIN of the card? ')
   seconds(6)

@@ -76,7 +76,7 @@ export class TerminalScanner {
         this.#escape(text[at]!)
         return at + 1
       case 'csi':
-        if (code >= 64 && code <= 126) this.#act(text[at]!, events)
+        if (code >= 64 && code <= 126) this.#handleControlSequence(text[at]!, events)
         else if (code === ESC) this.#state = 'escape'
         else if (this.#buffer.length === CSI_MAX) this.#state = 'text'
         else this.#buffer += text[at]
@@ -150,7 +150,7 @@ export class TerminalScanner {
     this.#lineLength = 0
   }
 
-  #act(final: string, events: TerminalEvent[]): void {
+  #handleControlSequence(final: string, events: TerminalEvent[]): void {
     this.#state = 'text'
     if (LEAVES_LINE.includes(final)) this.#endLine(events)
     else if (final === 'C') this.#write(' ', 0, 1)

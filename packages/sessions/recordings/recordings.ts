@@ -36,13 +36,13 @@ export class RecordingService {
 
   /** Newest first. */
   async list(): Promise<SessionRecording[]> {
-    return (await this.#app.store.recordings.list()).map((recording) => this.#asItIs(recording))
+    return (await this.#app.store.recordings.list()).map((recording) => this.#withCurrentState(recording))
   }
 
   async require(id: string): Promise<SessionRecording> {
     const recording = await this.#app.store.recordings.get(id)
     if (!recording) throw new VelmarchError('NOT_FOUND', `Recording ${id} not found`, { id })
-    return this.#asItIs(recording)
+    return this.#withCurrentState(recording)
   }
 
   /** The chunks of the asciicast, which can be 100 MB long. */
@@ -85,7 +85,7 @@ export class RecordingService {
     await recordings.deleteOrphanChunks()
     for (const recording of await recordings.list())
       if (recording.live && !this.#isRunning(recording.id))
-        await recordings.put(this.#asItIs(await this.#counted(recording)))
+        await recordings.put(this.#withCurrentState(await this.#counted(recording)))
   }
 
   /** Deletes recordings that are too old for their vault, and the oldest ones if all together take too much space. */
@@ -134,7 +134,7 @@ export class RecordingService {
     return { ...recording, byteLength, chunkCount, durationMs }
   }
 
-  #asItIs(recording: SessionRecording): SessionRecording {
+  #withCurrentState(recording: SessionRecording): SessionRecording {
     if (!recording.live || this.#isRunning(recording.id)) return recording
     const { startedAt, durationMs, endedAt } = recording
     return { ...recording, live: false, endedAt: Math.max(endedAt ?? 0, startedAt + durationMs) }

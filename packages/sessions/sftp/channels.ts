@@ -50,7 +50,7 @@ export class SftpChannels {
     this.#pool = pool
     this.#progress = progress
     this.#osDetect = osDetect
-    pool.onClosed(({ connId }) => this.#lose(connId))
+    pool.onClosed(({ connId }) => this.#handleDisconnect(connId))
   }
 
   openOn(connection: PoolConnection, options: SftpOptions): Promise<SftpOpenOut> {
@@ -157,7 +157,7 @@ export class SftpChannels {
     }
   }
 
-  #lose(connId: string): void {
+  #handleDisconnect(connId: string): void {
     const lost = this.list().filter((channel) => channel.connId === connId)
     for (const { sftpId } of lost) this.#open.delete(sftpId)
     if (lost.length > 0) this.#changes.emit()

@@ -86,13 +86,13 @@ export class ShareGuestSession {
   /** Returns whether the text was sent. */
   write(text: string): boolean {
     if (!this.hasControl) return false
-    this.#link.sayFrame({ kind: 'input', bytes: toB64(utf8(text)), grant: this.#grant })
+    this.#link.sendFrame({ kind: 'input', bytes: toB64(utf8(text)), grant: this.#grant })
     return true
   }
 
   resize(cols: number, rows: number): boolean {
     if (!this.hasControl) return false
-    this.#link.sayFrame({ kind: 'resize', cols, rows, grant: this.#grant })
+    this.#link.sendFrame({ kind: 'resize', cols, rows, grant: this.#grant })
     return true
   }
 

@@ -85,7 +85,7 @@ export class ShareHostSession {
     const keys = { shareSessionId: this.#shareSessionId, shareKey: this.#shareKey, userId: user.userId }
     this.#link = new RelayLink(crypto, keys, logger)
     this.#feed = new OutputFeed(
-      (bytes) => this.#link.sayFrame({ kind: 'output', bytes: toB64(bytes) }),
+      (bytes) => this.#link.sendFrame({ kind: 'output', bytes: toB64(bytes) }),
       () => this.#link.unsent,
     )
     this.#admitted = new Set([user.userId.toLowerCase()])
@@ -222,9 +222,9 @@ export class ShareHostSession {
     if (!this.#admitted.has(userId.toLowerCase()))
       return logger.warn('ignoring a relay join for a guest this host did not admit')
     this.#viewers.add(userId)
-    this.#sayControl()
+    this.#sendControl()
     const info = this.#options.sessions.info(this.#options.sessionId)
-    if (info) this.#saySize(info)
+    if (info) this.#sendSize(info)
     if (this.#isHost(userId)) return
     this.#participants.set(userId, personOf(message))
     this.#options.events.onChange()
@@ -271,7 +271,7 @@ export class ShareHostSession {
       this.#sizes = { ...this.#sizes, own: size }
       return this.#resize(this.#sizes.guest)
     }
-    this.#saySize(size)
+    this.#sendSize(size)
   }
 
   #setController(userId: string): void {
@@ -280,8 +280,8 @@ export class ShareHostSession {
     this.#typed = new TextDecoder()
     // Frames that a guest sent before learning that it had lost control were never decrypted, so their numbers are
     // skipped.
-    this.#link.startAfresh()
-    this.#sayControl()
+    this.#link.resetSequence()
+    this.#sendControl()
     if (this.hasControl) this.#restoreSize()
     this.#options.events.onChange()
   }
@@ -297,14 +297,14 @@ export class ShareHostSession {
     this.#options.sessions.resize(this.#options.sessionId, cols, rows).catch(() => {})
   }
 
-  #sayControl(): void {
-    this.#link.sayFrame({ kind: 'control', holder: this.#controller, grant: this.#grant })
+  #sendControl(): void {
+    this.#link.sendFrame({ kind: 'control', holder: this.#controller, grant: this.#grant })
   }
 
-  #saySize({ cols, rows }: Size): void {
+  #sendSize({ cols, rows }: Size): void {
     // Earlier output belongs to the previous size.
     this.#feed.flush()
-    this.#link.sayFrame({ kind: 'resize', cols, rows })
+    this.#link.sendFrame({ kind: 'resize', cols, rows })
   }
 
   /** Guests always receive UTF-8. The session's charset may change with a reconnect. */

@@ -36,7 +36,7 @@ export class RelayLink {
     this.#keys = keys
     this.#logger = logger
     this.#sender = new ShareFrameSender(crypto, keys.shareKey, keys.shareSessionId, keys.userId)
-    this.startAfresh()
+    this.resetSequence()
   }
 
   /** Rejects if the link was closed meanwhile. */
@@ -75,7 +75,7 @@ export class RelayLink {
   }
 
   /** Every encrypted frame must be sent: the other end refuses all frames after a missing one. */
-  sayFrame(body: ShareFrameBody): void {
+  sendFrame(body: ShareFrameBody): void {
     if (this.#socket) this.say(this.#sender.seal(body))
   }
 
@@ -95,7 +95,7 @@ export class RelayLink {
   }
 
   /** Accepts the next frame of each sender whatever its number, because earlier ones may have been skipped. */
-  startAfresh(): void {
+  resetSequence(): void {
     const { shareKey, shareSessionId } = this.#keys
     this.#receiver = new ShareFrameReceiver(this.#crypto, shareKey, shareSessionId)
   }

@@ -56,8 +56,8 @@ export class TransferService {
     this.#unfinished = new UnfinishedList(deps.meta)
     core.setReverseHandler('xfer.conflict', (conflict, { signal }) => this.#ask(conflict, signal))
     this.#subscriptions = [
-      core.onNotification('xfer.progress', (note) => this.#hear(note)),
-      core.onNotification('xfer.done', (note) => this.#hear(note)),
+      core.onNotification('xfer.progress', (note) => this.#handleNotification(note)),
+      core.onNotification('xfer.done', (note) => this.#handleNotification(note)),
       () => core.setReverseHandler('xfer.conflict'),
     ]
     this.ready = this.sweepUnfinished()
@@ -258,7 +258,7 @@ export class TransferService {
     return started
   }
 
-  #hear(note: Note): void {
+  #handleNotification(note: Note): void {
     const { xferId } = note
     const queued = this.#queue.get(xferId)
     if (queued) this.#apply(queued, note)

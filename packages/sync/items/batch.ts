@@ -74,7 +74,7 @@ export async function nextBatch(
       rows: going.map(({ row }) => ({ itemId: row.itemId, idemKey: keyOf(row) })),
     }
     await context.write(async (inner) => {
-      for (const one of prepared) await keepBack(inner, one, report)
+      for (const one of prepared) await recordUnsent(inner, one, report)
       if (going.length > 0) await inner.meta.set(IN_FLIGHT, push)
     })
     if (going.length > 0)
@@ -154,7 +154,7 @@ async function prepare(context: EngineContext, marks: Marks, row: OutboxEntry, v
   return { row, change: { ...change, deleted: false, data }, payload, secrets, isWithheld }
 }
 
-async function keepBack(store: Store, one: Prepared, report: SyncReport): Promise<void> {
+async function recordUnsent(store: Store, one: Prepared, report: SyncReport): Promise<void> {
   const { row } = one
   if ('change' in one) {
     await saveStrippedSecrets(store, row.itemId, one.secrets)

@@ -117,7 +117,7 @@ class AccountSync implements SyncEngine {
             this.#pullAfter(0)
             this.#opened.emit()
           },
-          onMessage: (message) => this.#hear(message),
+          onMessage: (message) => this.#handleMessage(message),
           onClose: () => (this.#isLive = false),
         },
         this.#timing,
@@ -319,7 +319,7 @@ class AccountSync implements SyncEngine {
     onPasswordChanged?.()
   }
 
-  #hear(message: WsMessage): void {
+  #handleMessage(message: WsMessage): void {
     if (message.type === 'presence') this.#presence.emit(message)
     if (message.type === 'vaults-changed') this.markVaultsStale()
     if (message.type === 'vaults-changed' || message.type === 'changed') this.#pullAfter(this.#timing.pullDelayMs)

@@ -6,7 +6,7 @@ import { isLocalOnlyByPolicy, mergeLocalCredentials } from './credentials.ts'
 import { Marks } from './marks.ts'
 import { clearQuarantine } from './quarantine.ts'
 
-/** What a stage needs within one transaction. Whoever creates it has to save the marks at the end. */
+/** What a stage needs within one transaction. Its creator must save the marks at the end. */
 export interface ItemWrite {
   readonly context: EngineContext
   readonly store: Store

@@ -244,7 +244,7 @@ async function applyServed(
     else {
       live.push({ entity: one.entity, revision })
       planned.delete(id)
-      if (local && isRecordedAnew(local, one.entity)) await context.dropLocalTraces(store, id)
+      if (local && isRecordedAgain(local, one.entity)) await context.dropLocalTraces(store, id)
     }
   }
   await putFromServer(write, vaults, live)
@@ -273,7 +273,7 @@ function isForked({ isNumberedInOrder }: EngineContext, local: StoredRecord, ser
 }
 
 /** Whether the log was recorded again, so that the chunks on this device are outdated. */
-function isRecordedAnew(local: StoredRecord, served: Entity): boolean {
+function isRecordedAgain(local: StoredRecord, served: Entity): boolean {
   return local.type === 'session_log' && served.type === 'session_log' && local.endedAt !== served.endedAt
 }
 

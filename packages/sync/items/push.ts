@@ -45,7 +45,7 @@ async function pushOnce(context: EngineContext, report: SyncReport): Promise<boo
     const answer = await context.api['sync.push']({ body }).catch(toVelmarchError)
     if ('results' in answer) return finish(context, vaults, batch, answer.results, report)
 
-    if (answer.code !== 'STALE_KEY_VERSION') await giveWay(context, writable, batch, answer, report)
+    if (answer.code !== 'STALE_KEY_VERSION') await continueWithoutRefused(context, writable, batch, answer, report)
     else if (hasNewKeys) {
       await context.write((store) => failAll(store, batch, answer.code))
       addError(report, answer.code)
@@ -74,7 +74,7 @@ async function writableVaults(
 }
 
 /** If the server refuses some vaults of the batch, continues without them. Any other error ends the run. */
-async function giveWay(
+async function continueWithoutRefused(
   { write }: EngineContext,
   writable: Map<string, Vault>,
   { changes }: Batch,

@@ -47,7 +47,7 @@ export async function rotationRecipients(state: TrustState, vaultId: string): Pr
   }
   if (statement)
     return Promise.all(
-      keepersOf(statement, vaultId, state.now).map(async (userId) => {
+      readersOf(statement, vaultId, state.now).map(async (userId) => {
         const fp = keyOf(statement, userId)
         const keyChanged = (await fingerprintNow(userId)) !== fp
         return { userId, safetyNumber: fp === undefined ? null : safetyNumber(fp), signed: true, keyChanged }
@@ -55,7 +55,7 @@ export async function rotationRecipients(state: TrustState, vaultId: string): Pr
     )
   const { pinnedKeys } = state.ports.store
   return Promise.all(
-    (await listedKeepers(state, teamId, vaultId)).map(async (userId) => {
+    (await listedReaders(state, teamId, vaultId)).map(async (userId) => {
       const [fp, pinned] = [await fingerprintNow(userId), await pinnedKeys.get(userId)]
       const keyChanged = pinned !== undefined && pinned.fingerprint !== fp
       return { userId, safetyNumber: fp === null ? null : safetyNumber(fp), signed: false, keyChanged }
@@ -120,10 +120,10 @@ function commitTo(
   recipients: readonly MemberPublicKeys[],
   { closesCurrent, by }: { closesCurrent: boolean; by: string },
 ): void {
-  const keepers = new Set(keepersOf(draft, vaultId, draft.issuedAt))
+  const readers = new Set(readersOf(draft, vaultId, draft.issuedAt))
   const isSame = ({ userId, ...keys }: MemberPublicKeys) =>
-    keepers.has(userId) && (userId === by || keyOf(draft, userId) === fingerprintOf(keys))
-  if (keepers.size !== recipients.length || !recipients.every(isSame)) throw changedMeanwhile()
+    readers.has(userId) && (userId === by || keyOf(draft, userId) === fingerprintOf(keys))
+  if (readers.size !== recipients.length || !recipients.every(isSame)) throw changedMeanwhile()
 
   if (draft.v === 3) {
     const vault = signedVault(draft.vaults, vaultId)
@@ -229,8 +229,8 @@ async function recipientsOf(
   statement: TeamStatement | null,
 ): Promise<MemberPublicKeys[]> {
   const userIds = statement
-    ? keepersOf(statement, vaultId, Math.max(state.now, statement.issuedAt))
-    : await listedKeepers(state, teamId, vaultId)
+    ? readersOf(statement, vaultId, Math.max(state.now, statement.issuedAt))
+    : await listedReaders(state, teamId, vaultId)
   const keysOf = await keysOfTeam(state, teamId)
   return Promise.all(
     userIds.map(async (userId) => {
@@ -242,15 +242,15 @@ async function recipientsOf(
 }
 
 /** According to the signed statement: the owner, and everybody whose access has not expired. */
-function keepersOf(statement: TeamStatement, vaultId: string, at: number): string[] {
+function readersOf(statement: TeamStatement, vaultId: string, at: number): string[] {
   const { access } = signedVault(statement.vaults, vaultId)
   const live = access.filter(({ expiresAt }) => accessLiveAt(expiresAt, at)).map(({ userId }) => userId)
-  const keepers = new Set([statement.ownerId, ...live])
-  return statement.members.flatMap(({ userId }) => (keepers.has(userId) ? userId : []))
+  const readers = new Set([statement.ownerId, ...live])
+  return statement.members.flatMap(({ userId }) => (readers.has(userId) ? userId : []))
 }
 
 /** According to the server, if there is no signed statement. */
-async function listedKeepers(state: TrustState, teamId: string, vaultId: string): Promise<string[]> {
+async function listedReaders(state: TrustState, teamId: string, vaultId: string): Promise<string[]> {
   const { now, userId: own } = state
   const { api } = state.ports
   const [{ ownerId }, members] = await Promise.all([

@@ -253,13 +253,13 @@ class ChainReading {
   async #retryWhole(error: unknown, signed: TeamStatementWire, patchBytes: number): Promise<void> {
     const isPatched = patchBytes > 0 && toVelmarchError(error).code === 'CRYPTO_BAD_SIGNATURE'
     const bytes = isPatched ? await this.#fetchWhole(signed.epoch) : undefined
-    if (!bytes) return this.#passOver(error, signed)
+    if (!bytes) return this.#refuseAndContinue(error, signed)
     this.#base = bytes
     const whole = { ...signed, body: toB64U(bytes) }
-    await this.#takeNext(whole, bytes, patchBytes).catch((failure: unknown) => this.#passOver(failure, whole))
+    await this.#takeNext(whole, bytes, patchBytes).catch((failure: unknown) => this.#refuseAndContinue(failure, whole))
   }
 
-  #passOver(error: unknown, signed: TeamStatementWire): void {
+  #refuseAndContinue(error: unknown, signed: TeamStatementWire): void {
     const { code } = this.#refuse(error, signed)
     if (ENDS_THE_READING.has(code) || this.#read.head?.statement.v !== 3) this.#stop()
   }

@@ -20,7 +20,7 @@ export async function signFirst(state: TrustState, team: TeamView, vaults: reado
   const { userId: ownerId, keys } = await signerOf(state)
   const own = vaults.filter((vault) => vault.kind === 'team' && vault.teamId === teamId)
   const { created, sealedTo } = state.record(teamId)
-  const others = await vouchedMembers(state, team, new Set([...sealedTo, ...(await localSenders(state, own))]))
+  const others = await membersToSign(state, team, new Set([...sealedTo, ...(await localSenders(state, own))]))
   const isListed = new Set(others.map(({ userId }) => userId))
   const leftOut = team.members.filter(({ userId }) => userId !== ownerId && !isListed.has(userId))
   const restorable: Restorable = created ? {} : Object.fromEntries(leftOut.map(({ userId }) => [userId, []]))
@@ -46,7 +46,7 @@ export async function signFirst(state: TrustState, team: TeamView, vaults: reado
 }
 
 /** Uses the keys that are known on this device, not the server's current ones. */
-async function vouchedMembers(
+async function membersToSign(
   state: TrustState,
   { members }: TeamView,
   vouched: ReadonlySet<string>,

@@ -79,7 +79,7 @@ async function refreshTeam(state: TrustState, team: TeamView, vaults: readonly V
     ? head.statement.ownerId === me.userId
     : team.ownerId === me.userId && (await ownsLocally(state, teamId, vaults))
   state.note(teamId, (record) => ({
-    ...withoutPast(record, head?.statement, me.userId),
+    ...withoutEndedTransfer(record, head?.statement, me.userId),
     ...(isOwn &&
       !record.accepted &&
       !record.keyChange && {
@@ -103,7 +103,7 @@ async function settleKeyChange(state: TrustState, teamId: string): Promise<void>
 }
 
 /** Removes the person's decisions about a transfer that is cancelled or done. */
-function withoutPast(
+function withoutEndedTransfer(
   { takeOverAccepted, leaving }: TeamRecord,
   statement: TeamStatement | undefined,
   userId: string,
