@@ -21,8 +21,7 @@ export interface Reply {
   status?: { code: number; message: string }
 }
 
-/** The channel that carries the packets. */
-export interface Line {
+export interface PacketChannel {
   write(bytes: Buffer): void
   close(): void
 }
@@ -38,7 +37,7 @@ export class SftpClient {
   /** Resolves with the names of the server's extensions once it has sent its version. */
   readonly greeted: Promise<ReadonlySet<string>>
   readonly #greeting = Promise.withResolvers<ReadonlySet<string>>()
-  readonly #line: Line
+  readonly #channel: PacketChannel
   readonly #waiting = new Map<number, Asking>()
   /**
    * Small requests wait here too: if a close overtook a write, the server could have reused the handle for another
@@ -52,10 +51,10 @@ export class SftpClient {
   #fastestMs = Number.POSITIVE_INFINITY
   #endedBy: RpcError | undefined
 
-  constructor(line: Line) {
-    this.#line = line
+  constructor(channel: PacketChannel) {
+    this.#channel = channel
     this.greeted = this.#greeting.promise
-    line.write(packet(Request.INIT, [VERSION]))
+    channel.write(packet(Request.INIT, [VERSION]))
   }
 
   /** `content` is the last field: the bytes to write, which are not copied, or the number of bytes to read. */
@@ -87,7 +86,7 @@ export class SftpClient {
     for (const { reject } of [this.#greeting, ...this.#waiting.values()]) reject(reason)
     this.#waiting.clear()
     this.#unsent.length = 0
-    this.#line.close()
+    this.#channel.close()
   }
 
   #take(reader: SshReader): void {
@@ -120,12 +119,12 @@ export class SftpClient {
   #send(bytes: Buffer): void {
     if (bytes.length >= LARGE_BYTES) {
       this.#flush()
-      this.#line.write(bytes)
+      this.#channel.write(bytes)
     } else if (this.#gathered.push(bytes) === 1) setImmediate(() => this.#flush())
   }
 
   #flush(): void {
-    if (this.#gathered.length > 0 && !this.#endedBy) this.#line.write(Buffer.concat(this.#gathered))
+    if (this.#gathered.length > 0 && !this.#endedBy) this.#channel.write(Buffer.concat(this.#gathered))
     this.#gathered = []
   }
 }

@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import type { NewPassword } from '#contract/api/account'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { noticeTeam } from '../live/notices.ts'
+import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { endSessions, renewSession } from '../sessions.ts'
@@ -71,7 +71,7 @@ export function resetAccount(
   createPersonalVault(context, userId, body.personalVault)
   endSessions(context, userId, 'PASSWORD_CHANGED', { except: deviceId })
   const teams = database.all<{ teamId: string }>('SELECT team_id AS teamId FROM members WHERE user_id = ?', userId)
-  for (const { teamId } of teams) noticeTeam(context, teamId, session)
+  for (const { teamId } of teams) notifyTeam(context, teamId, session)
   return {}
 }
 

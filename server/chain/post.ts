@@ -7,7 +7,7 @@ import { checkStatement, type TrustedStatement } from '#crypto/checker/accept'
 import { decodePublicKeys } from '#crypto/member-keys'
 import { decodeAnyTeamStatement, teamStatementHash } from '#crypto/statements/codec'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
-import { noticeTeam } from '../live/notices.ts'
+import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { versionOf } from '../version.ts'
 import { applyStatement } from './apply.ts'
@@ -32,7 +32,7 @@ export async function postStatement(
     assertNext(context, teamId, wire, session)
     store(context, teamId, prev, next, session)
     applyStatement(context, teamId, prev?.statement, next.statement, session.userId)
-    noticeTeam(context, teamId, session)
+    notifyTeam(context, teamId, session)
   })
   return {}
 }

@@ -2,7 +2,7 @@ import type { TeamProposalWire } from '#contract/api/team-chain'
 import { openTeamProposal, PROPOSAL_MAX_AGE_MS } from '#crypto/statements/proposal'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { noticeVaults } from '../live/notices.ts'
+import { notifyVaults } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { ownerOf } from '../teams/membership.ts'
 import { openSigned } from './signed-documents.ts'
@@ -34,7 +34,7 @@ export function postProposal(
   )
   if (!isNew) refuse('CONFLICT', 'There is such a proposal already')
   audit(context, id, { type: 'team.proposal.created', actorId: userId })
-  noticeVaults(context, [ownerOf(context, id) ?? ''], session)
+  notifyVaults(context, [ownerOf(context, id) ?? ''], session)
   return { proposalId }
 }
 

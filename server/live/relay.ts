@@ -84,7 +84,7 @@ export class Relay {
       case 'control-grant':
         return pass(text, admittedOf(share))
       case 'admit':
-        return this.#admit(share, message.userId)
+        return this.#admitGuest(share, message.userId)
       case 'deny':
         for (const [socket, { person, isAdmitted }] of share.guests)
           if (person.userId === message.userId && !isAdmitted) socket.close(RELAY_CLOSE.refused, 'denied')
@@ -106,7 +106,7 @@ export class Relay {
   /**
    * The guest receives frames before the others are told. The host then answers the message with the current screen.
    */
-  #admit(share: Share, userId: string): void {
+  #admitGuest(share: Share, userId: string): void {
     for (const [socket, guest] of share.guests) {
       if (guest.person.userId !== userId || guest.isAdmitted) continue
       const present = [share.host, ...[...share.guests.values()].filter(({ isAdmitted }) => isAdmitted)]

@@ -2,7 +2,7 @@ import type { SyncPushChange, SyncPushResult } from '#contract/api/sync'
 import { openVault } from '../access.ts'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
-import { noticeChange } from '../live/notices.ts'
+import { notifyChange } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { closedByPolicies, mayNotAddHosts } from '../teams/policies.ts'
 import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.ts'
@@ -52,7 +52,7 @@ export function push(
     noteInTeam(context, session, change, current)
   }
   if (changed.size > 0) remember(context, session, idempotencyKey, stored)
-  for (const vaultId of changed) noticeChange(context, vaultId, session)
+  for (const vaultId of changed) notifyChange(context, vaultId, session)
   return { results }
 }
 

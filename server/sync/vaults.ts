@@ -1,7 +1,7 @@
 import type { VaultKeyWire, VaultWire } from '#contract/api/vaults'
 import { type OpenVault, openVault, openVaults, readersOf } from '../access.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { noticeVaults } from '../live/notices.ts'
+import { notifyVaults } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { closedByPolicies } from '../teams/policies.ts'
 
@@ -30,7 +30,7 @@ export function updateVault(
       refuse('TEAM_POLICY_SIGNED', 'The team has signed another choice for this vault')
     setLogging(context, id, loggingEnabled)
   }
-  noticeVaults(context, readersOf(context, id), session)
+  notifyVaults(context, readersOf(context, id), session)
   return viewVault(context, session.userId, id)
 }
 

@@ -2,7 +2,7 @@ import type { VaultMemberView, VaultWire } from '#contract/api/vaults'
 import { openVault } from '../access.ts'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { noticeTeam } from '../live/notices.ts'
+import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { viewVault } from '../sync/vaults.ts'
 import { isMember, ownerOf } from './membership.ts'
@@ -43,7 +43,7 @@ export function grantAccess(
   // A member who joined after the statement was signed has no access row yet.
   if (!isOwner) database.run('INSERT OR REPLACE INTO access VALUES (?, ?, ?, ?)', id, userId, permission, expiresAt)
   audit(context, teamId, { type: 'vault.shared', actorId: session.userId, userId, meta: { vaultId: id } })
-  noticeTeam(context, teamId, session)
+  notifyTeam(context, teamId, session)
   return {}
 }
 
@@ -59,7 +59,7 @@ export function revokeAccess(
   if (hadKeys + hadAccess === 0) return {}
   if (hadAccess) database.run('UPDATE vaults SET rotation_required = 1 WHERE id = ?', id)
   audit(context, teamId, { type: 'vault.unshared', actorId: session.userId, userId, meta: { vaultId: id } })
-  noticeTeam(context, teamId, session)
+  notifyTeam(context, teamId, session)
   return {}
 }
 
@@ -96,7 +96,7 @@ export function rotateVault(
   }
   database.run('UPDATE vaults SET key_version = ?, rotation_required = 0 WHERE id = ?', newKeyVersion, id)
   audit(context, teamId, { type: 'vault.rotated', actorId: session.userId, meta: { vaultId: id } })
-  noticeTeam(context, teamId, session)
+  notifyTeam(context, teamId, session)
   return viewVault(context, session.userId, id)
 }
 

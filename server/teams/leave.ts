@@ -1,12 +1,12 @@
 import { audit } from '../audit.ts'
 import type { ServerContext } from '../handler.ts'
-import { noticeTeam } from '../live/notices.ts'
+import { notifyTeam } from '../live/notify.ts'
 
 /** Removes a member from a team. Every vault that they could open needs a new key. */
 export function leaveTeam(context: ServerContext, teamId: string, userId: string, actorId: string): void {
   const { database } = context
   // Sent first, so that the member is notified too.
-  noticeTeam(context, teamId)
+  notifyTeam(context, teamId)
   audit(context, teamId, { type: 'member.removed', actorId, userId })
   database.run(
     `UPDATE vaults SET rotation_required = 1

@@ -6,7 +6,7 @@ import { markDeleted } from '../accounts/deletion.ts'
 import { emailKey } from '../accounts/users.ts'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { noticeTeam } from '../live/notices.ts'
+import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf, newToken } from '../secrets.ts'
 import { leaveTeam } from './leave.ts'
@@ -77,7 +77,7 @@ export function acceptInvite(
   database.run('DELETE FROM invites WHERE team_id = ? AND email_key = ?', teamId, address)
   const isNew = database.run('INSERT OR IGNORE INTO members VALUES (?, ?, ?)', teamId, userId, now())
   if (isNew) audit(context, teamId, { type: 'member.added', actorId: userId, userId })
-  noticeTeam(context, teamId, session)
+  notifyTeam(context, teamId, session)
   return viewTeam(context, teamId)
 }
 

@@ -2,7 +2,7 @@ import { DAY_MS } from '#core-model/expiry'
 import { audit } from '../audit.ts'
 import { pruneChains } from '../chain/prune.ts'
 import type { ServerContext } from '../handler.ts'
-import { noticeTeam } from '../live/notices.ts'
+import { notifyTeam } from '../live/notify.ts'
 import { sendDigests } from './digest.ts'
 import { forgetInvites } from './members.ts'
 import { policyOf } from './policies.ts'
@@ -23,7 +23,7 @@ function endExpiredAccess(context: ServerContext): void {
     database.run('DELETE FROM envelopes WHERE vault_id = ? AND user_id = ?', vaultId, userId)
     database.run('UPDATE vaults SET rotation_required = 1 WHERE id = ?', vaultId)
     audit(context, teamId, { type: 'vault.access_expired', actorId: ownerId, userId, meta: { vaultId } })
-    noticeTeam(context, teamId)
+    notifyTeam(context, teamId)
   }
 }
 

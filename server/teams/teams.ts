@@ -3,7 +3,7 @@ import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { noticeTeam } from '../live/notices.ts'
+import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { createTeamVault, forgetVaults } from './vaults.ts'
 import { viewTeam } from './view.ts'
@@ -21,7 +21,7 @@ export function createTeam(context: ServerContext, { body, session }: ServerRequ
   database.run('INSERT INTO members VALUES (?, ?, ?)', id, userId, now())
   audit(context, id, { type: 'team.created', actorId: userId })
   createTeamVault(context, id, body.vault, userId)
-  noticeTeam(context, id, session)
+  notifyTeam(context, id, session)
   return viewTeam(context, id)
 }
 
@@ -47,7 +47,7 @@ export function updateTeam(
     ...[name ?? null, numberOf(require2fa), numberOf(recordSessions), id],
   )
   audit(context, id, { type: 'team.updated', actorId: session.userId })
-  noticeTeam(context, id, session)
+  notifyTeam(context, id, session)
   return viewTeam(context, id)
 }
 
@@ -61,7 +61,7 @@ export function deleteTeam(
   const { database, now } = context
   const { name, members } = viewTeam(context, id)
   if (body.name !== name) refuse('VALIDATION', "This is not the team's name")
-  noticeTeam(context, id, session)
+  notifyTeam(context, id, session)
   for (const { userId, role } of members)
     database.run(
       'INSERT OR REPLACE INTO deleted_teams (user_id, team_id, name, deleted_at, by_user) VALUES (?, ?, ?, ?, ?)',

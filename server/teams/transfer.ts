@@ -3,7 +3,7 @@ import { publicKeyFingerprint, decodePublicKeys } from '#crypto/member-keys'
 import { audit } from '../audit.ts'
 import { applyAccess } from '../chain/access-rows.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { noticeTeam } from '../live/notices.ts'
+import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { leaveTeam } from './leave.ts'
 import { ownerOf } from './membership.ts'
@@ -25,7 +25,7 @@ export function offerTeam(
     ...[toUserId, Number(leaveAfterTransfer), id],
   )
   audit(context, id, { type: 'team.transfer.started', actorId: session.userId, userId: toUserId })
-  noticeTeam(context, id, session)
+  notifyTeam(context, id, session)
   return {}
 }
 
@@ -34,7 +34,7 @@ export function cancelOffer(
   { params: { id }, session }: ServerRequest<'teams.transfer.cancel'>,
 ): TeamView {
   if (endOffer(context, id)) audit(context, id, { type: 'team.transfer.cancelled', actorId: session.userId })
-  noticeTeam(context, id, session)
+  notifyTeam(context, id, session)
   return viewTeam(context, id)
 }
 
@@ -45,7 +45,7 @@ export function declineOffer(
   const { userId } = session
   endOffer(context, id)
   audit(context, id, { type: 'team.transfer.declined', actorId: userId, userId })
-  noticeTeam(context, id, session)
+  notifyTeam(context, id, session)
   return {}
 }
 
@@ -73,7 +73,7 @@ export function acceptOffer(
   database.run('UPDATE teams SET owner_id = ?, owner_priority_until = NULL WHERE id = ?', userId, id)
   applyAccess(context, id, head)
   audit(context, id, { type: 'team.transfer.accepted', actorId: userId, userId })
-  noticeTeam(context, id, session)
+  notifyTeam(context, id, session)
   if (offer.leave) leaveTeam(context, id, oldOwner, oldOwner)
   return viewTeam(context, id)
 }

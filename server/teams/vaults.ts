@@ -3,7 +3,7 @@ import { isPurged } from '#crypto/statements/statement-v3'
 import { audit } from '../audit.ts'
 import { undeleteVault } from '../chain/apply.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { noticeTeam } from '../live/notices.ts'
+import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { viewVault } from '../sync/vaults.ts'
 import { ownerOf } from './membership.ts'
@@ -16,7 +16,7 @@ interface NewVault {
 
 export function createVault(context: ServerContext, { body, session }: ServerRequest<'vaults.create'>): VaultWire {
   createTeamVault(context, body.teamId, body, session.userId)
-  noticeTeam(context, body.teamId, session)
+  notifyTeam(context, body.teamId, session)
   return viewVault(context, session.userId, body.id)
 }
 
@@ -67,7 +67,7 @@ export function deleteVault(
   if (head?.vaults.some(({ vaultId }) => vaultId === id))
     refuse('TEAM_POLICY_SIGNED', 'The team has signed that it keeps this vault')
   if (purgeAfter !== null) return { purgeAfter }
-  noticeTeam(context, teamId, session)
+  notifyTeam(context, teamId, session)
   forgetVaults(context, 'id = ?', id)
   audit(context, teamId, { type: 'vault.deleted', actorId: session.userId, meta: { vaultId: id } })
   return {}
@@ -83,7 +83,7 @@ export function restoreVault(
   const isGone = head?.v === 3 && head.deletedVaults.some((entry) => entry.vaultId === id && isPurged(entry))
   if (isGone) refuse('CONFLICT', 'The team has signed that this vault is gone for good')
   undeleteVault(context, teamId, id, session.userId)
-  noticeTeam(context, teamId, session)
+  notifyTeam(context, teamId, session)
   return viewVault(context, session.userId, id)
 }
 

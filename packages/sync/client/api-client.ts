@@ -3,7 +3,7 @@ import { type HttpRouteId, httpRoutes, type RoutePart, type RouteResponse } from
 import { ErrorBody } from '#contract/api/values'
 import { VelmarchError } from '#core-model/errors'
 import { refusal, toVelmarchError } from './errors.ts'
-import { answered, type Fetch, type ServerFetch, serverFetch } from './server-fetch.ts'
+import { orNetworkError, type Fetch, type ServerFetch, serverFetch } from './server-fetch.ts'
 
 export interface ApiClientOptions {
   /** As entered by the person. Only its scheme, host and port are used. */
@@ -92,7 +92,7 @@ async function readText(response: Response): Promise<string> {
   let length = 0
   const reader = response.body?.getReader()
   for (;;) {
-    const { value } = (reader && (await answered(reader.read()))) ?? {}
+    const { value } = (reader && (await orNetworkError(reader.read()))) ?? {}
     if (!value) return text + decoder.decode()
     length += value.length
     if (length > ANSWER_MAX_BYTES) {

@@ -18,11 +18,11 @@ export function serverFetch(baseUrl: string, send: Fetch = fetch): ServerFetch {
         serverUrl: baseUrl,
       })
     // A redirect could send the password's proof to a server without encryption.
-    return answered(send(new URL(path, baseUrl).href, { redirect: 'manual', ...request }))
+    return orNetworkError(send(new URL(path, baseUrl).href, { redirect: 'manual', ...request }))
   }
 }
 
-export async function answered<T>(answer: Promise<T>): Promise<T> {
+export async function orNetworkError<T>(answer: Promise<T>): Promise<T> {
   try {
     return await answer
   } catch (error) {
