@@ -16,12 +16,12 @@ export interface HostOptions {
   policy: string
   allowedPermissions: string[]
   schemes: Schemes
-  /** What the pages are told of the person's languages. The browser itself knows only those it has texts for. */
+  /** The languages that pages are told of. By itself, the browser names only those that it is translated into. */
   languages: string[]
   /** The one address to which a page may open a socket: edits to its source are announced there. */
   devServer: string | undefined
   answer(url: URL): Promise<Answer>
-  /** The browser has ended and does not come back. */
+  /** The browser has ended and could not be started again. */
   failed(error: Error): void
 }
 
@@ -59,17 +59,19 @@ const PERMISSIONS = [
   'vr',
   'window-management',
 ]
-/** What a socket to this machine needs, by the names of newer and older browsers. */
+/** The permission that a socket to this machine needs, as newer and older browsers name it. */
 const LOOPBACK_PERMISSIONS = ['loopback-network', 'local-network-access']
-/** Where the browser's protocol has another name than its pages' permission. */
+/** Permissions that the control protocol names differently from pages. */
 const PROTOCOL_NAMES: Record<string, string> = { 'clipboard-sanitized-write': 'clipboard-write' }
 
-/** The running browser: it shows windows and answers every request of their pages. Ended by anyone else, it comes back. */
+/**
+ * The running browser: shows the windows and answers all requests of their pages. Restarted if it ends unexpectedly.
+ */
 export class BrowserHost {
   readonly #options: HostOptions
-  /** One window opens at a time: that is how the display's new window is known to be this one. */
+  /** Windows open one at a time, so that a new window on the display can be matched to its page. */
   readonly #openings = new Turns()
-  /** By target, once its page is prepared; null for a page that nobody here asked for. */
+  /** Windows by target id, settled once the page is prepared; null for a page that we did not open. */
   readonly #pages = new Map<string, PromiseWithResolvers<ChromiumWindow | null>>()
   readonly #sessions = new Map<string, ChromiumWindow>()
   #expected: { window: ChromiumWindow; shown: PromiseWithResolvers<void> } | null = null
@@ -82,7 +84,7 @@ export class BrowserHost {
     this.#browser = this.#start()
   }
 
-  /** Answers once it has started. */
+  /** Settles once the browser has started. */
   async version(): Promise<string> {
     return (await this.#browser).version
   }
@@ -168,7 +170,7 @@ export class BrowserHost {
         const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }))
         await devTools.root.send('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders, body })
       } else {
-        // Refused like this, a page that wants to leave stays where it is.
+        // Refused with this reason, a navigation leaves the page as it is.
         await devTools.root.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       }
     } catch {
@@ -192,7 +194,7 @@ export class BrowserHost {
     const answer = await this.#options.answer(url)
     const headers = {
       ...answer.headers,
-      // A comma parts two policies, of which both hold.
+      // The comma separates two policies; both apply.
       'Content-Security-Policy': `${schemes.widen(policy)}, ${SANDBOX}`,
       'Permissions-Policy': PERMISSIONS_POLICY,
       'X-Content-Type-Options': 'nosniff',
@@ -201,7 +203,7 @@ export class BrowserHost {
     return { ...answer, headers }
   }
 
-  /** Which window a target belongs to. Its first request and its preparation come in either order. */
+  /** The window that a target belongs to. The target's first request may come before or after `attach`. */
   #page(targetId: string): PromiseWithResolvers<ChromiumWindow | null> {
     const page = this.#pages.get(targetId) ?? Promise.withResolvers()
     this.#pages.set(targetId, page)
@@ -238,9 +240,9 @@ function displayFlags(): string[] {
   if (process.platform !== 'linux') return []
   const { DISPLAY, WAYLAND_DISPLAY } = process.env
   if (!WAYLAND_DISPLAY) return DISPLAY ? ['--ozone-platform=x11'] : []
-  // Only under X can a window be placed and lose its frame. Weston leaves it where it first appears, and at the usual
-  // place its title bar would lie beneath the panel.
+  // Only X lets a window be placed and have no frame. Weston leaves it where it first appears, and at the default
+  // position its title bar would lie beneath the panel.
   if (DISPLAY) return ['--ozone-platform=x11', '--window-position=80,80']
-  // Where the compositor draws no title bar the browser does. The second flag takes the right-click menu out of that.
+  // Where the compositor draws no title bar, the browser does. The second flag removes the context menu of that bar.
   return ['--ozone-platform=wayland', '--force-app-mode']
 }

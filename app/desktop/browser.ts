@@ -21,7 +21,7 @@ export interface Browser {
 }
 
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome-stable', 'microsoft-edge-stable', 'brave-browser']
-/** The first that reads and writes base64 by itself, which the message channel lives on. */
+/** The first version with `Uint8Array.fromBase64` and `toBase64`, which the message channel uses. */
 const OLDEST_VERSION = 140
 const END_TIMEOUT_MS = 3000
 
@@ -30,9 +30,10 @@ const FLAGS = [
   '--no-startup-window',
   '--no-first-run',
   '--no-default-browser-check',
-  // The quiet flags below still let requests for updates, time and accounts out. Nobody answers behind this proxy.
+  // The flags below do not stop the browser's own requests for updates, time and accounts. Nothing listens at this
+  // proxy.
   '--proxy-server=http://127.0.0.1:9',
-  // Sockets and calls of a page are no requests and cannot be refused as such: they go to the same proxy.
+  // Requests of a page can be refused one by one, but not its WebSockets and WebRTC calls: they go to the same proxy.
   '--proxy-bypass-list=<-loopback>',
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
   '--disable-background-networking',
@@ -53,7 +54,7 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
-  // The last holds every message back from a key press until the next frame, which the key's echo then misses.
+  // The last one would delay messages after a key press until the next frame, and the key's echo would miss that frame.
   '--disable-features=Translate,MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,DeferRendererTasksAfterInput',
 ]
 
@@ -65,7 +66,7 @@ const PREFERENCES = {
   browser: { custom_chrome_frame: false, enable_spellchecking: false },
 }
 
-/** Where the browser saves what stands in every field of a page, to bring it back after a crash. No flag stops that. */
+/** Where the browser saves the content of every field, to restore it after a crash. No flag turns that off. */
 const SESSION_FOLDERS = ['Sessions', 'Sessions_Encrypted']
 
 export function findBrowser(): string {
@@ -74,23 +75,23 @@ export function findBrowser(): string {
   return program
 }
 
-/** Starts the browser without a window, in a profile of its own. Its own flags override the usual ones. */
+/** Starts the browser without a window, in its own profile. `ownFlags` override the usual ones. */
 export async function startBrowser(profile: string, ...ownFlags: string[]): Promise<Browser> {
   const program = findBrowser()
   prepareProfile(profile)
   const flags = [`--user-data-dir=${profile}`, ...ownFlags]
-  // It refuses to sandbox as root; the second flag keeps it from saying so in every window.
+  // It refuses to sandbox as root; the second flag hides the warning about that in every window.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
-  // Without any locale it leaves out dropped files whose names are not plain ASCII. A dump holds a page's memory, and
-  // would go to the folder of the user's own browser.
+  // Without a locale it ignores dropped files with non-ASCII names. A crash dump holds a page's memory, and would go to
+  // the folder of the user's own browser.
   const env = { LANG: 'C.UTF-8', ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports') }
 
-  // A browser that is just ending still holds the profile: the new one hands over to it and answers nothing.
+  // A browser that is still shutting down holds the profile: the new one passes its command on to it and exits.
   for (let attempt = 0; ; attempt++) {
     const child = spawn(program, [...FLAGS, ...flags], { env, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
     const complaints = lastLines(child)
     const ended = new Promise<number | null>((resolve, reject) => child.once('error', reject).once('exit', resolve))
-    // Its helpers outlive it by a moment, in which they still write to the profile. They hold its pipes till then.
+    // Its helper processes outlive it by a moment and still write to the profile. They hold its pipes until they end.
     const allEnded = new Promise((resolve) => child.once('close', resolve))
     const devTools = new DevTools(child.stdio[4] as Duplex, child.stdio[3] as Duplex)
     const version = await devTools.version().catch(() => null)
@@ -122,7 +123,7 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
   }
 }
 
-/** Says what a second start of the browser would say to the first, without the fifth of a second that it takes. */
+/** Sends the running browser what a second start would send it, without the 200 ms that a start takes. */
 async function handOver(profile: string, command: string[]): Promise<void> {
   const socket = connect(await readlink(join(profile, 'SingletonSocket')))
   socket.end(['START', profile, ...command].join('\0'))
@@ -130,8 +131,8 @@ async function handOver(profile: string, command: string[]): Promise<void> {
 }
 
 /**
- * Started a second time, it hands its command over and ends. Should the first have just gone, it would take its place,
- * steered by nobody: a pipe that is closed already ends it then.
+ * A second start passes its command to the running browser and exits. If that one has just ended, the second would run
+ * on with nobody in control of it; its closed control pipe makes it exit.
  */
 function startAgain(program: string, args: string[], env: NodeJS.ProcessEnv): void {
   const second = spawn(program, ['--remote-debugging-pipe', ...args], {
@@ -139,13 +140,13 @@ function startAgain(program: string, args: string[], env: NodeJS.ProcessEnv): vo
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   })
   for (const pipe of second.stdio) pipe?.destroy()
-  // Whoever waits for the window notices that none comes.
+  // The caller notices that no window opens.
   second.on('error', () => {})
 }
 
 function prepareProfile(profile: string): void {
   mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
-  // With a file in a folder's place it saves nothing, and says nothing.
+  // A file in place of the folder keeps the browser from saving there, without an error.
   for (const name of SESSION_FOLDERS) {
     const path = join(profile, 'Default', name)
     rmSync(path, { recursive: true, force: true })
@@ -154,14 +155,14 @@ function prepareProfile(profile: string): void {
   try {
     writeFileSync(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES), { flag: 'wx' })
   } catch {
-    // The browser has kept its own since the first start.
+    // The file exists since the first start, and the browser keeps it.
   }
 }
 
 function lastLines(child: ChildProcess): () => string {
   let last = ''
   child.stderr?.on('data', (data: Buffer) => (last = (last + data.toString()).slice(-2000)))
-  // Helpers that have lost the browser complain last, and would hide why it ended.
+  // Helper processes that lost the browser write the last lines, after the one that says why it ended.
   const isCause = (line: string): boolean => !line.includes('Broken pipe')
   return () => last.trim().split('\n').filter(isCause).slice(-2).join('\n')
 }

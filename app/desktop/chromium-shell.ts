@@ -47,7 +47,7 @@ export interface ShellOptions {
   hangTimeoutMs?: number
 }
 
-/** A page loses all that it knows when it is loaded again, so a slow one is given ample time. */
+/** A page loses its state when it is loaded again, so a slow one gets plenty of time. */
 const HANG_TIMEOUT_MS = 30_000
 
 type Handler = (from: Sender, ...args: unknown[]) => unknown
@@ -166,7 +166,7 @@ class ChromiumShell implements DesktopShell {
     this.#windows.add(window)
     window.on('closed', () => {
       this.#windows.delete(window)
-      // The window's other listeners hear first.
+      // After the window's other listeners.
       if (this.#windows.size === 0 && !this.#ending.signal.aborted)
         queueMicrotask(() => this.#listeners.emit('allClosed'))
     })

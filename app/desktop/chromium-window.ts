@@ -38,10 +38,10 @@ export interface WindowHost {
   pageGone: ShellEvents['pageGone']
 }
 
-/** A window of the browser with one page in it. It outlives its documents, and the browser should that end early. */
+/** A window of the browser with one page in it. It survives reloads, and a restart of the browser. */
 export class ChromiumWindow implements ShellWindow {
   readonly pageId: number
-  /** Holds a ticket that tells this window from those that others open. */
+  /** Contains a random token that tells this window from others that the browser opens. */
   readonly address: string
   readonly #host: WindowHost
   readonly #options: WindowOptions
@@ -49,7 +49,7 @@ export class ChromiumWindow implements ShellWindow {
   readonly #listeners = new Listeners<WindowEvents>()
   readonly #closers = new Set<() => boolean | Promise<boolean>>()
   readonly #boxes = new Turns()
-  /** Ends the boxes and dialogs that have been asked for so far. */
+  /** Closes the message boxes and dialogs that are open. */
   #uncovering = new AbortController()
   #page: Page | null = null
   #native: NativeWindow | null = null
@@ -65,10 +65,10 @@ export class ChromiumWindow implements ShellWindow {
     this.address = `${host.origin}/?${new URLSearchParams({ ...options.query, ticket: randomUUID() }).toString()}`
   }
 
-  /** Takes a new page of the browser for its own. */
+  /** Connects the window to its new page in the browser. */
   async attach(devTools: DevTools, target: { targetId: string; sessionId: string }): Promise<void> {
     const page = (this.#page = this.#openPage(devTools, target))
-    // Side by side: the window is in sight while the page's process still starts.
+    // In parallel: the window shows while the page's process still starts.
     const steps = await Promise.allSettled([page.prepare(), this.#place(devTools, target.targetId)])
     const failure = steps.find((step) => step.status === 'rejected')
     if (failure) {
@@ -82,7 +82,7 @@ export class ChromiumWindow implements ShellWindow {
     this.#page?.documentRequested()
   }
 
-  /** The browser has ended under it. */
+  /** The browser has ended. */
   lost(): void {
     this.#detach()
     this.#host.pageGone(this.pageId, 'browser ended')
@@ -108,7 +108,7 @@ export class ChromiumWindow implements ShellWindow {
     return typeof chosen === 'number' ? chosen : null
   }
 
-  /** Keeps the window from being used while another program shows a dialog over it. */
+  /** Blocks the window while another program shows a dialog over it. */
   async under<Result>(ending: AbortSignal, dialog: (place: DialogPlace) => Promise<Result>): Promise<Result> {
     const closing = new AbortController()
     const off = this.on('closed', () => closing.abort())
@@ -185,7 +185,7 @@ export class ChromiumWindow implements ShellWindow {
     change.catch(ignoreGone)
   }
 
-  /** No window of the browser has the system's buttons inside its page. */
+  /** Not supported: no window of the browser has the system's buttons inside its page. */
   setTitleBar(): void {}
 
   setContentProtection(): boolean {

@@ -4,10 +4,10 @@
  */
 export type { PagePort } from './page/port.ts'
 
-/** Ends what the call that returned it began. */
+/** Undoes what the call that returned it did, such as a subscription. */
 export type Off = () => void
 
-/** In the pixels of a page, which a dense screen draws larger than its own. */
+/** In CSS pixels. */
 export interface Size {
   width: number
   height: number
@@ -17,7 +17,7 @@ export interface Rect extends Size {
   y: number
 }
 
-/** What some systems can do and others cannot. A call that needs a missing one fails, or answers false where it can. */
+/** What only some systems can do. A call that needs a missing ability fails, or returns false where it can. */
 export type Ability =
   | 'frameless'
   | 'overlay'
@@ -32,13 +32,13 @@ export type Ability =
 /** Only windows, messages, notifications and the events of sleep and screen lock need `start`. */
 export interface DesktopShell {
   readonly name: string
-  /** Of the parts that it runs on; "browser" comes with `start`. */
+  /** Versions of its components; "browser" is known after `start`. */
   readonly versions: Record<string, string>
   readonly can: ReadonlySet<Ability>
-  /** Asks the window manager, and takes from `can` what that does not allow. Never fails. */
+  /** Asks the window manager, and removes from `can` what it does not allow. Never fails. */
   probeAbilities(): Promise<void>
 
-  /** False: a copy with the same user data runs already, and has got `argv` as "secondInstance". */
+  /** False when another instance runs with the same user data. That one gets `argv` as "secondInstance". */
   claimInstance(argv: string[]): Promise<boolean>
   /** Fails, with a reason that a person can act on, when no window could ever be shown. */
   start(options: StartOptions): Promise<void>
@@ -47,17 +47,17 @@ export interface DesktopShell {
   quit(): void
   /** Ends the process at once. */
   exit(status: number): never
-  /** Makes the next `quit` that goes through start the program again. */
+  /** The next `quit` starts the program again, unless a listener holds it. */
   relaunch(): void
 
   folder(which: 'userData' | 'downloads' | 'resources'): string
   /** The person's languages as tags ("de-AT"), best first. */
   languages(): string[]
   prefersDark(): Promise<boolean>
-  /** Never empty: where the system does not tell, one of a usual size stands in. */
+  /** Never empty: if the system reports none, there is one of a common size. */
   displays(): Promise<Display[]>
 
-  /** Answers when the window stands, before its page has loaded. */
+  /** Settles when the window exists, before its page has loaded. */
   createWindow(options: WindowOptions): Promise<ShellWindow>
   /** The open ones, oldest first. */
   windows(): ShellWindow[]
@@ -67,7 +67,7 @@ export interface DesktopShell {
   receive(channel: string, receiver: (from: Sender, ...args: unknown[]) => void): Off
   /** Answers what pages load from `scheme://…`, as far as their policy admits it. Call it before they load. */
   serveScheme(scheme: string, handler: SchemeHandler): Off
-  /** Opened by Alt or F10 in windows with the system's frame; the others draw their own. */
+  /** The menu that Alt or F10 opens in windows with the system's frame; the others draw their own. */
   setMenu(menu: MenuEntry[]): void
 
   /** The chosen paths; none when cancelled. */
@@ -81,7 +81,7 @@ export interface DesktopShell {
   readonly clipboard: Clipboard
   readonly secrets: SecretStorage
   readonly links: Links
-  /** Hands an address to the program that the system has for it. Which schemes may pass is the caller's to check. */
+  /** Opens an address in the system's program for it. The caller checks which schemes are allowed. */
   openExternal(url: string): Promise<void>
   /** The same for a file or folder. */
   openPath(path: string): Promise<void>
@@ -94,7 +94,7 @@ export interface StartOptions {
   pageRoot: string
   /** The document in it that every window shows. */
   entry: string
-  /** The address of a server that answers in the folder's place. */
+  /** The address of a development server that replaces the folder. */
   devServer?: string
   /** The source of a function that takes a `PagePort`. It runs before the page, in its top frame only. */
   bridgeScript: string
@@ -111,9 +111,9 @@ export interface ShellEvents {
   /** macOS: elsewhere a link comes as an argument. */
   openLink(url: string): void
   allClosed(): void
-  /** Who holds the quit asks for it again when done. */
+  /** A listener that holds the quit calls `quit` again when it is done. */
   beforeQuit(quit: { hold(): void }): void
-  /** The page has lost all that it knew. It is loaded again, under the same id. */
+  /** The page has lost its state. It is loaded again, under the same id. */
   pageGone(pageId: number, reason: 'crashed' | 'unresponsive' | 'browser ended'): void
   suspend(): void
   resume(): void
@@ -133,13 +133,13 @@ export interface Sender {
 }
 
 export interface WindowOptions {
-  /** Without a place it stands in the middle of the primary display; without a size the system chooses both. */
+  /** Without a position the window is centred on the primary display; without a size the system chooses both. */
   bounds?: Partial<Rect>
   min: Size
   maximized?: boolean
-  /** Until the page names its own. */
+  /** Shown until the page sets its own. */
   title: string
-  /** Anything but "system" needs the ability of its name. */
+  /** Anything but "system" needs the ability of that name. */
   chrome: 'system' | 'frameless' | 'overlay' | 'inset'
   /** "#rrggbb", shown until the page has painted. */
   background: string
@@ -174,7 +174,7 @@ export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAl
 export interface ShellWindow {
   /** Unique in the process, and kept across reloads. */
   readonly pageId: number
-  /** Arguments are JSON values with byte arrays at any depth. False: there is no page to take them. */
+  /** Arguments are JSON values with byte arrays at any depth. False when there is no page to receive them. */
   send(channel: string, ...args: unknown[]): boolean
   /** Settles when the page has taken all that was sent so far, or is gone. */
   readonly sent: Promise<void>
@@ -191,21 +191,23 @@ export interface ShellWindow {
   setFullScreen(on: boolean): void
   /** The system's buttons in an "overlay" or "inset" window. */
   setTitleBar(look: { color: string; symbolColor: string; height: number }): void
-  /** Keeps the window out of screenshots. False: this system cannot. */
+  /** Keeps the window out of screenshots. False when the system cannot. */
   setContentProtection(on: boolean): boolean
-  /** The page that shows now is neither heard nor told anything more. The next one, as after `reload`, is. */
+  /** Disconnects the current page: no messages in or out. The next one, as after `reload`, is connected again. */
   cutOff(): void
   reload(): Promise<void>
-  /** The value of an expression in the page, awaited. */
+  /** Evaluates an expression in the page and awaits its value. */
   run(script: string): Promise<unknown>
-  /** Acts on what has the keyboard, as the person's own key would. */
+  /** Acts on the focused element, as the keyboard shortcut would. */
   edit(command: EditCommand): void
-  /** At the pointer. Only the person can choose an entry, the page cannot. */
+  /** Opens at the pointer. Only the person can choose an entry, the page cannot. */
   popupMenu(menu: MenuEntry[]): void
   toggleDevTools(): void
-  /** Takes away all that shows above its page: menus, boxes and dialogs, as if cancelled, and the developer tools. */
+  /**
+   * Closes all that shows above the page: menus, message boxes and dialogs (as if cancelled), and the developer tools.
+   */
   uncover(): void
-  /** As by its close button: `onClosing` is asked. */
+  /** Like its close button: `onClosing` is asked. */
   close(): void
   /** Closes it without asking. */
   destroy(): void
@@ -231,21 +233,21 @@ export interface MenuEntry {
   label?: string
   /** Such as "CmdOrCtrl+Shift+N". Shown, not bound: only roles have keys, their usual ones. */
   accelerator?: string
-  /** Done by the shell, in place of `click`. */
+  /** An action of the shell, in place of `click`. */
   role?: MenuRole
   enabled?: boolean
-  /** Given at all, it makes the entry a switch. */
+  /** If set, the entry is a checkbox. */
   checked?: boolean
   click?(): void
   items?: MenuEntry[]
 }
 
 export interface SchemeRequest {
-  /** Of the window that asks. */
+  /** The window that sent the request. */
   pageId: number
   url: string
   method: string
-  /** Names in lower case. A range without an end has been given one: the page comes back for the rest. */
+  /** Names are in lower case. A range without an end has been given one: the page asks again for the rest. */
   headers: Record<string, string>
 }
 export interface SchemeAnswer {
@@ -320,7 +322,7 @@ export interface SecretStorage {
   decrypt(sealed: Uint8Array): Promise<string>
 }
 
-/** Which program the system starts for links of a scheme. Each answers false when it could not. */
+/** Which program the system starts for links of a scheme. Each returns false on failure. */
 export interface Links {
   register(scheme: string): Promise<boolean>
   remove(scheme: string): Promise<boolean>

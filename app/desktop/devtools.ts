@@ -2,7 +2,7 @@ import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
 import { cborLength, decodeCbor, encodeCbor } from './cbor.ts'
 
-/** The protocol's own types know neither bytes nor UTF-16. */
+/** The published types of the protocol lack byte arrays and UTF-16. */
 interface Commands extends Omit<Protocol.CommandParameters, 'Fetch.fulfillRequest' | 'Runtime.evaluate'> {
   'Fetch.fulfillRequest': Omit<Protocol.Fetch.fulfillRequestParameters, 'body'> & { body?: Uint8Array }
   'Runtime.evaluate': Omit<Protocol.Runtime.evaluateParameters, 'expression'> & { expression: string | Uint16Array }

@@ -1,2 +1,2 @@
-/** What is asked of a page or a browser that has just gone needs no answer: its end is told by other ways. */
+/** Ignores the failure of a call to a page or browser that has just closed: its end is reported elsewhere. */
 export function ignoreGone(): void {}

@@ -3,12 +3,12 @@ import { type Socket, connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
-/** The lock is held for a few calls. One that stays belongs to a process that died among them. */
+/** The lock is held for milliseconds. An older one was left by a process that died. */
 const LOCK_LIFE_MS = 5000
 
 /**
- * Makes this process the only one for a folder. The first listens on a socket in it; every later one hands its arguments
- * over and gets false.
+ * Makes this process the only instance for a folder. The first one listens on a socket in it; each later one sends it
+ * its arguments and gets false.
  */
 export async function claimInstance(
   folder: string,
@@ -63,13 +63,13 @@ async function listen(address: string, onSecond: (argv: string[]) => void): Prom
 async function receive(socket: Socket, onSecond: (argv: string[]) => void): Promise<void> {
   try {
     const chunks: Buffer[] = []
-    // The plain iterator would end the socket before the answer is written.
+    // The default iterator would destroy the socket before the answer is written.
     for await (const chunk of socket.iterator({ destroyOnReturn: false })) chunks.push(chunk as Buffer)
     const argv: unknown = JSON.parse(Buffer.concat(chunks).toString())
     socket.end('taken')
     if (Array.isArray(argv)) onSecond(argv.map(String))
   } catch {
-    // A caller that went away or talks nonsense is none of ours.
+    // The caller has gone, or is not one of our instances.
     socket.destroy()
   }
 }

@@ -1,6 +1,6 @@
 import type { Off } from './desktop-shell.ts'
 
-/** Who wants to hear of what. */
+/** Event listeners, by event. */
 export class Listeners<Events extends { [Event in keyof Events]: (...args: never[]) => void }> {
   readonly #sets: { [Event in keyof Events]?: Set<Events[Event]> } = {}
 

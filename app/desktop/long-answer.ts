@@ -4,16 +4,16 @@ import { messageCodec, type Packed } from './page/message.ts'
 
 const { pack } = messageCodec()
 
-/** Of hosts, some 3 ms of packing. */
+/** List entries per run: for hosts, about 3 ms of packing. */
 const LIST_RUN = 1000
-/** Takes as long where much of it is control characters. */
+/** Characters per run: up to 3 ms as well, for text full of control characters. */
 const TEXT_RUN = 262_144
-/** The answer's own members, and those of a record in it. */
+/** Long members are looked for in the answer itself and in its direct members. */
 const DEPTH = 2
 
 /**
- * The text of an answer that has a long list or a long text in it, packed a run at a time: in one go, the listing of a
- * large library holds up every terminal. Gives nothing for any other answer, nor for one that holds byte arrays.
+ * Packs an answer with a long list or text in several runs of the event loop: in one go, the listing of a large library
+ * would hold up every terminal. Undefined for any other answer, and for one with byte arrays.
  */
 export async function packInRuns(id: unknown, answer: unknown): Promise<Buffer[] | undefined> {
   const mark = randomUUID()
@@ -54,7 +54,10 @@ function takeLong(
 const isLongText = (value: unknown): value is string => typeof value === 'string' && value.length > TEXT_RUN
 const isLongList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > LIST_RUN
 
-/** What stands between the quotes or brackets. A pair that is cut in two is written as escapes, and read as one. */
+/**
+ * The JSON between the quotes or brackets. A surrogate pair cut in two is written as escapes, which parse as one
+ * character.
+ */
 function* runsOf(long: unknown[] | string): Generator<Packed, void, void> {
   if (typeof long === 'string')
     for (let start = 0; start < long.length; start += TEXT_RUN)
@@ -66,7 +69,7 @@ function* runsOf(long: unknown[] | string): Generator<Packed, void, void> {
     }
 }
 
-/** Bytes travel two in a letter: an odd one waits for the next run, and a blank ends the last. */
+/** Two bytes travel as one UTF-16 unit: an odd byte waits for the next run, and a space pads the last. */
 class WholeLetters {
   readonly #runs: Buffer[] = []
   #odd = Buffer.alloc(0)

@@ -40,7 +40,7 @@ export function fileAnswers(root: string, entry: string): (url: URL) => Promise<
   }
 }
 
-/** Answers them from a development server. */
+/** Answers the requests of pages from a development server. */
 export function serverAnswers(server: string): (url: URL) => Promise<Answer> {
   return async ({ pathname, search }) => {
     const response = await fetch(new URL(pathname + search, server))

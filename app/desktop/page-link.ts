@@ -4,21 +4,21 @@ import { messageCodec } from './page/message.ts'
 
 const { pack, unpack } = messageCodec()
 
-/** Above 64 KB the browser takes a slower way for a message. */
+/** The browser handles messages above 64 KB more slowly. */
 const ROOM = 62 * 1024
 /**
- * The script engine keeps scripts in a table by their length alone, and compares those of one length letter by letter.
- * Output that repeats itself would crawl if all were equally long.
+ * The script engine hashes long scripts by their length alone, and compares those of equal length character by
+ * character. With repetitive output of equal length that gets very slow, so lengths vary.
  */
 const LENGTHS = 1024
 /**
- * Bytes travel as they are, two in a letter, inside a comment: the quickest thing for the engine to read. The worker asks
- * the function for its own text.
+ * Bytes travel as they are, two to a UTF-16 unit, in a comment of a function: nothing is faster for the engine to
+ * parse. The worker reads them from the function's source text.
  */
 const OPENING = Buffer.from('desktopPiece(()=>{/*', 'utf16le')
 const CLOSING = Buffer.from('*/});', 'utf16le')
 const COMMENT_END = Buffer.from('*/', 'utf16le')
-/** Enough to keep the browser busy while answers come back, few enough that a request does not queue behind output. */
+/** Enough to keep the browser busy during a round trip, few enough that a request does not queue behind output. */
 const MOST_UNDER_WAY = 8
 
 export interface PageCalls {
@@ -76,7 +76,7 @@ export class PageLink {
       return this.#page.push(`desktopTake(${number},${JSON.stringify(text)})`)
     const sizes = [Buffer.byteLength(text), ...bytes.map((part) => part.length)]
     const length = sizes.reduce((sum, size) => sum + size)
-    // Copied here, and only once: a caller may wipe its bytes when they are sent, and a listing may be megabytes long.
+    // Copied here, and only once: the caller may wipe its bytes after sending, and a listing may be megabytes long.
     const whole = Buffer.allocUnsafe(length + (length % 2)).fill(0, length)
     let at = whole.write(text)
     for (const part of bytes) {
@@ -107,18 +107,18 @@ export class PageLink {
   }
 }
 
-/** JSON in the first line, its byte arrays in those that follow. */
+/** The first line is JSON; its byte arrays are in the lines that follow. */
 function readCall(call: string): unknown[] {
   const [text = '', ...bytes] = call.split('\n')
   try {
     return [...unpack({ text, bytes: bytes.map((part) => Buffer.from(part, 'base64')) })]
   } catch {
-    // A page that has tampered with its own built-ins can say anything, and must not end the main process by it.
+    // A page with changed built-ins could send anything. That must not end the main process.
     return []
   }
 }
 
-/** Runs statements and hands over bytes in order, as much in one go as the browser takes quickly. */
+/** Evaluates statements and transfers bytes in order, in batches of a size that the browser handles quickly. */
 class ScriptQueue {
   #waiting: (string | Buffer)[] = []
   #evaluate: ((expression: Uint16Array) => Promise<unknown>) | null = null
@@ -147,12 +147,15 @@ class ScriptQueue {
     }
     while (this.#evaluate && this.#isDue()) {
       this.#underWay++
-      // A page that has gone fails every statement; its window hears of that by other ways.
+      // In a closed page every statement fails; the window learns of that elsewhere.
       this.#evaluate(this.#nextExpression()).then(answered, answered)
     }
   }
 
-  /** A short expression costs the browser nearly as much as a full one: behind another, it waits to be filled. */
+  /**
+   * A short expression costs the browser nearly as much as a full one, so while another is under way it waits to be
+   * filled.
+   */
   #isDue(): boolean {
     if (this.#underWay === 0) return this.#waiting.length > 0
     let size = 0
@@ -182,7 +185,7 @@ class ScriptQueue {
 
 const sizeOf = (item: string | Buffer): number => (typeof item === 'string' ? 2 * item.length : item.length)
 
-/** The first bytes, as many as there is room for, with no end of a comment in them. */
+/** As many of the first bytes as there is room for, without the end of a comment in them. */
 function firstPiece(bytes: Buffer, room: number): Buffer {
   const piece = bytes.subarray(0, room)
   let end = piece.indexOf(COMMENT_END)

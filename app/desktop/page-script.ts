@@ -13,7 +13,7 @@ import { openPort } from './page/port.ts'
 import { startReceiver } from './page/receiver.ts'
 import { startPage } from './page/start.ts'
 
-/** The functions through which a page, and the decor beside it, reach the main process. */
+/** The functions through which a page, and the decor in it, call the main process. */
 export const CALL = 'desktopCall'
 export const DECOR_CALL = 'decorCall'
 export const RECEIVER_PATH = '/desktop-receiver.js'
@@ -34,7 +34,7 @@ if (!call || !(${isOwnPage(origin)})) return;
 })()`
 }
 
-/** Leaves a `Decor` in its world, under the name "decor". */
+/** Creates the `Decor` in its own script world, as the global "decor". */
 export function decorScript(origin: string, name: string, { title, chrome }: WindowOptions): string {
   const options = { css: decorStyle(name), title, isFrameless: chrome === 'frameless' }
   return `if (${isOwnPage(origin)}) globalThis.decor = (${startDecor.toString()})({
@@ -51,7 +51,7 @@ function isOwnPage(origin: string): string {
   return `top === window && location.origin === '${origin}' && location.pathname === '/'`
 }
 
-/** The inside of an object literal. */
+/** The members of an object literal, as source text. */
 function members(values: object): string {
   return Object.entries(values)
     .map(([name, value]) => `${name}: ${typeof value === 'function' ? String(value) : JSON.stringify(value)}`)

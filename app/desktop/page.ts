@@ -8,7 +8,7 @@ import { closePrintDialogs, isPrinting } from './print-dialog.ts'
 import { Turns } from './turns.ts'
 
 const DECOR_WORLD = 'decor'
-/** Silence is counted in pings and not by the clock, which jumps when the machine sleeps. */
+/** A hang is counted in missed pings and not in time, which jumps when the machine sleeps. */
 const PINGS = 5
 
 export interface PageOptions {
@@ -31,7 +31,7 @@ export interface PageOwner extends PageCalls {
   gone(reason: 'crashed' | 'unresponsive'): void
 }
 
-/** One page of the running browser, through all the documents that it shows. It comes back from a crash or a hang. */
+/** One page of the running browser, through all its documents. It is loaded again after a crash or a hang. */
 export class Page {
   readonly targetId: string
   readonly #devTools: DevTools
@@ -39,18 +39,18 @@ export class Page {
   readonly #options: PageOptions
   readonly #owner: PageOwner
   readonly #receivers = new Map<string, Session>()
-  /** Those that wait for a value: the browser leaves them waiting when their document crashes. */
+  /** Rejects the pending evaluations: the browser never settles them when their document crashes. */
   readonly #evaluations = new Set<(error: Error) => void>()
   readonly #pathTurns = new Turns()
   readonly #toolTurns = new Turns()
   readonly #watchdog: NodeJS.Timeout
-  /** Of the document that is heard; 0 while none is. */
+  /** The context of the document whose messages are accepted; 0 for none. */
   #contextId = 0
   #decorId = Promise.withResolvers<number>()
   #link: PageLink | null = null
   #readyReceiver = ''
   #isReloading = false
-  /** The browser has begun a reload of its own: under Wayland its title bar has a menu that offers one. */
+  /** The browser itself has begun a reload: under Wayland, the menu of its title bar offers one. */
   #isBrowserReloading = false
   #silentPings = 0
   #toolsId: string | undefined
@@ -70,12 +70,12 @@ export class Page {
     this.#watchdog = setInterval(() => this.#ping(), options.hangTimeoutMs / PINGS).unref()
   }
 
-  /** Null between two documents, and for one that is cut off. */
+  /** Null between two documents, and for one that was disconnected. */
   get link(): PageLink | null {
     return this.#contextId === 0 ? null : this.#link
   }
 
-  /** Its first document is held back until this is done. */
+  /** The first document waits until this is done. */
   async prepare(): Promise<void> {
     const page = this.#session
     const { script, decorScript, background } = this.#options
@@ -94,7 +94,7 @@ export class Page {
     ])
   }
 
-  /** The page asks for its document: whatever stood there before is over. */
+  /** The page requests a new document, so the old one is over. */
   documentRequested(): void {
     this.#isReloading = this.#isBrowserReloading = false
     if (this.#dropDocument()) this.#owner.navigating()
@@ -104,7 +104,7 @@ export class Page {
     return this.#evaluate({ expression })
   }
 
-  /** Waits for a document to draw on. Fails when that goes before the answer is there. */
+  /** Waits for a document to draw on. Fails if that document goes before the answer arrives. */
   async decor<Name extends keyof Decor>(name: Name, ...args: Parameters<Decor[Name]>) {
     const contextId = await this.#decorId.promise
     const answer = await this.#evaluate({ expression: `decor.${name}(...${JSON.stringify(args)})`, contextId })
@@ -135,7 +135,7 @@ export class Page {
     })
   }
 
-  /** Also those that are just opening. */
+  /** Includes those that are just opening. */
   async closeTools(): Promise<void> {
     await this.#toolTurns.take(() => this.#closeTools())
   }
@@ -151,7 +151,7 @@ export class Page {
   dispose(): void {
     clearInterval(this.#watchdog)
     this.#dropDocument()
-    // No context has this number: whoever waits to draw fails.
+    // No context has this id, so pending calls to the decor fail.
     this.#decorId.resolve(-1)
   }
 
@@ -195,7 +195,7 @@ export class Page {
   }
 
   #openLink(): PageLink {
-    // A click would do; without one the page may not refuse to be closed.
+    // Stands for a click: a page that nobody has clicked cannot ask before it is closed.
     this.#session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
     return new PageLink(this.#session, this.#contextId, {
       received: (channel, args) => {
@@ -208,18 +208,18 @@ export class Page {
     })
   }
 
-  /** Its start is told by the page, its session by the browser, in either order. */
+  /** The page reports the worker's start and the browser its session, in either order. */
   #openReceiver(): void {
     const receiver = this.#receivers.get(this.#readyReceiver)
     if (receiver) this.#link?.openReceiver(receiver)
   }
 
-  /** False when there was none. */
+  /** False when there was no document. */
   #dropDocument(): boolean {
     if (!this.#link) return false
     this.#link.close()
     this.#link = null
-    // What the old document still says on its way out is not heard.
+    // Ignores what the old document still sends.
     this.#contextId = 0
     this.#receivers.clear()
     for (const fail of this.#evaluations) fail(new Error('The page has gone'))
@@ -247,7 +247,7 @@ export class Page {
     }
   }
 
-  /** False when there were none: the person may have closed them by hand. */
+  /** False when none were open: the person may have closed them. */
   async #closeTools(): Promise<boolean> {
     const targetId = this.#toolsId
     this.#toolsId = undefined
@@ -255,7 +255,7 @@ export class Page {
   }
 
   #ping(): void {
-    // A page that stands at a breakpoint is silent too.
+    // A page at a breakpoint does not answer either.
     if (!this.#link || this.#toolsId) return
     if (this.#silentPings++ < PINGS) {
       this.#session.send('Runtime.evaluate', { expression: '0' }).then(() => (this.#silentPings = 0), ignoreGone)
@@ -265,7 +265,7 @@ export class Page {
   }
 
   #endHang(): void {
-    // Freed and no more, it would go on from a state that its script never meant to leave behind.
+    // Only resumed, the script would go on from a state that it never expected.
     this.#session.send('Runtime.terminateExecution').catch(ignoreGone)
     this.#revive('unresponsive')
   }

@@ -32,7 +32,7 @@ test('messages keep their order on both roads, whatever their size and content',
   const messages = Array.from({ length: 60 }, (_, i) => {
     if (i % 4 === 0) return [i, 'text']
     if (i % 4 === 1) return [i, 'long '.repeat(i * 500)]
-    // Bytes that would end a comment, were they not looked for.
+    // Bytes that would end a comment if they were not looked for.
     return [i, Buffer.alloc(i * 3001, i % 4 === 2 ? '*/' : 'x*/', 'utf16le'), 'end', Buffer.alloc(i % 8, i)]
   })
   for (const message of messages) window.send('log', ...message)
@@ -101,7 +101,7 @@ test('a page cannot leave, open a window or lend its powers to a frame', async (
   await window.run(`document.links[0].style = 'position: fixed; inset: 0'; onblur = () => (mark = 'left')`)
   await xdo('mousemove 300 300 click 1 click 2 keydown shift click 1 keyup shift keydown ctrl click 1 keyup ctrl key x')
   await window.run(`new Promise((resolve) => setTimeout(resolve, 500)).then(() => (onblur = null))`)
-  // A window of someone else's in our profile does not stay either.
+  // Nor does a window survive that another program opens in our browser profile.
   const profile = `--user-data-dir=${join(notes.shell.folder('userData'), 'browser')}`
   await run('chromium', '--no-sandbox', profile, `--app=${String(before)}`)
   await soon(windowTitles).toEqual(['Notes'])
@@ -255,7 +255,7 @@ test('a reload by either side replaces the document and keeps the window; errors
   await soon(() => heard).toEqual(['navigating', 'navigating', 'bad 1', 'Error: worse'])
 })
 
-/** Commands to the one open page, by the browser's port. */
+/** Sends commands to the one open page, through the browser's debugging port. */
 async function steerPage() {
   const [port] = (await readFile(join(notes.shell.folder('userData'), 'browser/DevToolsActivePort'), 'utf8')).split(
     '\n',

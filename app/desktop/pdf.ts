@@ -9,7 +9,7 @@ import { withTimeout } from './timeout.ts'
 const A4_INCHES = { paperWidth: 8.27, paperHeight: 11.69 }
 const PRINT_TIMEOUT_MS = 120_000
 
-/** Prints in a browser of its own: the one that shows windows cannot print a page that it does not show. */
+/** Prints in a separate browser: the one that shows windows cannot print a hidden page. */
 export async function printPdf(html: string, { landscape }: { landscape: boolean }): Promise<Uint8Array> {
   const profile = await mkdtemp(join(tmpdir(), 'print-'))
   try {
@@ -34,6 +34,6 @@ async function print(devTools: DevTools, html: string, landscape: boolean): Prom
   await page.send('Emulation.setScriptExecutionDisabled', { value: true })
   await page.send('Page.setDocumentContent', { frameId: targetId, html })
   const { data } = await page.send('Page.printToPDF', { ...A4_INCHES, landscape, printBackground: true })
-  // Text from a browser that speaks JSON, else bytes already, which pass unchanged.
+  // Base64 from a browser that speaks JSON; otherwise bytes, which pass unchanged.
   return Buffer.from(data, 'base64')
 }

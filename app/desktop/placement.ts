@@ -8,18 +8,18 @@ import { Turns } from './turns.ts'
 
 export type Mode = Protocol.Browser.WindowState
 
-/** A window manager acts on a wish in its own time, or never. */
+/** A window manager may take its time over a request, or ignore it. */
 const SETTLE_ATTEMPTS = 50
 const SETTLE_PAUSE_MS = 20
 
-/** Where a window stands and in which mode. It is remembered, so that a new browser can put the window back. */
+/** Position and state of a window, remembered so that a restarted browser can restore them. */
 export class Placement {
   readonly #min: Size
   readonly #changed: () => void
   readonly #turns = new Turns()
   #browser: { root: Session; windowId: number } | null = null
   #mode: Mode
-  /** What it was before it was minimised or filled the screen. */
+  /** Whether it was maximised before it was minimised or went to full screen. */
   #wasMaximized = false
   #bounds: Rect = { x: 0, y: 0, width: 0, height: 0 }
   #normalBounds: Partial<Rect>
@@ -49,7 +49,7 @@ export class Placement {
     return this.#turns.take(async () => {
       const [mode, bounds] = [this.#mode, this.#normalBounds]
       this.#browser = { root, windowId }
-      // The browser opens a window as it last saw one, which may be maximised.
+      // The browser opens a window in the state of the last one, which may be maximised.
       await this.#read()
       await this.#enter('normal')
       await this.#place(bounds)
@@ -76,19 +76,19 @@ export class Placement {
     return this.#turns.take(() => this.#enter(mode))
   }
 
-  /** Out of this mode, if it is in it, to the one before. */
+  /** Leaves this mode, if the window is in it, for the previous one. */
   leave(mode: 'minimized' | 'fullscreen'): Promise<void> {
     return this.#turns.take(async () => {
       if (this.#mode === mode) await this.#enter(this.#wasMaximized ? 'maximized' : 'normal')
     })
   }
 
-  /** The window manager cannot do it for us: the browser holds the pointer. */
+  /** The window manager cannot do this, because the browser has grabbed the pointer. */
   drag(drag: Drag): Promise<void> {
     this.#lastDrag = drag
     return this.#turns.take(async () => {
       if (drag.isFirst) this.#dragStart = await this.#beginDrag(drag)
-      // Each step counts from the start, so one that has been overtaken can be left out.
+      // Each step counts from the start of the drag, so outdated ones can be skipped.
       if (this.#dragStart && drag === this.#lastDrag) await this.#ask(draggedBounds(this.#dragStart, drag, this.#min))
     })
   }
@@ -111,8 +111,8 @@ export class Placement {
 
   async #enter(windowState: Mode): Promise<void> {
     if (this.#mode === windowState) return
-    // From one special mode to another the browser goes only by way of the normal one. Out of the tray or full screen
-    // it comes back maximised when it was so before, and has to be asked once more.
+    // The browser switches between special modes only by way of the normal one. Restored from minimised or full screen,
+    // a window that was maximised before is so again, and needs a second switch.
     for (let step = 0; step < 2 && this.#needsNormalFirst(windowState); step++) await this.#switchTo('normal')
     if (this.#mode !== windowState) await this.#switchTo(windowState)
   }

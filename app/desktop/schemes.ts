@@ -1,13 +1,15 @@
 import type { Off, SchemeHandler, SchemeRequest } from './desktop-shell.ts'
 import type { Answer } from './page-files.ts'
 
-/** An answer goes to the browser in one piece. A player that asks for "the rest" gets this much and asks again. */
+/**
+ * An answer goes to the browser in one piece. A player that asks for an open-ended range gets this much and asks again.
+ */
 const RANGE_BYTES = 2 ** 20
 const LONGEST_BODY_BYTES = 64 * 2 ** 20
 
 /**
- * The application's own schemes. Only over https does the browser ask for ranges, so each request is sent on to a
- * made-up https twin, `x://host/path` to `https://x.<domain>/host/path`. Neither page nor handler sees that.
+ * The application's own schemes. The browser requests ranges only over https, so each request is redirected to a
+ * made-up https address: `x://host/path` to `https://x.<domain>/host/path`. Neither page nor handler sees that.
  */
 export class Schemes {
   readonly #domain: string
@@ -22,14 +24,14 @@ export class Schemes {
     return () => this.#handlers.get(scheme) === handler && this.#handlers.delete(scheme)
   }
 
-  /** A policy that admits a scheme must admit its twin. */
+  /** A policy that allows a scheme must allow its https address. */
   widen(policy: string): string {
     return policy.replaceAll(/(?<= )([a-z][a-z0-9+.-]*):(?=[ ;]|$)/g, (source, scheme: string) =>
       this.#handlers.has(scheme) ? `${source} ${this.#twin(scheme)}` : source,
     )
   }
 
-  /** Null for a request that is none of theirs. */
+  /** Null for a request of another scheme. */
   async answer({ url, method, headers, pageId }: SchemeRequest): Promise<Answer | null> {
     for (const [scheme, handler] of this.#handlers) {
       const [own, twin] = [`${scheme}://`, `${this.#twin(scheme)}/`]

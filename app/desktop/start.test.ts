@@ -52,7 +52,7 @@ describe('start and end', { timeout: 240_000 }, () => {
   })
 
   test('a browser that keeps ending ends the application in order', async () => {
-    // The clock stands still: on a loaded machine four starts take more than the minute in which they are counted.
+    // The clock is stopped: on a loaded machine, four starts take more than the minute in which they are counted.
     const file = writeProgram(`Date.now = () => 0
       shell.on('beforeQuit', () => say('quit'))
       await start()

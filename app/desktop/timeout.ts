@@ -1,8 +1,8 @@
 const STEPS = 20
 
 /**
- * The outcome of `work`, or a failure that names who did not answer in time. Time is counted in steps: while this
- * process is too busy to hear an answer, or the machine sleeps, only one of them passes.
+ * The result of `work`, or an error that names who did not answer in time. Time is counted in ticks: while this process
+ * is too busy to receive an answer, or the machine sleeps, only one of them passes.
  */
 export async function withTimeout<Result>(ms: number, who: string, work: Promise<Result>): Promise<Result> {
   const late = Promise.withResolvers<never>()

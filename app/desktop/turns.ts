@@ -1,10 +1,10 @@
-/** Runs pieces of work one after the other. */
+/** Runs tasks one after the other. */
 export class Turns {
   #last: Promise<unknown> = Promise.resolve()
 
   take<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#last.then(work)
-    // A failure is its caller's, and holds up nobody.
+    // The caller handles a failure; the next task runs all the same.
     this.#last = result.catch(() => {})
     return result
   }

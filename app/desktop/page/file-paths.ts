@@ -1,10 +1,10 @@
 /**
- * Learns where dropped and chosen files lie. Only the main process can find that out, and a page wants to know at once:
- * so the event is held back, and sent on when the paths are there. Answers the way to ask for one.
+ * Learns the paths of dropped and chosen files. Only the main process can find them, but a page expects them at once:
+ * so the event is held back and dispatched again when they are known. Returns the function that gives a file's path.
  */
 export function learnFilePaths(askPaths: () => Promise<unknown>): (file: unknown) => string {
   const paths = new WeakMap<object, string>()
-  /** The main process takes one list for each question. */
+  /** Files whose paths are being asked for. The main process answers in the same order. */
   const waiting: File[][] = []
   Object.defineProperty(globalThis, 'desktopFiles', { value: () => waiting.shift() })
 
@@ -16,7 +16,7 @@ export function learnFilePaths(askPaths: () => Promise<unknown>): (file: unknown
     const original = event.dataTransfer
     if (!event.isTrusted || !original?.files.length) return
     event.preventDefault()
-    // The browser empties its own when the event is over.
+    // The browser clears the original when the event is over.
     const dataTransfer = new DataTransfer()
     for (const file of original.files) dataTransfer.items.add(file)
     for (const type of original.types) if (type !== 'Files') dataTransfer.setData(type, original.getData(type))
@@ -36,7 +36,7 @@ export function learnFilePaths(askPaths: () => Promise<unknown>): (file: unknown
     const [target] = event.composedPath()
     event.stopImmediatePropagation()
     waiting.push(files)
-    // Without their paths the files are still worth having.
+    // Even without their paths, the files can be read.
     const found = await askPaths().catch(() => null)
     if (Array.isArray(found)) for (const [i, file] of files.entries()) paths.set(file, String(found[i] ?? ''))
     target?.dispatchEvent(again)

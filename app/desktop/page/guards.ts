@@ -1,6 +1,6 @@
-/** Keeps the browser's own habits out of an application's window. */
+/** Turns off the browser's own shortcuts, menus and navigation in an application's window. */
 export function guardPage(platform: string): void {
-  /** With Ctrl these edit; everything else would be a command to the browser. */
+  /** With Ctrl these keys edit; all others would be commands to the browser. */
   const editingKeys = /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Insert)$/i
   const editingKeysWithShift = /^(z|Arrow\w+|Home|End|Backspace)$/i
   const browserKeys = /^(F\d+|Browser\w+|Zoom\w+|New|Open|Close|Save|Print|Help|Find)$/
@@ -11,15 +11,15 @@ export function guardPage(platform: string): void {
   preventLast('contextmenu', () => true)
   preventLast('auxclick', () => true)
   preventLast('click', opensLinkElsewhere)
-  // A file dropped where nobody takes it would open in a browser window.
+  // A file dropped where nothing handles it would open in a browser window.
   preventLast('dragover', (event) => !isTextIntoField(event))
   preventLast('drop', (event) => !isTextIntoField(event))
-  // Only the application moves its page. Reloading stays possible, places within the page too.
+  // Only the application navigates its page. Reloads and moves within the page stay possible.
   navigation.addEventListener('navigate', (event) => {
     if (event.navigationType !== 'reload' && !event.destination.sameDocument) event.preventDefault()
   })
 
-  /** Unheard by the page, these are left to the browser, which pastes. */
+  /** Hidden from the page and left to the browser, which pastes. */
   function isPasteKey(event: KeyboardEvent): boolean {
     if (platform === 'darwin' || event.altKey || event.metaKey || !event.shiftKey) return false
     return event.ctrlKey ? latinKey(event).toLowerCase() === 'v' : event.key === 'Insert'
@@ -45,14 +45,14 @@ export function guardPage(platform: string): void {
     return target instanceof Element && target.matches(':read-write') && !dataTransfer?.types.includes('Files')
   }
 
-  /** Under another alphabet the browser goes by the place of a key. */
+  /** With a non-Latin layout the browser goes by the position of a key. */
   function latinKey({ key, code }: KeyboardEvent): string {
     return /^[^ -~]$/.test(key) && code.startsWith('Key') ? code.slice(3) : key
   }
 
   /**
-   * Prevents the default once the page has had its turn, since pages pass over events that come prevented. Its turn is
-   * over when the event is back at the window, or when the page stops it on the way.
+   * Prevents the default after the page has handled the event, since pages ignore events that are already prevented.
+   * That is when the event is back at the window, or when the page stops its propagation.
    */
   function preventLast<Type extends keyof WindowEventMap>(
     type: Type,
@@ -61,7 +61,7 @@ export function guardPage(platform: string): void {
     const onCapture = (event: WindowEventMap[Type]) => {
       if (!event.isTrusted || !isUnwanted(event)) return
       const onReturn = () => {
-        // The pointer shows that nobody here would take the drop.
+        // The pointer shows that nothing here accepts the drop.
         if (event instanceof DragEvent && event.dataTransfer && !event.defaultPrevented)
           event.dataTransfer.dropEffect = 'none'
         prevent()

@@ -1,6 +1,6 @@
 /**
- * A message is a list of JSON values that may hold byte arrays at any depth. JSON carries the values, the byte arrays
- * go beside it in whatever form the road allows.
+ * A message is a list of JSON values that may hold byte arrays at any depth. JSON carries the values; the byte arrays
+ * travel beside it, in the form that suits the channel.
  */
 export interface Packed {
   text: string
@@ -12,7 +12,7 @@ export interface MessageCodec {
   unpack: (packed: Packed) => unknown[]
 }
 
-/** Both ends use it: the page gets this function's own text, so it holds everything that it needs. */
+/** Used at both ends: the page gets the source of this function, so it must not use anything outside itself. */
 export function messageCodec(): MessageCodec {
   type Place = (string | number)[]
 
@@ -29,7 +29,7 @@ export function messageCodec(): MessageCodec {
       let holder: unknown = message
       for (const key of place.slice(0, -1)) holder = member(holder, key)
       const last = place.at(-1) ?? ''
-      // The placeholder must be there: a page may not reach a prototype of the main process through a made-up place.
+      // Only a placeholder may be replaced: a forged path could otherwise reach a prototype in the main process.
       if (member(holder, last) === null) Object.assign(Object(holder), { [last]: bytes[i] })
     }
     return message
@@ -55,7 +55,7 @@ export function messageCodec(): MessageCodec {
     if (typeof value !== 'object' || value === null) return false
     if (value instanceof Uint8Array) return true
     if (Array.isArray(value)) return value.some(holdsBytes)
-    // No list of the members is made: for a long listing that took longer than its JSON.
+    // `for…in` builds no array of keys: for a long listing, that took longer than its JSON.
     for (const key in value) if (holdsBytes((value as Record<string, unknown>)[key])) return true
     return false
   }

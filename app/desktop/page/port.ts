@@ -6,12 +6,12 @@ export interface PagePort {
   invoke(channel: string, ...args: unknown[]): Promise<unknown>
   send(channel: string, ...args: unknown[]): void
   on(channel: string, listener: (...args: unknown[]) => void): void
-  /** Where a `File` that was dropped or chosen lies; empty for anything else. */
+  /** The path of a `File` that was dropped or chosen; empty for anything else. */
   pathForFile(file: unknown): string
 }
 type Channels = Pick<PagePort, 'invoke' | 'send' | 'on'>
 
-/** Takes message number `number`. Messages come by two roads; the numbers keep them in one order. */
+/** Accepts message number `number`. Messages come directly or through the worker; the numbers keep them in order. */
 export type Take = (number: number, text: string, bytes?: Uint8Array[]) => void
 
 export function openPort({ pack, unpack }: MessageCodec, call: (text: string) => void): { port: Channels; take: Take } {
@@ -20,7 +20,10 @@ export function openPort({ pack, unpack }: MessageCodec, call: (text: string) =>
   const early = new Map<number, unknown[]>()
   let lastAsked = 0
   let next = 0
-  /** Whoever asked hears its answer only after this task. Events wait for the next one, or they would overtake it. */
+  /**
+   * The caller's promise continues only after this task. Events wait for the next one, or they would overtake the
+   * answer.
+   */
   let hasJustAnswered = false
   const nextTask = new MessageChannel()
   nextTask.port1.onmessage = () => {
@@ -40,7 +43,7 @@ export function openPort({ pack, unpack }: MessageCodec, call: (text: string) =>
         try {
           listener(...args)
         } catch (error) {
-          // It must neither stop the others nor hold up the messages behind this one.
+          // A failing listener must stop neither the others nor the messages behind this one.
           reportError(error)
         }
       return

@@ -9,7 +9,7 @@ export function startReceiver(): void {
   const pieces: Uint8Array[] = []
   let messages: Parameters<Take>[] = []
 
-  /** The bytes stand in a comment of the function, two in a letter. */
+  /** The bytes are in a comment of the function, two to a UTF-16 unit. */
   function takePiece(holder: () => void): void {
     const text = holder.toString()
     const letters = new Uint16Array(text.length - '()=>{/**/}'.length)
@@ -17,12 +17,12 @@ export function startReceiver(): void {
     pieces.push(new Uint8Array(letters.buffer))
   }
 
-  /** One message is its text and its byte arrays, one after the other. */
+  /** A message is its text followed by its byte arrays. */
   function takeMessage(number: number, sizes: number[]): void {
     const [text, ...bytes] = sizes.map(takeBytes)
-    // Pieces hold whole letters: a message of odd length has one byte more.
+    // Pieces hold whole UTF-16 units, so a message of odd length has a padding byte.
     if (sizes.reduce((sum, size) => sum + size, 0) % 2 === 1) takeBytes(1)
-    // One post for all that came together.
+    // One post for all messages that arrived together.
     if (messages.length === 0) queueMicrotask(postMessages)
     messages.push([number, decoder.decode(text), bytes])
   }

@@ -6,15 +6,18 @@ export interface PageStart {
   messageCodec: typeof messageCodec
   openPort: typeof openPort
   learnFilePaths: typeof learnFilePaths
-  /** Reaches the main process. */
+  /** Sends a message to the main process. */
   call: (text: string) => void
   platform: string
   receiverUrl: string
-  /** The application's own part. */
+  /** The application's bridge script. */
   bridge: (port: PagePort) => void
 }
 
-/** Runs before the page, in its top frame. Like all functions here it is sent as text: what it uses comes as arguments. */
+/**
+ * Runs before the page, in its top frame. Like all functions here it is sent as source text: what it uses comes as
+ * arguments.
+ */
 export function startPage({
   messageCodec,
   openPort,
@@ -26,7 +29,7 @@ export function startPage({
 }: PageStart): void {
   const { port, take } = openPort(messageCodec(), call)
   Object.defineProperty(globalThis, 'desktopTake', { value: take })
-  // Tells the main process that there is someone to take its messages.
+  // Tells the main process that the page can receive messages.
   port.send('desktop:hello')
 
   const id = crypto.randomUUID()
@@ -36,7 +39,7 @@ export function startPage({
     else for (const message of data) take(...message)
   }
 
-  // The main process hears of it when the window is to close, and answers the question that the browser would show.
+  // On closing, the main process is told, and answers the question that the browser would show.
   let isReloading = false
   navigation.addEventListener('navigate', ({ navigationType }) => (isReloading = navigationType === 'reload'))
   addEventListener('beforeunload', (event) => isReloading || event.preventDefault())

@@ -8,7 +8,7 @@ const DAEMON = { destination: 'org.freedesktop.DBus', path: '/org/freedesktop/DB
 export interface Signal {
   interface: string
   member: string
-  /** Without it, anybody on the bus can send the signal. */
+  /** Without a sender, anybody on the bus can send the signal. */
   sender?: string
   path?: string
   arg0?: string
@@ -23,7 +23,7 @@ export function systemBus(): Bus {
   return new Bus(process.env['DBUS_SYSTEM_BUS_ADDRESS'] || 'unix:path=/run/dbus/system_bus_socket')
 }
 
-/** A D-Bus, connected when first needed. Where there is none, calls fail and signals never come. */
+/** A D-Bus connection, made when first needed. Where there is no bus, calls fail and signals never come. */
 export class Bus {
   readonly #address: string
   #connection: Promise<MessageBus> | undefined
@@ -42,7 +42,7 @@ export class Bus {
     return withTimeout(timeoutMs, call.destination ?? 'The bus', answer())
   }
 
-  /** Settles when the bus has taken the wish, or has turned out to be missing. */
+  /** Settles when the subscription is made, or when there turns out to be no bus. */
   async listen<Body extends unknown[]>(signal: Signal, listener: (...body: Body) => void): Promise<void> {
     const rule = Object.entries({ type: 'signal', ...signal }).map(([key, value]) => `${key}='${value}'`)
     try {
@@ -53,11 +53,11 @@ export class Bus {
       })
       await this.call({ ...DAEMON, member: 'AddMatch', signature: 's', body: [rule.join()] })
     } catch {
-      // No bus, no signals.
+      // Without a bus there are no signals.
     }
   }
 
-  /** Tells whether a service runs or would be started for a call: once now, then whenever that may have changed. */
+  /** Reports whether a service runs or can be started: once now, then whenever that may have changed. */
   async watch(name: string, listener: (isOffered: boolean) => void): Promise<void> {
     const names = async (member: string) => (await this.call<[string[]]>({ ...DAEMON, member }).catch(() => [])).flat()
     const tell = async () => {
@@ -84,7 +84,7 @@ export class Bus {
     const [, kind, name] = /unix:(?:[^;]*,)?(path|abstract)=([^,;]+)/.exec(this.#address) ?? []
     if (!name) throw new Error('There is no message bus')
     const { sessionBus } = await import('dbus-next')
-    // Named "socket", either kind is opened by Node itself; the library would want a native module for them.
+    // With the key "socket", Node itself opens either kind; for the usual keys the library wants a native module.
     const bus = sessionBus({ busAddress: `unix:socket=${kind === 'abstract' ? '\0' : ''}${decodeURIComponent(name)}` })
     this.#disconnect = () => bus.disconnect()
     const connecting = new Promise<void>((resolve, reject) => bus.on('connect', resolve).on('error', reject))

@@ -4,14 +4,14 @@ import { text } from 'node:stream/consumers'
 import type { MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from '../desktop-shell.ts'
 
 export const DIALOG_PROGRAM = 'zenity'
-/** A name may hold any sign, line breaks too, but no path holds two slashes in a row. */
+/** A file name may contain any character, even line breaks, but no path has two slashes in a row. */
 const SEPARATOR = '\n//'
 const CANCELLED = 1
 
 export interface DialogPlace {
-  /** Ties the dialog of this process to the window that it belongs to. */
+  /** Attaches the dialog of this process to the window that it belongs to. */
   tie?: (pid: number) => void
-  /** Takes the dialog away, as if cancelled. */
+  /** Closes the dialog, as if cancelled. */
   signal: AbortSignal
 }
 
@@ -29,7 +29,7 @@ export async function saveDialog(options: SaveDialogOptions, place: DialogPlace)
 /** For when there is no window to draw the box in. */
 export async function messageBox(options: MessageBoxOptions, place: DialogPlace): Promise<number> {
   const { title, message, detail, buttons, defaultId, cancelId } = options
-  // The first button has the keyboard. An underscore would mark a letter as its key.
+  // The first button has the focus. A single underscore would mark an access key.
   const labels = buttons.map((label) => label.replaceAll('_', '__'))
   const ordered = [...labels.slice(defaultId, defaultId + 1), ...labels.toSpliced(defaultId, 1)]
   const args = ['--question', '--switch', '--no-markup', `--title=${title}`]
@@ -67,7 +67,7 @@ function isFolder(path: string): boolean {
 
 /** What was chosen; empty when nothing was. */
 async function show(args: string[], { tie, signal }: DialogPlace): Promise<string> {
-  // In a locale without UTF-8 it refuses every argument with a letter beyond ASCII.
+  // In a locale without UTF-8, the program refuses arguments with non-ASCII characters.
   const { LC_ALL, LC_CTYPE, LANG } = process.env
   const env = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' }
   const child = spawn(DIALOG_PROGRAM, args, { env, signal, stdio: ['ignore', 'pipe', 'pipe'] })

@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import type { SecretStorage } from '../desktop-shell.ts'
 import type { Bus } from './bus.ts'
 
-/** Sealed bytes are this mark, a nonce, the text under AES-256-GCM and its tag. */
+/** Sealed bytes are this prefix, a nonce, the AES-256-GCM ciphertext and its tag. */
 const MARK = Buffer.from('ks1')
 const CIPHER = 'aes-256-gcm'
 const KEY_BYTES = 32
@@ -28,7 +28,7 @@ export class Keyring implements SecretStorage {
     this.#application = application
   }
 
-  /** Tells how the last attempt went: a person who refused to unlock is asked again only when the key is needed. */
+  /** Reports the last attempt: a person who refused to unlock is asked again only when the key is needed. */
   async status(): Promise<{ available: boolean; backend?: string }> {
     const backend = process.platform === 'linux' ? 'secret-service' : process.platform
     return (this.#key ?? this.#needKey()).then(
@@ -63,10 +63,10 @@ export class Keyring implements SecretStorage {
   }
 
   async #fetchKey(): Promise<Buffer> {
-    // The library connects on this thread, and would hold it for as long as the service is silent.
+    // The library connects synchronously, and would block this thread for as long as the service does not answer.
     if (process.platform === 'linux') await this.#bus.call(PING)
     const { AsyncEntry } = await import('@napi-rs/keyring')
-    // Left to choose, it falls back to the kernel's keyring, which a restart empties.
+    // By default it falls back to the kernel's keyring, which a restart empties.
     const entry = new AsyncEntry(this.#application, ACCOUNT, { linux: { store: 'secret-service' } })
     let stored = await entry.getPassword()
     if (!stored) {

@@ -8,11 +8,11 @@ import { configFolder } from './user.ts'
 
 const SCHEME = /^[a-z][a-z0-9+.-]*$/
 
-/** Links on a free desktop: a hidden desktop entry for each scheme, made its default. */
+/** Links on Linux: a hidden desktop entry for each scheme, made its default. */
 export class DesktopLinks implements Links {
   readonly #application: string
   readonly #command: string[]
-  /** All defaults stand in one file, which each change rewrites. */
+  /** All defaults are in one file, which each change rewrites. */
   readonly #turns = new Turns()
 
   constructor(application: string, command: string[]) {
@@ -55,7 +55,7 @@ export class DesktopLinks implements Links {
   async #attempt(scheme: string, work: (entry: string, type: string) => Promise<boolean>): Promise<boolean> {
     if (!SCHEME.test(scheme)) return false
     const entry = `${this.#application}-${scheme}.desktop`
-    // Whatever is missing, a program or a file, the answer is the same.
+    // Whatever is missing, a program or a file, the result is false.
     return this.#turns.take(() => work(entry, `x-scheme-handler/${scheme}`)).catch(() => false)
   }
 }
@@ -68,7 +68,10 @@ function entriesFolder(): string {
   return join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share'), 'applications')
 }
 
-/** Only where needed, since xdg-open itself reads no quotes. Backslashes are undone twice: as a value, then as a word. */
+/**
+ * Quotes only where needed, since xdg-open itself does not parse quotes. Backslashes are unescaped twice: in the value,
+ * then in the argument.
+ */
 function quote(word: string): string {
   if (/^[\w/.,:=+@-]+$/.test(word)) return word
   const quoted = `"${word.replaceAll(/["`$\\]/g, '\\$&')}"`

@@ -13,7 +13,7 @@ const TIMEOUT = { usual: -1, never: 0 }
 export class BusNotifications implements Notifications {
   readonly #bus: Bus
   readonly #application: string
-  /** By the daemon's number. */
+  /** By the daemon's notification id. */
   readonly #shown = new Map<number, NotificationListeners>()
   #isOffered = false
 
@@ -77,17 +77,17 @@ export class BusNotifications implements Notifications {
 
   async #close(id: number | undefined): Promise<void> {
     if (id === undefined || !this.#shown.has(id)) return
-    // A daemon that has gone shows nothing any more.
+    // If the daemon has gone, so has the notification.
     await this.#bus.call({ ...SERVICE, member: 'CloseNotification', signature: 'u', body: [id] }).catch(() => {})
   }
 }
 
-/** A body may come from anywhere, and must not become a link or a picture. */
+/** The text may come from anywhere, and must not become a link or an image. */
 function escapeMarkup(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 }
 
-/** The bus takes no text with a zero in it. */
+/** D-Bus strings cannot contain a null character. */
 function asBusText(text: string): string {
   return text.replaceAll('\0', '')
 }

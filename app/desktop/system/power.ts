@@ -3,7 +3,7 @@ import type { Bus } from './bus.ts'
 const LOGIN = 'org.freedesktop.login1'
 const SCREEN_SAVERS = ['org.freedesktop', 'org.gnome', 'org.cinnamon', 'org.mate', 'org.xfce']
 
-/** Tells of sleep, waking and a locked screen. Some desktops report one lock by both buses. */
+/** Reports sleep, wake-up and a locked screen. Some desktops report one lock on both buses. */
 export async function watchPower(
   system: Bus,
   session: Bus,
@@ -26,7 +26,7 @@ export async function watchPower(
   ])
 }
 
-/** When it is not known, the lock of any session counts: one too many does less harm than one missed. */
+/** If our session is unknown, a lock of any session counts: one lock too many does less harm than a missed one. */
 async function ownSession(system: Bus): Promise<{ path?: string }> {
   const manager = { destination: LOGIN, path: '/org/freedesktop/login1', interface: `${LOGIN}.Manager` }
   return system.call<[string]>({ ...manager, member: 'GetSession', signature: 's', body: ['auto'] }).then(

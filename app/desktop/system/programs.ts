@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path'
 import { promisify } from 'node:util'
 
 const ANSWER_TIMEOUT_MS = 10_000
-/** An opener may live as long as what it opened. One that finds nothing to open with says so well within this time. */
+/** An opener may run as long as what it opened. One that finds nothing to open with fails well within this time. */
 const OPENER_PATIENCE_MS = 2000
 
 /** The first of these programs that is installed. */
@@ -13,13 +13,13 @@ export function findProgram(...names: string[]): string | undefined {
   return names.flatMap((name) => folders.map((folder) => join(folder, name))).find(isProgram)
 }
 
-/** What a short program prints. */
+/** The output of a short program. */
 export async function outputOf(program: string, ...args: string[]): Promise<string> {
   const { stdout } = await promisify(execFile)(program, args, { timeout: ANSWER_TIMEOUT_MS })
   return stdout.trim()
 }
 
-/** Hands an address or an absolute path to the system's program for it, which outlives this process. */
+/** Opens an address or an absolute path in the system's program for it, which outlives this process. */
 export function openOutside(target: string): Promise<void> {
   const [program, ...args] = openerOf(process.platform)
   return new Promise((resolve, reject) => {

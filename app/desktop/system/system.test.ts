@@ -86,7 +86,7 @@ test('secrets outlive the process, and are out of reach while the keyring is mis
   )
   notes.desktop.start('/usr/libexec/gcr-prompter')
   await soon(busNames).toContain('SystemPrompter')
-  // Refused once, the person is asked again only when the key is needed.
+  // After a refusal, the person is asked again only when the key is needed.
   const { said, ended } = startProgram(writeProgram(`${status}; ${status}; ${open}; shell.quit()`))
   await soon(activeTitle).toMatch(/Unlock/)
   await xdo('key Escape')

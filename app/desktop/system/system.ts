@@ -14,13 +14,13 @@ import { XServer } from './x-server.ts'
 import { findXWindow, hidesItsWindows, keepXWindow, type XWindowLook } from './x-window.ts'
 
 export interface NativeWindowOptions extends XWindowLook {
-  /** The process that has just opened the window, and the name that it gives its windows. */
+  /** The process that has just opened the window, and its window class. */
   pid: number
   name: string
   changed: () => void
 }
 export interface NativeWindow {
-  /** Keeps the dialog of a process above it. */
+  /** Keeps the dialog of another process above the window. */
   tie: (pid: number) => void
   release: Off
 }
@@ -28,7 +28,7 @@ export interface NativeWindow {
 const START_PATIENCE_MS = 2000
 const USUAL_DISPLAY: Display = { workArea: { x: 0, y: 0, width: 1920, height: 1080 }, primary: true }
 
-/** The desktop around the windows. Nothing is connected to before it is needed. */
+/** The desktop around the windows. Each connection is made when first needed. */
 export class System {
   readonly can = new Set<Ability>()
   readonly notify: BusNotifications
@@ -46,7 +46,7 @@ export class System {
   #server: Promise<XServer> | undefined
   #clipboard: Promise<Clipboard> | undefined
 
-  /** `command` starts the application. */
+  /** `command` is what starts the application. */
   constructor(application: string, command: string[]) {
     this.notify = new BusNotifications(this.#sessionBus, application)
     this.secrets = new Keyring(this.#sessionBus, application)
@@ -58,19 +58,22 @@ export class System {
     if (findProgram('xdg-mime')) this.can.add('links')
   }
 
-  /** Begins to listen. Never fails: what is missing stays silent. */
+  /** Starts listening. Never fails: a missing service just sends nothing. */
   async start(tell: Parameters<typeof watchPower>[2]): Promise<void> {
-    // The first window will need it, and is the one to fail without it.
+    // The first window will need it, and reports the failure.
     this.#xServer().catch(() => {})
     const listening = Promise.all([this.notify.start(), watchPower(this.#systemBus, this.#sessionBus, tell)])
-    // A silent bus holds up no window. Should it answer later, it is heard from then on.
+    // A bus that does not answer must not delay the first window. The subscription still counts when it answers later.
     await withTimeout(START_PATIENCE_MS, 'The bus', listening).catch(() => {})
   }
 
-  /** A compositor that tells X nothing of its windows, as Weston, lets none move itself: without a frame it is stuck. */
+  /**
+   * Under a compositor that hides its windows from X, as Weston does, a window cannot move itself: without a frame it
+   * is stuck.
+   */
   async probeAbilities(): Promise<void> {
     if (!this.#display || !process.env['WAYLAND_DISPLAY']) return
-    // A display that does not answer is the first window's to report.
+    // If the display does not answer, the first window reports it.
     if (
       !(await this.#xServer()
         .then(hidesItsWindows)
@@ -81,7 +84,7 @@ export class System {
     this.can.delete('placeWindows')
   }
 
-  /** Null where the window cannot be reached from outside. It then keeps the system's frame. */
+  /** Null where the window cannot be controlled from outside. It then keeps the system's frame. */
   async adopt({ pid, name, changed, ...look }: NativeWindowOptions): Promise<NativeWindow | null> {
     if (!this.#display) return null
     const server = await this.#xServer()
@@ -92,7 +95,7 @@ export class System {
     const tie = (dialogPid: number) =>
       void findXWindow(server, dialogPid, DIALOG_PROGRAM, this.#windows)
         .then(async (dialog) => dialog && server.setNumbers(dialog, 'WM_TRANSIENT_FOR', 'WINDOW', [id]))
-        // Answered already.
+        // The failure has been reported already.
         .catch(() => {})
     return { tie, release: () => this.#windows.delete(id) && off() }
   }

@@ -43,7 +43,7 @@ export async function prefersDark(bus: Bus): Promise<boolean> {
     const [scheme] = await bus.call<[{ value: { value: number } }]>(call, APPEARANCE_TIMEOUT_MS)
     return scheme.value.value === PREFERS_DARK
   } catch {
-    // Desktops without the portal say it by the name of their theme, if at all.
+    // Desktops without the portal at most have a theme whose name says so.
     return /dark/i.test(process.env['GTK_THEME'] ?? '')
   }
 }

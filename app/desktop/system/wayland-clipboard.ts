@@ -14,18 +14,18 @@ export function findWaylandClipboard(): Clipboard | undefined {
 function readText(): Promise<string> {
   return promisify(execFile)('wl-paste', ['--no-newline', '--type', 'text'], { timeout: ANSWER_TIMEOUT_MS }).then(
     ({ stdout }) => stdout,
-    // It fails for a clipboard that holds no text.
+    // It fails when the clipboard holds no text.
     () => '',
   )
 }
 
 async function write({ 'text/plain': text = '' }: Record<string, string | Uint8Array>): Promise<void> {
-  // It leaves a process behind that serves the text, and would keep an output open.
+  // It leaves a background process that serves the text, and that would keep an output pipe open.
   const child = spawn('wl-copy', ['--type', 'text/plain;charset=utf-8'], {
     stdio: ['pipe', 'ignore', 'ignore'],
     timeout: ANSWER_TIMEOUT_MS,
   })
-  // Its status tells of a failure.
+  // A failure shows in its exit status.
   child.stdin.on('error', () => {}).end(text)
   const [status] = await once(child, 'exit')
   if (status !== 0) throw new Error('The compositor did not take the text')

@@ -6,7 +6,7 @@ import type { XServer } from './x-server.ts'
 
 /** The names under which programs ask for text. */
 const TEXT_FORMATS = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain']
-/** The property of our window in which another program lays what we asked for. */
+/** The property of our window to which another program writes the data that we request. */
 const INBOX = 'CLIPBOARD_INBOX'
 const OWNER_TIMEOUT_MS = 3000
 /** One request holds at most 256 KiB. */
@@ -16,14 +16,14 @@ const [REPLACE, APPEND] = [0, 2]
 const NEW_VALUE = 0
 
 /**
- * Under X nothing is stored: whoever copied last owns the clipboard and answers each paste. So what is written here
- * ends with the process, unless a clipboard manager has taken it over, which one does not with a marked secret.
+ * X stores no clipboard: the program that copied last owns it and answers each paste. So what is written here is lost
+ * when the process ends, unless a clipboard manager has taken it over, which it does not do for a marked secret.
  */
 export class XClipboard implements Clipboard {
   readonly #server: XServer
   readonly #window: number
   readonly #turns = new Turns()
-  /** By the atom of their format. */
+  /** By the atom of the format. */
   #contents = new Map<number, Buffer>()
 
   constructor(server: XServer) {
@@ -32,7 +32,7 @@ export class XClipboard implements Clipboard {
     server.client.CreateWindow(this.#window, server.root, 0, 0, 1, 1)
     server.watch(this.#window)
     server.onEvent((event) => {
-      // A server that has gone has no paste left to answer.
+      // If the server has gone, there is no paste to answer.
       if (event.name === 'SelectionRequest') this.#answer(event).catch(() => {})
       else if (event.name === 'SelectionClear') this.#forget()
     })
@@ -56,7 +56,7 @@ export class XClipboard implements Clipboard {
       server.client.SetSelectionOwner(this.#window, clipboard)
       const owner = await server.ask<number>((reply) => server.client.GetSelectionOwner(clipboard, reply))
       if (owner !== this.#window) throw new Error('Another program has taken the clipboard')
-      // Only now: word that we had lost the clipboard before may have been on its way until this reply.
+      // Only now: until this reply, a notice that we had lost the clipboard earlier may still arrive.
       this.#forget()
       this.#contents = contents
     })
@@ -104,7 +104,7 @@ export class XClipboard implements Clipboard {
     if ((await server.property(this.#window, INBOX)).type !== (await server.atom('INCR')))
       return (await this.#take()).data
 
-    // A long text comes in pieces. Emptying the inbox asks for the next, and an empty one is the last.
+    // A long text comes in pieces. Deleting the property requests the next one; an empty one is the last.
     const pieces: Buffer[] = []
     for (let length = 0; length <= LONGEST_TEXT_BYTES;) {
       await this.#exchange(

@@ -6,11 +6,11 @@ import { withTimeout } from '../timeout.ts'
 const REPLY_TIMEOUT_MS = 15_000
 const PROPERTY_CHANGES = 0x40_00_00
 const STRUCTURE_CHANGES = 0x2_00_00
-/** In words of four bytes: 64 MiB. */
+/** In units of four bytes: 64 MiB. */
 const LONGEST_PROPERTY = 2 ** 24
 const USUAL_DPI = 96
 
-/** A connection to the X server, for what the browser's protocol does not reach. */
+/** A connection to the X server, for what the browser's control protocol cannot do. */
 export class XServer {
   readonly client: XClient
   readonly root: number
@@ -22,7 +22,7 @@ export class XServer {
       const client = createClient({ display, shm: false }, (error, opened) =>
         error ? reject(error) : resolve(new XServer(client, opened.screen[0].root)),
       )
-      // Later errors are those of requests without a reply, on windows that have just gone.
+      // Only connection errors matter. Later ones come from requests without a reply, on windows that have just closed.
       client.on('error', reject)
     })
     return withTimeout(REPLY_TIMEOUT_MS, 'The display', connecting)
@@ -31,7 +31,7 @@ export class XServer {
   private constructor(client: XClient, root: number) {
     this.client = client
     this.root = root
-    // The library shares one table among all connections, whatever server they lead to.
+    // The library shares one table of atoms among all connections, even to different servers.
     client.atoms = {}
     client.on('event', (event) => this.#listeners.emit('event', event))
   }
@@ -60,7 +60,7 @@ export class XServer {
     return this.ask((reply) => this.client.InternAtom(false, name, reply))
   }
 
-  /** Without data when the window has no such property. */
+  /** Has no data when the window lacks the property. */
   async property(window: number, name: string, then: 'keep' | 'delete' = 'keep'): Promise<XProperty> {
     const atom = await this.atom(name)
     const remove = Number(then === 'delete')
@@ -76,13 +76,13 @@ export class XServer {
     this.client.ChangeProperty(0, window, await this.atom(name), await this.atom(type), 32, numbers)
   }
 
-  /** How many of the screen's pixels the browser takes for one of a page. */
+  /** The number of screen pixels per CSS pixel in the browser. */
   async scale(): Promise<number> {
     const { data } = await this.property(this.root, 'RESOURCE_MANAGER')
     return Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(data.toString())?.[1] ?? USUAL_DPI) / USUAL_DPI
   }
 
-  /** The server names the primary screen first; the window manager tells one work area that spans all. */
+  /** The server lists the primary screen first; the window manager gives one work area that spans all. */
   async displays(): Promise<Display[]> {
     const xinerama = await this.ask<Xinerama>((reply) => this.client.require('xinerama', reply))
     const [screens, [x = 0, y = 0, width = Infinity, height = Infinity], scale] = await Promise.all([

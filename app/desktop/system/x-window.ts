@@ -16,11 +16,11 @@ const MIN_SIZE_AT = 5
 export interface XWindowLook {
   min: Size
   isFrameless: boolean
-  /** Width, height and ARGB pixels of each size; empty to keep the browser's, which has only 16 pixels a side. */
+  /** Width, height and ARGB pixels of each size; empty to keep the browser's icon, which has only 16 × 16 pixels. */
   icon(): Promise<number[]>
 }
 
-/** The window of this process and class that is not among the `known`. The server may hear of it later than we do. */
+/** The window of this process and class that is not among the `known`. It may appear on the server a little later. */
 export async function findXWindow(
   server: XServer,
   pid: number,
@@ -47,8 +47,8 @@ export async function hidesItsWindows(server: XServer): Promise<boolean> {
 }
 
 /**
- * Gives a window its smallest size and icon and takes its frame, again whenever the browser writes its own over ours.
- * `changed` hears when the window was moved, resized or put in another state, of which a page is not always told.
+ * Sets a window's minimum size and icon and removes its frame, again whenever the browser overwrites them. Calls
+ * `changed` when the window was moved, resized or changed its state, which a page is not always told.
  */
 export async function keepXWindow(server: XServer, id: number, look: XWindowLook, changed: () => void): Promise<Off> {
   const [scale, state, icon, ...hints] = await Promise.all([
@@ -84,19 +84,19 @@ export async function keepXWindow(server: XServer, id: number, look: XWindowLook
   return server.onEvent(({ name, wid, atom }) => {
     if (wid !== id) return
     if (name === 'ConfigureNotify' || atom === state) changed()
-    // It fails only for a window that has gone.
+    // Fails only for a window that has closed.
     else if (hints.includes(atom)) apply().catch(() => {})
-    // An icon that cannot be drawn stays small.
+    // If the icon cannot be drawn, the small one stays.
     else if (atom === icon) sharpenIcon().catch(() => {})
   })
 }
 
-/** A window manager takes windows out from under the root. Most list them; Weston's only puts each into a frame. */
+/** A window manager moves windows out of the root window. Most list them; Weston's only puts each into a frame. */
 async function topWindows(server: XServer): Promise<number[]> {
   const listed = await server.numbers(server.root, CLIENT_LIST)
   if (listed.length > 0) return listed
   const frames = await childrenOf(server, server.root)
-  // One of them may have gone meanwhile.
+  // One of them may have closed meanwhile.
   const framed = await Promise.all(frames.map((frame) => childrenOf(server, frame).catch(() => [])))
   return [...frames, ...framed.flat()]
 }

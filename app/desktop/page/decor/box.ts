@@ -8,7 +8,7 @@ export interface DrawnBox {
   defaultId: number
 }
 
-/** A question in the middle of the window. The sheet's answer is the index of the chosen button. */
+/** A message box in the middle of the window. The sheet's answer is the index of the chosen button. */
 export function showBox(
   { make, open, root }: Layer,
   { title, message, detail, buttons: labels, defaultId }: DrawnBox,
@@ -22,7 +22,7 @@ export function showBox(
   if (detail) text.append(make('p', {}, detail))
   Object.assign(sheet.dialog, { role: 'alertdialog', ariaLabel: title, ariaDescribedByElements: [text] })
   sheet.dialog.append(make('div', { className: 'box' }, make('h1', {}, title), text, make('footer', {}, ...buttons)))
-  // A click beside the buttons leaves the keyboard where it is.
+  // A click beside the buttons does not move the focus.
   sheet.dialog.onmousedown = (event) => event.preventDefault()
   buttons[defaultId]?.focus({ focusVisible: true })
   return sheet
@@ -31,7 +31,7 @@ export function showBox(
     const place = buttons.findIndex((button) => button === root.activeElement)
     const move = (step: number) => buttons.at((place + step) % buttons.length)?.focus({ focusVisible: true })
     if (key === 'Escape') sheet.end(null)
-    // A key that was held down before the box came is no answer to it.
+    // A key that was held down before the box opened must not answer it.
     else if ((key === 'Enter' || key === ' ') && !repeat) sheet.end(place < 0 ? defaultId : place)
     else if (key === 'ArrowLeft' || (key === 'Tab' && shiftKey)) move(-1)
     else if (key === 'ArrowRight' || key === 'Tab') move(1)

@@ -5,22 +5,22 @@ export interface Drag {
   /** The title bar, or an edge by its compass direction. */
   grip: 'bar' | 'w' | 'e' | 's' | 'sw' | 'se'
   isFirst: boolean
-  /** Where in the window it began. */
+  /** Where the drag began in the window. */
   x: number
-  /** The way on the screen since then. */
+  /** The distance on the screen since then. */
   dx: number
   dy: number
 }
 
 /**
- * Does the work of a missing frame: what the page marks with `-webkit-app-region: drag` moves the window and maximises
- * it on a double click, and the side and bottom edges resize it. Answers the element that holds those edges.
+ * Replaces a missing window frame: an area that the page marks with `-webkit-app-region: drag` moves the window and
+ * maximises it on a double click, and the side and bottom edges resize it. Returns the element that holds the edges.
  */
 export function standInForFrame({ make, root }: Layer, drag: (step: Drag) => void, zoom: () => void): HTMLElement {
-  /** Less than this is the unsteady hand of a click. */
+  /** A smaller movement is a click by an unsteady hand. */
   const STEADY_PX = 4
 
-  /** A button may move away at the first click of two, and leave the second to the bar. */
+  /** A button may disappear at the first click of a double click, so that the second hits the bar. */
   let pressesOnBar = 0
 
   const edges = make('div', { className: 'edges' })
@@ -35,12 +35,12 @@ export function standInForFrame({ make, root }: Layer, drag: (step: Drag) => voi
   function onPress(event: PointerEvent): void {
     pressesOnBar = isOnBar(event) ? pressesOnBar + 1 : 0
     if (pressesOnBar === 0) return
-    // A dialog of the page would take it for a click beside it, and close.
+    // A dialog of the page would take this for a click outside it, and close.
     if (isScrim(event.target)) event.stopImmediatePropagation()
     follow('bar', event)
   }
 
-  /** A page that would maximise too hears nothing of it, as with a real title bar. */
+  /** Hidden from the page, as with a real title bar: its own handler would maximise again. */
   function onDoubleClick(event: MouseEvent): void {
     if (!isOnBar(event)) return
     event.stopImmediatePropagation()
@@ -57,12 +57,12 @@ export function standInForFrame({ make, root }: Layer, drag: (step: Drag) => voi
     return node instanceof Element ? getComputedStyle(node).getPropertyValue('-webkit-app-region') : ''
   }
 
-  /** The bar works through what a page lays over the whole window behind its dialogs. */
+  /** The title bar works through the backdrop that a page shows behind its dialogs. */
   function isScrim(target: EventTarget | null): boolean {
     return target instanceof Element && target.clientWidth >= innerWidth && target.clientHeight >= innerHeight
   }
 
-  /** In the document's order, whether the pointer can reach them or not. */
+  /** In document order, including those that the pointer cannot reach. */
   function elementsAt(parent: Element, { x, y }: MouseEvent): Element[] {
     const holdsPoint = ({ left, right, top, bottom }: DOMRect) => left <= x && x < right && top <= y && y < bottom
     const within = (element: Element): Element[] =>
@@ -73,7 +73,7 @@ export function standInForFrame({ make, root }: Layer, drag: (step: Drag) => voi
   function follow(grip: Drag['grip'], start: PointerEvent): void {
     if (start.button !== 0 || !(start.target instanceof Element)) return
     start.target.setPointerCapture(start.pointerId)
-    // The keyboard stays where it is.
+    // Keeps the focus where it is.
     start.preventDefault()
     const following = new AbortController()
     let isFirst = true

@@ -1,4 +1,4 @@
-/** Something that lies over the page and has the keyboard until it ends. */
+/** A modal element above the page. It has the keyboard until it ends. */
 export interface Sheet {
   /** Fills the window. Its content is the caller's. */
   dialog: HTMLDialogElement
@@ -9,13 +9,13 @@ export interface Sheet {
 
 export interface Layer {
   root: ShadowRoot
-  /** Makes an element. Texts among the children stay texts. */
+  /** Creates an element. Strings become text nodes, never markup. */
   make: (tag: string, properties: Partial<HTMLElement>, ...children: (Node | string)[]) => HTMLElement
   open: (kind: string, onKey: (event: KeyboardEvent) => void) => Sheet
   isOpen(): boolean
 }
 
-/** Where the desktop draws in a window: above the page, which can neither look inside nor act for the person. */
+/** Where the desktop layer draws in a window: above the page, which can neither read it nor click in it. */
 export function openLayer(css: string): Layer {
   const host = document.createElement('desktop-layer')
   const root = host.attachShadow({ mode: 'closed' })
@@ -24,7 +24,7 @@ export function openLayer(css: string): Layer {
   root.adoptedStyleSheets = [style]
   const keyHandlers: ((event: KeyboardEvent) => void)[] = []
 
-  // These are the window's first listeners: while a sheet is open the page hears no key, and no move of the focus.
+  // These listeners are the window's first: while a sheet is open, the page gets no key and no focus events.
   for (const type of ['keydown', 'keyup', 'focus', 'blur', 'focusin', 'focusout'])
     addEventListener(type, withhold, true)
   for (const type of ['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'dblclick', 'contextmenu', 'wheel'])
@@ -52,7 +52,7 @@ export function openLayer(css: string): Layer {
     const dialog = Object.assign(document.createElement('dialog'), { className: kind, tabIndex: -1 })
     const end = (answer: number | null) => {
       if (!keyHandlers.includes(onKey)) return
-      // Closing gives the keyboard back to what had it.
+      // Closing returns the focus to where it was.
       dialog.close()
       dialog.remove()
       keyHandlers.splice(keyHandlers.indexOf(onKey), 1)

@@ -18,13 +18,13 @@ export function showMenu({ make, open }: Layer, entries: DrawnEntry[], at: { x: 
   }
   interface Level {
     list: HTMLElement
-    /** Those that can be chosen. */
+    /** The entries that can be chosen. */
     rows: Row[]
     current?: Row
   }
 
   const MARGIN = 6
-  /** On its way to a submenu the pointer crosses other rows, which must not take the submenu away at once. */
+  /** On its way to a submenu the pointer crosses other rows, which must not close it at once. */
   const HOVER_MS = 160
   /** The button that opened the menu chooses on release only after it has been moved this far. */
   const STEADY_PX = 6
@@ -90,7 +90,7 @@ export function showMenu({ make, open }: Layer, entries: DrawnEntry[], at: { x: 
     hoverTimer = setTimeout(() => (row.entry.kind === 'submenu' ? choose(level, row) : highlight(level, row)), HOVER_MS)
   }
 
-  /** Also closes what stood open below this level. */
+  /** Also closes the submenus below this level. */
   function highlight(level: Level, row?: Row): void {
     for (const { list } of levels.splice(levels.indexOf(level) + 1)) list.remove()
     level.current?.element.classList.remove('current')
@@ -100,7 +100,7 @@ export function showMenu({ make, open }: Layer, entries: DrawnEntry[], at: { x: 
     focused.focus()
   }
 
-  /** Answers the submenu that it opened, if any. */
+  /** Returns the submenu that it opened, if any. */
   function choose(level: Level, row: Row): Level | undefined {
     clearTimeout(hoverTimer)
     highlight(level, row)

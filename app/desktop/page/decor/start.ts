@@ -4,19 +4,19 @@ import type { drawIcon } from './icon.ts'
 import type { openLayer, Sheet } from './layer.ts'
 import type { DrawnEntry, showMenu } from './menu.ts'
 
-/** What the main process can ask for. Where an answer may be null, that means dismissed. */
+/** What the main process can call. A null answer means that it was dismissed. */
 export interface Decor {
   menu(entries: DrawnEntry[], at: 'pointer' | 'corner'): Promise<number | null>
   box(box: DrawnBox): Promise<number | null>
   dismissMenu(): void
   dismissBox(): void
-  /** Keeps the page from being used while a dialog of another program belongs to it. */
+  /** Blocks the page while a dialog of another program belongs to it. */
   setVeiled(isVeiled: boolean): void
   setResizable(isResizable: boolean): void
   drawIcon: typeof drawIcon
 }
 
-/** What it tells the main process. */
+/** What the decor reports to the main process. */
 export type DecorNews =
   | { kind: 'state'; isFocused: boolean }
   | { kind: 'drag'; drag: Drag }
@@ -35,7 +35,7 @@ export interface DecorStart {
   isFrameless: boolean
 }
 
-/** Runs before the page, in a script world of its own: it shares the page's document and none of its objects. */
+/** Runs before the page, in an isolated script world: it shares the page's document but none of its objects. */
 export function startDecor({ openLayer, showMenu, showBox, standInForFrame, call, ...options }: DecorStart): Decor {
   const tell = (news: DecorNews) => call(JSON.stringify(news))
   const layer = openLayer(options.css)
@@ -58,7 +58,7 @@ export function startDecor({ openLayer, showMenu, showBox, standInForFrame, call
     if (isTrusted && isAltAlone && key === 'Alt') tell({ kind: 'applicationMenu' })
     isAltAlone = false
   })
-  // A key that the page has taken for itself does not come this far, or comes prevented.
+  // A key that the page handles does not get here, or has its default prevented.
   addEventListener('keydown', (event) => {
     if (!event.isTrusted || event.defaultPrevented || event.repeat) return
     if (keysOf(event) === 'F10') tell({ kind: 'applicationMenu' })
