@@ -1,21 +1,21 @@
 import type { VelmarchError } from '#core-model/errors'
 import { type LoopbackRedirect, startLoopbackRedirect } from './loopback.ts'
 
-/** The longest that a window waits for the browser when it does not say. */
+/** How long a window waits for the browser if it does not say. */
 const DEFAULT_WAIT_MS = 300_000
 const LEAST_WAIT_MS = 1000
-/** Whatever a server says: Node.js takes a longer timer for none at all. */
+/** A limit to what a server says: Node.js runs a timer that is too long at once. */
 const LONGEST_FLOW_MS = 24 * 3_600_000
 
 export interface BrowserFlow {
-  /** The server's name for it. */
+  /** The server's id of the flow. */
   state: string
   expiresAt: number
-  /** Proves to the server that whoever ends it has begun it. */
+  /** Proves to the server that the flow is finished by whoever started it. */
   flowSecret: string
 }
 
-/** For how long to wait: never longer than the flow lives, but for the browser's last second. */
+/** How long to wait: at most until the flow expires, less a second for the browser. */
 export function waitTime({ expiresAt }: BrowserFlow, timeoutMs = DEFAULT_WAIT_MS): number {
   return Math.min(timeoutMs, Math.max(LEAST_WAIT_MS, expiresAt - Date.now()))
 }
@@ -25,7 +25,7 @@ export class BrowserFlows<Flow extends BrowserFlow> {
   readonly #unknown: () => VelmarchError
   readonly #flows = new Map<string, { flow: Flow; listener: LoopbackRedirect; expiry: NodeJS.Timeout }>()
 
-  /** `unknown`: why a state is refused that names none of them, or no longer does. */
+  /** `unknown` makes the error for a state that belongs to no flow, or no longer does. */
   constructor(unknown: () => VelmarchError) {
     this.#unknown = unknown
   }
@@ -57,7 +57,7 @@ export class BrowserFlows<Flow extends BrowserFlow> {
     return this.#flows.get(state)?.flow
   }
 
-  /** Waits for the browser's return, and exchanges its code. However that goes, the flow has ended. */
+  /** Waits for the browser's return, and exchanges its code. The flow ends either way. */
   async finish<Result>(
     state: string,
     timeoutMs: number | undefined,

@@ -5,7 +5,7 @@ import type { ProfileContext } from '../context/context.ts'
 
 const logger = createLogger('container')
 
-/** Warns in every window when a password that was just chosen is known to be out. Nothing waits for it. */
+/** Warns in every window when a newly chosen password is in a known leak. Runs in the background. */
 export function checkNewPassword(
   { app, options }: ProfileContext,
   password: string,

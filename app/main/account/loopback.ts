@@ -4,10 +4,10 @@ import { VelmarchError } from '#core-model/errors'
 
 export interface LoopbackRedirect {
   redirectUri: string
-  /** Until it is called, no return is taken. */
+  /** Until this is called, no return is accepted. */
   expectState(state: string): void
   waitForCode(timeoutMs: number): Promise<string>
-  /** Whoever waits, now or later, fails with this. */
+  /** Makes a pending or later wait fail with this error. */
   cancel(why: VelmarchError): void
   close(): void
 }
@@ -15,9 +15,12 @@ export interface LoopbackRedirect {
 const STYLE =
   '<style>:root{color-scheme:light dark}body{max-width:26rem;margin:20vh auto;font:1rem/1.5 system-ui}h1{font-size:1.25rem}</style>'
 
-/** Takes one return of the system's browser from a sign-in page. Only the state tells it from any other local caller. */
+/**
+ * Receives the browser's return from a sign-in page, once. Only the state distinguishes it from any other local
+ * request.
+ */
 export async function startLoopbackRedirect(): Promise<LoopbackRedirect> {
-  // Importing it brings a whole HTTP client along: 40 ms of every start.
+  // A static import would load a whole HTTP client: 40 ms of every start.
   const { createServer } = await import('node:http')
   const outcome = Promise.withResolvers<string | VelmarchError>()
   let expectedState: string | undefined

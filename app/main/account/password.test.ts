@@ -29,7 +29,7 @@ test('where the account has a second factor, a new password is not enough', asyn
   const { proxy, first, second } = await twoDevices()
   const { otpauthUrl } = await first.invoke('account.2fa.setup')
   const codes = URI.parse(otpauthUrl)
-  // The codes are given once, so that nothing may fail after that.
+  // The codes are shown once, so nothing may fail after that.
   proxy.on('account.get', async () => undefined)
   const { recoveryCodes } = await first.invoke('account.2fa.enable', { code: codes.generate() })
   expect(await first.invoke('account.status')).toMatchObject({ user: { totpEnabled: true } })

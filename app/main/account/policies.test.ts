@@ -24,7 +24,7 @@ interface Member {
   server: TestServer
   owner: Person
   teamId: string
-  /** Both in the team's vault. */
+  /** Both are in the team's vault. */
   host: Host
   key: SshKey
 }
@@ -59,7 +59,7 @@ const askAi: Attempt = ({ main }) => main.invoke('ai.preview', { prompt: 'why' }
 
 const syncNow: Attempt = async ({ main }) => (await main.invoke('sync.now')).errors
 
-/** What a member tries on their own device while the team has locked a policy to this value, and what comes of it. */
+/** What a member tries on their own device while the team has locked a policy to this value, and the outcome. */
 const ATTEMPTS: Record<PolicyKey, [PolicyValue, Attempt, outcome: unknown]> = {
   'lock.required': [true, ({ main }) => main.invoke('lock.setPin', { pin: null, currentPin: PIN }), LOCKED],
   'lock.maxMinutes': [5, set({ 'security.autoLockMinutes': 60 }), LOCKED],
@@ -114,7 +114,7 @@ const ATTEMPTS: Record<PolicyKey, [PolicyValue, Attempt, outcome: unknown]> = {
       await main.invoke('folderSync.choose')
       return main.invoke('folderSync.enable', { path, passphrase: 'correct horse battery' })
     },
-    // A folder carries nothing while teams are here.
+    // Folder sync is off while the account has teams.
     'FOLDER_SYNC_SIGNED_IN',
   ],
   'grants.maxDays': [
@@ -189,7 +189,7 @@ test('every policy binds on the device of a member', async () => {
   await expect.poll(async () => (await app.vaults.list()).map(({ id }) => id)).toContain(vault.id)
   await app.entities.save(key)
   await app.entities.save(host)
-  // Whoever opts in sees the settings of their own locked, too.
+  // Members who opt in see their own settings locked, too.
   await app.settings.set({
     'policy.personalOptIn': [teamId],
     aiEnabled: true,

@@ -1,7 +1,7 @@
 import type { ReportDocument } from '#contract/ipc/views/report-document'
 import { VelmarchError } from '#core-model/errors'
 
-/** Of the whole page as an address, which is how long a browser takes one. */
+/** The longest data URL of a page that a browser accepts. */
 const REPORT_PDF_URL_MAX = 2 * 2 ** 20
 const ADDRESS_START = 'data:text/html;charset=utf-8,'
 
@@ -16,7 +16,7 @@ th, td { text-align: left; vertical-align: top; padding: 3px 6px; border-bottom:
 .highlight { background: #fff3cd; }
 `
 
-/** A report as it is printed. Nothing in it runs or is loaded. */
+/** A report as a printable page. It runs no script and loads nothing. */
 export function reportPage({ title, subtitle, notes, header, rows }: ReportDocument): string {
   const cells = (tag: 'th' | 'td', texts: readonly string[]) =>
     texts.map((text) => `<${tag}>${escapeHtml(text)}</${tag}>`).join('')

@@ -6,7 +6,7 @@ const METADATA_MAX_BYTES = 512 * 2 ** 10
 const TIMEOUT_MS = 15_000
 const LOOPBACK: ReadonlySet<string> = new Set(['localhost', '127.0.0.1', '[::1]'])
 
-/** What an identity provider says of itself. It holds the keys that sign-ins are checked with. */
+/** The metadata of an identity provider. It contains the keys that sign-ins are checked with. */
 export async function fetchSamlMetadata(address: string, http: typeof fetch): Promise<string> {
   const url = URL.parse(address)
   const isSafe = url?.protocol === 'https:' || (url?.protocol === 'http:' && LOOPBACK.has(url.hostname))

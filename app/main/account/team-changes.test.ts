@@ -46,7 +46,8 @@ test('a team is made, shared and rotated; whoever was removed reads nothing new'
   await save(ada, vault.id, 'new')
   for (const person of [ada, ben, eve]) await person.invoke('sync.now')
   expect(await hosts(ben)).toEqual(['Ops: new, undefined', 'Ops: web, undefined'])
-  // Whether her device still has what it knew depends on what it was told first: that the team or that the server left her out.
+  // Whether her device still has the old hosts depends on what it heard first: the team's change, or her removal by the
+  // server.
   expect(await hosts(eve)).not.toContain('Ops: new, undefined')
   expect(await ada.invoke('vaults.list')).toContainEqual(
     expect.objectContaining({ id: vault.id, keyVersion: 2, rotationRequired: false }),

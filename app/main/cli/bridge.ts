@@ -16,11 +16,11 @@ import type { ProfileContext } from '../context/context.ts'
 import { LOCAL, remotePathFor, runTransfer, withChannel } from '../files/copying.ts'
 import type { SnippetService } from '../snippets/service.ts'
 
-/** Hosts that no window has taken yet. A script that asks for hundreds opens no more than a person can look at. */
+/** Hosts that no window has opened yet. A script that asks for hundreds gets no more tabs than a person can look at. */
 const MAX_PENDING = 8
 const RUN_POLL_MS = 100
 
-/** What the command line does inside the open profile. */
+/** What the command line can do in the open profile. */
 export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   readonly #context: ProfileContext
   readonly #snippets: SnippetService
@@ -44,7 +44,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     return this.#context.isLocked() ? { ok: false, reason: 'locked' } : this.tokens.verify(token)
   }
 
-  /** The hosts to open, for the one window that asks first. */
+  /** The hosts to open, given to the first window that asks. */
   take(): { id: string; label: string }[] {
     return this.#context.isLocked() ? [] : this.#pending.splice(0)
   }
@@ -70,7 +70,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     return this.#context.app
   }
 
-  /** Leaves out the hosts of a team that lets none leave in the clear, or whose rules cannot be read. */
+  /** Leaves out the hosts of a team that forbids plain-text exports, or whose policies cannot be read. */
   async #listHosts() {
     const app = this.#app
     const [hosts, vaults] = [await app.entities.list('host'), await app.vaults.list()]
@@ -105,7 +105,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     const { fleetRuns } = this.#snippets
     let run = await this.#snippets.runOnHosts(snippet, vars, [...hostIds])
     const { runId } = run
-    // A window may dismiss the run as soon as it has ended; then what was seen last counts.
+    // A window may dismiss the run as soon as it has ended; then its last known state is returned.
     for (let next: typeof run | undefined = run; next?.running;) {
       if (signal.aborted) {
         fleetRuns.cancel(runId)
@@ -133,7 +133,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
       const core = await this.#context.core()
       const found = await unlessMissing(core.methods['fs.stat']({ target: remote, path, follow: true }))
       if (found?.entry.type !== 'file') throw new CliHandlerError('NOT_FOUND', 'That is not a file on this host')
-      // To connect may have taken minutes, in which the folder can have been changed for a link.
+      // Connecting may have taken minutes, in which a link may have replaced the folder.
       await check()
       const copied = await this.#copy({
         src: { target: remote, paths: [path] },
@@ -160,7 +160,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     })
   }
 
-  /** It goes on to its end even when the command has gone. */
+  /** Runs to its end even if the command is interrupted. */
   async #copy(input: XferInput): Promise<{ bytes: number; skipped: boolean }> {
     const { transfers } = await this.#context.sessions()
     const view = await runTransfer(transfers, input, new AbortController().signal, () => {})
@@ -181,7 +181,10 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     return pick(await this.#app.entities.list('host'), name, ({ label }) => label, NO_HOST)
   }
 
-  /** A question that comes meanwhile, such as for a password, brings a window to the front: nobody looks at one. */
+  /**
+   * Brings a window to the front if a question comes up, such as for a password: the person is looking at their
+   * terminal.
+   */
   async #answerable<Value>(work: () => Promise<Value>): Promise<Value> {
     const stop = this.#context.prompts.onAsked(() => void this.#context.options.activateWindow())
     return work().finally(stop)
@@ -224,9 +227,9 @@ function folderOf({ folder }: CliContext['token']): string {
   throw new CliHandlerError('FORBIDDEN', message)
 }
 
-/** Cut so that the answer can be sent: a script that reads of a failure would run it all again. */
+/** Truncated so that the answer fits: if it failed, a script would run everything again. */
 export function fitted<Result extends { output: string; truncated: boolean }>(results: Result[]): Result[] {
-  // The rest of an answer is small, and JSON writes one character as six at most.
+  // The rest of an answer is small, and JSON writes one character as at most six.
   const share = Math.floor(MAX_RESPONSE / 2 / results.length)
   return results.map((result) =>
     JSON.stringify(result.output).length <= share

@@ -13,25 +13,25 @@ const logger = createLogger('cli')
 export interface CliLinkStatus {
   /** Null while no command can reach the application. */
   endpoint: string | null
-  /** The program itself. */
+  /** The path of the program. */
   command: string | null
   /** Why it did not start. */
   error: string | null
 }
 
-/** A test run or a self-check answers no command, unless it has a folder of its own for that. */
+/** A test run or a self-check does not serve the command line, unless it has a folder of its own for that. */
 export function cliDirFor({ env, isTestMode, smokeMode }: Launch): string | undefined {
   if ((isTestMode || smokeMode !== 'off') && !env['VELMARCH_CLI_DIR']) return undefined
   return cliRunDir({ platform: process.platform, env, home: homedir() })
 }
 
-/** The server of the command line. It outlives every profile, and asks the bridge of the one that is open. */
+/** The server for the command line. It outlives profiles, and passes requests to the bridge of the open one. */
 export class CliLink {
   readonly #command: string
   readonly #server: CliServer | undefined
   #error: string | null = null
 
-  /** Without a folder it stays off. */
+  /** Without a folder the server stays off. */
   constructor(dir: string | undefined, resources: string, bridge: () => CliBridge) {
     this.#command = join(resources, 'cli', process.platform === 'win32' ? 'velmarch-cli.cmd' : 'velmarch-cli')
     this.#server =
@@ -47,7 +47,7 @@ export class CliLink {
           })
   }
 
-  /** The application runs on without it. */
+  /** A failure does not stop the application. */
   async start(): Promise<void> {
     await this.#server?.listen().catch((error: unknown) => {
       this.#error = messageOf(error)

@@ -7,7 +7,7 @@ import type { SessionInfo } from '#sessions/session/records'
 import type { ProfileContext, SessionWiring } from '../context/context.ts'
 
 interface Kept {
-  /** Another connection, or another answer to whether the host may be asked, needs another one. */
+  /** Changes with the connection and with whether the host may be queried; a new key needs a new session. */
   key: string
   completion: CompletionSession
 }
@@ -31,7 +31,7 @@ export class CompletionSessions {
     })
   }
 
-  /** Null when it is turned off, or the session has gone. */
+  /** Null when completion is turned off, or the session has closed. */
   async of(sessionId: string): Promise<CompletionSession | null> {
     const sessions = await this.#context.sessions()
     const service = this.#service
@@ -78,7 +78,7 @@ export class CompletionSessions {
     )
   }
 
-  /** So that the first letters need not wait for it. */
+  /** Starts early, so that the first letters need not wait. */
   async #probeEarly(sessionId: string): Promise<void> {
     const completion = await this.of(sessionId)
     const info = this.#context.liveSessions?.info(sessionId)
@@ -117,5 +117,5 @@ export class CompletionSessions {
   }
 }
 
-/** What is made early is only quicker; the window's request makes it anew, and tells. */
+/** Early work only saves time: on failure, the window's own request tries again and reports it. */
 const ignoreFailure = (work: Promise<unknown>): void => void work.catch(() => {})

@@ -14,7 +14,7 @@ export function agentEnvironment({ settings, platform }: VelmarchApp, home: stri
   return { platform, home, sshAuthSock: process.env['SSH_AUTH_SOCK'], customPath: settings.get()['ssh.agentPath'] }
 }
 
-/** None for the system's agent, which the core finds by itself. */
+/** Undefined for the system's agent, which the core finds by itself. */
 export function connectAgentPath(source: SshAgentSource, env: AgentEnvironment): string | undefined {
   if (source === 'system') return undefined
   const candidates = agentCandidates(source, env)
@@ -44,7 +44,7 @@ async function probeAgentPath(path: string, env: AgentEnvironment): Promise<Agen
   return (await answers(path)) ? 'found' : 'unreachable'
 }
 
-/** Nothing is sent: some agents would ask the person. */
+/** Only connects: for a request, some agents would ask the person. */
 function answers(path: string): Promise<boolean> {
   const socket = connect({ path })
   return once(socket, 'connect', { signal: AbortSignal.timeout(CONNECT_TIMEOUT_MS) })

@@ -14,8 +14,8 @@ import { createLinks } from './links.ts'
 import { createPresence } from './presence.ts'
 
 /**
- * The services of one profile, and the one way by which handlers reach them. A service is one line here: it takes a
- * `ProfileContext` and subscribes itself. Within a stage of `CLOSING_ORDER` they close from the top down.
+ * The services of one profile, and the only way for handlers to reach them. A service is one line here: it takes a
+ * `ProfileContext` and subscribes itself. Within a stage of `CLOSING_ORDER` they close from top to bottom.
  */
 export class AppContainer extends ProfileLifecycle {
   readonly saveGrants = new SaveGrants()
@@ -32,7 +32,7 @@ export class AppContainer extends ProfileLifecycle {
   readonly notifications = new DesktopNotifications(this)
   readonly shares = new Shares(this, this.notifications)
 
-  /** With the picture behind the terminals, where the backup holds one. */
+  /** Includes the terminal background image, if the backup has one. */
   restoreBackup(bytes: Uint8Array, password: string) {
     const { exporter, settings } = this.app
     const device = async (record: unknown) => {

@@ -14,7 +14,7 @@ export class ProfileEmitter {
     return () => void listeners.delete(listener)
   }
 
-  /** Calls every listener in this turn, and ends when all of them have. Never fails. */
+  /** Calls all listeners synchronously, and waits for all of them. Never fails. */
   async emit<Name extends keyof ProfileEvents>(event: Name, ...args: ProfileEvents[Name]): Promise<void> {
     const call = (listener: Listener<Name>) =>
       Promise.try(() => listener(...args)).catch((error: unknown) => logger.warn('a listener failed', { event, error }))

@@ -4,7 +4,7 @@ import { isAutomaticReport } from '#core-model/terminal/reports'
 import { isRecord } from '#crypto/envelope'
 import type { GateRequest } from '../ipc/router.ts'
 
-/** Windows send these by themselves, on a timer or after a change from elsewhere. They must not hold off the lock. */
+/** Windows send these by themselves, on a timer or after a remote change. They must not delay the automatic lock. */
 const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
   'app.info',
   'lock.status',
@@ -32,13 +32,13 @@ const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
   'policy.locks',
   'snapshots.list',
   'sshConfig.state',
-  // A host can make the strip of its figures come and go.
+  // A host can show and hide the bar with its metrics, which resizes the terminal.
   'session.resize',
-  // A host that reports another folder changes the layout.
+  // A host that reports another folder changes the saved layout.
   'workspace.saveLastSession',
 ])
 
-/** Why a container is not at its windows' service. "setup": a new profile waits for its first passphrase. */
+/** Why a container does not serve its windows. "setup": a new profile waits for its first passphrase. */
 export type Hindrance = 'closed' | 'unavailable' | 'setup' | 'locked'
 
 export function hindered(by: Hindrance, details?: unknown): VelmarchError {
@@ -54,7 +54,7 @@ export function passes({ kind, channel }: GateRequest, hindrance: Hindrance): bo
   return LOCK_ALLOWED_INVOKES.has(channel) || (hindrance === 'setup' && channel === 'lock.setPin')
 }
 
-/** Whether a person is behind it. Of the sends only typing is theirs, not what a terminal answers its host. */
+/** Whether a person caused the request. Of the messages, only typing counts, not a terminal's replies to its host. */
 export function isActivity({ kind, channel, payload }: GateRequest): boolean {
   if (kind === 'invoke') return !PASSIVE.has(channel)
   const text = isRecord(payload) && payload['data']

@@ -21,10 +21,10 @@ import { type Hindrance, hindered, isActivity, passes } from './gate.ts'
 import { ProfileOpening } from './opening.ts'
 import { SessionLayer } from './sessions.ts'
 
-/** There is no lock screen to show, and nothing that a PIN would open. */
+/** Without a lock there is no lock screen, and nothing that a PIN would open. */
 const NO_LOCK: LockState = { locked: false, hasPin: false, mode: 'pin', failedAttempts: 0 }
 
-/** One profile from its opening to its close. It knows no service: they subscribe. */
+/** One profile from opening to closing. It knows no service: services subscribe to it. */
 export class ProfileLifecycle implements ProfileContext {
   readonly options: AppContainerOptions
   readonly paths: ProfilePaths
@@ -35,11 +35,11 @@ export class ProfileLifecycle implements ProfileContext {
   readonly #opening: ProfileOpening
   readonly #emitter = new ProfileEmitter()
   readonly #closingSteps: { stage: ClosingStage; step: () => unknown }[] = []
-  /** To the open profile. */
+  /** Subscriptions to the open profile. */
   #subscriptions: (() => void)[] | undefined
   #started: Promise<void> | undefined
   #isClosed = false
-  /** Aborted by the next lock, unlock or close. */
+  /** Aborted at the next lock, unlock or close. */
   #lockChange = new AbortController()
 
   constructor(options: AppContainerOptions) {
@@ -57,7 +57,7 @@ export class ProfileLifecycle implements ProfileContext {
     this.#closingSteps.push({ stage, step })
   }
 
-  /** Ends when the profile is open or waits for its passphrase. A failure stays in `failure` as well. */
+  /** Settles when the profile is open or waits for its passphrase. A failure is also kept in `failure`. */
   start(): Promise<void> {
     return (this.#started ??= this.#opening.start().then(() => this.#follow()))
   }
@@ -107,7 +107,7 @@ export class ProfileLifecycle implements ProfileContext {
     return undefined
   }
 
-  /** The question would lie above the lock screen: it goes at a lock, and comes again at the unlock. */
+  /** The question must not show above the lock screen: it closes at a lock, and is asked again after the unlock. */
   async confirm(question: Question): Promise<boolean> {
     while (!this.#isClosed) {
       const { signal } = this.#lockChange
@@ -140,7 +140,7 @@ export class ProfileLifecycle implements ProfileContext {
     return this.sessionLayer.liveExtras
   }
 
-  /** The computer has another address, or has woken: what waits to reconnect tries now. */
+  /** The computer has a new address or has woken up: pending reconnects try at once. */
   onNetworkChange(): void {
     this.liveSessions?.onNetworkChange()
     this.liveSessions?.forwards.onNetworkChange()
@@ -160,7 +160,7 @@ export class ProfileLifecycle implements ProfileContext {
     this.#isClosed = true
     this.#lockChange.abort()
     await runEvery([
-      // The profile may be opening just now. Whoever began that hears how it went.
+      // The profile may still be opening. Whoever started that gets its failure.
       () => Promise.allSettled([this.#started, this.lock?.settled()]),
       ...CLOSING_ORDER.flatMap((now) =>
         this.#closingSteps.filter(({ stage }) => stage === now).map(({ step }) => step),
@@ -179,7 +179,7 @@ export class ProfileLifecycle implements ProfileContext {
     return this.lock?.setupPending ? 'setup' : 'locked'
   }
 
-  /** Ties the profile to windows and services, the first time that it is found open. */
+  /** Connects the open profile to windows and services, once. */
   #follow(): void {
     const app = this.lock?.app
     if (!app || this.#subscriptions || this.#isClosed) return
@@ -216,7 +216,7 @@ export class ProfileLifecycle implements ProfileContext {
     void this.#emitter.emit('syncState', app.syncState)
   }
 
-  /** Locking closes nothing. What windows did not hear meanwhile, they hear at the unlock. */
+  /** Locking closes nothing. Windows get the events that they missed at the unlock. */
   #onLockChange(): void {
     const { events } = this.options
     events.emit('lock.state', this.lockStatus())
@@ -234,7 +234,7 @@ export class ProfileLifecycle implements ProfileContext {
   }
 }
 
-/** One after the other, also after a failure: the database must not stay open. Fails with the first failure. */
+/** Runs all steps in order, even after a failure: the database must not stay open. Then throws the first failure. */
 async function runEvery(steps: (() => unknown)[]): Promise<void> {
   const failures: unknown[] = []
   for (const step of steps) await Promise.try(step).catch((error: unknown) => failures.push(error))

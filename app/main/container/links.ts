@@ -9,7 +9,7 @@ export function createLinks(context: ProfileContext): LinkHandler {
     notify: () => context.options.events.emit('link.pending', {}),
   })
   context.on('settingsChanged', (settings, previous) => {
-    // Asking the system takes a program's start, and a setting changes with every tab.
+    // Checking starts a program, and some setting changes with every tab.
     if (settings['links.handleSsh'] !== previous['links.handleSsh']) void links.sync()
   })
   context.on('unlocked', () => {

@@ -10,7 +10,7 @@ import type { AppContainerOptions, CorePort } from '../context/options.ts'
 
 const logger = createLogger('container')
 
-/** The profile's database and services, with what they need of the process. */
+/** Opens the profile's database and services. */
 export async function openApp(
   options: AppContainerOptions,
   { secrets, crypto, mode }: { secrets: FileSecretStore; crypto: CryptoProvider; mode: SecretMode },
@@ -43,13 +43,13 @@ export async function openApp(
       },
     })
   } catch (error) {
-    // Why it did not open is the failure to tell.
+    // The error to report is the first one.
     await driver.close().catch(() => {})
     throw error
   }
 }
 
-/** A private key as the core reads it, in the form in which it is kept. */
+/** Parses a private key in the core, and returns it in the form in which it is stored. */
 async function parseKey(core: CorePort, content: string) {
   const read = await (await core.client()).request('keys.parse', { data: content })
   const { keyType, bits, publicKey, fingerprintSha256, comment, encrypted, normalizedPrivateKey = content } = read

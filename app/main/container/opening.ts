@@ -11,7 +11,7 @@ import { backendOrReason } from '../context/secure-storage.ts'
 
 const logger = createLogger('container')
 
-/** A profile's way from its files to an open application object, or to the failure that makes it unavailable. */
+/** Takes a profile from its files to an open application, or to the failure that makes it unavailable. */
 export class ProfileOpening {
   readonly #options: AppContainerOptions
   readonly #onLockChange: () => void
@@ -28,7 +28,7 @@ export class ProfileOpening {
     return this.#lock
   }
 
-  /** The first one. It stays: a recovery makes a new container. */
+  /** The first failure. It is final: a recovery makes a new container. */
   get failure(): ProfileFailure | undefined {
     return this.#failure
   }
@@ -43,7 +43,7 @@ export class ProfileOpening {
     }
   }
 
-  /** For an unlock, which may be the first to find that the secrets file cannot be read. */
+  /** For an unlock, which may be the first to find the secrets file unreadable. */
   async whileOpening<Result>(run: () => Promise<Result>): Promise<Result> {
     try {
       return await run()
@@ -92,7 +92,7 @@ export class ProfileOpening {
     if (this.#failure) return
     this.#failure = classifyProfileFailure(error, step)
     const { detail, ...failure } = this.#failure
-    // The log would hide the value of any name with "secret" in it.
+    // Not named "secret…": the log would mask such a value.
     logger.error('the profile could not be opened', {
       ...failure,
       error: detail,

@@ -4,7 +4,7 @@ import { accountPeople } from '#services/people'
 import type { SessionDeps } from '#sessions/connect/ports'
 import { agentEnvironment, connectAgentPath } from './agents.ts'
 
-/** The open profile as the session services see it. It is asked for at every use. */
+/** The open profile as the session services see it. `app` is called at every use, since profiles change. */
 export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<SessionDeps, 'core' | 'prompts'> {
   return {
     entities: {

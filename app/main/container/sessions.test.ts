@@ -28,7 +28,7 @@ async function addHost(config?: ConfigOverrides): Promise<{ hostId: string }> {
   return { hostId: (await entities.save(host)).id }
 }
 
-/** A session as its window has it. The host's key is trusted. */
+/** Opens a session as its window would. The host's key is trusted. */
 async function open(target: SessionTarget, window: TestWindow = main.window) {
   const { sessionId } = await window.invoke('session.open', openRequest(target))
   if ('hostId' in target) {
@@ -72,7 +72,7 @@ test('a host stops printing while its window acknowledges nothing, and goes on w
   const { sessionId, type, text } = await open(await addHost())
   await type(`yes | tee ${copy}\r`)
   const printed = () => statSync(copy).size
-  // A round trip over the same connection, so that what was under way has come.
+  // After a round trip over the same connection, all earlier output has arrived.
   const isStill = async () => {
     const before = printed()
     for (let trips = 0; trips < 20; trips++) await main.container.liveSessions!.probe(sessionId)

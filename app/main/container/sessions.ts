@@ -25,11 +25,11 @@ export const CORE_CRASHED: RpcErrorData = {
 
 const logger = createLogger('container')
 
-/** What runs on the core: made when first needed, dropped when the core dies, and made again at the next need. */
+/** All that runs on the core: created when first needed, dropped when the core dies, and created again when needed. */
 export class SessionLayer {
   readonly bridge: StreamBridge
   readonly prompts: PromptBroker
-  /** The page that asked for a connect that is not a session's, by its progress id. */
+  /** The page behind each connection attempt that belongs to no session, by progress id. */
   readonly progressOwners = new Map<string, number>()
   /** The page that opened an SFTP channel, by its id. */
   readonly sftpOwners = new Map<string, number>()
@@ -91,7 +91,7 @@ export class SessionLayer {
     return (await this.wiring()).manager
   }
 
-  /** Only when it already runs: never starts the core. */
+  /** Undefined while the core is not running: never starts it. */
   get live(): SessionManager | undefined {
     return this.#wiring?.manager
   }
@@ -106,21 +106,23 @@ export class SessionLayer {
     return Array.isArray(saved) && saved.length > 0
   }
 
-  /** Aborts when the page that is there now goes. Whoever opens something for it takes this before the first wait. */
+  /**
+   * Aborts when the current page of the window goes. To open something for a page, take this before the first await.
+   */
   pageSignal(pageId: number): AbortSignal {
     const page = this.#pages.get(pageId) ?? new AbortController()
     this.#pages.set(pageId, page)
     return page.signal
   }
 
-  /** First what reads and writes through it. */
+  /** Closes first what reads and writes through the channel. */
   async closeSftp(sftpId: string): Promise<void> {
     this.sftpOwners.delete(sftpId)
     await this.#emitter.emit('sftpClosing', sftpId)
     await this.live?.closeSftp(sftpId)
   }
 
-  /** Without a rule that asks for it, the core is not started. */
+  /** Starts the core only if a rule asks for it. */
   async #autoStartForwards(): Promise<void> {
     try {
       const rules = await this.#context.app.entities.list('port_forward_rule')
@@ -131,7 +133,7 @@ export class SessionLayer {
     }
   }
 
-  /** All is listed before the first wait: a page that was loaded anew has the same id, and may open new ones. */
+  /** The lists are made before the first await: a reloaded page has the same id, and may open new ones. */
   async #closeOwnedBy(pageId: number): Promise<void> {
     this.#pages.get(pageId)?.abort(new VelmarchError('CANCELLED', 'The window has gone'))
     this.#pages.delete(pageId)
@@ -140,7 +142,7 @@ export class SessionLayer {
     for (const id of takeOwnedBy(this.progressOwners, pageId)) manager.cancelConnect(id)
     const channels = takeOwnedBy(this.sftpOwners, pageId).map((sftpId) =>
       this.closeSftp(sftpId).catch((error: unknown) => {
-        // It has gone with its connection.
+        // It closed with its connection.
         if (errorKind(error) === 'NOT_FOUND') return
         logger.warn('closing an SFTP channel owned by a gone window failed', { sftpId, error })
       }),
@@ -148,7 +150,7 @@ export class SessionLayer {
     await Promise.all([...channels, ...this.bridge.sessionsOwnedBy(pageId).map((id) => manager.close(id))])
   }
 
-  /** The core goes on for the next profile, so nothing of this one may be left on it. */
+  /** The core keeps running for the next profile, so nothing of this one may stay on it. */
   async #close(): Promise<void> {
     this.prompts.cancelAll('Velmarch is shutting down')
     const manager = this.live
@@ -186,14 +188,14 @@ export class SessionLayer {
     return wiring
   }
 
-  /** All of it at once. The promise is that of the last commands being saved. */
+  /** Disconnects everything at once. The promise settles when the last commands are saved. */
   async #unwire(): Promise<void> {
     const wiring = this.#wiring
     if (!wiring) return
     this.#wiring = undefined
     for (const off of wiring.offs) off()
     this.bridge.detachAll()
-    // A new core may give the same ids again.
+    // A new core may reuse the same ids.
     this.progressOwners.clear()
     this.sftpOwners.clear()
     await Promise.all([this.#emitter.emit('sessionsDropped'), wiring.extras.dispose()])
@@ -204,7 +206,7 @@ export class SessionLayer {
     const manager = this.live
     if (!manager) return
     this.prompts.cancelAll('velmarch-core stopped')
-    // By this the windows take down their connect screens and the questions in them.
+    // Makes the windows close their connection screens and the questions in them.
     for (const { id, phase } of manager.progress.list())
       if (phase === 'connecting' || phase === 'retrying')
         manager.progress.apply(id, { type: 'failed', error: CORE_CRASHED })

@@ -10,60 +10,63 @@ import type { PromptBroker } from '../ipc/prompt-broker.ts'
 import type { StreamBridge } from '../ipc/stream-bridge.ts'
 import type { AppContainerOptions, Question } from './options.ts'
 
-/** All that a service knows of its profile. It is built before the profile opens, and subscribes to what it needs. */
+/**
+ * All that a service knows of its profile. A service is created before the profile opens, and subscribes to what it
+ * needs.
+ */
 export interface ProfileContext {
   readonly options: AppContainerOptions
-  /** Also while the app lock is locked. Throws until the profile has opened. */
+  /** Available while the app lock is locked. Throws until the profile has opened. */
   readonly app: VelmarchApp
   readonly hasApp: boolean
-  /** From the moment closing begins. */
+  /** True as soon as closing begins. */
   readonly isClosed: boolean
-  /** Also as long as the profile is not open. */
+  /** True also while the profile is not open. */
   isLocked(): boolean
 
-  /** Both start the core if need be. */
+  /** These two start the core if it is not running. */
   core(): Promise<CoreClient>
   sessions(): Promise<SessionManager>
-  /** Neither starts the core. */
+  /** These two never start the core. */
   readonly liveSessions: SessionManager | undefined
   readonly liveExtras: SessionExtras | undefined
   readonly bridge: StreamBridge
   readonly prompts: PromptBroker
 
-  /** A message box of the main process. It waits for the unlock, and never lies above the lock screen. */
+  /** Asks in a message box of the main process. It waits for the unlock, and never shows above the lock screen. */
   confirm(question: Question): Promise<boolean>
 
-  /** Listeners run in the order they came, and a failure is only logged. A subscription ends with the profile. */
+  /** Listeners run in the order of subscription, and a failure is only logged. A subscription ends with the profile. */
   on<Name extends keyof ProfileEvents>(event: Name, listener: (...args: ProfileEvents[Name]) => unknown): () => void
-  /** The steps of a stage run one after the other, in the order they came. */
+  /** The steps of a stage run one after the other, in the order of registration. */
   onClose(stage: ClosingStage, step: () => unknown): void
 }
 
 export interface ProfileEvents {
-  /** Once, and before the first `unlocked`. A profile with a PIN opens locked. */
+  /** Comes once, before the first `unlocked`. A profile with a PIN opens locked. */
   opened: [app: VelmarchApp]
-  /** Again after a wrong passphrase. */
+  /** Comes again after a wrong passphrase. */
   locked: []
   unlocked: []
   settingsChanged: [settings: Settings, previous: Settings]
   entitiesChanged: [change: ChangeEvent]
-  /** How sync stands: once after `opened`, and at every change. */
+  /** The state of sync: once after `opened`, and at every change. */
   syncState: [state: SyncState]
-  /** The account has left this device, and the profile goes on by itself. The code is null after a sign-out. */
+  /** The account was removed from this device; the profile stays, without one. The code is null after a sign-out. */
   accountEnded: [code: string | null]
 
   /** A window's page has loaded, for the first time or again. */
   pageReady: [pageId: number]
-  /** It has closed, crashed or begun to reload. The listeners are waited for. */
+  /** The page has closed, crashed or begun to reload. The emitter waits for the listeners. */
   pageLost: [pageId: number]
 
-  /** Before the first session. After a crash of the core it comes again, at the next need. */
+  /** Comes before the first session, and after a crash of the core when it is needed again. */
   sessionsMade: [wiring: SessionWiring]
-  /** At a crash of the core, and at the close, which waits for the listeners. */
+  /** Comes at a crash of the core, and on closing, which waits for the listeners. */
   sessionsDropped: []
-  /** Before `sessionsDropped`. */
+  /** Comes before `sessionsDropped`. */
   coreCrashed: []
-  /** The channel stays open until the listeners have ended. */
+  /** The channel stays open until the listeners have finished. */
   sftpClosing: [sftpId: string]
 }
 
@@ -72,14 +75,14 @@ export interface SessionWiring {
   core: CoreClient
   deps: SessionDeps
   extras: SessionExtras
-  /** Whoever subscribes to the members above adds the unsubscribe function here. */
+  /** Listeners added to the members above put their unsubscribe functions here. */
   offs: (() => void)[]
 }
 
 /**
  * - "services": connections are still open, so that what is cancelled can clean up on its host.
  * - "sessions": the session layer.
- * - "storage": nothing happens any more, and what is left is written. The database closes after it.
+ * - "storage": nothing else runs, and what is left is written. The database closes after it.
  */
 export const CLOSING_ORDER = ['services', 'sessions', 'storage'] as const
 export type ClosingStage = (typeof CLOSING_ORDER)[number]

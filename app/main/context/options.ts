@@ -10,7 +10,7 @@ import type { ProfilePaths } from '../profile/paths.ts'
 import type { SafeStorage } from '../profile/secrets-file.ts'
 import type { SecureStorageStatus } from './secure-storage.ts'
 
-/** The core outlives every profile; the first `client()` starts it. */
+/** The core outlives profiles; the first `client()` starts it. */
 export interface CorePort {
   client(): Promise<CoreClient>
   onCrash(listener: () => void): () => void
@@ -24,11 +24,11 @@ export interface Question {
   detail: string
   confirmLabel: string
   cancelLabel: string
-  /** Withdraws it: the answer is no. */
+  /** Withdraws the question: the answer is no. */
   signal?: AbortSignal
 }
 
-/** What a container is given of the process around it. */
+/** What the process provides to a container. */
 export interface AppContainerOptions {
   paths: ProfilePaths
   home: string
@@ -40,31 +40,31 @@ export interface AppContainerOptions {
   events: EventBus
   secureStorage: SecureStorageStatus
   safeStorage: SafeStorage
-  /** Opens a profile with a passphrase without a question; only a test run has one. */
+  /** Opens a profile with a passphrase without asking. Only test runs have one. */
   testPassphrase: string | null
   clipboard: PlatformClipboard
   protocols: ProtocolRegistrar
   language: MainLanguage
-  /** With the program that the system has for it. */
+  /** Opens it in the system's program for it. */
   openPath(path: string): Promise<void>
-  /** Tells when a file has been saved; answers the way to stop. */
+  /** Calls `onChange` when the file has been saved. Returns the function that ends the watch. */
   watch(path: string, onChange: () => void): () => void
-  /** Asked by the main process itself, so that no page can answer in the person's place. It knows no lock. */
+  /** Asked by the main process itself, so that no page can answer for the person. Ignores the app lock. */
   confirm(question: Question): Promise<boolean>
-  /** Takes away what would lie above the lock screen. */
+  /** Closes what would show above the lock screen. */
   uncoverWindows(): void
-  /** Without them, notifications are only listed. */
+  /** Without this, notifications are only listed. */
   notifications?: Notifications
-  /** Of the window that has the focus. */
+  /** The page of the focused window. */
   focusedPage(): number | undefined
-  /** Brings the window of this page to the front, else another. Answers whose it was; none when no window is open. */
+  /** Brings the window of this page to the front, else another. Returns the page of that window, if any is open. */
   activateWindow(pageId?: number): number | undefined
   fetch: typeof fetch
-  /** Without it the profile has no account. */
+  /** Without this the profile has no account. */
   createSync?: SyncFactory
   createFolderSync: FolderSyncFactory
 
-  /** Each in place of the cost that its service has by itself. */
+  /** Replaces the default costs of key derivation. */
   kdf?: { secrets?: KdfCost; lock?: KdfCost; backup?: KdfCost; folderSync?: KdfCost }
   promptTimeoutMs?: number
   ackTimeoutMs?: number

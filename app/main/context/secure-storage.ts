@@ -6,18 +6,18 @@ export type SecureStorageStatus =
   | { available: true; backend: string }
   | { available: false; reason: 'encryption-unavailable' | 'basic-text-backend' | 'passphrase-profile' }
 
-/** A profile with a passphrase does not ask: a locked keyring would hold it up with a question of its own. */
+/** Not called for a profile with a passphrase: a locked keyring would interrupt with a question of its own. */
 export async function secureStorageStatus(
   storage: SecretStorage,
   platform: string,
   secretsPath: string,
 ): Promise<SecureStorageStatus> {
-  // The opening tells of a file that cannot be read.
+  // The opening reports a file that cannot be read.
   const existing = await readSecretsFile(secretsPath).catch(() => null)
   if (existing && isPassphraseFile(existing)) return { available: false, reason: 'passphrase-profile' }
   const { available, backend = platform } = await storage.status()
   if (!available) return { available, reason: 'encryption-unavailable' }
-  // It would keep the key in the clear.
+  // This backend would keep the key in plain text.
   return backend === 'basic_text' ? { available: false, reason: 'basic-text-backend' } : { available, backend }
 }
 

@@ -12,10 +12,10 @@ interface Limits {
   tooLarge?: string
 }
 
-/** A file that a person named. A device or a pipe would be read for ever. */
+/** Reads a file that a person chose. Refuses devices and pipes, which would never end. */
 export async function readChosenFile(path: string, limits: Limits = {}): Promise<Buffer> {
   const { maxBytes = Infinity, notAFile = 'Choose a file, not a device, a pipe or a folder', tooLarge = '' } = limits
-  // Or a pipe would not even open before it has a writer.
+  // Without O_NONBLOCK, opening a pipe would wait for a writer.
   await using file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK)
   const found = await file.stat()
   if (!found.isFile()) throw validationError(notAFile)

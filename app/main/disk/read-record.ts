@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { z } from 'zod'
 
-/** A small JSON file whose loss costs little: one that is missing, unreadable or of another form gives nothing. */
+/** Reads a small JSON file that may be lost: if it is missing, unreadable or invalid, the result is undefined. */
 export async function readRecord<Value>(path: string, schema: z.ZodType<Value>): Promise<Value | undefined> {
   try {
     return schema.parse(JSON.parse(await readFile(path, 'utf8')))

@@ -10,7 +10,7 @@ test('every save is told, also one that puts another file in its place', async (
   writeFileSync(path, 'as it was')
   onTestFinished(watchSettled(path, () => seen.push(readFileSync(path, 'utf8'))))
   for (const text of ['first', 'second']) {
-    // Again until it is heard: nothing tells when the watch has had its first look.
+    // Repeated, since nothing tells when the watch has started.
     await vi.waitFor(
       () => {
         writeFileSync(`${path}.new`, text)

@@ -3,12 +3,12 @@ import { type FileHandle, mkdir, open, rename, rm, writeFile } from 'node:fs/pro
 import { basename, dirname, join, resolve } from 'node:path'
 import { TaskQueue } from '#core-model/task-queue'
 
-/** The writes under way, by file: two of them at once would share the temporary name. */
+/** Pending writes by file: two at once would share the temporary name. */
 const writing = new Map<string, { queue: TaskQueue; count: number }>()
 
 /**
- * Writes a file so that, whatever fails and whenever the power goes, it holds all of its old content or all of the new.
- * A missing folder is made. Only this user can read either, unless `mode` says otherwise.
+ * Replaces a file atomically: after any failure or power cut it has either all of its old content or all of the new.
+ * Creates a missing folder. Only this user can read either, unless `mode` says otherwise.
  */
 export function writeWhole(
   path: string,
@@ -18,7 +18,7 @@ export function writeWhole(
   return replaceWhole(path, (temporary) => writeFile(temporary, content), mode)
 }
 
-/** As `writeWhole`, for a writer that wants a path: `fill` gets that of an empty file beside the final one. */
+/** Like `writeWhole`, for a writer that needs a path: `fill` gets that of an empty file beside the final one. */
 export async function replaceWhole(
   path: string,
   fill: (temporary: string) => Promise<unknown>,
@@ -36,14 +36,14 @@ export async function replaceWhole(
 }
 
 /**
- * A name that nobody gives a file of their own. It is the same each time, so that what a crash has left goes with the
- * next write, and its length does not depend on the file's.
+ * A name that no user file has. It is the same each time, so that the next write replaces what a crash has left, and
+ * its length does not depend on the file's name.
  */
 export function temporaryPathOf(file: string): string {
   return join(dirname(file), `velmarch-${hash('sha256', basename(file)).slice(0, 32)}.tmp`)
 }
 
-/** Makes lasting what was renamed in a folder. */
+/** Makes renames in a folder survive a power cut. */
 export async function syncDir(folder: string): Promise<void> {
   // Windows cannot open a folder; some file systems elsewhere cannot flush one, and say so with EINVAL.
   if (process.platform === 'win32') return
@@ -55,14 +55,14 @@ export async function syncDir(folder: string): Promise<void> {
 async function replace(file: string, fill: (temporary: string) => Promise<unknown>, mode: number): Promise<void> {
   const temporary = temporaryPathOf(file)
   await mkdir(dirname(file), { recursive: true, mode: 0o700 })
-  // What is left under that name may be readable by others, or be a link to another file.
+  // A leftover under that name may be readable by others, or be a link to another file.
   await rm(temporary, { force: true })
   const handle = await open(temporary, 'wx', mode)
   try {
     await flushAfter(handle, () => fill(temporary))
     await rename(temporary, file)
   } catch (error) {
-    // The first failure is the one to tell.
+    // The first failure is the one to report.
     await rm(temporary, { force: true }).catch(() => {})
     throw error
   }

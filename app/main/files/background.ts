@@ -14,7 +14,7 @@ export const IMAGE_FILTER = { name: 'Images', extensions: ['png', 'jpg', 'jpeg',
 type Keeping = Exclude<InvokeAnswer<'terminalBackground.choose'>, { status: 'canceled' }>
 type Look = Pick<Settings, 'terminal.backgroundOpacity' | 'terminal.backgroundBlur'>
 
-/** The picture behind the terminals: one file, checked before it is kept and again whenever it is read. */
+/** The terminal background image: one file, checked before it is stored and whenever it is read. */
 export class TerminalBackground {
   readonly #path: string
   readonly #changes = new TaskQueue()
@@ -30,7 +30,7 @@ export class TerminalBackground {
     return { status: 'set', width: verdict.width, height: verdict.height }
   }
 
-  /** Only for a path from the main process's own dialog: a page could read any picture by this. */
+  /** Only for a path from the main process's own dialog: otherwise a page could read any image. */
   async setFromFile(path: string): Promise<Keeping> {
     const bytes = await readCapped(path)
     return bytes ? this.keep(bytes) : { status: 'refused', reason: 'unreadable' }
@@ -54,7 +54,7 @@ export class TerminalBackground {
     return { terminalBackground: { image: picture.image, opacity, blur } }
   }
 
-  /** Gives the settings that go with the picture, when there is one and it was kept. */
+  /** Returns the settings that belong to the image, if there was one and it was stored. */
   async restore(device: unknown): Promise<Look | null> {
     const saved = BackupDevice.safeParse(device).data?.terminalBackground
     if (!saved || (await this.keep(Buffer.from(saved.image, 'base64'))).status !== 'set') return null
@@ -68,7 +68,7 @@ export class TerminalBackground {
   }
 }
 
-/** One byte more than a picture may have, by which the check knows. Nothing for what is no file or cannot be read. */
+/** Reads up to one byte more than allowed, so that the check notices. Undefined if it is no file or cannot be read. */
 async function readCapped(path: string): Promise<Buffer | undefined> {
   try {
     if (!(await stat(path)).isFile()) return undefined

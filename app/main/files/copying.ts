@@ -10,18 +10,18 @@ import { isLive, type TransferService, type XferInput } from '#sessions/transfer
 
 export const LOCAL = { kind: 'local' } as const
 
-/** Enough for a host that answers; one that does not must not hold up a quit. */
+/** Enough for a host that answers; one that does not must not delay quitting. */
 const GRACE_MS = 2000
 
 const logger = createLogger('files')
 
-/** Both start the core if need be. */
+/** These two start the core if it is not running. */
 export interface CorePorts {
   core(): Promise<CoreClient>
   sessions(): Promise<SessionManager>
 }
 
-/** Closes the channel after the work, and also when it opens only after the wait for it was given up. */
+/** Closes the channel after the work, even if it opened only after the caller had stopped waiting. */
 export async function withChannel<Value>(
   sessions: SessionManager,
   opening: Promise<SftpOpenOut>,
@@ -41,7 +41,7 @@ export async function withChannel<Value>(
   }
 }
 
-/** Runs a transfer to its end, and gives its last view. The signal cancels it. */
+/** Runs a transfer to its end, and returns its final state. The signal cancels it. */
 export async function runTransfer(
   transfers: TransferService,
   input: XferInput,
@@ -52,7 +52,7 @@ export async function runTransfer(
   const { xferId } = await transfers.start(input)
   const ended = Promise.withResolvers<XferView>()
   const hear = (view: XferView) => (isLive(view) ? onProgress(view) : ended.resolve(view))
-  // It fails only for a transfer that has ended meanwhile, and then that end is heard.
+  // Fails only for a transfer that has just ended, and that end is reported anyway.
   const cancel = () => void transfers.cancel(xferId).catch(() => {})
   const stop = transfers.onChange((view) => view.xferId === xferId && hear(view))
   signal.addEventListener('abort', cancel)
@@ -64,7 +64,7 @@ export async function runTransfer(
   })
 }
 
-/** Why a transfer did not end well. */
+/** The error of a transfer that did not succeed. */
 export function failureOf({ status, error }: XferView): RpcError {
   const { kind, message, details, code } = error ?? {
     code: RpcErrorCode.RPC_INTERNAL_ERROR,
@@ -74,14 +74,14 @@ export function failureOf({ status, error }: XferView): RpcError {
   return new RpcError(kind, message, details, code)
 }
 
-/** What does not begin with "/" lies in the home folder of each host. */
+/** A path that does not begin with "/" is relative to the home folder of each host. */
 export function remotePathFor(given: string, home: string): string {
   const path = given.trim()
   if (path === '' || path === '~') return home
   return path.startsWith('/') ? path : joinPath(home, path.replace(/^~\//, ''))
 }
 
-/** Gives work that was told to stop the time to clear up after itself. */
+/** Gives cancelled work time to clean up. */
 export async function windDown(work: Promise<unknown>[]): Promise<void> {
   const patience = Promise.withResolvers<void>()
   const timer = setTimeout(patience.resolve, GRACE_MS)

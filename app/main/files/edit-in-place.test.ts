@@ -11,7 +11,7 @@ import { temporaryFolder } from '../../../test/system/folder.ts'
 import { eventually } from '../../../test/core/sessions.ts'
 import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 
-/** Saves each thing that it is handed by putting another file in the place of its own, and ends with its folder. */
+/** Saves each file that it opens by replacing it, and exits when its folder is deleted. */
 const EDITOR = `#!/bin/sh
 desk=$(dirname "$0")
 while [ -d "$desk" ]; do

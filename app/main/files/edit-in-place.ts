@@ -20,16 +20,16 @@ import { readRemote } from './remote-file.ts'
 const logger = createLogger('edit-in-place')
 
 interface EditInPlacePorts extends EditPorts {
-  /** The programs that the person has chosen, by extension. */
+  /** The person's choice of program for each file extension. */
   openWith: { get(): Record<string, string>; set(apps: Record<string, string>): Promise<unknown> }
   tempRoot: string
 }
 
-/** Opens remote files in programs of this computer, for as long as their channels last. */
+/** Opens remote files in local programs, for as long as their channels last. */
 export class EditInPlace {
   readonly #ports: EditInPlacePorts
   readonly #edits = new Set<Edit>()
-  /** A quit waits for them: its windows have closed just before, and the working copies go right after. */
+  /** Quitting waits for these: the windows have just closed, and the working copies are deleted right after. */
   readonly #endings = new Set<Promise<void>>()
 
   constructor(ports: EditInPlacePorts) {
@@ -59,8 +59,8 @@ export class EditInPlace {
   }
 
   /**
-   * Before the channel closes. One that was lost is closed to make way for a new one, so the edits of a saved host
-   * wait for that, and end with it. Never fails.
+   * Called before the channel closes. A lost channel is closed to be replaced by a new one, so edits on a saved host
+   * wait for that one and end with it. Never fails.
    */
   closeSftp(sftpId: string): Promise<void> {
     const goes = (edit: Edit) => (edit.origin.hostId === null ? edit.origin : edit.channel())?.sftpId === sftpId

@@ -19,13 +19,13 @@ import { removeFolder } from '../disk/private-folder.ts'
 import { type RemoteFile, replaceRemote } from './remote-file.ts'
 import type { PersonPorts, UnsentEdits } from './unsent-edits.ts'
 
-/** An editor may write a file in several steps, which are one save. */
+/** An editor may write a file in several steps. Within this time they count as one save. */
 const DEBOUNCE_MS = 300
 
 const logger = createLogger('edit-in-place')
 
 export interface EditPorts extends Pick<CorePorts, 'core'>, PersonPorts {
-  /** The channels that are open now, the newest last. */
+  /** The open channels, newest last. */
   channels(): SftpChannelInfo[]
   prompts: Prompts
   watch(path: string, onChange: () => void): () => void
@@ -35,14 +35,14 @@ export interface EditPorts extends Pick<CorePorts, 'core'>, PersonPorts {
 interface Opened {
   channel: SftpChannelInfo
   remotePath: string
-  /** The working copy, alone in a folder of its own, and what it holds. */
+  /** The working copy, in a folder of its own. */
   tempPath: string
   bytes: Uint8Array
 }
 
-/** One remote file in a program of this computer: every save goes back to the host, or is kept and told of. */
+/** A remote file that is open in a local program: every save is sent to the host, or else kept and reported. */
 export class Edit {
-  /** The one that the file was read through. */
+  /** The channel that the file was read through. */
   readonly origin: SftpChannelInfo
   readonly #id = newId()
   readonly #ports: EditPorts
@@ -53,7 +53,7 @@ export class Edit {
   readonly #unwatch: () => void
   readonly #saves = new TaskQueue()
   readonly #life = new AbortController()
-  /** Of the content that the host is known to have. */
+  /** Hash of the content that the host is known to have. */
   #sentHash: string
   #autoUpload = false
   #isTellingOfFailure = false
@@ -70,14 +70,17 @@ export class Edit {
     this.#unwatch = ports.watch(tempPath, () => this.#saveSoon())
   }
 
-  /** Its own while that is open; after a dropped link, the newest to the same saved host with the same rights. */
+  /**
+   * The original channel while it is open; after a dropped link, the newest one to the same saved host with the same
+   * rights.
+   */
   channel(): SftpChannelInfo | undefined {
     const { sftpId, hostId, asRoot } = this.origin
     const toHost = this.#ports.channels().filter((open) => open.hostId === hostId && open.asRoot === asRoot)
     return toHost.find((open) => open.sftpId === sftpId) ?? (hostId === null ? undefined : toHost.at(-1))
   }
 
-  /** The working copy goes. What it holds that the host does not is kept. */
+  /** Deletes the working copy. Content that has not reached the host is kept elsewhere. */
   async end(): Promise<void> {
     if (!this.#stop()) return
     await windDown([this.#saves.settled()])
@@ -89,7 +92,7 @@ export class Edit {
     await removeFolder(dirname(this.#tempPath))
   }
 
-  /** Whether it was still running. */
+  /** Returns whether it was still running. */
   #stop(): boolean {
     if (this.#life.signal.aborted) return false
     this.#life.abort()
@@ -109,7 +112,7 @@ export class Edit {
   async #onSaved(): Promise<void> {
     const { signal } = this.#life
     if (signal.aborted) return
-    // A full disk here is no reason to hold the save back from the host.
+    // A full local disk must not keep the save from the host.
     await this.#keep(await readFile(this.#tempPath)).catch((error: unknown) => {
       logger.warn('keeping an unsent change failed', { error })
     })
@@ -120,12 +123,12 @@ export class Edit {
       await this.#ports.unsent.drop(this.#unsentFolder)
       return removeFolder(dirname(this.#tempPath))
     }
-    // Both may have changed while the question stood.
+    // Both may have changed while the question was open.
     const [file, bytes] = await Promise.all([this.#remoteFile(), readFile(this.#tempPath)])
     if (action === 'keepBoth') await file.core.request('fs.duplicate', { target: file.target, path: file.path })
     await replaceRemote(file, bytes, `.velmarch-${this.#id}.tmp`)
     this.#sentHash = hash('sha256', bytes)
-    // After the end a later save may lie there.
+    // If the edit has ended meanwhile, the folder may hold a later save.
     if (!signal.aborted) await this.#ports.unsent.drop(this.#unsentFolder)
   }
 

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
 import { userEnvironment } from '../sidecar/environment.ts'
 
-/** Starts a program on a file, and ends once it runs. No shell reads the path. */
+/** Opens a file in a program, and settles once that runs. No shell reads the path. */
 export async function launchApp(app: string, path: string): Promise<void> {
   const [program, ...args] = launchCommand(process.platform, app, path)
   const child = spawn(program, args, { env: userEnvironment(), detached: true, stdio: 'ignore' })
@@ -17,7 +17,7 @@ export function launchCommand(platform: string, app: string, path: string): [str
   return [platform === 'win32' ? windowsProgram(app, process.env, existsSync) : app, path]
 }
 
-/** Fails for a batch file: only a shell runs one, and that would read the file's name as commands. */
+/** Throws for a batch file: only a shell runs one, and it would read the file's name as commands. */
 export function windowsProgram(app: string, env: NodeJS.ProcessEnv, exists: (path: string) => boolean): string {
   const partsOf = (list = '') => list.split(';').filter((part) => part !== '')
   const extensions = partsOf(env['PATHEXT'] || '.COM;.EXE;.BAT;.CMD')

@@ -30,7 +30,9 @@ interface Served {
   mime: string
 }
 
-/** Shows a file without a copy on the disk: text at once, pictures, sound and video through an address of their own. */
+/**
+ * Shows a file without a copy on the disk: text in the answer, images, audio and video through an address of their own.
+ */
 export class FilePreview {
   readonly #ports: Pick<CorePorts, 'core'>
   readonly #served = new Map<string, Served>()

@@ -21,9 +21,9 @@ type Host = PullView['hosts'][number]
 
 interface Pull {
   job: FleetJob<PullView>
-  /** The copies stay here until the pull is forgotten: a retry writes the whole archive anew. */
+  /** The copies stay here until the pull is forgotten, because a retry writes the whole archive again. */
   dir: string
-  /** Each host's folder, in `dir` and in the archive. */
+  /** The name of each host's folder, both in `dir` and in the archive. */
   folders: Map<Host, string>
 }
 
@@ -76,12 +76,12 @@ export class FilePull {
     return job.retry(hostIds)
   }
 
-  /** The archive of the hosts that are done is still written. */
+  /** The hosts that are done still go into the archive. */
   cancel(pullId: string): void {
     this.#job(pullId).cancel()
   }
 
-  /** One that runs is left alone. */
+  /** Ignored while the pull runs. */
   async forget(pullId: string): Promise<void> {
     const pull = this.#pulls.get(pullId)
     if (!pull || pull.job.view.running) return
@@ -123,7 +123,8 @@ export class FilePull {
         return job.update(host, { status: 'too-large', totalBytes: host.bytesDone })
       }
       if (end.status !== 'ok') throw failureOf(end)
-      // The transfer has asked the host anew. Had it heard of a link, the archive would get a file of this computer.
+      // The transfer asked the host again. If the host now reported a link, the archive would contain a file of this
+      // computer.
       if (!(await lstat(join(dir, fileName))).isFile()) throw notAFile(path)
       job.update(host, { status: 'done', bytesDone: entry.size })
     })
@@ -151,7 +152,7 @@ function foldersOf(hosts: Host[]): Map<Host, string> {
   )
 }
 
-/** What stands at its path stays until the new one is whole. Never fails: the view tells. */
+/** An existing archive stays until the new one is complete. Never fails: the view reports errors. */
 async function writeArchive(pull: Pull, signal: AbortSignal): Promise<void> {
   const { view } = pull.job
   const copies = await copiesOf(pull)

@@ -60,7 +60,7 @@ export class FilePush {
     const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
     await withChannel(sessions, sessions.openSftpForHost(host.hostId, { signal }), signal, async (target, home) => {
       const dir = remotePathFor(remoteDir, home)
-      // It must exist. The transfer would make it, and a mistyped name would then succeed on every host.
+      // The folder must exist: the transfer would create it, so that a mistyped name would succeed on every host.
       await core.request('fs.stat', { target, path: dir, follow: true })
       job.update(host, { status: 'uploading' })
       const end = await runTransfer(

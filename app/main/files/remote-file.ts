@@ -4,7 +4,7 @@ import type { FsTarget } from '#rpc/types'
 import { errorKind } from '#sessions/connect/errors'
 import { joinPath, parentOf, unlessMissing } from '#sessions/remote-files'
 
-/** A line to the core holds 8 MiB. Much less keeps the wait short for a terminal whose output stands behind it. */
+/** A message to the core may have 8 MiB. Smaller ones keep the wait short for terminal output queued behind them. */
 const PIECE_BYTES = 2 ** 20
 const PERMISSION_BITS = 0o7777
 
@@ -14,7 +14,7 @@ export interface RemoteFile {
   path: string
 }
 
-/** Nothing when it holds more than `maxBytes`. */
+/** Undefined for a file of more than `maxBytes`. */
 export async function readRemote({ core, target, path }: RemoteFile, maxBytes: number): Promise<Buffer | undefined> {
   if ((await core.request('fs.stat', { target, path, follow: true })).entry.size > maxBytes) return undefined
   const pieces: Buffer[] = []
@@ -28,9 +28,9 @@ export async function readRemote({ core, target, path }: RemoteFile, maxBytes: n
 }
 
 /**
- * Writes beside the file under `spareName` and renames, so that a dropped link leaves the old content whole. Where the
- * host allows no such thing, the file is written as it stands: its folder is closed to us, it is another's whose it
- * must stay, or it is mounted by itself.
+ * Writes a new file under `spareName` and renames it, so that a dropped link leaves the old content complete. Some
+ * files must be written in place: their folder is not writable, they belong to another user and must keep that owner,
+ * or they are a mount point.
  */
 export async function replaceRemote(file: RemoteFile, bytes: Buffer, spareName: string): Promise<void> {
   const { core, target } = file
@@ -42,21 +42,21 @@ export async function replaceRemote(file: RemoteFile, bytes: Buffer, spareName: 
   const removeSpare = () => unlessMissing(core.request('fs.remove', { ...spare, recursive: false }))
   let isFilling = false
   try {
-    // A dropped link may have left one.
+    // A dropped link may have left a file of that name.
     await removeSpare()
     await core.request('fs.writeFile', { ...spare, data: '', mode: 0o600, overwrite: false })
     isFilling = true
     await writePieces({ core, ...spare }, bytes)
     isFilling = false
-    // Only now: a file that must be written as it stands is not touched before the new content is known to fit.
+    // Only now: a file that must be written in place is not touched before the new content is known to fit.
     const { entry: made } = await core.request('fs.stat', spare)
     if (made.uid !== uid || made.gid !== gid) await core.request('fs.chown', { ...spare, uid, gid })
     await core.request('fs.chmod', { ...spare, mode: mode & PERMISSION_BITS })
     await core.request('fs.rename', { target, from: spare.path, to: path, overwrite: true })
   } catch (error) {
-    // The first failure says more.
+    // The first error says more.
     const wasMade = await removeSpare().catch(() => undefined)
-    // A full disk is no such case: there the old content would be lost as well.
+    // Not on a full disk: writing in place would lose the old content as well.
     if (wasMade ? isFilling : errorKind(error) !== 'SFTP_PERMISSION_DENIED') throw error
     await writePieces(file, bytes)
   }

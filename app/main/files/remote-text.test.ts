@@ -20,7 +20,7 @@ test('a text that a full host cannot take leaves the old one whole', async () =>
   }
   await expectRefusal()
 
-  // Also another's file, which is written where it stands.
+  // Includes a file of another user, which is written in place.
   if (process.getuid?.() !== 0) return
   chownSync(path, 0, 0)
   chmodSync(path, 0o666)

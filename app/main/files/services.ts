@@ -9,7 +9,7 @@ import { FilePush } from './push.ts'
 import { type PersonPorts, UnsentEdits } from './unsent-edits.ts'
 import { TerminalUpload } from './upload.ts'
 
-/** The services that bring files to this computer or from it, tied to one profile. */
+/** The services of one profile that copy files to and from this computer. */
 export class FileServices {
   readonly push: FilePush
   readonly pull: FilePull

@@ -8,7 +8,7 @@ import { unlessMissing } from '../profile/failure.ts'
 import { removeFolder } from '../disk/private-folder.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 
-/** Ends the name of a folder until the person has gone to see it. */
+/** Suffix of a folder's name until the person has opened it. */
 const UNSEEN = '.new'
 
 const logger = createLogger('edit-in-place')
@@ -20,13 +20,14 @@ export interface PersonPorts {
 }
 
 /**
- * Saved changes that have not reached their host, a folder for each edit. They lie apart from the working copies, which
- * go with their channel and at every start, and so outlast a quit and a crash. Only the person removes what is left.
+ * Saved changes that have not reached their host, in a folder for each edit. They are kept apart from the working
+ * copies, which are deleted with their channel and at every start, so they survive a quit and a crash. Only the person
+ * deletes them.
  */
 export class UnsentEdits {
   readonly #root: string
   readonly #ports: PersonPorts
-  /** Neither is announced: the folders of edits that still run, and those that the person has put off. */
+  /** Folders that are not announced: those of running edits, and those that the person has postponed. */
   readonly #inUse = new Set<string>()
   readonly #putOff = new Set<string>()
   readonly #questions = new TaskQueue()
@@ -45,7 +46,7 @@ export class UnsentEdits {
     return removeFolder(join(this.#root, folder + UNSEEN))
   }
 
-  /** Its edit has ended. What it has left is told of by the next `announce`. */
+  /** The edit has ended. If it has left anything, the next `announce` reports it. */
   release(folder: string): void {
     this.#inUse.delete(folder + UNSEEN)
   }
@@ -56,7 +57,7 @@ export class UnsentEdits {
       .catch((error: unknown) => logger.warn('telling of unsent changes failed', { error }))
   }
 
-  /** Also of what was put off: a question that goes with its page ends like one that was answered "Later". */
+  /** Includes postponed ones: a question that closes with its page counts as answered with "Later". */
   remind(): void {
     this.#putOff.clear()
     this.announce()

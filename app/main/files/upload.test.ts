@@ -58,7 +58,7 @@ test('dropped and pasted files arrive in a private folder, and the shell reads w
   const folderOfNext = async () => dirname((await upload([pasted('a', 'a')])).insert!)
   const folder = await folderOfNext()
   expect([readdirSync(folder), statSync(folder).mode & 0o777]).toEqual([['2', '_x_', 'a', name], 0o700])
-  // As after a restart of the host, when somebody else has taken the name.
+  // As after a restart of the host, when another user has taken the name.
   const theirs = makeFolder(server)
   rmSync(folder, { recursive: true })
   symlinkSync(theirs, folder)

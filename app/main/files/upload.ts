@@ -44,10 +44,10 @@ interface Upload {
   tell: (status: TerminalUploadEvent['status'], more?: Partial<TerminalUploadEvent>) => void
 }
 
-/** Puts files that are dropped or pasted on a terminal where its shell finds them, and tells what to type. */
+/** Uploads files that are dropped or pasted on a terminal, and returns the paths to type into its shell. */
 export class TerminalUpload {
   readonly #ports: UploadPorts
-  /** Each session's folder on its host, as it looked when it was made. */
+  /** Each session's upload folder on its host, as it was when created. */
   readonly #dirs = new Map<string, FsEntry>()
   readonly #running = new Map<string, { stop: AbortController; ended?: Promise<void> }>()
 
@@ -55,13 +55,13 @@ export class TerminalUpload {
     this.#ports = ports
   }
 
-  /** Ends once the upload is under way. How it goes is told by events. */
+  /** Settles once the upload has started. Events report its progress. */
   async start(uploadId: string, sessionId: string, inputs: Input[]): Promise<void> {
     if (this.#running.has(uploadId)) throw validationError('This upload is already running.', { id: uploadId })
     const stop = new AbortController()
     const staged: string[] = []
     const clearUp = async () => {
-      // What stays goes with the whole folder when the profile closes.
+      // What cannot be deleted goes with the whole folder when the profile closes.
       await Promise.allSettled(staged.map(removeFolder))
       this.#running.delete(uploadId)
     }
@@ -78,7 +78,7 @@ export class TerminalUpload {
         this.#ports.emit({ uploadId, sessionId, status, files: paths.length, totalBytes, ...more, bytesDone })
       }
       if (kind === 'local') {
-        // The staged files stay: it is their paths that are typed.
+        // The staged files stay, because their paths are typed into the terminal.
         this.#running.delete(uploadId)
         return tell('ok', { insert: terminalInsertText(paths) })
       }
@@ -90,7 +90,7 @@ export class TerminalUpload {
     }
   }
 
-  /** What has arrived stays on the host. */
+  /** Files that have arrived stay on the host. */
   cancel(uploadId: string): void {
     this.#running.get(uploadId)?.stop.abort()
   }
@@ -101,7 +101,7 @@ export class TerminalUpload {
     return windDown(runs.flatMap(({ ended }) => ended ?? []))
   }
 
-  /** In a folder of its own, so that it keeps its name whatever the others are called. */
+  /** In a folder of its own, so that it keeps its name even if others have the same. */
   async #stage({ name, data }: { name: string; data: Uint8Array }, staged: string[]): Promise<string> {
     const folder = await makePrivateFolder(this.#ports.tempRoot, 'u-')
     staged.push(folder)
@@ -130,7 +130,7 @@ export class TerminalUpload {
     const look = async (path: string) => (await core.request('fs.stat', { target, path })).entry
     const kept = this.#dirs.get(sessionId)
     if (kept) {
-      // The host may have restarted since: the name may be free again, or another user's.
+      // The host may have restarted: the folder may be gone, or belong to another user.
       const now = await look(kept.path).catch(() => undefined)
       if (now?.type === 'dir' && now.uid === kept.uid && now.mode === kept.mode) return kept.path
     } else {
@@ -155,13 +155,13 @@ function acceptedKind(sessions: SessionManager, sessionId: string, inputs: Input
   return plan.kind
 }
 
-/** Quotes do not stop them: Ctrl-U, a command and a line end in a name would run that command. */
+/** Quotes do not help: a name with Ctrl-U, a command and a line break would run that command. */
 function refuseUntypable(paths: string[]): void {
   if (paths.some((path) => /\p{Cc}/u.test(path)))
     throw validationError('A path with control characters cannot be typed into a terminal.', { reason: 'name' })
 }
 
-/** A file that cannot be looked at counts nothing here, and fails when it is copied. */
+/** A file that cannot be read counts as 0 bytes here, and fails when it is copied. */
 async function sizeOfAll(paths: string[]): Promise<number> {
   const files = await Promise.allSettled(paths.map((path) => stat(path)))
   return files.reduce((sum, file) => sum + (file.status === 'fulfilled' ? file.value.size : 0), 0)
@@ -178,7 +178,7 @@ async function makeTerminalUploadDir(core: CoreClient, target: FsTarget, home: s
   return makeIn('/tmp').catch(() => makeIn(home))
 }
 
-/** One transfer for each folder that is needed. Gives the paths on the host. */
+/** One transfer for each target folder. Returns the paths on the host. */
 async function copyInto({ sessions, paths, stop, tell }: Upload, target: FsTarget, root: string): Promise<string[]> {
   const names = paths.map((path) => basename(path))
   const targets = terminalUploadTargets(root, names)
@@ -190,7 +190,7 @@ async function copyInto({ sessions, paths, stop, tell }: Upload, target: FsTarge
       stop.signal,
       ({ bytesDone }) => bytesDone > 0 && tell('running', { bytesDone: copied + bytesDone }),
     )
-    // Also from the list of transfers.
+    // The transfer may also have been cancelled from the list of transfers.
     if (end.status === 'cancelled') stop.abort()
     if (end.status !== 'ok' || stop.signal.aborted) throw failureOf(end)
     copied += end.bytesDone

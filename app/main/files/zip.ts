@@ -4,31 +4,31 @@ import { crc32, createDeflateRaw } from 'node:zlib'
 import { VelmarchError } from '#core-model/errors'
 
 const ZIP_MAX_ENTRIES = 65_535
-/** Sizes and offsets have 32 bits, and 64 MiB of them are kept for the central directory. */
+/** Sizes and offsets have 32 bits. 64 MiB are reserved for the central directory. */
 const ZIP_MAX_BYTES = 0xffff_ffff - 64 * 2 ** 20
 
 const VERSION = 20
-/** Checksum and sizes follow the data, and the name is UTF-8. */
+/** Flags: checksum and sizes follow the data, and the name is UTF-8. */
 const FLAGS = 0x0808
-/** Of an archive that was made on DOS, `unzip` reads the names as DOS text whatever the flags say. */
+/** For an archive marked as made on DOS, `unzip` decodes names as DOS text whatever the flags say. */
 const MADE_ON_UNIX = 0x0300 | VERSION
-/** A plain file that only its owner reads: it may have been a secret where it came from. */
+/** A regular file that only its owner can read: it may have been secret on its host. */
 const ATTRIBUTES = 0o100600 * 2 ** 16
 const DEFLATE = 8
-/** Each is a turn in the thread pool: with the usual 16 KiB, the turns cost more than deflating. */
+/** Each chunk is a round trip to the thread pool: with the default 16 KiB, these cost more than deflating. */
 const CHUNK_BYTES = 256 * 1024
 
-/** Makes the bytes of a ZIP archive as they are taken, so that no file is ever held whole. */
+/** Produces a ZIP archive as a stream, so that no file is ever held in memory as a whole. */
 export class ZipWriter {
   readonly #directory: Buffer[] = []
   #size = 0
 
-  /** With room for what deflate adds to bytes that it cannot shrink. */
+  /** Includes what deflate adds to incompressible data. */
   fits(fileBytes: number): boolean {
     return this.#directory.length < ZIP_MAX_ENTRIES && this.#size + fileBytes + fileBytes / 1000 + 1024 <= ZIP_MAX_BYTES
   }
 
-  /** One entry. Take all of it before the next; after a failure the archive is of no use. */
+  /** One entry. Read all of it before the next one; after a failure the archive is unusable. */
   async *add(name: string, source: string, mtimeMs: number): AsyncIterable<Buffer> {
     const offset = this.#size
     const nameBytes = Buffer.from(name)
@@ -46,7 +46,7 @@ export class ZipWriter {
       }
     }
     const deflated = createDeflateRaw({ chunkSize: CHUNK_BYTES })
-    // A failure of any stage comes out of the last.
+    // The last stage passes on a failure of any.
     pipeline(createReadStream(source, { highWaterMark: CHUNK_BYTES }), summed, deflated, () => {})
     for await (const piece of deflated) yield this.#counted(piece)
     if (this.#size > ZIP_MAX_BYTES)
@@ -58,7 +58,7 @@ export class ZipWriter {
     this.#directory.push(Buffer.concat([u32(0x02014b50), u16(MADE_ON_UNIX), about, sums, lengths, ...place, nameBytes]))
   }
 
-  /** The last bytes: the central directory and the record that leads to it. */
+  /** The end of the archive: the central directory and its end record. */
   close(): Buffer {
     const count = this.#directory.length
     const directory = Buffer.concat(this.#directory)
@@ -72,7 +72,7 @@ export class ZipWriter {
   }
 }
 
-/** In local time, and held within the years that the fields can tell. */
+/** In local time, and limited to the years that the fields can hold. */
 function dosTimeAndDate(ms: number): [number, number] {
   const [first, last] = [new Date(1980, 0, 1), new Date(2107, 11, 31, 23, 59, 59)]
   const at = new Date(Math.min(Math.max(ms, first.getTime()), last.getTime()))

@@ -5,7 +5,7 @@ import { validationError } from '#services/vault-rules'
 import { toErrorData } from '#sessions/connect/errors'
 import type { CorePorts } from '../files/copying.ts'
 
-/** A view has up to 500 rows and goes whole to every window, so changes of rows are gathered for this long. */
+/** A view has up to 500 rows and is sent whole to every window, so changes are collected for this long. */
 const REPORT_MS = 250
 
 export interface FleetPorts<View> extends CorePorts {
@@ -17,22 +17,22 @@ type FleetView = PushView | PullView | FleetRunView
 type Row<View extends FleetView> = View['hosts'][number]
 
 interface FleetWork<View extends FleetView> {
-  /** Said to whoever wants to run again what still runs. */
+  /** The error text for a rerun on a host that is still busy. */
   busy: string
-  /** Said when no host is left to run again on. Without it, only `finish` runs again. */
+  /** The error text when there is no host to run again. Without it, only `finish` runs again. */
   noneLeft?: string
-  /** How a host stands before its turn. */
+  /** The initial fields of a host's row. */
   fresh: Partial<Row<View>>
-  /** How many hosts at a time. */
+  /** How many hosts run at the same time. */
   parallel: number
   emit(view: View): void
-  /** Takes a host from "connecting" to its end. `closing` says that the profile closes. */
+  /** Runs one host, from "connecting" to its result. `closing` aborts when the profile closes. */
   perform(host: Row<View>, signal: AbortSignal, closing: AbortSignal): Promise<void>
-  /** After the last host, also of a cancelled run. */
+  /** Called after the last host, also in a cancelled run. */
   finish?(closing: AbortSignal): Promise<void>
 }
 
-/** One task for many hosts: who is next, what is cancelled or run again, and when windows hear of it. */
+/** Runs one task on many hosts: their order, cancelling, reruns, and the updates to windows. */
 export class FleetJob<View extends FleetView> {
   readonly view: View
   readonly #work: FleetWork<View>
@@ -50,7 +50,7 @@ export class FleetJob<View extends FleetView> {
     return this.#begin(this.view.hosts)
   }
 
-  /** Without hosts, those that failed or were cancelled. */
+  /** Without `hostIds`, retries those that failed or were cancelled. */
   retry(hostIds?: readonly string[]): View {
     const { busy, noneLeft } = this.#work
     if (this.view.running) throw new VelmarchError('BUSY', busy)
@@ -79,7 +79,7 @@ export class FleetJob<View extends FleetView> {
     if (!this.#life.signal.aborted) this.#work.emit(structuredClone(this.view))
   }
 
-  /** Cancels without a word to windows, and ends when nothing runs any more. */
+  /** Cancels without updating windows. Settles when nothing runs any more. */
   dispose(): Promise<void> {
     this.#life.abort()
     this.cancel()
@@ -132,7 +132,7 @@ export async function waitingHosts<Fields extends object>(
   )
 }
 
-/** The id of one that is gone. */
+/** The id for a deleted host. */
 export async function hostLabel({ entities }: VelmarchApp, hostId: string): Promise<string> {
   const host = await entities.get(hostId)
   return host?.type === 'host' ? host.label : hostId

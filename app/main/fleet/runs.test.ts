@@ -23,7 +23,7 @@ async function setUp() {
   const { entities, vaults } = main.container.app
   const personal = await vaults.personal()
   const snippet = async (script: string) => (await entities.save(snippetIn(personal, { name: 'a check', script }))).id
-  /** How the hosts stand when the run that was just begun has ended. */
+  /** The hosts' rows once the given run has ended. */
   const ended = async (begun: Promise<FleetRunView>) => {
     const { runId } = await begun
     const last = () => main.heard('fleet.run.state').findLast((view) => view.runId === runId)

@@ -11,9 +11,9 @@ import { withHostConnection } from '#sessions/session/host-ops'
 import { windDown } from '../files/copying.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from './job.ts'
 
-/** On each host. A command that asks a question gets no answer, and some wait for one all the same. */
+/** For each host. A command that asks a question gets no input, and some wait for it anyway. */
 const FLEET_RUN_TIMEOUT_MS = 120_000
-/** Of each host's output, in bytes. */
+/** The output kept of each host, in bytes. */
 const FLEET_RUN_MAX_OUTPUT = 65_536
 
 const RUN_PARALLEL = 4
@@ -24,14 +24,14 @@ const NOT_RUN = { exitCode: null, durationMs: null, preview: [], truncated: fals
 interface RunRequest {
   title: string
   hostIds: string[]
-  /** Asked when the host's turn comes, and again at every rerun. To learn the login shell costs a command. */
+  /** Called when it is the host's turn, and again at every rerun. `loginShell` runs a command on the host. */
   command: (hostId: string, loginShell: () => Promise<LoginShell>) => Promise<string>
 }
 
 interface Run {
   job: FleetJob<FleetRunView>
   command: RunRequest['command']
-  /** All that each host printed. */
+  /** The full output by host. */
   output: Map<string, string>
 }
 
@@ -39,7 +39,7 @@ interface Run {
 export class FleetRuns {
   readonly #ports: FleetPorts<FleetRunView>
   readonly #timeoutMs: number
-  /** Those that began last stand last. */
+  /** In the order in which they were started. */
   readonly #runs = new Map<string, Run>()
 
   constructor(ports: FleetPorts<FleetRunView>, timeoutMs = FLEET_RUN_TIMEOUT_MS) {
@@ -70,7 +70,7 @@ export class FleetRuns {
     return job.start()
   }
 
-  /** The same command. Without hosts, on those that failed or were cancelled. */
+  /** Runs the same command again. Without `hostIds`, on those that failed or were cancelled. */
   rerun(runId: string, hostIds?: string[]): FleetRunView {
     const run = this.#run(runId)
     const view = run.job.retry(hostIds)
@@ -80,7 +80,7 @@ export class FleetRuns {
     return view
   }
 
-  /** A command that runs already comes to its end: stopped half way, it could leave its host in any state. */
+  /** A command that is already running finishes: stopped half way, it could leave its host in any state. */
   cancel(runId: string): void {
     this.#run(runId).job.cancel()
   }
@@ -93,7 +93,7 @@ export class FleetRuns {
     return this.#run(runId).output.get(hostId) ?? ''
   }
 
-  /** One that still runs is left alone. */
+  /** Ignored while it runs. */
   forget(runId: string): void {
     if (!this.#runs.get(runId)?.job.view.running) this.#runs.delete(runId)
   }

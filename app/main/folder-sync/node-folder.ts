@@ -4,22 +4,24 @@ import { randomBytes } from 'node:crypto'
 import { isKeyFileName } from '#sync/folder/file-names'
 import type { FolderIo } from '#sync/folder/folder-io'
 
-/** The person's own files in the chosen folder are no concern of ours. */
+/** Keeps our files apart from the person's own in the chosen folder. */
 const SUBFOLDER = 'Velmarch Sync'
 
-/** Whoever picks the folder that we made means the one around it: in a second one inside, no other device would look. */
+/**
+ * If the person chooses our subfolder itself, its parent is meant: other devices would not find a second one inside.
+ */
 export async function sharedFolderOf(chosen: string): Promise<string> {
   if (basename(chosen) !== SUBFOLDER) return chosen
-  // A folder of the person's own may bear the name too.
+  // Another folder may have the same name.
   const names = await readdir(chosen).catch(() => [])
   return names.some(isKeyFileName) ? dirname(chosen) : chosen
 }
 
-/** The shared folder on this computer. Nothing is ever seen half-written under its name. */
+/** The shared folder on this computer. Files appear under their names only when completely written. */
 export function nodeFolderIo(root: string): FolderIo {
   const folder = join(root, SUBFOLDER)
 
-  /** Never makes the chosen folder itself: it is missing while its drive is not connected. */
+  /** Never creates the chosen folder itself: it is missing while its drive is not connected. */
   async function makeFolder(): Promise<void> {
     if (!(await stat(root)).isDirectory()) throw new Error(`${root} is not a folder`)
     await mkdir(folder).catch((error: NodeJS.ErrnoException) => {
@@ -34,7 +36,7 @@ export function nodeFolderIo(root: string): FolderIo {
       const described = entries.map(({ name }) =>
         stat(join(folder, name)).then(
           ({ size, mtimeMs }) => ({ name, size, modifiedAt: mtimeMs }),
-          // The program that carries the files has taken it away meanwhile.
+          // The program that syncs the folder has deleted the file meanwhile.
           () => undefined,
         ),
       )
@@ -57,7 +59,7 @@ export function nodeFolderIo(root: string): FolderIo {
         }
         await rename(temporary, join(folder, name))
       } catch (error) {
-        // The first failure is the one to tell.
+        // The first error is the one to report.
         await rm(temporary, { force: true }).catch(() => {})
         throw error
       }

@@ -8,9 +8,9 @@ interface Question {
   selectedText?: string | undefined
 }
 
-/** The requests that were redacted and shown. Each nonce lets the very same request through, once. */
+/** Requests that were redacted and shown to the person. Each nonce allows exactly that request, once. */
 export class AiPreviews {
-  /** The oldest first. */
+  /** Oldest first. */
   readonly #kept = new Map<string, { digest: string; at: number }>()
   readonly #now: () => number
 
@@ -27,7 +27,7 @@ export class AiPreviews {
     return nonce
   }
 
-  /** Whether the request may go. The nonce is used up either way. */
+  /** Whether the request may be sent. The nonce is used up either way. */
   take(nonce: string, question: Question): boolean {
     const preview = this.#kept.get(nonce)
     this.#kept.delete(nonce)

@@ -10,12 +10,12 @@ import { AiPreviews } from './ai-previews.ts'
 
 export function registerAiHandlers(router: Router, container: AppContainer): void {
   const previews = new AiPreviews()
-  /** By request id. */
+  /** Running requests, by request id. */
   const running = new Map<string, AbortController>()
   const closing = new AbortController()
   container.onClose('services', () => closing.abort())
 
-  /** A selection may come from any terminal that is open. */
+  /** The selection may come from any open terminal. */
   const providerFor = (selectedText: string | undefined) => {
     const sessions = (selectedText && container.liveSessions?.list()) || []
     return requireAi(
@@ -73,7 +73,7 @@ async function clientOf({ app, options }: AppContainer, provider: AiProviderConf
   const isSignedIn = provider.kind === 'server' && (await account.status()).mode === 'account'
   return new AiClient(options.fetch, {
     ...provider,
-    // An earlier version kept the key apart from the provider.
+    // An earlier version stored the key apart from the provider.
     apiKey: provider.apiKey || ((await store.secrets.get('ai.apiKey')) ?? undefined),
     secrets: () => aiVaultSecrets(entities),
     server: isSignedIn ? (request) => account['ai.complete'](request) : undefined,

@@ -4,7 +4,7 @@ import type { Router } from '../ipc/router.ts'
 import { rendererSettings, restoreAiProvider } from '../ipc/secret-mask.ts'
 import type { ShellDeps } from './shell-deps.ts'
 
-/** What the application remembers of itself. */
+/** State of the application itself, such as its settings and layout. */
 export function registerAppStateHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
   router.handle('settings.get', () => rendererSettings(container.app.settings.get()))
   router.handle('settings.set', async ({ patch }) => {

@@ -8,7 +8,7 @@ const KDF = { alg: 'argon2id13', salt: '', opslimit: 3, memlimit: 2 ** 28 } as c
 const PERSON = { email: 'ada@example.com', name: 'Ada' }
 const PAGE = 'https://login.example.com/authorize?client=1'
 
-/** A server whose part in the browser is played by the test. */
+/** A server whose pages in the browser are simulated by the test. */
 async function setUp() {
   const expiresAt = Date.now() + 600_000
   const [main, server] = [await containerForTest(), await startHostileProxy((await startAccountServer()).url)]

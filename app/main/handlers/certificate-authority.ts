@@ -5,7 +5,10 @@ import type { AppContainer } from '../container/container.ts'
 import type { Question } from '../context/options.ts'
 import type { Router } from '../ipc/router.ts'
 
-/** The person's own certificate authorities. No page can have one sign without a question by the main process. */
+/**
+ * The person's own certificate authorities. The main process asks the person before one signs, so no page can do it
+ * alone.
+ */
 export function registerCertificateAuthorityHandlers(router: Router, container: AppContainer): void {
   const { options } = container
   const service = () => container.app.certificateAuthority

@@ -27,7 +27,7 @@ export function registerCliHandlers(router: Router, { cli, options }: AppContain
   router.handle('cli.take', () => cli.take())
 }
 
-/** What a person can mend is told as such. */
+/** Reports errors that the person can correct as such. */
 async function validated<Value>(work: () => Promise<Value>): Promise<Value> {
   try {
     return await work()

@@ -7,7 +7,7 @@ import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'
 import { refusePlaintextExport } from '#services/team-rules'
 
-/** What leaves the vaults as a file and comes back, and what was: snapshots and histories. */
+/** Backups, exports, snapshots and histories of the vaults. */
 export function registerDataHandlers(router: Router, container: AppContainer): void {
   const { saveGrants } = container
   const { terminalBackground } = container.files

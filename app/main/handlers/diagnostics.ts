@@ -13,7 +13,7 @@ export function registerDiagnosticsHandlers(router: Router, container: AppContai
   router.handle('diagnostics.get', () => ({ text: buildDiagnostics(container, shell) }))
 }
 
-/** What a person can paste into a request for help. The gate lets no locked window ask. */
+/** Text that a person can paste into a request for help. The router refuses the request while locked. */
 function buildDiagnostics(container: AppContainer, { appVersion, platform, system, core, appLog }: ShellDeps): string {
   const { secureStorage } = container.options
   const capabilities = core.capabilities.length > 0 ? ` (${core.capabilities.toSorted().join(', ')})` : ''

@@ -8,7 +8,10 @@ import { profileDeps } from '../container/session-deps.ts'
 import type { Router } from '../ipc/router.ts'
 import { maskResolved, redactEntity, restoreSecrets } from '../ipc/secret-mask.ts'
 
-/** The records in the vaults. None leaves with its secrets, and a team's rules are checked before any write. */
+/**
+ * The records in the vaults. Windows get them without their secrets, and a team's policies are checked before every
+ * write.
+ */
 export function registerEntityHandlers(router: Router, container: AppContainer): void {
   const entities = () => container.app.entities
 
@@ -24,7 +27,7 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
 
   router.handle('entities.save', async ({ entity, approve = false }) => {
     await checkKeysOnly(container.app, entity)
-    // One transaction, or a secret that another window saves between the two would be undone.
+    // In one transaction, or a secret that another window saves between the two would be lost.
     const saved = await entities().transaction(async (inner) =>
       inner.save(restoreSecrets(entity, await inner.get(entity.id)), { approve }),
     )

@@ -14,7 +14,7 @@ const MIB = 1024 * 1024
 let server: SshServer
 let main: TestContainer
 let host: Host
-/** Where the server's files begin and its keys lie. The account's real home is shared with other tests. */
+/** The server's home folder, with its keys. The account's real home is shared with other tests. */
 let home: string
 let sftpId: string
 beforeAll(async () => {

@@ -4,12 +4,12 @@ import type { AppContainer } from '../container/container.ts'
 import { readText, writeText } from '../files/remote-text.ts'
 import type { Router } from '../ipc/router.ts'
 
-/** The core's own methods, under their names. None of them reads a file's content. */
+/** The core's methods of the same names. None of them reads a file's content. */
 const FS_METHODS = INVOKE_CHANNELS.filter((name): name is Extract<InvokeChannel, `fs.${string}`> =>
   name.startsWith('fs.'),
 )
 
-/** The file browser: its channels to hosts, files here and there, the editor and the trash. */
+/** The file browser: its channels to hosts, local and remote files, the editor and the trash. */
 export function registerFileHandlers(router: Router, container: AppContainer): void {
   const { sessionLayer } = container
   const { editInPlace, filePreview } = container.files

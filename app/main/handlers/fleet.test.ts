@@ -41,7 +41,7 @@ async function setUp() {
   const main = await containerWithHosts()
   const here = temporaryFolder()
   const zipPath = join(here, 'all.zip')
-  /** How the hosts stand when the run that was just begun has ended. */
+  /** The hosts' rows once the given run has ended. */
   const ended = async <View extends PushView | PullView>(begun: Promise<View>) => {
     const event = 'pushId' in (await begun) ? 'push.state' : 'pull.state'
     const view = (await eventually(() =>
@@ -58,7 +58,7 @@ async function setUp() {
     return main.invoke('pull.start', { hostIds, remotePath: ' ~/app.log ', capBytes, zipPath })
   }
   const unzip = (...options: string[]) => execFileSync('unzip', [...options, zipPath], { encoding: 'utf8' })
-  /** Where the copies of a pull lie. */
+  /** The folder with the copies of a pull. */
   const pullFolder = () => join(main.container.liveSessions!.transfers.list()[0]!.dst.dir, '..')
   return { ...main, here, zipPath, ended, pull, unzip, pullFolder }
 }
@@ -148,7 +148,7 @@ test('a pull makes one archive, whatever the hosts are called, and a retry adds 
   expect(unzip('-Z1')).toBe('__.._etc/app.log\n_nul/app.log\n_NUL (2)/app.log\n')
   expect(unzip('-p')).toBe('log0\nlog1\nlog2\n')
 
-  // A copy that cannot be read fails the archive half way.
+  // An unreadable copy makes the archive fail half way.
   const copy = join(pullFolder(), '_nul/app.log')
   rmSync(copy)
   symlinkSync('/proc/self/mem', copy)
@@ -168,7 +168,7 @@ test('a host whose file turns into a link gets no file of this computer into the
   const { transfers } = await container.sessions()
   const start = transfers.start.bind(transfers)
   vi.spyOn(transfers, 'start').mockImplementation((input) => {
-    // It leads to the secret only from where the copy will lie.
+    // The link resolves to the secret only from the folder of the copies.
     writeFileSync(join(input.dst.dir, '../secret'), 'private key')
     rmSync(remote)
     symlinkSync('../secret', remote)

@@ -5,7 +5,7 @@ import { validationError } from '#services/vault-rules'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
-/** One file to or from many hosts at once. */
+/** Copies one file to or from many hosts. */
 export function registerFleetHandlers(router: Router, container: AppContainer): void {
   const { push, pull } = container.files
 
@@ -25,7 +25,7 @@ export function registerFleetHandlers(router: Router, container: AppContainer): 
   router.handle('pull.forget', ({ pullId }) => pull.forget(pullId))
 }
 
-/** The hosts as they are named, or those that carry the tags now, by label. */
+/** The hosts with these ids or with these tags, sorted by label. */
 export async function fleetHosts(
   app: VelmarchApp,
   { hostIds, tagRule }: { hostIds?: string[]; tagRule?: TagRule },

@@ -25,7 +25,7 @@ test('two installations share their hosts through a folder that a person chose i
   await expect(enable('eleven char')).rejects.toMatchObject({ code: 'FOLDER_SYNC_WEAK_PASSPHRASE' })
   expect(await enable(passphrase)).toMatchObject({ enabled: true, label: path, items: 1, state: { status: 'idle' } })
 
-  // The folder that was made in it means the same.
+  // Choosing the subfolder that was created in it means the same folder.
   there.desktop.picks.push(join(path, 'Velmarch Sync'))
   expect(await there.invoke('folderSync.choose')).toMatchObject({ path, joins: true, createdAt: expect.any(Number) })
   await there.invoke('folderSync.enable', { path, passphrase })
@@ -72,7 +72,7 @@ test('between two stays with an account a folder carries the same hosts, and no 
   await other.invoke('account.login', credentials(url))
   await sync(other)
   expect(await hosts(other)).toEqual(await hosts(main))
-  // The account cannot know on which of its versions the edit was made, and keeps both.
+  // The account cannot know which of its versions was edited, and keeps both.
   const labels = ['first, of first', 'third (conflict), of first', 'untouched, of untouched']
   expect(await hosts(other)).toEqual(labels.map((label) => `Personal: ${label}`))
   expect(container.app.syncState).not.toHaveProperty('rolledBack')

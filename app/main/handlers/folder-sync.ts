@@ -4,7 +4,7 @@ import type { Router } from '../ipc/router.ts'
 import type { ShellDeps } from './shell-deps.ts'
 
 const NONE_CHOSEN = { canceled: true, path: null, joins: false, createdAt: null }
-/** A folder that a dialog has given to the window: no other can be synced with. */
+/** A window may sync only with a folder that a dialog has granted it. */
 const grantOf = (path: string): string => `folder-sync:${path}`
 
 export function registerFolderSyncHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
@@ -24,7 +24,7 @@ export function registerFolderSyncHandlers(router: Router, container: AppContain
     try {
       return await container.app.folderSync.enable({ location: path, label: path, passphrase })
     } catch (error) {
-      // The next try needs no new dialog.
+      // Keeps the grant, so that another try needs no new dialog.
       saveGrants.grant(senderId, grant)
       throw error
     }

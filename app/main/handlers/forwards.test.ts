@@ -58,7 +58,7 @@ test('a rule starts by itself only when a person has saved or started it here, a
   const newRule = () => echo.ruleVia(host, 'remote', { autoStart: 'on-app-start' })
   const [saved, started, brought, replaced] = await Promise.all([newRule(), newRule(), newRule(), newRule()])
   for (const entity of [saved, replaced]) await main.invoke('entities.save', { entity })
-  // As a restore writes them.
+  // Written directly to the vault, as a restore does.
   for (const rule of [started, brought, { ...replaced, destPort: 22 }]) await main.container.app.entities.save(rule)
   await main.invoke('fwd.start', { ruleId: started.id })
   await main.close()

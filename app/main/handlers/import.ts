@@ -9,7 +9,7 @@ import { readText } from '../import/readers.ts'
 import { runTool } from '../import/run-tool.ts'
 import type { Router } from '../ipc/router.ts'
 
-/** The formats of other programs, in and out. */
+/** Import and export of other programs' formats. */
 export function registerImportHandlers(router: Router, container: AppContainer): void {
   const { home, platform, fetch } = container.options
 

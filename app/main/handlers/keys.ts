@@ -14,17 +14,17 @@ import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'
 import { redactEntity } from '../ipc/secret-mask.ts'
 
-/** Also when the person has turned the clearing of the clipboard off. */
+/** Applies even if the person has turned off clearing the clipboard. */
 const PRIVATE_KEY_CLIPBOARD_MAX_SEC = 60
 
 type NewKey = Omit<SshKey, keyof ReturnType<typeof newRecord> | 'type' | 'passphrase'>
 
-/** Keys are made, read and given out by the main process: a window never holds a private half. */
+/** Keys are generated, parsed and exported by the main process: a window never holds a private key. */
 export function registerKeyHandlers(router: Router, container: AppContainer): void {
   const core = async () => (await container.core()).methods
   const stored = (id: string) => keyById(container.app.entities, id)
   const targetVaultId = async (vaultId?: string) => vaultId ?? (await container.app.vaults.personal()).id
-  /** A passphrase that was typed for it is not kept. */
+  /** Does not store a passphrase that was typed for this. */
   const saveKey = async (vaultId: string | undefined, key: NewKey) => {
     const base = newRecord(await targetVaultId(vaultId), Date.now())
     const label = cutText(key.label, 256)
@@ -96,7 +96,7 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
     )['keys.parse']({ data: key.privateKey, passphrase: key.passphrase ?? undefined })
     if (!publicKey) throw validationError('The public key could not be read from the private key', { id })
     await container.app.entities.save({ ...(await stored(id)), publicKey }).catch((error: unknown) => {
-      // Who may only view the vault may still use the key.
+      // A member who can only view the vault may still use the key.
       if (!isVelmarchError(error, 'PERMISSION_DENIED')) throw error
     })
     return { publicKey }
@@ -138,7 +138,7 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
         source: 'generated',
       })
     } catch (error) {
-      // Why it was not saved is the failure to tell.
+      // The error to report is why the key was not saved.
       await methods['hwkey.delete']({ id }).catch(() => {})
       throw error
     }

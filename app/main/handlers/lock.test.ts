@@ -31,7 +31,7 @@ test('without a keyring: first passphrase, restart, unlock', async () => {
   const { app } = first.container
   const { id } = await app.entities.save(hostIn(await app.vaults.personal()))
 
-  // A keyring that turns up later changes nothing about a profile that has its passphrase.
+  // A keyring that becomes available later changes nothing for a profile that already has its passphrase.
   const { invoke, heard } = await start({ hasKeyring: true })
   await expect(invoke('lock.setPin', { pin: 'a thief chose it' })).rejects.toMatchObject({ code: 'LOCKED' })
   expect(await invoke('lock.unlock', { pin: 'wrong' })).toMatchObject({ locked: true, failedAttempts: 1 })

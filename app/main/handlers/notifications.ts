@@ -2,7 +2,7 @@ import { cutText } from '#core-model/text/cut-text'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
-/** Systems say at length why they refuse. */
+/** Some systems give very long reasons for a refusal. */
 const TEST_DETAIL_MAX = 400
 
 export function registerNotificationHandlers(router: Router, { notifications }: AppContainer): void {

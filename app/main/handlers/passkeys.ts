@@ -17,7 +17,7 @@ export function registerPasskeyHandlers(router: Router, container: AppContainer,
   const flows = new BrowserFlows<PasskeyFlow>(
     () => new VelmarchError('PASSKEY_INVALID', 'No passkey sign-in in progress for this state'),
   )
-  /** One at a time. */
+  /** The pending registration. There is one at a time. */
   let adding: LoopbackRedirect | undefined
   const cancelAdding = () => adding?.cancel(new VelmarchError('PASSKEY_CANCELLED', 'Adding the passkey was cancelled'))
   container.onClose('services', () => {
@@ -63,7 +63,7 @@ export function registerPasskeyHandlers(router: Router, container: AppContainer,
   router.handle('account.passkeys.remove', ({ id, ...reauth }) => account().removePasskey(id, reauth))
 }
 
-/** The listener knows sign-ins only. */
+/** The loopback listener's errors speak of a sign-in; this is about a passkey. */
 function rethrow(error: unknown): never {
   if (isVelmarchError(error, 'SSO_PROVIDER_ERROR'))
     throw new VelmarchError('PASSKEY_INVALID', 'The passkey was not used or was refused')

@@ -25,7 +25,7 @@ const THIS_SYSTEM = {
   osArch: normalizeArch(execFileSync('uname', ['-m'], { encoding: 'utf8' })),
 }
 
-/** A window, and a saved host whose key is trusted already. Nothing is connected. */
+/** Opens a window and saves a host whose key is trusted. Nothing is connected yet. */
 async function start(options: SshServerOptions = {}, config: ConfigOverrides = {}) {
   const server = await startSshServer({ shell: '/bin/bash', ...options })
   onTestFinished(() => server.stop())
@@ -60,7 +60,9 @@ async function start(options: SshServerOptions = {}, config: ConfigOverrides = {
     edit: async (fields: Partial<Host>) => entities.save({ ...((await entities.get(hostId)) as Host), ...fields }),
     read: (name: string) => (existsSync(inHome(name)) ? readFileSync(inHome(name), 'utf8') : ''),
     noLoginIsLeft: () => eventually(() => sessions.connections.list().length + server.children().length === 0),
-    /** Every command beside a terminal notes that it has begun, and waits for the function that this gives. */
+    /**
+     * Makes every command outside the terminal report its start and wait. Returns the function that lets them go on.
+     */
     holdCommands: () => {
       writeFileSync(inHome('.bashrc'), 'echo >> ~/begun; until [ -e ~/go ]; do sleep 0.02; done\n')
       return () => writeFileSync(inHome('go'), '')

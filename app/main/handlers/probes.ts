@@ -6,11 +6,11 @@ import { agentEnvironment, connectAgentPath, detectAgents } from '../container/a
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
-/** What a window learns of hosts, and of this computer's surroundings, without a terminal. */
+/** What windows ask about hosts, and about this computer's agents and ports, without a terminal. */
 export function registerProbeHandlers(router: Router, container: AppContainer): void {
   router.handle('hosts.wake', async ({ hostId }) => (await container.sessions()).wake(hostId))
   router.handle('hosts.status', async ({ hostId, connect }) => {
-    // A glance at the card does not start the core.
+    // Just showing the host's card does not start the core.
     const sessions = connect ? await container.sessions() : container.liveSessions
     return sessions?.hostStatus(hostId, { connect }) ?? { state: 'not-connected' as const }
   })

@@ -15,7 +15,7 @@ import { type ProfilePaths, profilePaths } from '../profile/paths.ts'
 
 const notADatabase = ({ db }: ProfilePaths) => writeFileSync(db, 'x'.repeat(4096))
 
-/** A profile that held one host when the damage came, and the run that follows it. */
+/** A profile with one host is damaged, and the application started again. */
 async function damaged(damage: (paths: ProfilePaths) => void) {
   const kdf = { secrets: CHEAP_KDF, lock: CHEAP_KDF, backup: KDF_FLOOR }
   const { dir, start, quit } = installation({ safeStorage: fakeSafeStorage(), kdf })

@@ -2,7 +2,7 @@ import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 import type { ShellDeps } from './shell-deps.ts'
 
-/** Whether the profile opened, and what a person can do when it did not. */
+/** Whether the profile opened, and how to recover it if not. */
 export function registerProfileHandlers(router: Router, container: AppContainer, { profileRecovery }: ShellDeps): void {
   router.handle('profile.status', () => profileRecovery.status(container.profileStatus()))
   router.handle('profile.retry', () => profileRecovery.retry())

@@ -77,7 +77,7 @@ const HANDLER_GROUPS: readonly ((router: Router, container: AppContainer, shell:
   registerUpdaterHandlers,
 ]
 
-/** For each container anew, before it starts: its handlers replace those of the one before. */
+/** Called for each new container before it starts. Its handlers replace those of the previous one. */
 export function registerAllHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
   for (const register of HANDLER_GROUPS) register(router, container, shell)
 }

@@ -10,7 +10,7 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
     const sessions = await container.sessions()
     pageSignal.throwIfAborted()
     const sessionId = sessions.start(request)
-    // In the same turn: output and questions of this session belong to the window that asked.
+    // Before any await: output and questions of this session belong to the window that asked.
     container.bridge.setOwner(sessionId, senderId)
     return { sessionId }
   })

@@ -9,7 +9,7 @@ import type { Sidecar } from '../sidecar/sidecar.ts'
 import type { UpdateFeedState } from '../updater/feed-state.ts'
 import type { WindowChrome } from '../windows/window-chrome.ts'
 
-/** What handlers may ask of the process around the profile. It is the same for every container. */
+/** What handlers use of the process around the profile. The same for every container. */
 export interface ShellDeps {
   appVersion: string
   platform: string
@@ -19,16 +19,16 @@ export interface ShellDeps {
   updatePublicKey: string
   updateFeedState: UpdateFeedState
 
-  /** Fails for an address that is not for a browser or a mail program. */
+  /** Throws for an address that is not for a browser or a mail program. */
   openExternal(url: string): Promise<void>
-  /** Both over the sender's window. */
+  /** These two open over the sender's window. */
   showOpenDialog(senderId: number, request: InvokeInput<'dialog.openFile'>): Promise<InvokeAnswer<'dialog.openFile'>>
   showSaveDialog(senderId: number, request: InvokeInput<'dialog.saveFile'>): Promise<InvokeAnswer<'dialog.saveFile'>>
   /** On A4. The document runs no script and loads nothing. */
   printPdf: DesktopShell['printPdf']
-  /** Answers the id of its page. */
+  /** Returns the id of its page. */
   openWindow(): Promise<number>
-  /** False where the system cannot keep a window out of screenshots. */
+  /** Returns false where the system cannot keep a window out of screenshots. */
   setContentProtection(senderId: number, enabled: boolean): boolean
   windowChrome: WindowChrome
   menu: Pick<AppMenu, 'model' | 'run'>

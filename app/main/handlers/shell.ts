@@ -2,7 +2,7 @@ import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 import type { ShellDeps } from './shell-deps.ts'
 
-/** What the application itself offers its windows. */
+/** Windows, dialogs, the clipboard and other functions of the desktop. */
 export function registerShellHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
   const { core, menu, windowChrome, profiles } = shell
 

@@ -9,7 +9,7 @@ import { toIpcError } from '../ipc/errors.ts'
 import type { Router } from '../ipc/router.ts'
 import { builtinsOf } from '../snippets/service.ts'
 
-/** Until a pane shows the terminal and gives it its own. */
+/** Used until a pane shows the terminal and sets its real size. */
 const FIRST_SIZE = { cols: 120, rows: 32 }
 
 export function registerSnippetHandlers(router: Router, container: AppContainer): void {
@@ -37,7 +37,7 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
       extras.runOnReady(sessionId, { script, values, builtins })
       return sessionId
     }
-    // All that takes time comes first: a window can show a session's output only once it has the answer.
+    // Everything slow comes first: a window can show a session's output only after it has got the answer.
     const known = await Promise.allSettled(hostIds.map(builtinsFor))
     const results = hostIds.map((hostId, at) => {
       const outcome = known[at]!
@@ -55,7 +55,7 @@ export async function snippetById({ entities }: VelmarchApp, id: string): Promis
   return snippet
 }
 
-/** One that can run on hosts. */
+/** A snippet that can run on hosts. */
 export async function commandById(app: VelmarchApp, id: string): Promise<Snippet> {
   const snippet = await snippetById(app, id)
   if (snippet.kind === 'note') throw validationError('A note is pasted, never run: it cannot be run on hosts')

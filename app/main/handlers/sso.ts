@@ -17,13 +17,13 @@ import type { ShellDeps } from './shell-deps.ts'
 interface SsoFlow extends BrowserFlow {
   server: ServerAddress
   authorizationUrl: string
-  /** Of a team's own provider. */
+  /** Set when the provider is that of a team. */
   teamName?: string
-  /** Its page, which nobody has agreed to open yet. */
+  /** The provider's page, until the person has agreed to open it. */
   pendingUrl?: string
 }
 
-/** Sign-in through an identity provider: the server's, or that of a team. */
+/** Single sign-on through an identity provider: that of the server or of a team. */
 export function registerSsoHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
   const invalid = (message: string) => new VelmarchError('SSO_INVALID', message)
   const flows = new BrowserFlows<SsoFlow>(() => invalid('No single sign-on in progress for this state'))
@@ -44,7 +44,7 @@ export function registerSsoHandlers(router: Router, container: AppContainer, she
       }),
       async (started) => {
         const url = assertExternalUrl(started.authorizationUrl)
-        // Anybody can take an organization's name: first the person sees whose page it is.
+        // Anybody can register an organization name, so the person first sees whose page will open.
         if (started.teamName === undefined) await shell.openExternal(url)
         else started.pendingUrl = url
       },

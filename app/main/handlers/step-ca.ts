@@ -18,7 +18,7 @@ import { startLoopbackRedirect } from '../account/loopback.ts'
 const STEP_CA_APPROVALS_META = 'stepCa.approved'
 const OIDC_WAIT_MS = 300_000
 
-/** The server that the person agreed to for a key. Where its sign-in page is (`idpHost`) is learnt at the first use. */
+/** The server that the person has approved for a key. Its sign-in host (`idpHost`) is learned at the first use. */
 const Approval = z.object({
   url: z.string(),
   rootFingerprint: z.string(),
@@ -29,7 +29,10 @@ const Approval = z.object({
 type Approval = z.infer<typeof Approval>
 type StepCa = NonNullable<SshKey['stepCa']>
 
-/** Short-lived certificates for a key. In a shared vault, another member may have chosen the server. */
+/**
+ * Short-lived certificates for a key. In a shared vault, another member may have chosen the server: so the person has
+ * to approve it.
+ */
 export function registerStepCaHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
   const people = accountPeople(() => container.app.account)
 
@@ -58,7 +61,7 @@ export function registerStepCaHandlers(router: Router, container: AppContainer, 
     if (key.type !== 'key' || !key.stepCa) throw validationError('This key does not get certificates from a Step CA')
     const vault = await getVault(app, key.vaultId)
     assertWritable(vault)
-    // Fails while the team's rules are unknown.
+    // Throws while the team's policies are unknown.
     policyOfVault(app.entities.context, vault)
 
     const core = await container.core()
@@ -130,7 +133,7 @@ async function idpHostOf(core: CoreClient, stepCa: StepCa): Promise<string> {
 }
 
 async function approvals({ store }: VelmarchApp): Promise<Record<string, Approval>> {
-  // What cannot be read is asked again.
+  // If the stored approvals are unreadable, the person is asked again.
   return z.record(z.string(), Approval).safeParse(await store.meta.get(STEP_CA_APPROVALS_META)).data ?? {}
 }
 

@@ -11,7 +11,7 @@ import { startHttpServer } from '../../../test/servers/http.ts'
 import { fingerprintOf } from '../../../test/servers/signed-team.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 
-/** The owner of a new team, at the application. */
+/** Creates a new team and its owner, signed in to the application. */
 async function startTeam() {
   const server = await startAccountServer()
   const owner = await computer('laptop').start()

@@ -24,14 +24,14 @@ export function registerTransferHandlers(router: Router, container: AppContainer
   router.handle('xfer.unfinished.discard', async ({ id }) => (await transfers()).discardUnfinished(id))
 }
 
-/** Every window asks as it opens, so an empty list does not start the core. */
+/** Every window asks for this when it opens, so an empty list does not start the core. */
 async function listUnfinished(container: AppContainer): Promise<UnfinishedXfer[]> {
   if (!container.liveSessions && !(await container.sessionLayer.hasUnfinishedTransfers())) return []
   const { transfers } = await container.sessions()
   await transfers.ready
   const labelled = async (place: Place): Promise<XferPlaceView> => {
     if (place.kind === 'local') return place
-    // The entry can be discarded also when its host cannot be read.
+    // The entry can be discarded even if its host cannot be read.
     const host = await container.app.entities.get(place.hostId).catch(() => undefined)
     return { ...place, label: host?.type === 'host' ? host.label : '' }
   }

@@ -1,7 +1,7 @@
 import { CloudSyncService } from '#import/cloud/cloud-sync'
 import type { ProfileContext } from '../context/context.ts'
 
-/** Gives the service of the open profile, and fails like `context.app` before it has opened. */
+/** Returns a getter for the service of the open profile. It throws like `context.app` before that has opened. */
 export function createCloudSync(context: ProfileContext): () => CloudSyncService {
   let service: CloudSyncService | undefined
   const cloud = () => (service ??= new CloudSyncService(context.app.entities, context.options.fetch))

@@ -8,7 +8,7 @@ import { replaceWhole } from '../disk/write-whole.ts'
 import { globFiles, ifMissing } from './glob.ts'
 import { IMPORT_TEXT_MAX_BYTES } from './readers.ts'
 
-/** The person's own ~/.ssh/config, with the files that it includes. */
+/** The person's own ~/.ssh/config and the files that it includes. */
 export class UserConfigFile implements ConfigReader {
   readonly path: string
   readonly #home: string
@@ -24,7 +24,7 @@ export class UserConfigFile implements ConfigReader {
 
   async read(path = this.path): Promise<string | null> {
     const file = this.expand(path)
-    // ssh finds nothing in an included folder or device either.
+    // Like ssh, which ignores an included folder or device.
     if (file !== this.path && !(await stat(file).catch(ifMissing))?.isFile()) return null
     return (await (file === this.path ? this.#readMain() : readBytes(file)))?.toString() ?? null
   }
@@ -34,8 +34,8 @@ export class UserConfigFile implements ConfigReader {
   }
 
   /**
-   * Applies the changes to the main file as it is now. Answers why some, or all, are not in it; fails only when it
-   * cannot be read.
+   * Applies the changes to the current main file. Returns the reason if some or all could not be written; throws only
+   * when the file cannot be read.
    */
   async edit(changes: Change[]): Promise<Error | undefined> {
     const bytes = (await this.#readMain()) ?? Buffer.alloc(0)
@@ -43,7 +43,7 @@ export class UserConfigFile implements ConfigReader {
     const { text, refusal } = await applyChanges(original, changes)
     if (text === original) return refusal
     if (!isUtf8(bytes)) return new Error(`${this.path} is not UTF-8 text, and writing it would damage it`)
-    // Thousands of changes take seconds, in which the person may have saved the file.
+    // Applying thousands of changes takes seconds, and the person may have saved the file meanwhile.
     if (((await this.read()) ?? '') !== original) return this.edit(changes)
     return this.#write(text).then(
       () => refusal,
@@ -51,14 +51,16 @@ export class UserConfigFile implements ConfigReader {
     )
   }
 
-  /** A link into a volume that is not mounted is no missing file: its hosts would be deleted, and the link replaced. */
+  /**
+   * A link to an unmounted volume is not the same as a missing file: its hosts would be deleted, and the link replaced.
+   */
   async #readMain(): Promise<Buffer | undefined> {
     const bytes = await readBytes(this.path)
     if (bytes || !(await lstat(this.path).catch(ifMissing))?.isSymbolicLink()) return bytes
     throw new Error(`${this.path} is a link to a file that is not there`)
   }
 
-  /** A symbolic link stays one, and its target keeps its mode. */
+  /** A symbolic link stays a link, and its target keeps its mode. */
   async #write(text: string): Promise<void> {
     const file = (await realpath(this.path).catch(ifMissing)) ?? this.path
     const mode = ((await stat(file).catch(ifMissing))?.mode ?? 0o600) & 0o777

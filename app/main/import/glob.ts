@@ -4,10 +4,10 @@ import { hasGlobChars, matchesNameGlob } from '#import/ssh-config/includes'
 import { validationError } from '#services/vault-rules'
 import { mapInSlices } from '#store/time-slice'
 
-/** A few stars would walk the whole disk. */
+/** A pattern with a few stars could otherwise walk the whole disk. */
 const MAX_MATCHES = 10_000
 
-/** The regular files that an absolute pattern of an Include line names, in the order in which ssh reads them. */
+/** The regular files that match an absolute Include pattern, in the order in which ssh reads them. */
 export async function globFiles(pattern: string): Promise<string[]> {
   const { root } = parse(pattern)
   let paths = [root]
@@ -25,7 +25,7 @@ export async function globFiles(pattern: string): Promise<string[]> {
   return files
 }
 
-/** Passes on every failure but that there is no such file. */
+/** Rethrows every error except that the file does not exist. */
 export function ifMissing(error: NodeJS.ErrnoException): undefined {
   if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error
 }

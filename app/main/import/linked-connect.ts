@@ -7,13 +7,13 @@ import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
 import { loginName } from './login-name.ts'
 
 const DEFAULT_IDENTITIES = ['rsa', 'ecdsa', 'ecdsa_sk', 'ed25519', 'ed25519_sk'].map((type) => `~/.ssh/id_${type}`)
-/** In an OpenSSH key, after its magic: the length of the cipher's name, then that name. */
+/** Where an OpenSSH key has its cipher: the length of the name, then the name. */
 const CIPHER_OFFSET = 'openssh-key-v1\0'.length
 const NO_CIPHER = '\0\0\0\x04none'
 
 const logger = createLogger('ssh-config-link')
 
-/** What a connection takes from the file because no record can hold it. A derived host has no block to take from. */
+/** Connection options from the file that no record can hold. A host without a block of its own has none. */
 export async function linkedConnectOf(host: LinkedHost | undefined, home: string): Promise<LinkedConnect> {
   const defaultUsername = loginName()
   if (!host) return { defaultUsername }
@@ -27,7 +27,7 @@ export async function linkedConnectOf(host: LinkedHost | undefined, home: string
       () => undefined,
     )
     if (!privateKey && areNamed) logger.warn('an IdentityFile could not be read', { host: alias, path })
-    // Nobody is asked for the passphrase of a key that they did not name.
+    // Never ask for the passphrase of a key that the file does not name.
     if (privateKey && (areNamed || !encryptedKey(privateKey)))
       keys.push({ keyRef: LINKED_KEY_PREFIX + path, privateKey })
   }

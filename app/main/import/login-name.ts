@@ -1,11 +1,11 @@
 import { userInfo } from 'node:os'
 
-/** Who ssh logs in as where nothing names a user. */
+/** The login name that ssh uses if none is configured. */
 export function loginName(): string {
   try {
     return userInfo().username
   } catch {
-    // An account without an entry in the user database, as in some containers.
+    // The account has no entry in the user database, as in some containers.
     return process.env['USER'] ?? ''
   }
 }

@@ -10,7 +10,7 @@ import { guardedImportReader, type ImportGuard, readIniFolder, readText } from '
 
 type Request = InvokeInput<'import.preview'>
 
-/** With passwords and key texts, which the channel's schema keeps from the window. */
+/** Includes passwords and private keys, which the channel's schema removes before the window gets it. */
 export async function previewImport({ app, options }: ProfileContext, request: Request): Promise<ImportPreview> {
   const { home, platform } = options
   const { kind, mapping, allowFiles: allow } = request

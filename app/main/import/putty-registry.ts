@@ -24,7 +24,7 @@ export async function readPuttySessions(platform: string, env = process.env, run
     })
     return decodeText(await readFile(file))
   } finally {
-    // The import does not depend on it.
+    // A failure to clean up does not affect the import.
     await removeFolder(folder).catch(() => {})
   }
 }

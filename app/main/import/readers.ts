@@ -1,4 +1,4 @@
-// Importers open no file themselves. These read for them, and only what an import may see.
+// Importers do not open files themselves. These readers do it for them, and read only what an import may see.
 import { readdir } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { checkImportSize, MAX_IMPORT_BYTES } from '#import/draft'
@@ -18,18 +18,18 @@ const TEXT_LIMITS = {
 export interface GuardOptions {
   home: string
   platform: string
-  /** Absolute. */
+  /** An absolute path. */
   importPath?: string
-  /** As the import writes them. */
+  /** Paths as the import names them. */
   allow?: string[]
 }
 
 export interface ImportGuard {
   readFile: ReadFile
   glob: (pattern: string) => Promise<string[]>
-  /** Asked for and not read, until the person allows it. */
+  /** Files that the import asked for, unread until the person allows them. */
   outside: Set<string>
-  /** Never read: opening a share already tells its server the person's login. */
+  /** Never read: merely opening a network share sends its server the person's login. */
   refused: Set<string>
 }
 
@@ -43,7 +43,7 @@ export function decodeText(bytes: Uint8Array): string {
   return new TextDecoder(bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8').decode(bytes)
 }
 
-/** For the files that an import names: those in the home folder or beside the import file, and the allowed ones. */
+/** Reads files that an import refers to: those in the home folder or beside the import file, and the allowed ones. */
 export function guardedImportReader({ home, platform, importPath, allow = [] }: GuardOptions): ImportGuard {
   const base = importPath === undefined ? home : dirname(importPath)
   const allowed = new Set(allow)
@@ -53,7 +53,7 @@ export function guardedImportReader({ home, platform, importPath, allow = [] }: 
     refused.add(path)
     return undefined
   }
-  // A failure to read or to list becomes the importer's own warning.
+  // The importer turns a failure to read or list into a warning.
   return {
     outside,
     refused,
@@ -72,7 +72,7 @@ export function guardedImportReader({ home, platform, importPath, allow = [] }: 
   }
 }
 
-/** The texts of the .ini files below a folder, by their paths within it. Links are not followed. */
+/** The contents of all .ini files in a folder, by relative path. Links are not followed. */
 export async function readIniFolder(root: string): Promise<Record<string, string>> {
   const files: Record<string, string> = {}
   let [count, length] = [0, 0]

@@ -1,4 +1,4 @@
-// The import, the link and the export, judged by what OpenSSH's own client makes of the same files.
+// Compares import, link and export with what OpenSSH's own client makes of the same files.
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { parseUserHostPort } from '#import/addresses'
@@ -7,7 +7,7 @@ import { containerForTest, type TestContainer } from '../../../test/main/contain
 import { groupIn, hostIn } from '../../../test/profile/records.ts'
 import { loginName } from './login-name.ts'
 
-/** "DIR" stands for the folder of the files: ssh would look for a relative Include in the real home folder. */
+/** "DIR" stands for the test's folder: ssh would look for a relative Include in the real home folder. */
 const CONFIGS: [name: string, aliases: string, files: Record<string, string>][] = [
   [
     'spellings, quotes, comments and CRLF',

@@ -9,7 +9,7 @@ import { installation } from '../../../test/main/installation.ts'
 import { hostIn, ruleFor } from '../../../test/profile/records.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
 
-/** With what no record can hold, which must survive every edit. */
+/** Includes options that no record can hold. They must survive every edit. */
 const CONFIG = `# mine
 Include more
 
@@ -144,7 +144,7 @@ test('a file that cannot be read, or not as it is, is neither empty nor written'
   expect((await state()).error).toContain('is not UTF-8 text')
   expect(readFileSync(path)).toEqual(latin1)
 
-  // A host that the file spoils for a while keeps its record, and is not taken for a new one.
+  // A host whose block is invalid for a while keeps its record, and does not count as new afterwards.
   const spoiled = CONFIG.replace('User ann', 'HostName "no address"')
   write({ config: spoiled })
   expect((await state()).hosts.map(({ alias }) => alias)).not.toContain('web')

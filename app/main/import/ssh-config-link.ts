@@ -21,15 +21,15 @@ const LINKED_TYPES = new Set<EntityType>(['host', 'group', 'port_forward_rule'])
 
 const logger = createLogger('ssh-config-link')
 
-/** Both sides as the last successful job left them. */
+/** The folder and the file after the last successful synchronization. */
 interface Linked {
   config: LinkedConfig
   folder: LinkedFolder
-  /** Why an edit was undone instead of written. It is shown until either side changes again. */
+  /** Why an edit was undone instead of written. Shown until either side changes again. */
   refusal?: Error
 }
 
-/** While its setting is on, keeps a local-only folder of hosts and the person's ~/.ssh/config in step, both ways. */
+/** While its setting is on, keeps a local-only folder of hosts and the person's ~/.ssh/config in sync, both ways. */
 export class SshConfigLink {
   readonly #context: ProfileContext
   readonly #file: UserConfigFile
@@ -45,7 +45,7 @@ export class SshConfigLink {
   constructor(context: ProfileContext) {
     this.#context = context
     this.#file = new UserConfigFile(context.options.home)
-    // No job acts under the lock, so the unlock catches up.
+    // Jobs do nothing while locked, so the unlock catches up.
     for (const event of ['opened', 'unlocked'] as const) context.on(event, () => this.#run(() => this.#refresh()))
     context.on('settingsChanged', (settings, previous) => {
       if (settings['ssh.configLink'] !== previous['ssh.configLink']) void this.#run(() => this.#refresh())
@@ -61,7 +61,7 @@ export class SshConfigLink {
     context.onClose('services', () => this.#dispose())
   }
 
-  /** With pending edits written and a changed file read: an editor asks this before it saves. */
+  /** Settles after pending edits are written and a changed file is read. An editor asks for this before it saves. */
   async state(): Promise<SshConfigLinkState> {
     await this.#run(async () => {
       if (!this.#isEnabled) return
@@ -73,13 +73,13 @@ export class SshConfigLink {
 
   /** Null for a host that is not linked. */
   async linkedConnect(hostId: string): Promise<LinkedConnect | null> {
-    // A connection at the start must not overtake the first reading.
+    // A connection right after the start must wait for the first reading.
     if (!this.#linked) await this.#jobs.settled()
     const entry = this.#linked?.folder.entries.get(hostId)
     return entry ? linkedConnectOf(entry.host, this.#context.options.home) : null
   }
 
-  /** What a restore does to the folder is no edit: written back, it would undo all that the file has gained since. */
+  /** A restore changes the folder, but that is no edit: written to the file, it would undo all newer changes there. */
   whileRestoring<Result>(restore: () => Promise<Result>): Promise<Result> {
     return this.#jobs.run(async () => {
       await this.#attempt(() => this.#flushWrites())
@@ -90,7 +90,7 @@ export class SshConfigLink {
     })
   }
 
-  /** All that reads the file, writes it or changes the folder is a job, one at a time. */
+  /** Everything that reads or writes the file or changes the folder runs as a job, one at a time. */
   #run(job: () => Promise<void>): Promise<void> {
     return this.#jobs.run(() => this.#attempt(job))
   }
@@ -126,8 +126,8 @@ export class SshConfigLink {
   }
 
   /**
-   * Writes the folder's edits into the file, then the file into the folder. It is one transaction, so that no edit can
-   * come in between and be overwritten, and a failure leaves the folder as `#linked` knows it.
+   * Writes the folder's edits to the file, then the file's changes to the folder. One transaction, so that no other
+   * edit can come in between and be overwritten, and a failure leaves the folder as `#linked` describes it.
    */
   async #synchronize(isNeeded: (changes: Change[]) => boolean): Promise<void> {
     if (!this.#isEnabled) return
@@ -156,7 +156,7 @@ export class SshConfigLink {
     if (refusal) logger.warn('the ~/.ssh/config link failed', { error: refusal.message })
     const config = await readLinkedConfig(this.#file.path, this.#file)
     const isAsBefore = changes.length === 0 && isDeepStrictEqual(config.files, before?.config.files)
-    // As after each write of our own, which the watcher reports too.
+    // This happens after each of our own writes, which the watcher reports too.
     if (isAsBefore && !this.#failure) return 'unchanged'
     const folder = await reconcile(entities, config.hosts, before?.folder)
     return { config, folder, refusal: isAsBefore ? before?.refusal : refusal }
@@ -167,7 +167,7 @@ export class SshConfigLink {
     for (const [path, stop] of this.#watchers) if (!wanted.has(path) && this.#watchers.delete(path)) stop()
     for (const path of wanted.difference(this.#watchers)) {
       this.#watchers.set(path, watchAnyChange(path, this.#fileChanged))
-      // It may have changed between the reading and the watch.
+      // It may have changed between the reading and the start of the watch.
       this.#fileChanged()
     }
   }
@@ -194,7 +194,7 @@ export class SshConfigLink {
     }
   }
 
-  /** At the next start the file wins, so what was edited just now is written first. */
+  /** At the next start the file has precedence, so the latest edits are written first. */
   async #dispose(): Promise<void> {
     clearTimeout(this.#writeTimer)
     clearTimeout(this.#readTimer)

@@ -1,7 +1,9 @@
 import type { IpcErrorData } from '#contract/ipc/envelope'
 import { VelmarchError } from '#core-model/errors'
 
-/** Any thrown value as a window may see it. Codes of the core, of the crypto layer and of the system are kept. */
+/**
+ * Converts any thrown value to the form that windows get. Codes of the core, the crypto layer and the system are kept.
+ */
 export function toIpcError(thrown: unknown): IpcErrorData {
   if (thrown instanceof VelmarchError) return thrown.toJSON()
   if (!(thrown instanceof Error)) return { code: 'INTERNAL', message: String(thrown) }

@@ -7,8 +7,9 @@ import { IPC_EVENT } from './router.ts'
 type EventTarget = Pick<ShellWindow, 'pageId' | 'state' | 'send'>
 
 /**
- * The events that tell how something stands, and the member that says of what. The last word on each that the lock kept
- * from windows is said after it: else what ended meanwhile would show as running for ever.
+ * Events that report a state, and the member that identifies its subject. Windows get none while locked, so the last
+ * one for each subject is sent again at the unlock: otherwise something that ended meanwhile would show as running for
+ * ever.
  */
 const RESENT_BY: { readonly [E in EventChannel]?: keyof EventPayload<E> | null } = {
   'session.state': 'sessionId',
@@ -29,7 +30,7 @@ const RESENT_BY: { readonly [E in EventChannel]?: keyof EventPayload<E> | null }
   'folderSync.status': null,
 }
 
-/** Carries what the main process tells windows unasked. Every operation answers how many windows it reached. */
+/** Sends events of the main process to windows. Every method returns how many windows it reached. */
 export class EventBus {
   readonly #logger = createLogger('ipc-events')
   readonly #windows: () => EventTarget[]
@@ -45,7 +46,7 @@ export class EventBus {
     return this.#send(this.#windows(), event, payload)
   }
 
-  /** To the focused window, or to all when none is. */
+  /** Sends to the focused window, or to all if none has the focus. */
   emitFocused<E extends EventChannel>(event: E, payload: EventPayload<E>): number {
     const windows = this.#windows()
     const focused = windows.find((window) => window.state().focused)
@@ -60,14 +61,14 @@ export class EventBus {
     )
   }
 
-  /** At an unlock. */
+  /** Called at an unlock. */
   resendMissed(): void {
     const missed = [...this.#missed.values()]
     this.forgetMissed()
     for (const { targets, event, payload } of missed) this.#send(targets, event, payload)
   }
 
-  /** When the profile closes: the next one's unlock must tell nothing of it. */
+  /** Called when the profile closes: the next profile's unlock must not reveal anything of it. */
   forgetMissed(): void {
     this.#missed.clear()
   }
@@ -85,7 +86,7 @@ export class EventBus {
 
   #isValid(event: EventChannel, payload: unknown): boolean {
     if (event === 'session.data') {
-      // The busiest event by far: its shape is checked by hand.
+      // By far the most frequent event, so its shape is checked by hand.
       const { sessionId, data } = (payload ?? {}) as EventPayload<'session.data'>
       if (typeof sessionId === 'string' && sessionId !== '' && data instanceof Uint8Array) return true
       this.#logger.error('dropping invalid event payload', { event })

@@ -23,7 +23,7 @@ interface Pending {
   stopWaiting: () => void
 }
 
-/** Lets code of the main process ask a person a question in a window, and wait for the answer. */
+/** Lets the main process ask a person a question in a window, and wait for the answer. */
 export class PromptBroker {
   readonly #emit: (message: PromptRequestMessage) => void
   readonly #onWithdrawn: (promptId: string) => void
@@ -42,7 +42,7 @@ export class PromptBroker {
     this.#timeoutMs = timeoutMs
   }
 
-  /** The signal says that nobody waits for the answer any more. */
+  /** The signal withdraws the question. */
   request<K extends PromptKind>(kind: K, payload: PromptPayload<K>, signal?: AbortSignal): Promise<PromptResponse<K>> {
     const promptId = newId()
     const message = { promptId, kind, payload } as PromptRequestMessage
@@ -66,17 +66,17 @@ export class PromptBroker {
     })
   }
 
-  /** Once for each question, before a window shows it. */
+  /** Called once for each question, before a window shows it. */
   onAsked(listener: (message: PromptRequestMessage) => void): () => void {
     return this.#asked.on(listener)
   }
 
-  /** It has been answered or withdrawn. */
+  /** Called when a question has been answered or withdrawn. */
   onEnded(listener: (promptId: string) => void): () => void {
     return this.#ended.on(listener)
   }
 
-  /** The first valid answer settles the question, from whichever window it comes. */
+  /** The first valid answer settles the question, whichever window it comes from. */
   respond({ promptId, kind, response }: PromptRespondMessage): boolean {
     const pending = this.#pending.get(promptId)
     if (!pending) return false
@@ -95,7 +95,7 @@ export class PromptBroker {
     return [...this.#pending.values()].map(({ message }) => message)
   }
 
-  /** After an unlock, or when windows come and go: the choice of the window is made anew. */
+  /** Called after an unlock, or when windows open and close: the window for each question is chosen again. */
   resendPending(): void {
     for (const message of this.openPrompts()) this.#emit(message)
   }
@@ -120,7 +120,7 @@ export class PromptBroker {
   #forget({ message, stopWaiting }: Pending): void {
     stopWaiting()
     this.#pending.delete(message.promptId)
-    // Also after an answer: other windows may show the same question.
+    // Also after an answer, because other windows may show the same question.
     this.#onWithdrawn(message.promptId)
     this.#ended.emit(message.promptId)
   }

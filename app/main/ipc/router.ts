@@ -14,19 +14,19 @@ const IPC_SEND = 'velmarch:send'
 export const IPC_EVENT = 'velmarch:event'
 
 export interface HandlerContext {
-  /** The page of the window that asks; it stays the same when the page reloads. */
+  /** The page of the window that asks; the id stays the same when the page reloads. */
   senderId: number
 }
 export interface GateRequest {
   kind: 'invoke' | 'send'
   channel: string
-  /** Of a send; not checked yet. */
+  /** The payload of a message, not validated yet. */
   payload?: unknown
 }
-/** Answers an error to refuse. */
+/** Returns an error to refuse the request. */
 export type Gate = (request: GateRequest) => Error | undefined
 
-/** The message channel of the desktop below, as far as the router needs it. */
+/** The message channel of the desktop layer, as far as the router needs it. */
 export interface MessageChannel<Sender extends { pageId: number }> {
   handle(channel: string, listener: (from: Sender, ...args: unknown[]) => unknown): () => void
   receive(channel: string, listener: (from: Sender, ...args: unknown[]) => void): () => void
@@ -34,7 +34,7 @@ export interface MessageChannel<Sender extends { pageId: number }> {
 
 type Handler = (input: unknown, context: HandlerContext) => unknown
 
-/** The main process's one entry for everything a window asks. */
+/** Receives everything that windows ask of the main process. */
 export class Router {
   readonly #logger = createLogger('ipc')
   readonly #invokes = new Map<string, Handler>()

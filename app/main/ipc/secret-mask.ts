@@ -8,7 +8,7 @@ import type { Settings } from '#core-model/settings/settings'
 import type { AiProviderConfig } from '#core-model/settings/settings-records'
 import type { StoredRecord } from '#store/types'
 
-/** A record as windows see it: a flag or the placeholder stands for each saved secret. */
+/** A record as windows see it: a flag or a placeholder replaces each stored secret. */
 export function redactEntity(record: StoredRecord): EntityView {
   switch (record.type) {
     case 'key': {
@@ -28,7 +28,7 @@ export function redactEntity(record: StoredRecord): EntityView {
   }
 }
 
-/** The record to save: what a window sent, with the secrets that it could not see. */
+/** Completes a record from a window with the stored secrets that the window could not see. */
 export function restoreSecrets(sent: EntityInput, stored: Entity | undefined): Entity {
   switch (sent.type) {
     case 'key': {
@@ -67,7 +67,7 @@ function restoreConfig(sent: ConfigOverrides, stored: ConfigOverrides | undefine
   return config.proxy ? { ...config, proxy: restored(config.proxy, 'password', stored?.proxy?.password) } : config
 }
 
-/** The sources stay, so that a window can tell where a password comes from. */
+/** The sources stay, so that a window can show where a password comes from. */
 export function maskResolved(resolved: ResolvedHostConfig): ResolvedHostConfig {
   const masked = ({ value, source }: ResolvedHostConfig['password']) => ({
     value: value ? SECRET_PLACEHOLDER : null,
@@ -100,7 +100,7 @@ export function restoreAiProvider(patch: SettingsPatch, current: Settings): Sett
   return provider ? { ...patch, 'ai.provider': restored(provider, 'apiKey', current['ai.provider']?.apiKey) } : patch
 }
 
-/** The saved secret in place of the placeholder; when none is saved any more, the member goes. */
+/** Replaces the placeholder by the stored secret, or removes the member if nothing is stored any more. */
 function restored<Name extends string, Sent extends { [_ in Name]?: string | null | undefined }>(
   sent: Sent,
   name: Name,

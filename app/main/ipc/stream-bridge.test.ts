@@ -6,7 +6,7 @@ const OWNER = 1
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** One session of one window. Chunks are told apart by their lengths. */
+/** Connects one session to one window. Tests tell the chunks apart by their lengths. */
 function attach() {
   const world = { isLocked: false, windows: 1, shown: [] as number[], end: () => {} }
   const released: number[] = []

@@ -1,16 +1,16 @@
-/** How long a window may stay silent before its output counts as acknowledged. */
+/** How long a window may acknowledge nothing before its output counts as acknowledged. */
 export const ACK_TIMEOUT_MS = 15_000
 
-/** What the bridge needs of the session manager: each call gives the way to end it. */
+/** What the bridge needs of the session manager. Each method returns the function that unsubscribes. */
 export interface SessionOutput {
   onData(sessionId: string, listener: (data: Uint8Array) => Promise<void>): () => void
   onClosed(sessionId: string, listener: () => void): () => void
 }
-/** Sends output to the owner, or to every window when there is none; answers how many it reached. */
+/** Sends output to the owner, or to every window if there is none; returns how many it reached. */
 export type OutputEmitter = (sessionId: string, data: Uint8Array, owner: number | undefined) => number
 
 interface InFlight {
-  /** The total of delivered bytes just after this chunk. */
+  /** The total of delivered bytes after this chunk. */
   threshold: number
   release: () => void
 }
@@ -25,8 +25,8 @@ interface Stream {
 }
 
 /**
- * Carries each session's output to the window that shows it. A chunk counts as consumed, and the core may send more,
- * once that window has acknowledged it. While the application is locked output is held, and delivered in order after.
+ * Sends each session's output to the window that shows it. Once the window has acknowledged a chunk it is released, and
+ * the core may send more. While the application is locked, output is held, and then delivered in order.
  */
 export class StreamBridge {
   readonly #emit: OutputEmitter
@@ -62,7 +62,7 @@ export class StreamBridge {
         }),
     )
     const stopClosed = source.onClosed(sessionId, () => {
-      // Nothing waits on the core's side any more; what was held is still shown after the unlock.
+      // The core no longer waits for acknowledgements; held output is still shown after the unlock.
       for (const chunk of stream.held) chunk.release()
       this.#settleAll(stream)
     })
@@ -93,7 +93,7 @@ export class StreamBridge {
     this.#settle(stream)
   }
 
-  /** After an unlock. Acknowledgements were dropped under the lock, so what was in flight then counts as shown. */
+  /** Called after an unlock. Acknowledgements were dropped while locked, so whatever was in flight counts as shown. */
   flush(): void {
     if (this.#isLocked()) return
     for (const [sessionId, stream] of this.#streams) {
@@ -128,7 +128,7 @@ export class StreamBridge {
     stream.timer ??= this.#watchSilence(stream, this.#silenceMs)
   }
 
-  /** One timer a stream: activity only moves a time stamp, and the timer waits on for the rest. */
+  /** One timer for each stream: activity only updates a time stamp, and the timer runs on for the remaining time. */
   #watchSilence(stream: Stream, delay: number): NodeJS.Timeout {
     return setTimeout(() => {
       stream.timer = undefined

@@ -5,12 +5,12 @@ import { type LogRecord, formatLogLine } from '#core-model/logger'
 const APP_LOG_MAX_BYTES = 1024 * 1024
 const APP_LOG_FILES = 5
 
-/** The log of the installation. Written at once, so that the last lines before a crash are there. */
+/** The log file of the installation. Written synchronously, so that it has the last lines before a crash. */
 export class AppLogFile {
   readonly dir: string
   readonly #maxBytes: number
   readonly #files: number
-  /** Unknown at first and after a failure. */
+  /** Undefined at first and after a failure. */
   #size: number | undefined
 
   constructor(dir: string, maxBytes = APP_LOG_MAX_BYTES, files = APP_LOG_FILES) {
@@ -36,7 +36,7 @@ export class AppLogFile {
       appendFileSync(this.path, line, { mode: 0o600 })
       this.#size += line.length
     } catch {
-      // There is nowhere to tell of it. The next record starts from what is really there.
+      // There is nowhere to report this. The next record reads the real size again.
       this.#size = undefined
     }
   }

@@ -20,7 +20,7 @@ test('work that holds the loop up is named, also when it has waited first', asyn
 })
 
 test('the watch does not wake an idle loop', async () => {
-  // In a process of its own: here, whatever other tests have left running would wake it.
+  // In a separate process, because timers left by other tests would wake this one.
   const program = `
     import { LoopWatch } from '${new URL('loop-watch.ts', import.meta.url).href}'
     new LoopWatch(() => {}).start()

@@ -1,18 +1,18 @@
 import type { LogSink } from '#core-model/logger'
 
-/** Three frames: from here on a typed key is felt to lag. */
+/** Three frames: from here on, typing feels slow. */
 export const LOOP_DELAY_MS = 50
-/** What keeps blocking is told of this seldom: writing the log holds the loop up as well. */
+/** Repeated delays are logged at most this often, since writing the log blocks the loop as well. */
 const QUIET_MS = 10_000
 
-/** Logs when the event loop was held up, and the named work that was under way then. */
+/** Logs when the event loop was blocked, and the named tasks that were running then. */
 export class LoopWatch {
   readonly #log: LogSink
-  /** How many of each kind of work are under way; 0 for what has ended in this turn. */
+  /** How many tasks of each name are running; 0 for those that ended in this turn. */
   readonly #work = new Map<string, number>()
   #last = { causes: '', at: -Infinity }
 
-  /** Whoever reads the log looks for a delay; on the console of a start it would only be noise. */
+  /** `log` should write only to the file: on the console of a start, these lines would be noise. */
   constructor(log: LogSink) {
     this.#log = log
   }
@@ -21,13 +21,13 @@ export class LoopWatch {
   start(): () => void {
     let before = performance.eventLoopUtilization().active
     const afterTurn = () => {
-      // The time that the loop was busy: neither waiting nor a machine that slept is a delay of ours.
+      // Counts only the time that the loop was busy, not waiting or sleep of the machine.
       const { active } = performance.eventLoopUtilization()
       this.#endTurn(active - before)
       before = active
       next = setImmediate(afterTurn).unref()
     }
-    // An unreferenced immediate runs once in every turn and never causes one, so an idle process stays asleep.
+    // An unreferenced immediate runs once in every turn but never causes one, so an idle process stays idle.
     let next = setImmediate(afterTurn).unref()
     return () => clearImmediate(next)
   }

@@ -20,7 +20,7 @@ interface MenuHost {
   openLogFolder(): Promise<void>
 }
 
-/** The menu as it stands now, and what its entries do. Most are actions that a window carries out itself. */
+/** The current menu and the actions of its entries. Most are carried out by a window. */
 export class AppMenu {
   readonly #host: MenuHost
   #model: MenuNode[] = []
@@ -29,7 +29,7 @@ export class AppMenu {
     this.#host = host
   }
 
-  /** In the language that was chosen last: a window asks as soon as its own texts have changed. */
+  /** In the newest language: a window asks for this right after its own texts have changed. */
   async model(): Promise<MenuNode[]> {
     await this.#host.language.settled()
     return this.#model
@@ -59,7 +59,7 @@ export class AppMenu {
     if (leaf.kind === 'action')
       for (const { pageId } of targets) events.emitTo(pageId, 'app.command', { actionId: leaf.actionId })
     else if (leaf.command === 'newWindow') await windows.openWindow()
-    // A menu has no place to tell of a failure.
+    // A menu cannot show an error.
     else if (leaf.command === 'logFolder') await this.#host.openLogFolder().catch(() => {})
     else for (const { pageId } of targets) events.emitTo(pageId, 'app.show', { target: leaf.command })
   }
@@ -81,8 +81,8 @@ export class AppMenu {
       case 'quit':
         return this.#host.desktop.quit()
       default:
-        // A page that could paste by asking could read the clipboard, so the person picks the desktop's own entry.
-        // The roles of macOS exist only as such entries.
+        // If a page could trigger a paste it could read the clipboard, so the person has to pick the desktop's own
+        // entry. The roles of macOS exist only as such entries.
         return window.popupMenu([{ kind: 'item', label, role }])
     }
   }
@@ -90,7 +90,7 @@ export class AppMenu {
 
 type Command = Exclude<MenuLeaf, { kind: 'role' }>
 
-/** Roles are the desktop's to carry out. */
+/** The desktop layer carries out the roles. */
 function buildMenuTemplate(
   model: readonly MenuNode[],
   run: (leaf: Command) => void,
@@ -106,7 +106,7 @@ function buildMenuTemplate(
     return {
       ...item,
       role: node.role,
-      // The tools would show all that the page holds under its lock screen.
+      // The developer tools would show what the page holds behind its lock screen.
       get enabled() {
         return node.role !== 'toggleDevTools' || !isLocked()
       },

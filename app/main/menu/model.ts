@@ -11,7 +11,7 @@ export interface MenuOptions {
   tr: Translator
 }
 
-/** The one menu: the system shows it where it has a menu bar, a window's own title bar elsewhere. */
+/** The application's menu: shown by the system where it has a menu bar, else by each window's own title bar. */
 export function menuModel({ platform, shortcuts, devTools, tr }: MenuOptions): MenuNode[] {
   const keys = (accelerator: string | undefined) => (accelerator ? { accelerator } : {})
   const actions = (...ids: ActionId[]): MenuNode[] =>
@@ -31,7 +31,7 @@ export function menuModel({ platform, shortcuts, devTools, tr }: MenuOptions): M
     label: tr(`app.${command}`),
     ...keys(accelerator),
   })
-  /** A line stands between the groups. */
+  /** Puts a separator between the groups. */
   const menu = (name: string, ...groups: MenuNode[][]): MenuNode => ({
     kind: 'submenu',
     id: `menu:${name}`,

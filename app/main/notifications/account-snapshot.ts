@@ -9,7 +9,7 @@ export async function accountSnapshot({
 }: Pick<VelmarchApp, 'account' | 'vaults' | 'sync'>): Promise<AccountSnapshot | null> {
   const { mode, user } = await account.status()
   if (mode !== 'account' || !user) return null
-  // An older server knows none.
+  // An older server does not support passkeys.
   const passkeys = await sync?.account.passkeys().catch(() => undefined)
   const [devices, teams, allVaults] = await Promise.all([
     account['devices.list'](),

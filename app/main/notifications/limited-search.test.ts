@@ -14,7 +14,7 @@ test('every pattern is searched for in every text', () => {
   expect(matchTexts(matchers, texts, limitedSearch)).toEqual([
     ['ERROR', 'error', null],
     [null, 'error', null],
-    // Only the first match counts, and nothing is no match.
+    // Only the first match counts, and an empty one is none.
     [null, 'xx', null],
     [null, null, null],
   ])

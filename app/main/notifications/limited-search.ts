@@ -5,8 +5,8 @@ const context: { search?: () => unknown } = createContext({})
 const script = new Script('search()')
 
 /**
- * Ends a search that takes too long, which nothing else can: the engine runs on the one event loop, and the remote host
- * supplies the text. Each call costs 0.3 ms, however much it searches.
+ * Searches with a time limit. A regular expression blocks the event loop and cannot be stopped in any other way, and
+ * the remote host supplies the text. Each call costs 0.3 ms, however much it searches.
  */
 export const limitedSearch: LimitedSearch = (expressions, texts, limitMs) => {
   let found: (string | null)[][] | null = null
@@ -16,7 +16,7 @@ export const limitedSearch: LimitedSearch = (expressions, texts, limitMs) => {
   try {
     script.runInContext(context, { timeout: limitMs })
   } catch {
-    // Out of time, or the engine gave up by itself: either way the search has no end.
+    // Timed out, or the engine gave up: either way there is no result.
   }
   return found
 }

@@ -17,7 +17,7 @@ import { startSshServer } from '../../../test/servers/sshd.ts'
 
 const PIN = '4711'
 
-/** The system's list of notifications, and the person who clicks there. */
+/** Simulates the system's list of notifications, and the person who clicks in it. */
 class SystemList {
   readonly shown: { options: NotificationOptions; events: Listeners<Record<string, () => void>>; isOpen: boolean }[] =
     []
@@ -83,7 +83,7 @@ test('under the lock only the kind of event is told, and a click there opens not
   await main.invoke('settings.set', { patch: { 'notifications.rules': rules } })
   const { lock } = main.container.app
   await lock.setPin(PIN)
-  // It prints after the lock has come.
+  // Prints only after the lock.
   await type(`while [ ! -e ${main.dir}/locked ]; do sleep 0.1; done; echo; echo plan b\r`)
   lock.lockNow()
   writeFileSync(join(main.dir, 'locked'), '')

@@ -12,16 +12,16 @@ import { accountSnapshot } from './account-snapshot.ts'
 import { limitedSearch } from './limited-search.ts'
 import { SystemNotifier } from './system-notifier.ts'
 
-/** Every change sends windows the whole list, and many come at once. */
+/** Every change sends the whole list to windows, and changes come in bursts. */
 const TELL_WINDOWS_MS = 50
 
-/** Ties the notifications of a profile to its windows and to the system. */
+/** Connects the notifications of a profile with its windows and with the system. */
 export class DesktopNotifications {
-  /** Set by whoever can look for one. */
+  /** Replaced when an update service is available. */
   checkUpdate: () => Promise<Pick<UpdateCheckResult, 'status' | 'latestVersion'>> = async () => ({ status: 'disabled' })
   readonly #context: ProfileContext
   readonly #notifier: SystemNotifier
-  /** What each window's page has last said that it shows. */
+  /** What each window's page last reported to show. */
   readonly #shown = new Map<number, InvokeInput<'notifications.attention'>>()
   #hub: NotificationHub | undefined
   #telling: NodeJS.Timeout | undefined
@@ -42,7 +42,7 @@ export class DesktopNotifications {
     })
   }
 
-  /** Fails until the profile has opened. */
+  /** Throws until the profile has opened. */
   get hub(): NotificationHub {
     if (!this.#hub) throw new VelmarchError('LOCKED', 'Velmarch is locked')
     return this.#hub
@@ -87,7 +87,7 @@ export class DesktopNotifications {
     if (this.#hub) this.#context.options.events.emit('notifications.changed', this.#hub.snapshot())
   }
 
-  /** One that has said nothing shows nothing. */
+  /** A window that has reported nothing counts as showing nothing. */
   #attention(): Attention {
     const pageId = this.#context.options.focusedPage()
     const shown = pageId === undefined ? undefined : this.#shown.get(pageId)
@@ -98,12 +98,12 @@ export class DesktopNotifications {
     }
   }
 
-  /** The window that has the session does what the notification offers. */
+  /** The window that has the session performs the notification's action. */
   #onClick(id: string): void {
     const { options, bridge, isClosed } = this.#context
     const sessionId = this.#hub?.store.get(id)?.source.sessionId
     const pageId = options.activateWindow(sessionId === undefined ? undefined : bridge.ownerOf(sessionId))
-    // What a profile has left on the screen outlives it.
+    // Notifications on screen outlive their profile.
     if (pageId === undefined || isClosed || this.#context.isLocked()) return
     const clicked = this.#hub?.clicked(id)
     if (clicked)

@@ -3,7 +3,7 @@ import type { NotificationOptions } from '../../desktop/desktop-shell.ts'
 import { Listeners } from '../../desktop/listeners.ts'
 import { SystemNotifier } from './system-notifier.ts'
 
-/** What is on screen; a notification appears when the test says so. */
+/** A notifier and what is on screen. A notification appears when the test says so. */
 function open(isSupported = true) {
   const screen: { options: NotificationOptions; events: Listeners<Record<string, (error?: string) => void>> }[] = []
   const clicked: string[] = []

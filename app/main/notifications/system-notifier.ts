@@ -3,16 +3,16 @@ import type { SystemNotifyResultView } from '#contract/ipc/views/notifications'
 import type { Notifier, SystemNotification } from '#sessions/notifications/service'
 import type { Notifications, ShellNotification } from '../../desktop/desktop-shell.ts'
 
-/** More would cover a screen. */
+/** More would fill the screen. */
 const LIVE_MAX = 32
-/** Some systems never say that they have shown one. */
+/** Some systems never confirm that they have shown a notification. */
 const CONFIRMATION_MS = 1500
 
-/** Shows notifications by the system, and takes them away again. */
+/** Shows notifications through the system, and removes them again. */
 export class SystemNotifier implements Notifier {
   readonly #system: Notifications | undefined
   readonly #onClick: (id: string) => void
-  /** Those on screen, the oldest first. */
+  /** Notifications on screen, oldest first. */
   readonly #live = new Map<string, ShellNotification>()
 
   constructor(system: Notifications | undefined, onClick: (id: string) => void) {
@@ -27,7 +27,7 @@ export class SystemNotifier implements Notifier {
     const timer = setTimeout(() => resolve({ outcome: 'sent' }), CONFIRMATION_MS)
     try {
       const notification = this.#system.create({ title, body, silent, sticky, critical: severity === 'error' })
-      // A newer one of the same id stays.
+      // Keeps a newer notification with the same id.
       const forget = () => this.#live.get(id) === notification && this.#live.delete(id)
       notification.on('show', () => resolve({ outcome: 'shown' }))
       notification.on('failed', (detail) => {

@@ -14,7 +14,7 @@ export interface HostFacts {
   logDir: string
 }
 
-/** What a person can paste into a request for help with a profile that does not open. */
+/** Text that a person can paste into a request for help with a profile that does not open. */
 export async function profileDiagnostics(
   paths: ProfilePaths,
   { step, reason, code, detail, stack }: ProfileFailure,

@@ -29,7 +29,7 @@ export function codeOf(error: unknown): string {
   return error instanceof Error ? error.name : 'UNKNOWN'
 }
 
-/** Null when the file or folder is not there; any other failure stays one. */
+/** Null when the file or folder does not exist; other errors are passed on. */
 export function unlessMissing<Found>(reading: Promise<Found>): Promise<Found | null> {
   return reading.catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') return null

@@ -11,7 +11,7 @@ import { LockController, type LockControllerOptions } from './lock-controller.ts
 import { profilePaths } from './paths.ts'
 import { detectSecretMode, readSecretsFile } from './secrets-file.ts'
 
-/** A computer with one profile; each `start` is another run of the application. */
+/** A computer with one profile. Each `start` is a new run of the application. */
 function computer(hasSafeStorage: boolean) {
   const paths = profilePaths(temporaryFolder())
   const safe = fakeSafeStorage()

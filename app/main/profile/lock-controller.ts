@@ -12,27 +12,27 @@ import { FileSecretStore, openSafeStorageSecrets, type SafeStorage, type SecretM
 export interface LockControllerOptions {
   mode: SecretMode
   secretsPath: string
-  /** The secrets file as it was at the start; null when there was none. */
+  /** The content of the secrets file at the start; null when there was none. */
   existing: Uint8Array | null
   crypto: CryptoProvider
   safe: SafeStorage
-  /** Tried at the start, so that a development build opens without a question. */
+  /** Tried at the start, so that a development build opens without asking. */
   testPassphrase?: string | null | undefined
   kdf?: KdfCost | undefined
   openApp(secrets: FileSecretStore): Promise<VelmarchApp>
-  /** For what happens before the profile is open, and for its opening. Its app lock tells of all that follows. */
+  /** Reports changes until the profile has opened. From then on, its app lock reports them. */
   onChange(): void
   clock?: () => number
 }
 
-/** The lock of a profile from its start: first the secrets file's passphrase, if it has one, then the app lock. */
+/** The lock of a profile from its start: first the passphrase of the secrets file, if it has one, then the app lock. */
 export class LockController {
   readonly #options: LockControllerOptions
   readonly #requests = new TaskQueue()
   #existing: Uint8Array | null
   #open: { app: VelmarchApp; secrets: FileSecretStore } | undefined
   #isWaiting = false
-  /** In memory only: there is nowhere to keep them before the profile is open. */
+  /** In memory only: there is nowhere to store them before the profile is open. */
   #attempts = NO_ATTEMPTS
 
   constructor(options: LockControllerOptions) {
@@ -48,12 +48,12 @@ export class LockController {
     return this.#open?.app ?? null
   }
 
-  /** A new profile waits for its first passphrase. */
+  /** Whether a new profile waits for its first passphrase. */
   get setupPending(): boolean {
     return this.#isWaiting && !this.#open && !this.#existing
   }
 
-  /** Opens the profile if that needs nobody's passphrase. */
+  /** Opens the profile if no passphrase has to be asked for. */
   async start(): Promise<void> {
     const { mode, secretsPath, existing, safe, testPassphrase } = this.#options
     if (mode === 'safe-storage') return this.#openApp(await openSafeStorageSecrets(secretsPath, existing, safe))
@@ -75,7 +75,7 @@ export class LockController {
     return { locked: true, hasPin: this.#existing !== null, mode: 'passphrase', ...attempts }
   }
 
-  /** A wrong PIN or passphrase is answered by a state that is still locked. */
+  /** After a wrong PIN or passphrase, the returned state is still locked. */
   unlock(pin: string): Promise<LockState> {
     return this.#request(async () => {
       if (this.app) await this.app.lock.unlock(pin)
@@ -106,7 +106,7 @@ export class LockController {
     this.app?.lock.lockNow()
   }
 
-  /** Waits for the requests under way. Whoever closes the profile does so first: one of them may be opening it. */
+  /** Waits for running requests. Call it before closing the profile, which one of them may be opening. */
   settled(): Promise<void> {
     return this.#requests.settled()
   }
@@ -124,7 +124,8 @@ export class LockController {
     if (secrets) await this.#openApp(secrets)
     else this.#attempts = afterWrongGuess(this.#attempts, this.#now())
     try {
-      // Also when the first run ended between the file and this step: else the profile could never be locked.
+      // At every unlock, in case the first run ended between writing the file and this step: without it, the profile
+      // could never be locked.
       await this.app?.lock.follow(passphrase)
       await this.app?.lock.unlockProven()
     } finally {
@@ -132,7 +133,7 @@ export class LockController {
     }
   }
 
-  /** Nothing for a wrong passphrase. Without a file, makes one that this passphrase opens. */
+  /** Undefined for a wrong passphrase. Without a file, creates one that this passphrase opens. */
   async #openSecrets(passphrase: string): Promise<FileSecretStore | undefined> {
     const { crypto, secretsPath } = this.#options
     if (!this.#existing) {

@@ -21,14 +21,14 @@ secrets.bin can only be read on this computer, by this user account: its key is 
 at every start instead, that passphrase is all it needs.
 `
 
-/** Moves the data of a closed profile into a new folder within its own, all of it or none. Gives that folder. */
+/** Moves the data of a closed profile to a new folder within its own, all or nothing. Returns that folder. */
 export async function moveProfileAside(paths: ProfilePaths, now: number, move = rename): Promise<string> {
   const { dir, db, secrets, snapshots } = paths
   const folder = await makeFolder(join(dir, `unopened-profile-${fileStamp(now)}`))
   const readme = join(folder, 'README.txt')
   const moved: string[] = []
   try {
-    // First, so that nothing can fail once the files are gone from their place.
+    // First, so that nothing can fail after the files have been moved.
     await writeWhole(readme, README)
     for (const file of [db, `${db}-wal`, `${db}-shm`, `${db}-journal`, secrets, temporaryPathOf(secrets), snapshots]) {
       if (!(await unlessMissing(lstat(file)))) continue
@@ -38,7 +38,7 @@ export async function moveProfileAside(paths: ProfilePaths, now: number, move = 
     await syncDir(folder)
     return folder
   } catch (error) {
-    // What cannot be moved back stays in the folder, which then stays too.
+    // What cannot be moved back stays in the new folder.
     const ignore = () => {}
     for (const file of moved.toReversed()) await move(join(folder, basename(file)), file).catch(ignore)
     await rm(readme).catch(ignore)

@@ -20,7 +20,7 @@ export function isPassphraseFile(bytes: Uint8Array): boolean {
   return bytesEqual(bytes.subarray(0, HEADER.length), HEADER)
 }
 
-/** Seals the secrets file with a key made from a passphrase. It keeps the key, so that only opening takes long. */
+/** Seals the secrets file with a key derived from a passphrase. Keeps the key, so that only opening is slow. */
 export class PassphraseSealer {
   readonly #crypto: CryptoProvider
   readonly #params: KdfParams
@@ -30,7 +30,7 @@ export class PassphraseSealer {
     return PassphraseSealer.#with(crypto, passphrase, newKdfParams(crypto, cost))
   }
 
-  /** Gives what the file holds, and the sealer that writes it again. */
+  /** Returns the content of the file, and the sealer to write it again. */
   static async open(crypto: CryptoProvider, bytes: Uint8Array, passphrase: string) {
     const { params, nonce, ct } = parseFile(bytes)
     const sealer = await PassphraseSealer.#with(crypto, passphrase, params)
@@ -42,7 +42,7 @@ export class PassphraseSealer {
   }
 
   static async #with(crypto: CryptoProvider, passphrase: string, params: KdfParams): Promise<PassphraseSealer> {
-    // No floor: at a cost that somebody lowered, the key simply does not fit.
+    // No minimum cost: if somebody has lowered it in the file, the derived key is simply wrong.
     return new PassphraseSealer(crypto, params, await deriveMasterKey(crypto, passphrase, params, params))
   }
 
@@ -65,7 +65,7 @@ function parseFile(bytes: Uint8Array) {
   if (!isPassphraseFile(bytes)) throw corrupt('secrets.bin is not passphrase-sealed')
   const file: unknown = attempt(() => JSON.parse(fromUtf8(bytes.subarray(HEADER.length))), unreadable)
   if (!isRecord(file) || file.v !== 1 || file.alg !== 'argon2id13') throw corrupt('Unsupported secrets.bin format')
-  // Damage that shows without the key must lead to recovery, not back to the lock screen: no passphrase would fit.
+  // Visible damage must lead to recovery and not back to the lock screen, where no passphrase would work.
   const params = attempt(() => StoredParams.parse(file), unreadable)
   attempt(() => assertParams(params, params), unreadable)
   const damaged = () => corrupt('secrets.bin is damaged')

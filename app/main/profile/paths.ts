@@ -16,7 +16,7 @@ export function profilePaths(dir: string) {
   }
 }
 
-/** A time as part of a file name, which sorts as the times do: 2026-12-21T18-30-05Z. */
+/** A time for use in file names, which sort in order of time: 2026-12-21T18-30-05Z. */
 export function fileStamp(time: number): string {
   return `${new Date(time).toISOString().slice(0, 19).replaceAll(':', '-')}Z`
 }

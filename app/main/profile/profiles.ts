@@ -16,7 +16,7 @@ const DEFAULT_PROFILE = { id: 'default', name: 'Default', createdAt: 0 }
 const ProfileList = z.object({ active: ProfileId, profiles: z.array(ProfileView.omit({ active: true })) })
 type ProfileList = z.infer<typeof ProfileList>
 
-/** The profiles of an installation, each a folder of its own, and which of them opens. */
+/** The profiles of an installation, each in its own folder, and which one is active. */
 export class ProfileManager {
   readonly #userData: string
   readonly #file: string
@@ -48,7 +48,7 @@ export class ProfileManager {
     return { active, profiles: profiles.map((profile) => ({ ...profile, active: profile.id === active })) }
   }
 
-  /** The new profile is not opened. */
+  /** Does not open the new profile. */
   create(givenName: string): Promise<ProfileView> {
     return this.#changes.run(async () => {
       const { data: name } = ProfileName.safeParse(givenName)
@@ -62,7 +62,7 @@ export class ProfileManager {
     })
   }
 
-  /** Opening it is the caller's part. */
+  /** The caller opens the profile. */
   setActive(id: string): Promise<ProfilePaths> {
     return this.#changes.run(async () => {
       const { profiles } = await this.#load()
@@ -81,14 +81,14 @@ export class ProfileManager {
     try {
       return ProfileList.parse(JSON.parse(await readFile(this.#file, 'utf8')))
     } catch (error) {
-      // Nothing here may stop the start: the default profile opens.
+      // Nothing here may prevent the start: the default profile opens.
       this.#isFileUnreadable = codeOf(error) !== 'ENOENT'
       return { active: DEFAULT_PROFILE.id, profiles: [] }
     }
   }
 
   async #save(list: ProfileList): Promise<void> {
-    // It may still name profiles that somebody wants back.
+    // The unreadable file may list profiles that somebody wants back.
     if (this.#isFileUnreadable)
       await unlessMissing(rename(this.#file, `${this.#file}.unreadable-${fileStamp(this.#clock())}`))
     this.#isFileUnreadable = false
@@ -96,7 +96,7 @@ export class ProfileManager {
     this.#list = Promise.resolve(list)
   }
 
-  /** A folder that no record names still holds somebody's data. */
+  /** Skips existing folders: one that is not in the list still holds somebody's data. */
   #freeId(base: string, profiles: ProfileList['profiles']): string {
     const isTaken = (id: string) => profiles.some((profile) => profile.id === id) || existsSync(this.dirOf(id))
     let id = base

@@ -13,7 +13,7 @@ import type { SecretMode } from './secrets-file.ts'
 
 const logger = createLogger('profile-recovery')
 
-/** What recovery needs to know of a container. */
+/** What recovery needs of a container. */
 interface RecoveredContainer {
   readonly paths: ProfilePaths
   readonly failure: ProfileFailure | null | undefined
@@ -23,15 +23,15 @@ interface RecoveredContainer {
 }
 
 export interface RestartSteps {
-  /** The old container has closed. */
+  /** Called when the old container has closed. */
   closed?(): Promise<void>
-  /** The new one has started, or failed to; no window has been loaded anew yet. */
+  /** Called when the new container has started, or failed to, before windows are reloaded. */
   started?(container: RecoveredContainer): Promise<void>
 }
 
 export interface RecoveryHost {
   container(): RecoveredContainer
-  /** Replaces the container by a new one for the same profile; does nothing while profiles are being switched. */
+  /** Replaces the container by a new one for the same profile. Does nothing while profiles are being switched. */
   restart(steps?: RestartSteps): Promise<void>
   writeClipboard(text: string): Promise<void>
   facts(): HostFacts
@@ -41,7 +41,7 @@ export interface RecoveryHost {
 type Recovered = NonNullable<ProfileStatus['recovered']>
 type Backup = { bytes: Uint8Array; password: string }
 
-/** What a person can do about a profile that does not open. It outlives the containers that it replaces. */
+/** The ways to recover a profile that does not open. It outlives the containers that it replaces. */
 export class ProfileRecovery {
   readonly #host: RecoveryHost
   #recovered: Recovered | null = null
@@ -52,7 +52,7 @@ export class ProfileRecovery {
     this.#host = host
   }
 
-  /** Adds what became of the last recovery. Only one window is told of one that succeeded. */
+  /** Adds the outcome of the last recovery. A success is reported to one window only. */
   status(own: ProfileStatus): ProfileStatus {
     if (own.state === 'unavailable') return { ...own, recoveryError: this.#recoveryError }
     const recovered = this.#recovered
@@ -71,7 +71,7 @@ export class ProfileRecovery {
     return this.#exclusive(() => this.#startAnew())
   }
 
-  /** Nothing is moved unless the backup opens. */
+  /** Moves nothing unless the backup can be opened. */
   restoreBackup(path: string, password: string): Promise<void> {
     return this.#exclusive(async () => {
       const bytes = await readChosenFile(expandHome(path, homedir()))
@@ -104,9 +104,9 @@ export class ProfileRecovery {
     }
   }
 
-  /** The outcome is noted within the steps: the windows ask for it as soon as the restart has loaded them anew. */
+  /** The outcome is stored within the steps, because windows ask for it as soon as the restart has reloaded them. */
   async #startAnew(backup?: Backup): Promise<void> {
-    // Reading the backup took a while, in which another profile may have been opened.
+    // Checked again: reading the backup took a while, and another profile may have been opened.
     this.#failure()
     const { paths } = this.#host.container()
     let backupDir: string | undefined
@@ -133,7 +133,7 @@ export class ProfileRecovery {
 }
 
 async function restoreInto(container: RecoveredContainer, backup: Backup): Promise<Omit<Recovered, 'backupDir'>> {
-  // The new profile waits for its first passphrase.
+  // The new profile still waits for its first passphrase.
   if (!container.hasApp) return { backup: 'pending' }
   try {
     await container.restoreBackup(backup.bytes, backup.password)

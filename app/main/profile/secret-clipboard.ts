@@ -2,19 +2,19 @@ import { utf8 } from '#core-model/bytes'
 import type { PlatformClipboard } from '#services/clipboard'
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
 
-/** The desktop's clipboard as a profile uses it. */
+/** The desktop's clipboard in the form that a profile uses. */
 export function platformClipboard(clipboard: DesktopShell['clipboard'], platform: string): PlatformClipboard {
   const writeText = (text: string) => clipboard.write({ 'text/plain': text })
   return {
     readText: () => clipboard.readText(),
     writeText,
-    // Where the marks are refused, the person still wants the copy.
+    // If the system refuses the marks, the text is copied without them.
     writeSecretText: (text) =>
       clipboard.write({ 'text/plain': text, ...secretClipboardFormats(platform) }).catch(() => writeText(text)),
   }
 }
 
-/** The marks by which a system's clipboard history, and its clipboard managers, know to leave a text alone. */
+/** The formats that tell the system's clipboard history and clipboard managers not to keep a text. */
 function secretClipboardFormats(platform: string): Record<string, Uint8Array> {
   switch (platform) {
     case 'win32':

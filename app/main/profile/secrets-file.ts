@@ -9,7 +9,7 @@ import { writeWhole } from '../disk/write-whole.ts'
 import { unlessMissing } from './failure.ts'
 import { isPassphraseFile } from './passphrase-sealer.ts'
 
-/** What seals the secrets file: the system's secret storage or, where there is none, a passphrase. */
+/** What the secrets file is encrypted with: the system's secret storage or, where there is none, a passphrase. */
 export type SecretMode = 'safe-storage' | 'passphrase'
 export type SafeStorage = Pick<DesktopShell['secrets'], 'encrypt' | 'decrypt'>
 
@@ -20,7 +20,7 @@ export function readSecretsFile(path: string): Promise<Uint8Array | null> {
   return unlessMissing(readFile(path))
 }
 
-/** An existing file keeps its mode, whatever the system offers today. */
+/** An existing file keeps its mode, whatever the system offers now. */
 export function detectSecretMode(existing: Uint8Array | null, isSafeStorageAvailable: boolean): SecretMode {
   return (existing ? isPassphraseFile(existing) : !isSafeStorageAvailable) ? 'passphrase' : 'safe-storage'
 }
@@ -42,7 +42,7 @@ export class FileSecretStore implements SecretStore {
   readonly #writes = new TaskQueue()
   #seal: Seal
 
-  /** `text` is what the file holds under its seal. */
+  /** `text` is the decrypted content of the file. */
   constructor(path: string, seal: Seal, text = '{}') {
     this.#path = path
     this.#seal = seal
@@ -63,7 +63,7 @@ export class FileSecretStore implements SecretStore {
     return this.persist()
   }
 
-  /** After a failure the old seal stays, also for later writes. */
+  /** After a failure the old seal stays in use. */
   reseal(seal: Seal): Promise<void> {
     return this.#writes.run(async () => {
       await this.#write(seal)

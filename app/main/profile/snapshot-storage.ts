@@ -20,7 +20,7 @@ export class FileSnapshotStorage implements SnapshotStorage {
   async list(): Promise<{ name: string; size: number }[]> {
     const files = []
     for (const name of (await unlessMissing(readdir(this.#folder))) ?? []) {
-      // It may have gone since.
+      // It may have been deleted since.
       const status = await stat(join(this.#folder, name)).catch(() => undefined)
       if (status?.isFile()) files.push({ name, size: status.size })
     }
@@ -45,7 +45,7 @@ export class FileSnapshotStorage implements SnapshotStorage {
   }
 }
 
-/** Keeps the database as it is before its schema, now at version `from`, changes. Gives the path of the copy. */
+/** Copies the database before a migration from schema version `from`. Returns the path of the copy. */
 export async function copyDatabaseAside(sql: SqlHandle, folder: string, from: number, now = Date.now()) {
   const name = `before-schema-${from}-${fileStamp(now)}.db`
   await replaceWhole(join(folder, name), async (temporary) => {
@@ -53,13 +53,13 @@ export async function copyDatabaseAside(sql: SqlHandle, folder: string, from: nu
     await dropRecordings(sql, temporary)
   })
   const others = (await readdir(folder)).filter((other) => other !== name && /^before-schema-.*\.db$/.test(other))
-  // By number, or version 10 would count as older than version 9.
+  // Numeric, or version 10 would sort before version 9.
   others.sort(new Intl.Collator('en', { numeric: true }).compare)
   for (const old of others.slice(0, 1 - KEPT_DATABASE_COPIES)) await rm(join(folder, old), { force: true })
   return join(folder, name)
 }
 
-/** They can be a gigabyte, in each of the copies. */
+/** Recordings can take a gigabyte in each of the copies. */
 async function dropRecordings(sql: SqlHandle, file: string): Promise<void> {
   await sql.run('ATTACH DATABASE ? AS aside', [file])
   try {

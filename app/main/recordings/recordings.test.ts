@@ -16,7 +16,7 @@ async function start(options?: TestOptions) {
     main.desktop.picks.push(join(main.dir, name))
     return (await main.invoke('dialog.saveFile', {})).path!
   }
-  /** A shell that has printed a word. */
+  /** Opens a shell that has printed the word. */
   const open = async (word: string) => {
     const { sessionId } = await main.invoke('session.open', LOCAL_SHELL)
     await main.until('session.state', (event) => event.sessionId === sessionId && event.state === 'ready')
@@ -123,6 +123,6 @@ test('a team that blocks exports keeps its recordings in, also when their host h
   await recordings.put({ ...(await recordings.get(id))!, hostId: newId(), vaultId: newId(), teamId })
   const path = await choose('session.cast')
   await expect(invoke('recordings.export', { id, path })).rejects.toThrow('Ops blocks exports without encryption')
-  // The path can still be written to.
+  // The path may still be written to.
   await invoke('activity.export', { format: 'ndjson', path })
 })

@@ -9,7 +9,7 @@ import type { ProfileContext, SessionWiring } from '../context/context.ts'
 
 const logger = createLogger('container')
 
-/** What is kept of the profile's sessions: logs and recordings, those of now and those that are stored. */
+/** Session logs and recordings of the profile, running and stored. */
 export class RecordingServices {
   readonly #context: ProfileContext
   readonly #tidying = new TaskQueue()
@@ -30,7 +30,7 @@ export class RecordingServices {
     context.on('entitiesChanged', ({ types }) => {
       if (types.includes('host') || types.includes('group')) void this.applyPolicy()
     })
-    // It may have brought the vaults of a team, which can ask for recordings.
+    // A sync may have brought the vaults of a team whose policy asks for recordings.
     context.on('syncState', ({ status }) => status === 'idle' && this.applyPolicy())
   }
 
@@ -42,7 +42,7 @@ export class RecordingServices {
     return (this.#stored ??= new RecordingService(this.#context.app, (id) => this.#recorders?.isRecording(id) ?? false))
   }
 
-  /** Of the sessions that run. Never starts the core. */
+  /** Recorders of the running sessions. Never starts the core. */
   get live(): SessionRecorders | undefined {
     return this.#recorders
   }
@@ -107,7 +107,7 @@ export class RecordingServices {
     })
     if (!recordsAgain) return
     this.#recorders?.forgiveFailure(sessionId)
-    // The host or its team may ask for it: then it is theirs again.
+    // The host or its team may still ask for a recording; then it is theirs again.
     await this.applyPolicy()
     await this.#recorders?.start(sessionId, input)
   }

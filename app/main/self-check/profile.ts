@@ -7,13 +7,13 @@ import { profilePaths } from '../profile/paths.ts'
 import { ProfileManager } from '../profile/profiles.ts'
 import type { MainProcess } from '../shell/main-process.ts'
 
-/** Without it nothing that a profile starts by itself, such as a forward, reaches a host. */
+/** Without a core, nothing that a profile starts by itself, such as a forward, reaches a host. */
 const NO_CORE: CorePort = {
   client: () => Promise.reject(new Error('A profile that is being checked has no core')),
   onCrash: () => () => {},
 }
 
-/** Opens a copy, in `folder`, of the installation's active profile: the application may have the real one open. */
+/** Opens a copy of the installation's active profile in `folder`, since the application may have the real one open. */
 export async function withProfileCopy(
   main: MainProcess,
   userData: string,
@@ -35,7 +35,7 @@ export async function withProfileCopy(
   )
   const container = new AppContainer({ ...(await main.containerOptions(copy)), core: NO_CORE, events })
   try {
-    // The container keeps its failure.
+    // The container keeps the error in `failure`.
     await container.start().catch(() => {})
     await check(container)
   } finally {

@@ -15,18 +15,18 @@ const LIMIT_MS = 60_000
 
 export interface SelfCheckDeps {
   launch: Launch
-  /** Of a folder that goes with the check, as is the profile that `main` has open. */
+  /** Uses a temporary folder, as does the profile that `main` has open. */
   desktop: DesktopShell
   main: MainProcess
   sidecar: Sidecar
   corePath: string
-  /** The installation's own, which is only read. */
+  /** The installation's own folder, which is only read. */
   userData: string
 }
 
 const say = (line: string) => console.log(`smoke: ${line}`)
 
-/** Proves that the parts of this build work together, a line for each; answers the status to exit with. */
+/** Checks that the parts of this build work together, with a line for each. Returns the exit status. */
 export async function runSelfCheck(deps: SelfCheckDeps): Promise<0 | 1> {
   const isHeadless = deps.launch.smokeMode === 'headless'
   const pageErrors: string[] = []
@@ -59,7 +59,7 @@ async function headlessSteps(deps: SelfCheckDeps): Promise<void> {
 
 async function windowedSteps(deps: SelfCheckDeps, pageErrors: string[]): Promise<void> {
   const { launch, main } = deps
-  // Where the system keeps no secrets, the check's own profile waits for a first passphrase.
+  // Where the system has no secret storage, the temporary profile waits for a first passphrase.
   const { container } = main.profile
   if (container.isLocked()) await container.lock?.unlock(randomUUID())
   const window = await main.openFirstWindow()

@@ -3,7 +3,9 @@ import type { VelmarchApp } from '#services/app'
 
 const NO_RECORD = 'a build that kept no record'
 
-/** That a snapshot was taken before this version first opened the profile, and that restoring it changes nothing. */
+/**
+ * Checks that a snapshot was taken before this version first opened the profile, and that restoring it changes nothing.
+ */
 export async function checkUpgradeSnapshot(app: VelmarchApp, appVersion: string): Promise<string> {
   const { versionAtOpen: opened } = app.snapshots
   const snapshots = await app.snapshots.list()

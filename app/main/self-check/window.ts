@@ -6,7 +6,7 @@ import { customChrome } from '../windows/chrome.ts'
 const WAIT_MS = 15_000
 const POLL_MS = 100
 
-/** The shell's answer differs from the echo of the question, which keeps its quotes. */
+/** The quotes in the command make the shell's output differ from the echo of the command. */
 const ASK_A_SHELL = `new Promise((resolve, reject) => {
   const decoder = new TextDecoder()
   let output = ''
@@ -21,9 +21,9 @@ const ASK_A_SHELL = `new Promise((resolve, reject) => {
   setTimeout(() => resolve('it printed ' + JSON.stringify(output)), ${WAIT_MS})
 })`
 
-/** Waits for the page to draw its frame; answers the names that its bridge has. */
+/** Waits until the page has drawn its frame. Returns the names that its bridge has. */
 export async function checkRenderer(window: Pick<ShellWindow, 'run'>, waitMs = WAIT_MS): Promise<string> {
-  // A page that still loads cannot be asked.
+  // A page that is still loading cannot be asked.
   const isDrawn = () => window.run(`document.querySelector('[data-testid=sidebar]') !== null`).catch(() => false)
   for (const end = Date.now() + waitMs; !(await isDrawn()); await sleep(POLL_MS))
     if (Date.now() > end) throw new Error('renderer did not render the app frame')
@@ -34,13 +34,13 @@ export async function checkRenderer(window: Pick<ShellWindow, 'run'>, waitMs = W
   return expected
 }
 
-/** The whole road, from the page through the bridge and the core to a local shell and back. */
+/** Checks the whole path from the page through the bridge and the core to a local shell and back. */
 export async function checkShell(window: Pick<ShellWindow, 'run'>): Promise<void> {
   const problem = await window.run(ASK_A_SHELL)
   if (typeof problem === 'string') throw new Error(`the local shell did not answer: ${problem}`)
 }
 
-/** What a window with these options would be like, in a line; fails with all that is wrong with them. */
+/** Describes the window that these options would make, in a line. Throws with everything that is wrong with them. */
 export function checkChromeOptions(platform: string, { chrome, bounds, min }: WindowOptions): string {
   const { width = 0, height = 0 } = bounds ?? {}
   const [size, least] = [`${width}x${height}`, `${min.width}x${min.height}`]

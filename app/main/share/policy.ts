@@ -3,7 +3,7 @@ import type { VelmarchApp } from '#services/app'
 import { expandConnectContext } from '#sessions/connect/target'
 import { scopeOf } from '#sessions/connect/vaults'
 
-/** What the teams of all hosts on a session's way say. A session without a saved host is the person's own. */
+/** The combined policy of the teams of all hosts on a session's route. A session without a saved host has none. */
 export async function sharePolicy({ entities, hosts, vaults, policy }: VelmarchApp, hostId: string | null) {
   if (hostId === null) return policy.effectiveFor({ teams: [], personal: true })
   return policy.effectiveFor(scopeOf(await vaults.list(), await vaultsOnTheWay({ entities, hosts }, hostId)))

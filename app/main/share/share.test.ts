@@ -109,7 +109,7 @@ test('no guest types what it may not, whoever it says it is and whenever it says
   say('echo fo"ul" three\r', grants[0]!)
   say('echo fi"ne"\r', grants[1]!)
   await expect.poll(() => shown(guest)).toContain('fine')
-  // What is typed while control changes hands leaves a gap, and the guest is heard again all the same.
+  // Input that is typed while control changes leaves a gap in the numbering, and the guest's later input still arrives.
   await host.invoke('share.releaseControl', { shareId })
   say('echo fo"ul" four\r', grants[1]!)
   await host.invoke('share.grantControl', { shareId, userId: bob.userId })
@@ -132,7 +132,7 @@ test('a share ends with the tab of its terminal, also when the shell had ended b
   await host.invoke('share.start', { sessionId })
   await host.invoke('session.close', { sessionId })
   await host.until('share.state', ({ ended }) => ended)
-  // The tab may also go while the share is on its way.
+  // The tab may also close while the share is starting.
   const { sessionId: next } = await host.invoke('session.open', LOCAL_SHELL)
   await Promise.allSettled([
     host.invoke('share.start', { sessionId: next }),

@@ -24,14 +24,14 @@ interface JoinedShare {
   role: 'guest'
   session: ShareGuestSession
   view(): ShareStateView
-  /** The window that shows it. */
+  /** The page that shows it. */
   pageId: number
-  /** What it has missed under the lock. */
+  /** Output that it has missed while locked. */
   missed: NewestOutput
 }
 type Share = HostedShare | JoinedShare
 
-/** The terminal sessions that are shared from here, and those of others that were joined. */
+/** Terminal sessions that are shared from here, and joined sessions of others. */
 export class Shares {
   readonly #context: ProfileContext
   readonly #notifications: DesktopNotifications
@@ -41,9 +41,9 @@ export class Shares {
     this.#context = context
     this.#notifications = notifications
     context.on('unlocked', () => this.#showMissed())
-    // Nobody else is left to close its pane.
+    // No other window can close its pane.
     context.on('pageLost', (pageId) => this.#stopWhere((share) => share.role === 'guest' && share.pageId === pageId))
-    // Their sessions have gone without a word.
+    // Their sessions ended without an event.
     context.on('sessionsDropped', () => this.#stopWhere(({ role }) => role === 'host'))
     context.on('accountEnded', () => this.#stopWhere(() => true))
     context.onClose('services', () => this.#stopWhere(() => true))
@@ -125,7 +125,7 @@ export class Shares {
     return { shareId, paneId }
   }
 
-  /** Ends a hosted share for everyone, and leaves a joined one. */
+  /** Ends a hosted share for everyone, or leaves a joined one. */
   stop(shareId: string): void {
     const share = this.#find(shareId)
     if (share.role === 'host') return share.session.end()
@@ -167,7 +167,7 @@ export class Shares {
     return { relay: sync.relay, userId: user.id, serverUrl }
   }
 
-  /** It is there while it starts, so that it can be stopped, and only stays when it has started. */
+  /** Listed already while it starts, so that it can be stopped; removed again if the start fails. */
   async #whileListed<Result>(shareId: string, share: Share, start: () => Promise<Result>): Promise<Result> {
     this.#shares.set(shareId, share)
     try {
@@ -223,7 +223,7 @@ export class Shares {
   }
 }
 
-/** The link holds the key: of what is wrong with it, nothing is told. */
+/** The link holds the key, so an error must not quote any of it. */
 function readingInvite(make: () => ShareGuestSession): ShareGuestSession {
   try {
     return make()

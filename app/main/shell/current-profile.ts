@@ -13,16 +13,16 @@ const logger = createLogger('main')
 
 interface ProfileHost {
   profiles: ProfileManager
-  /** Makes the container, and makes it the one that answers windows. */
+  /** Creates the container and connects it to the windows' requests. */
   buildContainer(paths: ProfilePaths): Promise<AppContainer>
   windows(): ShellWindow[]
   releaseWindow(pageId: number): Promise<void>
 }
 
-/** The one container that exists at a time: opened at the start, replaced by a switch or a recovery, closed at last. */
+/** The only container at a time: opened at the start, replaced by a switch or a recovery, closed at the end. */
 export class CurrentProfile {
   readonly #host: ProfileHost
-  /** A quit, or a link, waits for the profile that is opening. */
+  /** Makes a quit or a link wait for the profile that is opening. */
   readonly #steps = new TaskQueue()
   #container: AppContainer | undefined
   #isSwitching = false
@@ -41,7 +41,7 @@ export class CurrentProfile {
     return this.#container?.isLocked() ?? true
   }
 
-  /** A profile that does not open is no failure of this: its container tells windows why. */
+  /** Does not fail if the profile cannot be opened: the container tells windows why. */
   open(): Promise<void> {
     return this.#steps.run(async () => this.#open(await this.#host.profiles.activePaths()))
   }
@@ -50,7 +50,7 @@ export class CurrentProfile {
     void this.#steps.run(() => this.#container?.links.receive(url))
   }
 
-  /** Answers before anything closes, so that the window that asked hears it. */
+  /** Returns before anything closes, so that the window that asked gets its answer. */
   async switchTo(id: string): Promise<void> {
     if (this.#isSwitching) throw new VelmarchError('BUSY', 'A profile switch is already in progress')
     this.#isSwitching = true
@@ -90,7 +90,7 @@ export class CurrentProfile {
     } finally {
       this.#isSwitching = false
     }
-    // A window that has closed meanwhile needs no page.
+    // If a window has closed meanwhile, its page needs no reload.
     if (!this.#isClosed) await Promise.allSettled(this.#host.windows().map((window) => window.reload()))
   }
 
@@ -98,7 +98,7 @@ export class CurrentProfile {
     await removeTemporaryFolders(paths)
     const container = await this.#host.buildContainer(paths)
     this.#container = container
-    // The container keeps its failure, and has logged it.
+    // The container has logged the error, and keeps it in `failure`.
     await container.start().catch(() => {})
     void container.links.sync()
   }
@@ -110,7 +110,7 @@ export class CurrentProfile {
   }
 }
 
-/** Copies of remote files. What cannot go now is tried again at the next start. */
+/** Deletes copies of remote files. What cannot be deleted now is tried again at the next start. */
 async function removeTemporaryFolders({ editTemp, uploadTemp }: ProfilePaths): Promise<void> {
   await Promise.allSettled([editTemp, uploadTemp].map((folder) => rm(folder, { recursive: true, force: true })))
 }

@@ -41,7 +41,7 @@ export function createShellDeps(
 
     openExternal: async (url) => desktop.openExternal(assertExternalUrl(url)),
     showOpenDialog: async (senderId, { directory, multiSelections, startIn, ...request }) => {
-      // Dialogs hide the folder of OpenSSH, so nobody would find it from elsewhere.
+      // Dialogs hide the .ssh folder, so nobody would find it from another one.
       const start = startIn === 'ssh' ? join(homedir(), '.ssh') : startIn && desktop.folder(startIn)
       const defaultPath = request.defaultPath ?? start
       const options = { title: 'Velmarch', ...request, defaultPath, folder: directory, multiple: multiSelections }

@@ -1,13 +1,13 @@
 import { join } from 'node:path'
 
 export const APP_VERSION = '1.0.0'
-/** Raw Ed25519, as base64. A build without one verifies no update feed. */
+/** Raw Ed25519 key in base64. A build without one cannot verify an update feed. */
 export const UPDATE_PUBLIC_KEY = ''
 
 export type SmokeMode = 'off' | 'full' | 'no-core' | 'headless'
 type Environment = Readonly<Record<string, string | undefined>>
 
-/** How this run was started: where its files lie, and what its arguments and its environment ask for. */
+/** How this run was started: its folders, and the options from its arguments and environment. */
 export type Launch = ReturnType<typeof readLaunch>
 
 interface Start {
@@ -18,7 +18,7 @@ interface Start {
 }
 
 export function readLaunch({ args, env, isPackaged, appRoot }: Start) {
-  // An installed application is not steered by whoever sets its environment.
+  // The environment must not control an installed application.
   const development = isPackaged ? {} : env
   const isTestMode = development['VELMARCH_E2E'] === '1'
   return {

@@ -28,7 +28,7 @@ import { Windows } from '../windows/windows.ts'
 
 const platform: Platform = process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux'
 
-/** What outlives a profile, from the first container to the quit. Each part reaches the container of the moment. */
+/** All that outlives a profile, from the first container to the quit. Each part uses the current container. */
 export class MainProcess {
   readonly router = new Router()
   readonly events: EventBus
@@ -83,7 +83,7 @@ export class MainProcess {
       releaseWindow: (pageId) => windows.release(pageId),
       buildContainer: async (paths) => {
         const built = new AppContainer(await this.containerOptions(paths))
-        // What shows now belongs to the profile before, and stays until this one has started.
+        // The pages still show the previous profile, and do so until this one has started.
         for (const window of desktop.windows()) {
           window.cutOff()
           window.uncover()
@@ -99,8 +99,8 @@ export class MainProcess {
   }
 
   /**
-   * Opens the active profile; the browser may still be starting. `starts`: the arguments of this start, and of those
-   * that have handed theirs over since.
+   * Opens the active profile, while the browser may still be starting. `starts` has the arguments of this process, and
+   * of later ones that have passed theirs on.
    */
   async start(starts: readonly (readonly string[])[]): Promise<void> {
     const { launch, loop } = this.#options
@@ -123,7 +123,7 @@ export class MainProcess {
     this.#language.onChange(() => this.#menu.installMenu())
   }
 
-  /** None when a quit came first. */
+  /** Undefined when a quit came first. */
   async openFirstWindow(): Promise<ShellWindow | undefined> {
     if (this.#state === 'stopping') return undefined
     const window = await this.windows.openWindow()
@@ -169,7 +169,7 @@ export class MainProcess {
     }
   }
 
-  /** Whoever starts the application wants to see it, and may bring a link. */
+  /** Somebody has started the application again: show its window, and open the link that they may have passed. */
   #onStart(args: readonly string[]): void {
     const link = linkFromArgv(args)
     if (link !== undefined) this.profile.receiveLink(link)
@@ -190,7 +190,7 @@ export class MainProcess {
       if (this.#state !== 'stopping' && !livesOn) desktop.quit()
     })
     desktop.on('beforeQuit', (quit) => {
-      // A second quit goes through: it is the way out of a stop that hangs.
+      // A second quit is let through: it is the way out of a shutdown that hangs.
       if (this.#state === 'stopping') return
       this.#state = 'stopping'
       quit.hold()

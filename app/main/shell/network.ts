@@ -2,7 +2,7 @@ import { networkInterfaces } from 'node:os'
 
 type Interfaces = ReturnType<typeof networkInterfaces>
 
-/** Changes when the computer gains or loses an address by which others reach it. */
+/** Changes when the computer gains or loses an external address. */
 function networkSignature(interfaces: Interfaces): string {
   return Object.entries(interfaces)
     .flatMap(([name, addresses = []]) =>
@@ -12,14 +12,14 @@ function networkSignature(interfaces: Interfaces): string {
     .join(',')
 }
 
-/** Answers the way to end the watch. */
+/** Returns the function that ends the watch. */
 export function watchNetwork(options: { onChange: () => void; intervalMs?: number; read?: () => Interfaces }) {
   const { onChange, intervalMs = 5000, read = networkInterfaces } = options
   const signature = () => {
     try {
       return networkSignature(read())
     } catch {
-      // Seen while an interface comes or goes; the next look tells.
+      // This can fail while an interface comes or goes; the next check will work.
       return undefined
     }
   }

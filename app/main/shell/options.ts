@@ -13,8 +13,8 @@ export interface MainProcessOptions {
   sidecar: Sidecar
   appLog: AppLogFile
   loop: LoopWatch
-  /** Where commands of this user find the application. Without it none does. */
+  /** The folder through which the command line tool finds the application. Without it the tool cannot connect. */
   cliDir?: string | undefined
-  /** In place of what every container would get. */
+  /** Overrides the default options of every container. */
   container?: Partial<AppContainerOptions>
 }

@@ -6,7 +6,7 @@ import type { Sender } from '../../desktop/desktop-shell.ts'
 
 export const ALLOWED_PERMISSIONS = ['clipboard-sanitized-write']
 
-/** Whether a message comes from the application's own page, and from its top frame. */
+/** Whether a message comes from the top frame of the application's own page. */
 export function isTrustedFrame(
   frame: Sender['frame'],
   entryPath: string,
@@ -25,7 +25,7 @@ export function isTrustedFrame(
   return windows ? windowsForm(url.pathname) === windowsForm(entry) : url.pathname === entry
 }
 
-/** The address in its normal form, if the system may be asked to open it. */
+/** Returns the normalized address, or throws if the system must not open it. */
 export function assertExternalUrl(text: string): string {
   const url = URL.parse(text)
   if (!url) throw new VelmarchError('VALIDATION', 'Invalid URL')
@@ -34,7 +34,7 @@ export function assertExternalUrl(text: string): string {
   return url.href
 }
 
-/** The pages' policy, widened by what a development server needs. */
+/** The pages' content security policy, extended for a development server. */
 export function devCsp(origin: string): string {
   const { 'frame-ancestors': _, ...kept } = CSP_DIRECTIVES
   return Object.entries({

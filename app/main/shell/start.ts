@@ -13,21 +13,21 @@ import { LoopWatch } from '../log/loop-watch.ts'
 import type { Launch } from './launch.ts'
 import { ALLOWED_PERMISSIONS, devCsp } from './security.ts'
 
-/** What made a self-check fail may keep the stop from ending, and nobody is there to quit a second time. */
+/** Whatever made a self-check fail may also block the shutdown, and nobody is there to quit a second time. */
 const CHECK_STOP_MS = 15_000
 
 const logger = createLogger('main')
 
 /**
- * Brings the application up; answers once its first window is open. Browser and profile take about as long as
- * each other, so they start side by side: this file imports only what the browser needs, and loads the rest behind it.
+ * Starts the application; settles once its first window is open. Browser and profile take about equally long, so they
+ * start in parallel: this file imports only what the browser needs, and loads the rest meanwhile.
  */
 export async function start(launch: Launch): Promise<void> {
   const { smokeMode } = launch
   // A check that is ended early, by a signal or by closing its window, has not passed.
   if (smokeMode !== 'off') process.exitCode = 1
   if (smokeMode === 'headless') process.on('uncaughtException', failSmokeTest)
-  // A self-check may run beside the application, so all that it writes lies in a folder of its own.
+  // A self-check may run beside the application, so it writes only to a folder of its own.
   const desktop = desktopIn(smokeMode === 'off' ? launch.userData : folderUntilExit(), launch)
 
   const starts = [launch.args]
@@ -52,8 +52,8 @@ export async function start(launch: Launch): Promise<void> {
   ])
   if (smokeMode === 'off') {
     const window = await main.openFirstWindow()
-    // Ready before anybody has typed an address; started sooner, it costs the window a tenth of a second. Should it not
-    // start, whoever needs it hears why.
+    // The core is ready before anybody has typed an address; started earlier, it would delay the window by 100 ms. An
+    // error is reported to whoever needs the core.
     window?.on('ready', () => void sidecar.client().catch(() => {}))
   } else {
     const { runSelfCheck } = await import('../self-check/self-check.ts')
@@ -102,7 +102,7 @@ function startLogging(folder: string): AppLogFile {
     file.write(record)
     toConsole(record)
   })
-  // The terminal that started the application may close before it. The file still has every line.
+  // The terminal that started the application may close before it. The log file still gets every line.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
   const described = (error: unknown) => ({
     error: String(error),

@@ -12,7 +12,7 @@ export interface CoreLocation {
 
 export function resolveCoreBinary(location: CoreLocation): string {
   const { env, isPackaged, resourcesPath, appRoot, platform, arch } = location
-  // An installed application starts no program that its environment names.
+  // The environment must not choose the program that an installed application starts.
   if (!isPackaged && env['VELMARCH_CORE_BIN']) return env['VELMARCH_CORE_BIN']
   const file = platform === 'win32' ? 'velmarch-core.exe' : 'velmarch-core'
   return join(isPackaged ? resourcesPath : join(appRoot, 'resources'), 'bin', `${platform}-${arch}`, file)

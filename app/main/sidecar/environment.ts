@@ -1,20 +1,20 @@
 import { delimiter } from 'node:path'
 
-/** Those that steer this run. Not all of the prefix: the user's own for the command line tool have it too. */
+/** Variables that control this run. Not all with the prefix: some are the person's own, for the command line tool. */
 const OWN_SWITCHES = /^VELMARCH_(?:E2E|TEST_.*|SMOKE_.*|PROFILE_DIR|DEV_SERVER|CORE_BIN|TITLEBAR)$/
 const SET_BY_NPM = /^(?:npm_.*|INIT_CWD|NODE|COLOR)$/
-/** The last of the folders that npm puts before the user's own. */
+/** The last of the folders that npm puts before the person's own in PATH. */
 const LAST_OF_NPM = /[\\/]node-gyp-bin$/
 const PACKAGE_PROGRAMS = /[\\/]node_modules[\\/]\.bin$/
 
-/** The user's own, as it was before our start: for editors, and for the core, whose shells inherit it. */
+/** The person's environment as it was before our start: for editors, and for the core, whose shells inherit it. */
 export function userEnvironment(env = process.env): NodeJS.ProcessEnv {
   const isFromNpm = env['npm_execpath'] !== undefined
   const kept = Object.entries(env).filter(([name]) => !OWN_SWITCHES.test(name) && !(isFromNpm && SET_BY_NPM.test(name)))
   return { ...Object.fromEntries(kept), ...(isFromNpm && { PATH: withoutNpmFolders(env['PATH'] ?? '') }) }
 }
 
-/** In development the core runs on the Node.js that runs the application, whatever the machine has. */
+/** In development the core runs on the same Node.js as the application, whatever else is installed. */
 export const coreEnvironment = (): NodeJS.ProcessEnv => ({ ...userEnvironment(), VELMARCH_NODE: process.execPath })
 
 function withoutNpmFolders(path: string): string {

@@ -4,7 +4,7 @@ import { resolveCoreBinary } from './binary.ts'
 import { Sidecar } from './sidecar.ts'
 import { spawnStdioTransport } from './transport.ts'
 
-/** Greets, and dies at the next message. */
+/** Answers the greeting, and dies at the next message. */
 const SHORT_LIVED = `read -r hello
 echo '{"jsonrpc":"2.0","id":1,"result":{"version":"1","protocolVersion":1,"capabilities":["pty"]}}'
 read -r next; echo broken >&2; exit 9`

@@ -4,9 +4,9 @@ import { CoreClient } from '#rpc/client'
 import { spawnStdioTransport } from './transport.ts'
 
 const CLIENT_NAME = 'velmarch-desktop'
-/** The last delay repeats. */
+/** The last delay is repeated. */
 const DEFAULT_BACKOFF_MS = [500, 1000, 2000, 4000, 8000, 16_000, 30_000]
-/** A core that ran this long did not die of its start, so the delays begin anew. */
+/** After running this long, a crash is not a failed start, so the delays begin again. */
 const STABLE_AFTER_MS = 60_000
 /** A core that does not answer "core.shutdown" must not keep the application from quitting. */
 const SHUTDOWN_MS = 2000
@@ -25,7 +25,7 @@ export class Sidecar {
   readonly #logger = createLogger('sidecar')
   readonly #crashes = new Emitter<[error?: Error]>(this.#logger.warn, 'sidecar listener threw')
   #current: Promise<CoreClient> | undefined
-  /** The latest, greeted or not. */
+  /** The latest client, whether or not the core has answered the greeting. */
   #client: CoreClient | undefined
   #version: string | undefined
   #capabilities: string[] = []
@@ -56,7 +56,7 @@ export class Sidecar {
     return this.#current !== undefined
   }
 
-  /** Callers that come together share one start. */
+  /** Simultaneous callers share one start. */
   async client(): Promise<CoreClient> {
     if (this.#isStopped) throw new Error('sidecar stopped')
     const current = (this.#current ??= this.#start())
@@ -78,7 +78,7 @@ export class Sidecar {
     clearTimeout(this.#restartTimer)
     const current = this.#current
     this.#current = undefined
-    // Whatever comes of it, the core is closed next.
+    // The core is closed next, whatever the result.
     const shutdown = current?.then((client) => client.request('core.shutdown', {})).catch(() => {})
     await Promise.race([shutdown, new Promise((resolve) => setTimeout(resolve, SHUTDOWN_MS).unref())])
     this.#client?.close()

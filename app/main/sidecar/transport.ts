@@ -4,7 +4,7 @@ import { checkMessage, lineSplitter, MAX_LINE_BYTES } from '#rpc/lines'
 import type { LineTransport } from '#rpc/peer'
 import { coreEnvironment } from './environment.ts'
 
-/** Between the end of the core's input and the end of the core. */
+/** How long the core may run on after its input has ended. */
 const KILL_GRACE_MS = 3000
 
 export interface SpawnOptions {
@@ -49,7 +49,7 @@ export function spawnStdioTransport(
   })
   child.stdout.on('data', readMessages)
   child.stderr.on('data', readDiagnostics)
-  // The core may be gone already; its exit says so.
+  // If the core has ended, its exit event reports that.
   child.stdin.on('error', () => {})
   child.on('error', (error) => {
     startError = error

@@ -110,7 +110,7 @@ test('nothing is typed behind the lock, whatever the macro was doing', async () 
   const { start, end, heard, text, container } = await setUp()
   const { lock } = container.app
   await lock.setPin('246810')
-  // Between the prompt and the password.
+  // Locks between the prompt and the password.
   const stop = container.snippets.macros.onState(({ step }) => step === 2 && lock.lockNow())
   onTestFinished(stop)
   const asking = await start(BECOME_ROOT)

@@ -20,7 +20,7 @@ import { FleetRuns } from '../fleet/runs.ts'
 
 type Values = Readonly<Record<string, string>>
 
-/** The macros and the runs on many hosts of one profile. */
+/** The macros of one profile, and its snippet runs on many hosts. */
 export class SnippetService {
   readonly macros = new MacroRunner()
   readonly fleetRuns: FleetRuns
@@ -60,7 +60,7 @@ export class SnippetService {
     const session = sessions?.info(sessionId)
     if (!sessions || session?.state !== 'ready')
       throw new VelmarchError('NOT_FOUND', 'That terminal is not connected', { sessionId })
-    // It may have been locked since the person asked.
+    // The application may have been locked since the person asked.
     if (this.#context.isLocked()) throw hindered('locked')
     const loginShell = () => sessions.loginShellOf(sessionId)
     const run = this.macros.start(sessions, sessionId, {
@@ -74,7 +74,7 @@ export class SnippetService {
     return { runId: run.runId }
   }
 
-  /** What the script names of the host that it goes to. Only then is the login shell asked for. */
+  /** The values of the host's variables in the script. Only asks for the login shell if the script uses it. */
   async builtins(
     hostId: string | null | undefined,
     script: string,
@@ -85,7 +85,7 @@ export class SnippetService {
   }
 }
 
-/** Without the login shell. Nothing for an id that is no host's. */
+/** Without the login shell. Undefined if there is no host with this id. */
 export async function builtinsOf(
   { entities, hosts }: VelmarchApp,
   hostId: string,

@@ -7,7 +7,7 @@ import { UPDATE_FEED_DOMAIN } from '#crypto/labels'
 import type { UpdateFeedState } from './feed-state.ts'
 
 const TIMEOUT_MS = 15_000
-/** Twice what both members of a feed may hold. */
+/** Twice the allowed size of both members of a feed. */
 const MAX_FEED_BYTES = 400_000
 
 const Base64 = z
@@ -30,14 +30,14 @@ export interface UpdateCheckOptions {
   feedUrl: string | null
   currentVersion: string
   fetch: typeof fetch
-  /** Raw Ed25519, as base64; empty in a build that has none. */
+  /** Raw Ed25519 key in base64; empty in a build without one. */
   publicKey: string
   state: UpdateFeedState
   timeoutMs?: number
   now?: () => number
 }
 
-/** Whether a signed feed offers a newer version. Nothing is downloaded, and a failure is an answer too. */
+/** Checks whether a signed feed offers a newer version. Downloads nothing, and returns a failure as a result. */
 export async function checkForUpdate(options: UpdateCheckOptions): Promise<UpdateCheckResult> {
   const { enabled, feedUrl, currentVersion, timeoutMs = TIMEOUT_MS } = options
   if (!enabled || !feedUrl) return { status: 'disabled', currentVersion }
@@ -60,12 +60,12 @@ function verifyFeedSignature(payload: Uint8Array, signature: Uint8Array, publicK
     const key = createPublicKey({ format: 'jwk', key: { kty: 'OKP', crv: 'Ed25519', x } })
     return verify(null, Buffer.concat([Buffer.from(UPDATE_FEED_DOMAIN), payload]), key, signature)
   } catch {
-    // A key of another length.
+    // The key has a wrong length.
     return false
   }
 }
 
-/** Bears a leading "v" and leading zeros. What is no version even then counts as equal, and so offers no update. */
+/** Accepts a leading "v" and leading zeros. An invalid version counts as equal, and so offers no update. */
 export function compareVersions(a: string, b: string): number {
   const [left, right] = [a, b].map((text) =>
     text
@@ -96,7 +96,7 @@ async function readFeed(url: string, options: UpdateCheckOptions, signal: AbortS
   }
 }
 
-/** Nothing of a body that is too long to be a feed: no signature has spoken for it yet. */
+/** Undefined if the body is too long for a feed: its signature has not been verified yet. */
 async function readJson(response: Response): Promise<unknown> {
   const chunks: Uint8Array[] = []
   let length = 0
@@ -108,7 +108,7 @@ async function readJson(response: Response): Promise<unknown> {
   return JSON.parse(Buffer.concat(chunks).toString())
 }
 
-/** An old feed, served again, must not hide a newer version. */
+/** An old feed that is served again must not hide a newer version. */
 async function acceptFeed(feed: UpdateFeed, { state, now = Date.now }: UpdateCheckOptions): Promise<UpdateFeed> {
   if (feed.expires <= now()) throw new Error('Update feed has expired')
   if (feed.issuedAt < ((await state.lastIssuedAt()) ?? -Infinity))

@@ -3,7 +3,7 @@ import { TaskQueue } from '#core-model/task-queue'
 import { readRecord } from '../disk/read-record.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 
-/** When the newest feed that this installation has accepted was issued. It only grows. */
+/** The issue date of the newest feed that this installation has accepted. It never goes back. */
 export interface UpdateFeedState {
   lastIssuedAt(): Promise<number | undefined>
   accept(issuedAt: number): Promise<void>

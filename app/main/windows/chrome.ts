@@ -13,7 +13,7 @@ const TITLEBAR_COLORS = {
 export const TITLEBAR_HEIGHT_PX = 40
 const TITLEBAR_BORDER_PX = 1
 
-/** The first window waits for the answer. */
+/** Short, because the first window waits for the answer. */
 const GSETTINGS_MS = 1000
 
 export interface ChromeProbe {
@@ -42,14 +42,14 @@ export function decideChrome(probe: ChromeProbe): Pick<WindowChromeView, 'style'
   const asked = env['VELMARCH_TITLEBAR']
   if (asked === 'custom') return { style: customChrome(platform), forced: null }
   if (asked === 'system' || probe.systemTitleBar) return { style: 'system', forced: null }
-  // Under WSLg the host gives a frameless window nothing to resize or snap it by.
+  // Under WSLg, a frameless window cannot be resized or snapped.
   const showsOnHost = Boolean(env['WAYLAND_DISPLAY']) || env['DISPLAY'] === ':0' || env['DISPLAY'] === ':0.0'
   if (platform === 'linux' && probe.isWsl && showsOnHost && probe.exists('/mnt/wslg'))
     return { style: 'system', forced: 'wslg' }
   return { style: customChrome(platform), forced: null }
 }
 
-/** Where this desktop has the button that closes a window. */
+/** The side on which this desktop has the close button. */
 export async function detectControlsSide(probe: ControlsSideProbe): Promise<ControlsSide> {
   const { platform, env } = probe
   if (platform !== 'linux') return platform === 'darwin' ? 'left' : 'right'
@@ -89,7 +89,7 @@ export function isWsl(): boolean {
   return wsl
 }
 
-/** The system's buttons in the page's bar. They leave its bottom border uncovered. */
+/** The system's buttons in the page's title bar. They leave its bottom border visible. */
 export function titleBarOverlay(look: TitleBarLook, focused: boolean) {
   const colorOf = (name: keyof typeof TITLEBAR_COLORS.dark) =>
     (look[name] ?? TITLEBAR_COLORS[look.scheme][name]).toLowerCase()

@@ -3,10 +3,12 @@ import type { Display, Rect, Size } from '../../desktop/desktop-shell.ts'
 
 const DEFAULT_WINDOW: Size = { width: 1280, height: 800 }
 export const MIN_WINDOW: Size = { width: 900, height: 600 }
-/** Enough to show the title bar of the window beneath. */
+/** Enough to show the title bar of the window below. */
 const CASCADE_STEP = 40
 
-/** That of the display which holds most of the saved window, or lies nearest to it; else the primary one's. */
+/**
+ * The work area of the display that holds most of the saved window, or is nearest to it; else that of the primary one.
+ */
 export function workAreaFor(saved: Rect | null, displays: readonly Display[]): Rect {
   const fit = ({ workArea: area, primary }: Display): number => {
     if (!saved) return Number(primary)
@@ -17,7 +19,7 @@ export function workAreaFor(saved: Rect | null, displays: readonly Display[]): R
   return displays.reduce((best, display) => (fit(display) > fit(best) ? display : best)).workArea
 }
 
-/** Wholly inside the work area. A window without saved bounds is placed by the system. */
+/** Fits a window into the work area. Without saved bounds, the system places it. */
 export function windowGeometry(saved: Rect | null, area: Rect): { bounds: Size & Partial<Rect>; min: Size } {
   const room = { width: Math.floor(area.width), height: Math.floor(area.height) }
   const min = { width: Math.min(MIN_WINDOW.width, room.width), height: Math.min(MIN_WINDOW.height, room.height) }
@@ -30,17 +32,17 @@ export function windowGeometry(saved: Rect | null, area: Rect): { bounds: Size &
   return { bounds: { x, y, width, height }, min }
 }
 
-/** A step right and down; where there is no room for that, back to the area's edge. */
+/** One step right and down, or back to the edge of the area if there is no room. */
 export function cascaded({ x, y, width, height }: Rect, area: Rect): Rect {
   const step = (at: number, length: number, start: number, room: number) =>
     at + CASCADE_STEP + length <= start + room ? at + CASCADE_STEP : start
   const next = { x: step(x, width, area.x, area.width), y: step(y, height, area.y, area.height), width, height }
   if (next.x !== x || next.y !== y) return next
-  // One that fills the area gives way by being smaller.
+  // A window that fills the area is made smaller instead.
   return { x: x + CASCADE_STEP, y: y + CASCADE_STEP, width: width - CASCADE_STEP, height: height - CASCADE_STEP }
 }
 
-/** The edges that are not dragged stay where they are, also when the window can get no smaller. */
+/** The edges that are not dragged stay where they are, even at the minimum size. */
 export function resizeFromTop(start: Rect, edge: WindowResizeDrag['edge'], dx: number, dy: number, min: Size): Rect {
   const spareWidth = Math.max(0, start.width - min.width)
   const down = Math.min(dy, Math.max(0, start.height - min.height))

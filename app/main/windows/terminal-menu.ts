@@ -16,7 +16,7 @@ const AI_ENTRIES_ALLOWED: Record<AiState, string[]> = {
   'needs-setup': [TERMINAL_MENU_AI.setup],
   ready: [TERMINAL_MENU_AI.write, TERMINAL_MENU_AI.ask],
 }
-/** A mark serves once, whatever comes of it. */
+/** Reads and deletes the mark that the page left at a right click. */
 const TAKE_MARK = `((root, name) => {
   const mark = root.getAttribute(name)
   root.removeAttribute(name)
@@ -30,12 +30,12 @@ export interface ContextMenuDeps {
   now(): number
 }
 
-/** Answers a right-click. Only a terminal leaves a mark; anywhere else nothing happens. */
+/** Handles a right click. Only a terminal leaves a mark; elsewhere nothing happens. */
 export async function handleContextMenu(
   page: Pick<ShellWindow, 'run' | 'edit' | 'popupMenu'>,
   deps: ContextMenuDeps,
 ): Promise<void> {
-  // A page that has gone wants no menu.
+  // The page has closed, so it needs no menu.
   const mark = parseMark(await page.run(TAKE_MARK).catch(() => null))
   if (!mark) return
   const age = deps.now() - mark.at
@@ -53,7 +53,7 @@ function parseMark(raw: unknown): TerminalMenuMark | undefined {
   }
 }
 
-/** Without the entries that the state forbids, and without the lines that then part nothing. */
+/** Removes the entries that the state forbids, and separators that have nothing left to separate. */
 function gateAiEntries(items: readonly TerminalMenuEntry[], state: AiState): TerminalMenuEntry[] {
   const isItem = (entry: TerminalMenuEntry | undefined) => entry !== undefined && 'id' in entry
   const kept = items.filter(
@@ -74,5 +74,5 @@ function buildTerminalMenu(mark: TerminalMenuMark, run: ContextMenuDeps['run'], 
   })
 }
 
-/** In a terminal they are not the usual ones, except on macOS. */
+/** A terminal has its own keys for the clipboard, except on macOS. */
 const clipboardKeys = (letter: string): string => `${process.platform === 'darwin' ? 'Cmd' : 'Ctrl+Shift'}+${letter}`

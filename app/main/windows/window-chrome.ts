@@ -33,7 +33,7 @@ interface Framed {
   window: ShellWindow
   min: Size
   look: TitleBarLook
-  /** Reading the bounds takes a moment, in which the drag goes on. */
+  /** Orders the drag steps: reading the bounds takes a moment, in which the drag goes on. */
   drags: TaskQueue
   dragStart?: Rect | undefined
 }
@@ -48,14 +48,14 @@ export function toggleMaximize(window: ShellWindow): void {
   else window.maximize()
 }
 
-/** How windows are framed in this run, and what a page's own title bar does to its window. */
+/** How windows are framed in this run, and the actions of a page's own title bar. */
 export class WindowChrome {
   readonly decision: Decision
   readonly #prefsPath: string
   readonly #framed = new Map<number, Framed>()
   #systemTitleBar: boolean
 
-  /** Once for each start: another choice applies from the next. */
+  /** Decided once, at the start: a changed setting applies from the next start. */
   static async decide(desktop: DesktopShell, { env }: Pick<ChromeProbe, 'env'>): Promise<WindowChrome> {
     const { platform } = process
     const prefsPath = join(desktop.folder('userData'), 'window-chrome.json')
@@ -63,7 +63,7 @@ export class WindowChrome {
     const wanted = decideChrome({ platform, systemTitleBar, env, isWsl: isWsl(), exists: existsSync })
     await desktop.probeAbilities()
     const style = wanted.style === 'system' || desktop.can.has(wanted.style) ? wanted.style : 'system'
-    // Only a page that draws the buttons itself needs the desktop asked.
+    // The desktop's settings matter only to a page that draws the buttons itself.
     const probe = { platform, env: style === 'frameless' ? env : {}, ...systemControlsSideProbe() }
     const [controls, isDark] = await Promise.all([detectControlsSide(probe), desktop.prefersDark()])
     const look = { scheme: isDark ? 'dark' : 'light', height: TITLEBAR_HEIGHT_PX } as const

@@ -14,7 +14,7 @@ import { type WindowChrome, windowState } from './window-chrome.ts'
 
 const logger = createLogger('main')
 
-/** The texts that tell of each. */
+/** The texts for each kind of loss. */
 const LOSSES = {
   crashed: 'windowLost.crashed',
   unresponsive: 'windowLost.unresponsive',
@@ -32,10 +32,10 @@ interface WindowsHost {
   container(): AppContainer
 }
 
-/** The application's windows. Each shows the whole of it, and all work on the same profile. */
+/** The application's windows. Each shows the whole application, and all share one profile. */
 export class Windows {
   readonly #host: WindowsHost
-  /** By page: what to tell once it has been loaded again. */
+  /** By page id: what to report once the page has been loaded again. */
   readonly #losses = new Map<number, Loss>()
 
   constructor(host: WindowsHost) {
@@ -51,7 +51,10 @@ export class Windows {
     return this.#host.desktop.windows().find((window) => window.state().focused)
   }
 
-  /** Brings the window of this page to the front, else the oldest. Answers its page; none when no window is open. */
+  /**
+   * Brings the window of this page to the front, else the oldest. Returns its page, or undefined when no window is
+   * open.
+   */
   activate(pageId?: number): number | undefined {
     const windows = this.#host.desktop.windows()
     const window = windows.find((one) => one.pageId === pageId) ?? windows[0]
@@ -71,7 +74,7 @@ export class Windows {
     window.on('navigating', () => void this.release(pageId))
     window.on('closed', () => {
       void this.release(pageId)
-      // A question that this window alone showed goes to another.
+      // A question that only this window showed moves to another.
       this.#host.container().prompts.resendPending()
     })
     window.on('ready', () => this.#host.container().onPageReady(pageId))
@@ -104,7 +107,7 @@ export class Windows {
     void this.release(pageId)
   }
 
-  /** Closes what a page owned that is gone, or begins anew. Never fails. */
+  /** Closes what belonged to a page that was closed or reloaded. Never fails. */
   async release(pageId: number): Promise<void> {
     try {
       await this.#host.container().closeSessionsOwnedBy(pageId)
@@ -113,7 +116,7 @@ export class Windows {
     }
   }
 
-  /** The next window opens where this one stands. */
+  /** Saves the position for the next window. */
   async recordWindowBounds(window: ShellWindow): Promise<void> {
     try {
       const windowBounds = { ...(await window.normalBounds()), ...(window.state().maximized && { maximized: true }) }
@@ -122,16 +125,16 @@ export class Windows {
         await writeWhole(container.paths.windowBounds, JSON.stringify(windowBounds))
       await container.app.settings.setInternal({ windowBounds })
     } catch {
-      // No profile is open, or the window has gone. Neither is a reason to keep anything from closing.
+      // No profile is open, or the window has closed. Neither may prevent closing.
     }
   }
 
-  /** A step from the window that is in use, or where the last one stood. */
+  /** One step from the window in use, or the position of the last one. */
   async #nextBounds(): Promise<WindowBounds | null> {
     const { desktop } = this.#host
     const beneath = await (this.focused() ?? desktop.windows().at(-1))?.normalBounds()
     if (beneath) return cascaded(beneath, workAreaFor(beneath, await desktop.displays()))
-    // Until its passphrase is given, a profile's settings cannot be read.
+    // The settings of a profile can be read only after its passphrase is given.
     return (
       this.#settings()?.windowBounds ??
       (await readRecord(this.#host.container().paths.windowBounds, WindowBounds)) ??
@@ -139,7 +142,7 @@ export class Windows {
     )
   }
 
-  /** Else its tabs would be gone without a word. */
+  /** Tells the person why the window's tabs are gone. */
   async #tellOfLoss(window: ShellWindow): Promise<void> {
     const loss = this.#losses.get(window.pageId)
     this.#losses.delete(window.pageId)
