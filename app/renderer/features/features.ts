@@ -1,12 +1,12 @@
 import { createLogger } from '#core-model/logger'
-// The screen that a window opens on comes with the frame: loaded after it, it would be drawn a tenth of a second later.
+// The first screen of a window is bundled with the frame: loaded separately, it would show 100 ms later.
 import './hosts/index.ts'
 
 type Loaders = Record<string, () => Promise<unknown>>
 
 const logger = createLogger('routes')
 
-/** By folder name. Loading a feature's `index.ts` is what registers it with the frame, so a new one needs no line here. */
+/** By folder name. Loading a feature's `index.ts` registers it with the frame, so a new feature needs no line here. */
 const featureLoaders: Loaders = Object.fromEntries(
   Object.entries(import.meta.glob(['./*/index.ts', '!./hosts/index.ts'])).map(([path, load]) => [
     path.split('/')[1],
@@ -16,7 +16,7 @@ const featureLoaders: Loaders = Object.fromEntries(
 
 let loading: Promise<string[]> | undefined
 
-/** Once for the page. Gives the ids of the features that failed; the window runs without them. */
+/** Runs once for each page. Returns the ids of the features that failed to load; the window works without them. */
 export const loadFeatures = (): Promise<string[]> => (loading ??= loadSideBySide(featureLoaders))
 
 async function loadSideBySide(loaders: Loaders): Promise<string[]> {

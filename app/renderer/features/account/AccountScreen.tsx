@@ -13,7 +13,7 @@ import { SignedOutPage } from './signed-out/SignedOutPage.tsx'
 import { isSubPageId, type SubPageId } from './sub-page.ts'
 import { SUB_PAGE_TITLES, SUB_PAGES } from './sub-pages.ts'
 
-/** Of a row with a line of explanation. */
+/** The height of a row with a line of explanation. */
 const ROW_HEIGHT = 52
 
 export function AccountScreen() {
@@ -34,7 +34,7 @@ export function AccountScreen() {
     return true
   })
 
-  /** The next account has nothing to do with the one before. */
+  /** Forgets everything that belonged to the previous account. */
   function startAfresh() {
     setPlace({})
     setTeamId(undefined)
@@ -74,7 +74,7 @@ export function AccountScreen() {
   )
 }
 
-/** This device was signed out from another one. */
+/** Shown when this device was signed out from another one. */
 function RevokedNotice({ onContinue }: { onContinue: () => void }) {
   const { t } = useTranslation('account')
   return (

@@ -1,17 +1,17 @@
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { isVelmarchError } from '#core-model/errors'
 
-/** An action that was refused until the person has confirmed who they are. */
+/** An action that was refused until the person confirms their identity. */
 interface Waiting {
-  /** Settles its caller's promise, and never fails itself. */
+  /** Settles the caller's promise, and never fails itself. */
   retry: () => Promise<void>
   giveUp: () => void
 }
 
 export interface ConfirmedActions {
-  /** Runs an action, and once more if it is first to be known who asks. */
+  /** Runs an action, and again after a confirmation if the server or the lock demands one. */
   run: <Result>(action: () => Promise<Result>) => Promise<Result>
-  /** Belongs among the caller's elements. */
+  /** Render this in the calling component. */
   dialog: ReactNode
 }
 
@@ -20,7 +20,7 @@ export interface ConfirmationProps {
   onClose: () => void
 }
 
-/** `refusal`: the code of what the dialog sets right. */
+/** `refusal` is the error code that the dialog resolves. */
 export function useConfirmedActions(refusal: string, Dialog: ComponentType<ConfirmationProps>): ConfirmedActions {
   const [waiting] = useState<Waiting[]>(() => [])
   const [isAsking, setAsking] = useState(false)
@@ -29,11 +29,11 @@ export function useConfirmedActions(refusal: string, Dialog: ComponentType<Confi
     for (const action of waiting.splice(0)) action.giveUp()
     setAsking(false)
   }
-  // A caller that has gone must not wait for ever, nor may its change still be made.
+  // When the caller unmounts, its promise must not stay pending, nor the change be made later.
   useEffect(() => () => waiting.splice(0).forEach((action) => action.giveUp()), [waiting])
 
   async function retryAll() {
-    // Another change may be refused while these are on their way.
+    // More changes may be refused while these are running.
     while (waiting.length > 0) await Promise.all(waiting.splice(0).map(({ retry }) => retry()))
     setAsking(false)
   }

@@ -5,7 +5,7 @@ import type { FormValidation } from '../../kit/forms/form-validation.ts'
 import { errorText } from '../../validation/error-text.ts'
 import { errorIf, isBlank } from '../../validation/fields.ts'
 
-/** What is typed into a code field: the six digits of an authenticator app, or one of the recovery codes. */
+/** Distinguishes what is typed into a code field: six digits from an authenticator app, or a recovery code. */
 export function secondFactorOf(typed: string): { totp?: string; recoveryCode?: string } {
   const code = typed.replaceAll(/\s/g, '')
   if (code === '') return {}
@@ -15,7 +15,7 @@ export function secondFactorOf(typed: string): { totp?: string; recoveryCode?: s
 export const codeError = (typed: string): string | undefined =>
   errorText(errorIf(isBlank(typed), 'forms:errors.codeRequired'))
 
-/** The code field of a form, which shows only once the server has asked for a code. */
+/** The code field of a form. It shows only after the server has asked for a code. */
 export function useSecondFactor(form: FormValidation) {
   const [isNeeded, setNeeded] = useState(false)
   const [typed, setTyped] = useState('')
@@ -23,12 +23,12 @@ export function useSecondFactor(form: FormValidation) {
   return {
     isNeeded,
     isChanged: typed !== '',
-    /** For the form's own check, under the name "code". */
+    /** For the form's validation, under the name "code". */
     error,
     proof: secondFactorOf(typed),
-    /** To be spread on the `CodeField`. */
+    /** Props for the `CodeField`. */
     field: { value: typed, onValueChange: setTyped, autoFocus: true, ...form.field('code', error) },
-    /** Gives what to tell the person about a refusal, and shows the field if a code was what it lacked. */
+    /** Returns the error to show, and reveals the field if a code was missing. */
     explain(failure: unknown): unknown {
       if (!isVelmarchError(failure, 'TOTP_REQUIRED')) return failure
       setNeeded(true)

@@ -21,7 +21,7 @@ const refuse = (code: string, details?: object) => {
 let status = LOCAL
 const signIn = () => (status = SIGNED_IN)
 
-/** The account page of somebody who is signed out until `signIn` is called. */
+/** Opens the account page, signed out until `signIn` is called. */
 function openSignedOut(answers: Answers) {
   status = LOCAL
   return openSettings('account', {

@@ -4,13 +4,13 @@ export type SubPageId = (typeof SUB_PAGE_IDS)[number]
 
 export const isSubPageId = (id: string): id is SubPageId => SUB_PAGE_IDS.some((known) => known === id)
 
-/** What the account screen gives each of its sub-pages, which draws the part below the page's header. */
+/** Props of the account's sub-pages. Each renders the part below the page's header. */
 export interface SubPageProps {
   onOpen: (id: SubPageId) => void
-  /** The password was changed here while a recovery kit was on, which ended the kit. */
+  /** The password was changed here, which has turned off the recovery kit. */
   isKitInvalidated: boolean
   onPasswordChanged: (hadKit: boolean) => void
-  /** The team to begin with. */
+  /** The team to show first. */
   teamId: string | undefined
   onOpenTeam: (teamId: string) => void
 }

@@ -9,7 +9,7 @@ import { type AiResult, useAiRequest } from '../../workspace/ai/request.ts'
 import { AiPrompt } from './AiPrompt.tsx'
 import { MAX_SCANNED, sentPart } from './selection.ts'
 
-/** Answers a question about what was selected in the terminal. */
+/** Answers a question about the text that was selected in the terminal. */
 export function AiAsk({ selection }: { selection: string }) {
   const { t } = useTranslation('terminal')
   const request = useAiRequest()

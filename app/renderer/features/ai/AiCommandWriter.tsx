@@ -12,14 +12,14 @@ import { AiPrompt } from './AiPrompt.tsx'
 
 const MAX_ROWS = 8
 
-/** Plain words in, one command out. The person may edit it, and it is never run. */
+/** Turns a description into one command. The person can edit it, and it is never run automatically. */
 export function AiCommandWriter(props: { initialRequest?: string; onInsert: (command: string) => void }) {
   const { initialRequest = '', onInsert } = props
   const { t } = useTranslation('terminal')
   const request = useAiRequest()
   const [wanted, setWanted] = useState(initialRequest)
   const [draft, setDraft] = useState('')
-  /** What the main process says of the command as it came. It stays, whatever becomes of the draft. */
+  /** The main process's warning about the original command. It stays while the person edits the command. */
   const [warning, setWarning] = useState<string>()
   const draftId = useId()
 
@@ -81,7 +81,7 @@ export function AiCommandWriter(props: { initialRequest?: string; onInsert: (com
   )
 }
 
-/** In a small window the way on would come up out of sight. */
+/** In a small window, the result would appear out of sight. */
 const showWhole = (element: HTMLElement | null): void => element?.scrollIntoView({ block: 'nearest' })
 
 const withoutLastBreaks = (command: string): string => command.replace(/[\r\n]+$/, '')

@@ -10,7 +10,9 @@ import { typeAtPrompt } from '../../workspace/runtime/input.ts'
 
 const PREVIEW_LINES = 12
 
-/** Before several lines from AI go to a terminal. One that would run each as it arrives gets the first line at most. */
+/**
+ * Asks before several lines from AI go to a terminal. A terminal that would run each line at once gets only the first.
+ */
 export function AiInsertDialog({ close, ...dialog }: QueuedProps<'aiInsert'>) {
   const { paneId, text, firstLine, lineCount, bracketed } = dialog
   const { t } = useTranslation('terminal')

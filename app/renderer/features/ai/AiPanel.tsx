@@ -25,7 +25,7 @@ export function AiPanel(panel: AiPanelRecord) {
       title={t('ai.title')}
       onCloseAutoFocus={(event) => {
         event.preventDefault()
-        // Several lines are asked about, by a dialog that has the keyboard already.
+        // Several lines open a dialog, which then has the focus.
         if (!dialogOpen()) focusTerminal(paneId)
       }}
     >

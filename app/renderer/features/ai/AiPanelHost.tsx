@@ -4,7 +4,7 @@ import { useAiPanel } from '../../workspace/ai/panel.ts'
 
 const AiPanel = lazyNamed(() => import('./AiPanel.tsx'), 'AiPanel')
 
-/** The panel waits while AI is not ready, and comes back with it. */
+/** Hides the panel while AI is not ready, and shows it again afterwards. */
 export function AiPanelHost() {
   const panel = useAiPanel((state) => state.panel)
   const isReady = useAiState() === 'ready'

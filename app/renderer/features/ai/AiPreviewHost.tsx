@@ -5,6 +5,6 @@ const AiSendPreview = lazyNamed(() => import('./AiSendPreview.tsx'), 'AiSendPrev
 
 export function AiPreviewHost() {
   const current = useAiPreview((state) => state.current)
-  // By its nonce: a request may take the place of another.
+  // Keyed by nonce, because one request may replace another.
   return current && <AiSendPreview key={current.preview.nonce} {...current} />
 }

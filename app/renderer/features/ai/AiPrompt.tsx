@@ -20,7 +20,7 @@ interface AiPromptProps {
   onRun: () => void
 }
 
-/** The field that a request is typed in, with all that becomes of it until there is an answer. Enter sends it. */
+/** The field for a request, with its progress and errors. Enter sends it. */
 export function AiPrompt(props: AiPromptProps) {
   const { request, label, help, hint, placeholder, runLabel, busyLabel, value, onValueChange, onRun } = props
   const id = useId()

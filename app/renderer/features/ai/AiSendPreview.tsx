@@ -6,7 +6,7 @@ import { Dialog } from '../../kit/layers/Dialog.tsx'
 import { codeClass, sectionTitleClass } from '../../kit/styles.ts'
 import type { AiPreview, OpenPreview } from '../../workspace/ai/preview.ts'
 
-/** Exactly what the provider will receive of the person's. Nothing goes without "Send". */
+/** Shows exactly what the provider will receive. Nothing is sent without "Send". */
 export function AiSendPreview({ preview, answer }: OpenPreview) {
   const { t } = useTranslation('terminal')
   const { prompt, selectedText, context, hidden } = preview
@@ -49,7 +49,7 @@ function Part({ title, value }: { title: string; value: AiPreview['prompt'] }) {
   )
 }
 
-/** A tab stop, so that it can be scrolled without a pointer. */
+/** Focusable, so that it can be scrolled with the keyboard. */
 function Marked({ value: { text, spans } }: { value: AiPreview['prompt'] }) {
   const { t } = useTranslation('terminal')
   const parts: ReactNode[] = []

@@ -21,7 +21,7 @@ const READY = {
 const unmarked = (text: string) => ({ text, spans: [] })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-/** `says` is what the model answers, also a failure. */
+/** `says` returns the model's answer, or throws its error. */
 async function openAi(says: () => InvokeAnswer<'ai.complete'>, answers: Answers = {}) {
   showAiPanel(null)
   const workspace = await openWorkspace({

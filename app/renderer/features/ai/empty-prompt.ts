@@ -4,19 +4,21 @@ import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
 import { TypedLine } from '../../workspace/terminal/typed-line.ts'
 
 const ARROW_DOWN = ['\x1b[B', '\x1bOB']
-/** After Enter and Ctrl+C the shell begins a new line. */
+/** Enter and Ctrl+C start a new command line. */
 const ENDS_LINE = /[\r\x03]$/
 
-/** Where a shell has nothing to go down to, the key opens the panel. Only a shell that marks its prompts is known. */
+/**
+ * At an empty prompt, where the shell has no use for it, the key opens the panel. Needs a shell that marks its prompts.
+ */
 export const emptyPromptAddon: TerminalAddon = {
-  // Before whatever follows the typed line, which is to hear nothing of it.
+  // Before the add-ons that follow the typed line, which must not see this key.
   order: 25,
   attach({ paneId, ctl }) {
     let isAtPrompt = false
     const line = new TypedLine()
     const marks = ctl.raw.parser.registerOscHandler(133, (mark) => {
       isAtPrompt = /^[AB]/.test(mark)
-      // It is for the other handlers too.
+      // Other handlers get the key, too.
       return false
     })
     return {

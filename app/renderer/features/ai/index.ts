@@ -11,7 +11,7 @@ import { emptyPromptAddon } from './empty-prompt.ts'
 import { toggleAiPanel } from './toggle.ts'
 
 registerOverlay({ id: 'ai-panel', order: 48, component: AiPanelHost })
-// Above the panel and the snippet editor, whose requests it shows.
+// Above the panel and the snippet editor, which both send requests.
 registerOverlay({ id: 'ai-preview', order: 70, component: AiPreviewHost })
 registerDialog(
   'aiInsert',

@@ -1,9 +1,9 @@
-/** Of a selection as much as this is sent, in characters and in bytes. */
+/** The most that is sent of a selection, both in characters and in bytes. */
 const MAX_SENT = 8192
 
 /**
- * More than is sent goes to the main process, which takes the secrets out before it cuts: half a secret would not be
- * found. Longer than any key beside what is sent.
+ * The main process gets more than is sent, because it removes secrets before truncating: a truncated secret would not
+ * be recognized. The difference is longer than any key.
  */
 export const MAX_SCANNED = 65_536
 

@@ -3,7 +3,7 @@ import { Ghost } from './Ghost.tsx'
 import { Popup } from './Popup.tsx'
 import { useSuggestions } from './state.ts'
 
-/** What changes with every key is read by the small ghost alone, and the list is drawn only when it is another. */
+/** Only the small `Ghost` reads what changes with every key, so the list renders only when its items change. */
 export function Autocomplete({ pane: { paneId } }: PaneSlotProps) {
   const hasGhost = useSuggestions(({ shown }) => shown?.paneId === paneId && shown.ghost !== null)
   const hasItems = useSuggestions(({ shown }) => shown?.paneId === paneId && shown.items.length > 0)

@@ -3,7 +3,7 @@ import { runtimes } from '../../workspace/runtime/runtimes.ts'
 import { cursorCell, followTerminal } from './cursor.ts'
 import { useSuggestions } from './state.ts'
 
-/** The rest of the likeliest line, greyed after the cursor. */
+/** The rest of the most likely command line, in grey after the cursor. */
 export function Ghost({ paneId }: { paneId: string }) {
   const text = useSuggestions(({ shown }) => shown?.ghost ?? '')
   const ghost = useRef<HTMLDivElement>(null)
@@ -30,7 +30,8 @@ export function Ghost({ paneId }: { paneId: string }) {
         letterSpacing: `${letterSpacing ?? 0}px`,
         color: theme?.foreground ?? '',
       })
-      // A block cursor is drawn here again, steady: the letter on it would vanish whenever the cursor blinks.
+      // Draws a steady block cursor over the terminal's own, or the character on it would disappear whenever that
+      // blinks.
       const { style: letter } = ghost.current!.firstElementChild as HTMLElement
       const isOnBlock = cursorStyle === 'block' && theme?.background !== undefined && theme.cursor !== undefined
       letter.color = isOnBlock ? theme.background! : ''

@@ -39,7 +39,7 @@ const KIND_ICONS = {
   ai: SparkleIcon,
 } satisfies Record<Suggestion['kind'], unknown>
 
-/** The suggestions under the word that they complete. The keyboard stays in the terminal. */
+/** The suggestions below the word that they complete. The focus stays in the terminal. */
 export function Popup({ paneId }: { paneId: string }) {
   const { t } = useTranslation('terminal')
   const items = useSuggestions(({ shown }) => shown?.items ?? NONE)
@@ -63,7 +63,7 @@ export function Popup({ paneId }: { paneId: string }) {
       const { query = '', tokenStart = 0 } = suggestionsOf(paneId) ?? {}
       const word = query.slice(tokenStart)
       const anchor = cell ? anchorOf(cell, ctl.raw.cols, word) : { left: 0, top: pane.height, height: 0 }
-      // Its height with every suggestion, so that the side does not depend on how many are in sight.
+      // The height with all suggestions, so that the side does not depend on how many are visible.
       const size = { width: Math.min(offsetWidth, MAX_WIDTH * rem), height: offsetHeight - clientHeight + scrollHeight }
       const { left, top, maxHeight, maxWidth } = placePopup(anchor, pane, size, MAX_HEIGHT * rem)
       Object.assign(style, {
@@ -82,7 +82,7 @@ export function Popup({ paneId }: { paneId: string }) {
   }, [index])
 
   function accept(event: MouseEvent, item: Suggestion): void {
-    // The keyboard stays in the terminal.
+    // Keeps the focus in the terminal.
     event.preventDefault()
     if (event.button === 0) acceptSuggestion(paneId, item)
   }

@@ -9,7 +9,7 @@ import { type Suggestion, change, close, suggestionsOf } from './state.ts'
 const completers = new Map<string, Completer>()
 
 export const autocompleteAddon: TerminalAddon = {
-  // After whatever answers a question of the terminal.
+  // After the add-ons that answer the terminal's own questions.
   order: 30,
   attach(runtime) {
     const { paneId, ctl } = runtime
@@ -17,7 +17,7 @@ export const autocompleteAddon: TerminalAddon = {
     completers.set(paneId, completer)
     const marks = ctl.raw.parser.registerOscHandler(133, (mark) => {
       completer.onPromptMark(mark)
-      // It is for the other handlers too.
+      // Other handlers get the key, too.
       return false
     })
     const unsubscribe = useWorkspaceStatus.subscribe(({ panes }, before) => {

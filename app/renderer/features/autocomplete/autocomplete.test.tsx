@@ -13,7 +13,7 @@ const NOTHING = { items: [], ghost: null, tokenStart: 0, pending: false }
 
 type Question = InvokePayload<'autocomplete.suggest'>
 
-/** A terminal whose host shows what is typed, as far as `echoes` allows. */
+/** Opens a terminal whose host echoes typed text, as long as `echoes` allows it. */
 async function openTerminal(items: Suggestion[] = [CHECKOUT, STATUS], ghost: string | null = null) {
   const asked: Question[] = []
   const workspace = await openWorkspace({
@@ -71,7 +71,7 @@ test('a line is asked about once the host shows it, and only at a prompt', async
   const { type, print, asked } = await openTerminal()
   await type('l')
   await userEvent.keyboard('s')
-  // A program that shows nothing of the keys, a question for a secret, a command that runs, a full screen.
+  // In turn: a program without echo, a question for a secret, a running command, a full-screen program.
   await userEvent.keyboard('{Enter}hidden{Enter}')
   await print('s1', '\r\nPasswort: ')
   await userEvent.keyboard('secret{Enter}')

@@ -18,29 +18,29 @@ import { type Suggestion, change, close, show, suggestionsOf } from './state.ts'
 
 type Answer = InvokeAnswer<'autocomplete.suggest'>
 
-/** What is typed beside blanks, before anything is asked. */
+/** How many non-blank characters must be typed before completion starts. */
 const MIN_CHARS = 2
-/** A program that shows nothing of the keys is no prompt. */
+/** Without an echo in this time, the keys go to a program that hides them and not to a prompt. */
 const ECHO_WAIT_MS = 600
 const MAX_RAN = 32
 
-/** Follows what is typed in one terminal, and shows what it could become. */
+/** Follows what is typed in one terminal, and shows completions. */
 export class Completer {
   readonly #runtime: TerminalRuntime
   readonly #line = new TypedLine()
-  /** Whether completion works in this session. Undefined until it is asked. */
+  /** Whether completion works in this session; undefined until it is known. */
   #isEnabled: Promise<boolean> | undefined
-  /** For good: the window's answer would be the same in the next session. */
+  /** Permanently, since another session of this pane would get the same answer. */
   #isRefused = false
-  /** By the shell's marks; undefined for a shell that prints none. */
+  /** From the shell's prompt marks; undefined for a shell without them. */
   #isAtPrompt: boolean | undefined
-  /** The lines run since the last request. */
+  /** Commands that were run since the last request. */
   #ran: (string | null)[] = []
-  /** The word for which the person wants no suggestions, and the line before it. */
+  /** The word for which the person has dismissed the suggestions, and the line before it. */
   #dismissed: { tokenStart: number; head: string } | undefined
-  /** The line that is to be completed. */
+  /** The newest line to complete. */
   #wanted: string | undefined
-  /** The line that the shown items were found for. */
+  /** The line that the shown items belong to. */
   #answered: string | undefined
   #isBusy = false
   #onEcho: (() => void) | undefined
@@ -62,11 +62,11 @@ export class Completer {
       if (this.#isAtPrompt) this.#isAtPrompt = false
     }
     this.#line.feed(text)
-    // After the key is on its way to the host.
+    // After the key has been sent to the host.
     queueMicrotask(() => this.#update())
   }
 
-  /** What stands at the cursor now has another rest. */
+  /** The text at the cursor has changed, and so may the rest of the suggestion. */
   onOutput(): void {
     this.#onEcho?.()
     const shown = suggestionsOf(this.#paneId)
@@ -86,7 +86,7 @@ export class Completer {
     else if (/^[CDE]/.test(kind)) this.#isAtPrompt = false
   }
 
-  /** Another shell: it has other marks, and perhaps another server. */
+  /** The pane has a new session: its shell may mark prompts differently, and its host may be another one. */
   startOver(): void {
     this.#isEnabled = undefined
     this.#isAtPrompt = undefined
@@ -95,14 +95,14 @@ export class Completer {
     this.#update()
   }
 
-  /** Items for an earlier line go on being shown until the next answer. Only one that still fits is taken. */
+  /** Items for an earlier line stay visible until the next answer. Only one that still matches can be accepted. */
   fits({ line }: Suggestion): boolean {
     return this.#answered === this.#line.text || line.startsWith(this.#line.text)
   }
 
   accept({ kind, line }: Suggestion): void {
     if (kind !== 'ai') return this.#type(line)
-    // The typed words were a request, not a command.
+    // The typed text was a request to AI, not a command.
     this.#type('')
     showAiPanel({ paneId: this.#paneId, tab: 'command', selection: '', request: line })
   }
@@ -126,7 +126,7 @@ export class Completer {
     close(this.#paneId)
   }
 
-  /** As keys, without Enter. A name from the host must not act on the shell. */
+  /** Types the text as keys, without Enter. Control characters in a name from the host must not reach the shell. */
   #type(line: string): void {
     const next = line.replace(/[\r\n]+/g, ' ').replace(/\p{Cc}/gu, '')
     const erase = this.#runtime.options.backspace === 'ctrl-h' ? '\b' : '\x7f'
@@ -146,7 +146,7 @@ export class Completer {
     else if (!this.#isBusy) void this.#follow()
   }
 
-  /** One line after the other. Those that were typed past meanwhile are left out. */
+  /** Completes one line at a time, and skips those that are outdated by then. */
   async #follow(): Promise<void> {
     this.#isBusy = true
     for (let last; this.#wanted !== undefined && this.#wanted !== last;) {
@@ -157,10 +157,10 @@ export class Completer {
     this.#isBusy = false
   }
 
-  /** Whether the popup may stay. */
+  /** Returns whether the popup may stay. */
   async #complete(line: string): Promise<boolean> {
     const sessionId = sessionOfPane(this.#paneId)
-    // Only what the host shows is asked about. It may be a secret otherwise.
+    // Only echoed text is completed: otherwise it may be a secret.
     if (!sessionId || !(await this.#probe(sessionId)) || !(await this.#whenEchoed(line))) return false
     const ask = (wait: boolean) => {
       const ran = this.#ran
@@ -168,7 +168,7 @@ export class Completer {
       const cwd = paneStatus(this.#paneId).cwd ?? null
       return invoke('autocomplete.suggest', { sessionId, line, cwd, ai: aiState() === 'ready', wait, ran })
     }
-    // The typed letter is drawn first, and the list in a frame of its own.
+    // The typed character is drawn first, and the list one frame later.
     const [first] = await Promise.all([ask(false), nextFrame()])
     for (let answer: Answer | undefined = first; answer && this.#wanted === line;) {
       const isShown = this.#show(answer)
@@ -179,7 +179,7 @@ export class Completer {
     return false
   }
 
-  /** A host that takes its time holds up no further letter. */
+  /** A slow host must not delay completion of the next character. */
   #whenTypedOn(): Promise<undefined> {
     return new Promise((resolve) => (this.#onTypedOn = () => resolve(undefined)))
   }
@@ -193,7 +193,7 @@ export class Completer {
     const before = suggestionsOf(this.#paneId)
     const selected = before?.items[before.index]
     const index = items.findIndex((item) => item.kind === selected?.kind && item.line === selected.line)
-    // The same list stays, and need not be drawn again.
+    // The list is the same, and need not render again.
     const isSame = JSON.stringify(before?.items) === JSON.stringify(items)
     show({
       paneId: this.#paneId,
@@ -225,7 +225,7 @@ export class Completer {
     )
   }
 
-  /** The keys do not go to a shell's prompt, but to a program or a question for a secret. */
+  /** Whether the keys go to a program or a question for a secret, and not to a shell's prompt. */
   #isElsewhere(): boolean {
     return (
       this.#isAtPrompt === false || paneStatus(this.#paneId).awaitingInput || isSecretPromptLine(this.#runtime.tail)
@@ -245,7 +245,7 @@ export class Completer {
     if (isUnsupportedShell(pane)) this.#isRefused = true
     if (this.#isRefused) return false
     const { enabled, reason } = await invoke('session.probeAutocomplete', { sessionId })
-    // A session that ended meanwhile says nothing about the host.
+    // The session has ended, so the answer says nothing about the host.
     if (enabled || paneStatus(this.#paneId).state !== 'ready') return enabled
     this.#isRefused = true
     if (pane.spec.protocol === 'ssh')
@@ -256,7 +256,7 @@ export class Completer {
     return false
   }
 
-  /** False when the line has changed, or the host shows nothing of it. */
+  /** False if the line has changed or the host does not echo it. */
   #whenEchoed(line: string): Promise<boolean> {
     const { promise, resolve } = Promise.withResolvers<boolean>()
     const look = (): void => {
@@ -275,7 +275,7 @@ export class Completer {
 
 const nextFrame = (): Promise<void> => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
 
-/** They read keys in ways of their own. */
+/** These shells handle keys in their own way. */
 function isUnsupportedShell({ spec: { target } }: TerminalPane): boolean {
   if (!('local' in target)) return false
   const shell = target.local.shell ?? currentSettings().localShellPath

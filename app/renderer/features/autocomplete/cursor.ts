@@ -8,14 +8,14 @@ export interface CursorCell {
   top: number
   width: number
   height: number
-  /** The edges of the grid. */
+  /** The edges of the terminal's grid. */
   gridLeft: number
   gridRight: number
   column: number
   row: number
 }
 
-/** Null while the view is scrolled away from it, or nothing is laid out. */
+/** Null while the cursor is scrolled out of view, or nothing is laid out. */
 export function cursorCell(paneId: string): CursorCell | null {
   const runtime = runtimes.get(paneId)
   const screen = runtime?.el.querySelector('.xterm-screen')?.getBoundingClientRect()
@@ -39,7 +39,7 @@ export function cursorCell(paneId: string): CursorCell | null {
   }
 }
 
-/** Covers the rows from the beginning of the word to the cursor. */
+/** The area from the start of the word to the cursor, over all its rows. */
 export function anchorOf(cell: CursorCell, cols: number, word: string): Anchor {
   const { col, rowsUp } = wordStart(cell.column, cols, terminalCellWidth(word))
   const up = Math.min(rowsUp, cell.row)
@@ -50,7 +50,9 @@ export function anchorOf(cell: CursorCell, cols: number, word: string): Anchor {
   }
 }
 
-/** Calls at once, and then at most once a frame when the cursor may have moved. Returns the function that ends it. */
+/**
+ * Calls `update` now, and then at most once a frame when the cursor may have moved. Returns the function that stops it.
+ */
 export function followTerminal(terminal: Terminal, element: HTMLElement, update: () => void): () => void {
   let frame: number | undefined
   const soon = (): void => {

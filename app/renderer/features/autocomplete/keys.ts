@@ -1,9 +1,9 @@
 export interface PopoverState {
   count: number
-  /** -1 for none. */
+  /** The selected item; -1 for none. */
   index: number
   hasGhost: boolean
-  /** Who gets Tab while nothing is selected. */
+  /** Where Tab goes while nothing is selected. */
   tab: 'suggestions' | 'shell'
 }
 
@@ -11,7 +11,7 @@ export type KeyAction =
   | { type: 'pass' }
   | { type: 'move' | 'accept'; index: number }
   | { type: 'ghost' }
-  /** Without `isTaken` the key goes on to the terminal. */
+  /** Unless `isTaken`, the terminal gets the key, too. */
   | { type: 'dismiss'; isTaken: boolean }
 
 const PASS: KeyAction = { type: 'pass' }

@@ -1,4 +1,4 @@
-/** In pixels, from the upper left corner of the terminal. */
+/** In pixels from the top left corner of the terminal. */
 export interface Anchor {
   left: number
   top: number
@@ -17,10 +17,10 @@ export interface Placement {
   maxWidth: number
 }
 
-/** Between a popup and the edge of its pane. */
+/** Space between a popup and the edge of its pane. */
 const MARGIN = 4
 
-/** Where a word begins that ends at the cursor and may have been wrapped from rows above. */
+/** Where a word starts that ends at the cursor and may be wrapped over several rows. */
 export function wordStart(cursorX: number, cols: number, cells: number): { col: number; rowsUp: number } {
   const start = cursorX - cells
   if (start >= 0 || cols <= 0) return { col: Math.max(0, start), rowsUp: 0 }
@@ -28,7 +28,7 @@ export function wordStart(cursorX: number, cols: number, cells: number): { col: 
   return { col: start + rowsUp * cols, rowsUp }
 }
 
-/** Under the word, or above it where there is more room. */
+/** Below the word, or above it if there is more room. */
 export function placePopup(anchor: Anchor, pane: Size, popup: Size, maxHeight: number): Placement {
   const bottom = anchor.top + anchor.height
   const below = Math.max(0, pane.height - bottom - MARGIN)
@@ -46,7 +46,7 @@ export function placePopup(anchor: Anchor, pane: Size, popup: Size, maxHeight: n
   }
 }
 
-/** Where a card fits beside the popup. */
+/** The side of the popup on which a card fits. */
 export function sideOf(left: number, width: number, paneWidth: number, cardWidth: number): 'left' | 'right' | null {
   const needed = cardWidth + 2 * MARGIN
   if (paneWidth - left - width >= needed) return 'right'

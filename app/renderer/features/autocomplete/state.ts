@@ -5,18 +5,18 @@ export type Suggestion = InvokeAnswer<'autocomplete.suggest'>['items'][number]
 
 export interface Suggestions {
   paneId: string
-  /** What the terminal shows of the typed line. */
+  /** The typed line, as the terminal shows it. */
   query: string
   items: Suggestion[]
-  /** The selected one; -1 for none. */
+  /** The selected item; -1 for none. */
   index: number
-  /** Where in the query the word begins that is completed. */
+  /** Where the word to complete starts in the query. */
   tokenStart: number
-  /** Goes on after the query. */
+  /** The text that continues the query. */
   ghost: string | null
 }
 
-/** One pane at a time shows them. */
+/** Only one pane at a time shows suggestions. */
 export const useSuggestions = create<{ shown: Suggestions | null }>(() => ({ shown: null }))
 const { getState, setState } = useSuggestions
 

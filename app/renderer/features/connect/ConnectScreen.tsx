@@ -5,11 +5,11 @@ import { ConnectView } from './view/ConnectView.tsx'
 import type { ConnectOwnerProps, ConnectViewProps } from './view/props.ts'
 
 type ConnectScreenProps = ConnectOwnerProps & {
-  /** Of the destination, when it is a saved host. */
+  /** The destination, if it is a saved host. */
   hostId: string | null
 }
 
-/** The connect view of one progress id, for as long as that is up. It fills the nearest positioned ancestor. */
+/** The connect view for one progress id. It fills the nearest positioned ancestor. */
 export function ConnectScreen(props: ConnectScreenProps) {
   const view = useConnectProgress(({ views }) => views[props.id])
   return view && <ViewOfHost {...props} {...view} onSkip={() => skipConnectScreen(props.id)} />

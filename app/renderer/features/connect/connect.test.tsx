@@ -39,7 +39,7 @@ const LOG = [{ ts: 0, level: 'warn', msg: 'No route' } as const]
 const screen = page.getByRole('region', { name: /^Connect(ing|ion) to web/ })
 const button = (name: string) => screen.getByRole('button', { name, exact: true })
 
-/** A pane whose session "s1" is being made. */
+/** Opens a pane whose session "s1" is connecting. */
 async function connecting() {
   const { main, open } = await openWorkspace({
     'session.reconnect': () => {},

@@ -6,7 +6,7 @@ import type { FailureAction } from './texts/failure.ts'
 export const canLeadOn = (action: FailureAction, hostId: string | null): boolean =>
   hostId !== null || (action !== 'credentials' && action !== 'edit-host')
 
-/** Opens the screen where the cause of a failure can be mended. */
+/** Opens the screen where the cause of a failure can be fixed. */
 export function leadOn(action: Exclude<FailureAction, 'retry'>, hostId: string | null, jumpHostId?: string): void {
   if (action === 'known-hosts') return navigateTo('knownhosts')
   const select = action === 'edit-jump' ? jumpHostId : hostId

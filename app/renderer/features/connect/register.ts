@@ -6,7 +6,9 @@ import { createConnectScreenControl } from './pace/control.ts'
 import { registerTypeAhead } from './terminal/held-input.ts'
 import { TerminalConnect } from './terminal/TerminalConnect.tsx'
 
-/** Returns the function that undoes it. The screen is not lazy: it must be there in the frame that opens a tab. */
+/**
+ * Returns the function that undoes it. The screen is not lazy, because it must be there in the frame that opens a tab.
+ */
 export function registerConnectFeature(): () => void {
   return stopAll(
     registerConnectScreen(createConnectScreenControl),

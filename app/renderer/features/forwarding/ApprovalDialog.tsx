@@ -10,7 +10,7 @@ export interface ApprovalDialogProps {
   onCancel: () => void
 }
 
-/** All that it shows comes from the approval, so that what is read is what is approved. */
+/** Shows only data from the approval, so that the person approves exactly what they read. */
 export function ApprovalDialog({ approval, onConfirm, onCancel }: ApprovalDialogProps) {
   const { t } = useTranslation('forwarding')
   const { kind, bindAddress, bindPort: port, destHost = '', destPort = '', vaultName, target } = approval

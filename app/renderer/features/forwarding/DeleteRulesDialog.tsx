@@ -8,7 +8,7 @@ import { ruleMapping, ruleName } from './present.ts'
 import type { RuleRow } from './rows.ts'
 
 export interface DeleteRulesDialogProps {
-  /** One at least. */
+  /** Has at least one row. */
   rows: readonly RuleRow[]
   onDeleted: () => void
   onCancel: () => void

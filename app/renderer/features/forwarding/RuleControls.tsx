@@ -23,7 +23,7 @@ const AGO_KEYS = {
   days: 'status.agoDays',
 } as const
 
-/** A rule's live state, with what can be done to the forward itself. */
+/** The live state of a rule, with the buttons to control its forward. */
 export function RuleControls({ rule, onToggle }: { rule: Rule; onToggle: () => void }) {
   const { t } = useTranslation('forwarding')
   const { status, state, isRunning, dot, problem } = useRuleState(rule)
@@ -37,7 +37,7 @@ export function RuleControls({ rule, onToggle }: { rule: Rule; onToggle: () => v
   })
 
   function toggle() {
-    // What a test found out says nothing about the next run.
+    // An earlier test result does not apply to the next run.
     test.reset()
     onToggle()
   }

@@ -25,7 +25,7 @@ import type { Host, Rule } from './rows.ts'
 import { AutoStartField, HostField, PortFields, RuleKindChoice } from './RuleFields.tsx'
 
 export interface RuleEditorProps {
-  /** None for a new one. */
+  /** Undefined for a new rule. */
   rule: Rule | undefined
   hosts: readonly Host[]
   onSaved: (ruleId: string) => void
@@ -33,7 +33,7 @@ export interface RuleEditorProps {
 }
 
 const PORT_FIELDS = ['label', 'bindAddress', 'bindPort', 'destHost', 'destPort']
-/** As they stand in the form, so that the topmost fault gets the keyboard. */
+/** In the order of the form, so that the first invalid field gets the focus. */
 const ORDER = ['hostId', ...PORT_FIELDS]
 
 export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {

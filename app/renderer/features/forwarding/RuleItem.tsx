@@ -12,7 +12,7 @@ import { type RuleRow, useRuleState } from './rows.ts'
 
 export interface RuleItemProps extends RecordRowProps {
   row: RuleRow
-  /** Its menu is then about them all. */
+  /** Its menu then applies to the whole selection. */
   isOneOfSeveral: boolean
   onToggle: () => void
 }

@@ -10,7 +10,7 @@ import type { Rule } from './rows.ts'
 
 export const openUrl = (url: string): void => void attempt(() => invoke('shell.openExternal', { url }))
 
-/** Starting and stopping, and the approval that a start may run into. */
+/** Starts and stops forwards, and asks for approval where a start needs it. */
 export function useRuleSwitch() {
   const { t } = useTranslation('forwarding')
   const [approval, setApproval] = useState<FwdApproval>()
@@ -21,7 +21,7 @@ export function useRuleSwitch() {
     try {
       await change(ruleId)
     } catch (error) {
-      // When the question cannot be had, the refusal itself is the best thing to show.
+      // If the approval cannot be fetched, the original error is the best one to show.
       const needed =
         isVelmarchError(error, 'FWD_NEEDS_APPROVAL') && (await invoke('fwd.approval', { ruleId }).catch(() => null))
       if (needed) setApproval(needed)
@@ -37,7 +37,7 @@ export function useRuleSwitch() {
     approveAndStart: (shown: FwdApproval): void => {
       setApproval(undefined)
       invoke('fwd.approve', { ruleId: shown.ruleId, key: shown.key }).then(
-        // Never a toggle: the rule may have started meanwhile.
+        // Starts and never toggles, because the rule may have started meanwhile.
         () => run(shown.ruleId, ruleName(t, shown), startForward),
         (error: unknown) => report(messageOf(error)),
       )

@@ -17,7 +17,7 @@ const STATES = {
   'needs-approval': { tone: 'error', key: 'status.needsApproval' },
 } as const
 
-/** A forward that lost its connection has not failed as long as a terminal is restoring that connection. */
+/** A forward that lost its connection does not count as failed while a terminal is restoring that connection. */
 export function shownState(status: FwdStatus | undefined, isHostReconnecting: boolean): ForwardState {
   const isWaiting = status?.state === 'error' && status.error?.kind === 'CONNECTION_LOST' && isHostReconnecting
   return isWaiting ? 'reconnecting' : (status?.state ?? 'stopped')
@@ -34,7 +34,7 @@ export function stateLabel(t: T, state: ForwardState, status: FwdStatus | undefi
   return count > 0 ? `${label} :${boundPort} · ${t('status.connections', { count })}` : `${label} :${boundPort}`
 }
 
-/** What stands in the rule's way, if anything does. */
+/** The problem that keeps the rule from working, if there is one. */
 export function problemText(t: T, state: ForwardState, error: string | undefined): string | undefined {
   if (state === 'needs-input') return t('status.needsInputHint')
   if (state === 'needs-approval') return t('status.needsApprovalHint')
@@ -65,7 +65,7 @@ export function startsLine(t: T, { autoStart }: RuleFields, hostName: string | u
   return t(autoStart === 'on-connect' ? 'startsLine.onConnect' : 'startsLine.onAppStart', { host })
 }
 
-/** Where a browser finds what a running local forward leads to. */
+/** The addresses at which a browser can open what a running local forward leads to. */
 export function browserUrls(rule: RuleFields, status: FwdStatus | undefined): string[] {
   if (status?.state !== 'active') return []
   return (['http', 'https'] as const).flatMap((scheme) => forwardBrowserUrl(rule, status.boundPort, scheme) ?? [])

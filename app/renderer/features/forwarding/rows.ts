@@ -22,7 +22,7 @@ export interface RuleRow {
   viewOnly: boolean
 }
 
-/** Every rule in the order of the list. There are none until rules and hosts have both come. */
+/** All rules in display order. Empty until both rules and hosts are loaded. */
 export function useRuleRows() {
   const rules = useEntities('port_forward_rule')
   const hosts = useHosts()
@@ -50,7 +50,7 @@ export function useRuleRows() {
   return { rows, hosts: hosts.data ?? [], writableHosts, source: hosts.isSuccess ? rules : hosts }
 }
 
-/** Each row follows its own rule, so that a change of one forward draws one row. */
+/** Each row subscribes to its own rule, so that a change of one forward renders one row. */
 export function useRuleState({ id, hostId }: Rule) {
   const { t } = useTranslation('forwarding')
   const [status, error] = useForwardStatus(useShallow((forwards) => [forwards.all[id], errorOf(forwards, id)] as const))

@@ -15,7 +15,7 @@ export const highlighterAddon: TerminalAddon = {
     let configured = ''
     return {
       onOptions({ highlight = NO_HIGHLIGHT, theme, minimumContrastRatio = 1 }) {
-        // Configuring paints everything anew, and a new font size is no reason for that.
+        // Reconfiguring redraws everything, which a new font size does not need.
         const wanted = JSON.stringify([highlight, theme, minimumContrastRatio])
         if (wanted !== configured) attachment.configure(highlight, theme, minimumContrastRatio)
         configured = wanted

@@ -10,16 +10,16 @@ import { type PaintedRow, erase, paint } from './paint.ts'
 import { trackPromptRows } from './prompt-rows.ts'
 import { type ReadLine, readWindow, startsInDiff } from './read-lines.ts'
 
-/** A pass starts after this much quiet, and no later than `MAX_WAIT_MS` after it was first asked for. */
+/** A pass starts after no output for this long, but at most `MAX_WAIT_MS` after it was first requested. */
 const SETTLE_MS = 48
 const MAX_WAIT_MS = 240
-/** Lines that scroll by faster than this between two passes are gone before they are read. */
+/** If more lines than this scroll by between two passes, nobody can read them, so they stay uncoloured. */
 const FLOOD_LINES = 1000
-/** Of a line that runs out of time. Mostly a pause of the window, or the patterns' first run, is to blame. */
+/** Attempts for a line that times out. The cause is mostly a pause of the window, or the first run of the patterns. */
 const MAX_TRIES = 4
 
 interface PaintedLine {
-  /** All that its colours depend on. */
+  /** Everything that the line's colours depend on. */
   signature: string
   rows: PaintedRow[]
   triesLeft: number
@@ -39,10 +39,10 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
   let highlighter = compileHighlighter(NO_HIGHLIGHT)
   let colors = roleColors({})
   let painted: PaintedLine[] = []
-  /** The texts that the keyword rules are known to get through. */
+  /** Texts that the keyword rules are known to process in time. */
   let tried = new Set<string>()
   let isTrying = false
-  /** A pass is due as soon as the terminal is on screen again. */
+  /** A pass starts as soon as the terminal is visible again. */
   let isPostponed = false
   let scrolledLines = 0
   let timer: number | undefined
@@ -62,7 +62,7 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
     scrolledLines = 0
     isPostponed = !ctl.isOnScreen()
     if (isPostponed) return
-    // Every marker of a pass would slow each line that scrolls.
+    // Every marker that a pass sets slows each line that scrolls.
     if (isFlood || isTrying) return schedule()
     if (highlighter.keywords.size > 0) await tryKeywords()
     if (!highlighter.active || terminal.buffer.active.type !== 'normal') return
@@ -91,7 +91,7 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
   function pass(): void {
     const buffer = terminal.buffer.active
     const cursorRow = buffer.baseY + buffer.cursorY
-    // Output that came during the trial has asked for the next pass.
+    // Output that arrived during the trial has requested the next pass.
     const isSafe = ({ text }: ReadLine) => highlighter.keywords.size === 0 || tried.has(text)
     const lines = readWindow(terminal)
     const old = new Set(painted)
@@ -135,11 +135,11 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
   })
   const subscriptions = [
     terminal.onWriteParsed(schedule),
-    // Told for every line of output, so it does no more than count.
+    // Called for every line of output, so it only counts.
     terminal.onScroll(() => scrolledLines++ === 0 && schedule()),
     terminal.onResize(schedule),
     terminal.onRender(() => isPostponed && schedule()),
-    // At once: the colours would lie over the same rows of a full-screen program.
+    // At once: the old colours would cover the same rows of a full-screen program.
     terminal.buffer.onBufferChange(startAfresh),
   ]
 

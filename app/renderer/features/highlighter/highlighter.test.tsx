@@ -17,9 +17,9 @@ async function openHighlighted(...patterns: string[]) {
   main.emit('settings.changed', { ...defaultSettings(), keywordHighlight })
   const paneId = await open()
   const { raw } = getController(paneId)!
-  // Until it is fitted to its pane, it has the widget's own size.
+  // Until the terminal is fitted to its pane, it has xterm's default size.
   await expect.poll(() => [raw.cols, raw.rows], PATIENCE).not.toEqual([80, 24])
-  /** Of each row that has any, the characters that the highlighter has coloured. */
+  /** The characters that the highlighter has coloured, for each row with any. */
   const coloured = () =>
     Array.from(raw.element!.querySelector('.xterm-rows')!.children, (row) =>
       Array.from(row.querySelectorAll('[style*="color"]'), ({ textContent }) => textContent).join(''),
@@ -82,7 +82,7 @@ test('what came while the pane was out of sight is coloured when it is back', as
   await open()
   await expect.poll(() => getController(paneId)!.isOnScreen(), PATIENCE).toBe(false)
   await print('ERROR\r\n')
-  // Longer than a pass waits.
+  // Longer than the delay of a pass.
   await new Promise((resolve) => setTimeout(resolve, 300))
   tabs.focusPane(paneId)
   await shows('ERROR')

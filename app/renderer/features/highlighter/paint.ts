@@ -11,7 +11,7 @@ export interface PaintedRow {
   runs: ColourRun[]
 }
 
-/** Lays the spans of a line out over its rows. */
+/** Turns the spans of a line into decorations of its rows. */
 export function paint(
   terminal: Terminal,
   line: ReadLine,
@@ -42,7 +42,7 @@ function redraw(terminal: Terminal, rows: PaintedRow[]): void {
   }
 }
 
-/** The pieces of a span within one row. Only the person's own rules paint over a program's colours. */
+/** The parts of a span within one row. Only the person's own rules replace a program's colours. */
 function runsOf({ cells }: ReadLine, span: HighlightSpan) {
   const runs: { row: number; x: number; width: number }[] = []
   for (const { row, column, width, isPlain } of cells.slice(span.start, span.end)) {

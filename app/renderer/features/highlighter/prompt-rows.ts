@@ -7,18 +7,18 @@ const MAX_TYPED_LINES = 500
 /** From a prompt to the output of its command. */
 type Region = [start: IMarker, end: IMarker]
 
-/** Follows a row of the normal screen while the buffer scrolls. */
+/** A marker that follows a row of the normal screen while the buffer scrolls. */
 export function markRow(terminal: Terminal, row: number): IMarker {
   const { baseY, cursorY } = terminal.buffer.normal
   return terminal.registerMarker(row - baseY - cursorY)
 }
 
-/** Which rows hold a prompt or a command that the person typed, by the shell's marks and by the Enter key. */
+/** Finds the rows that hold a prompt or a typed command, from the shell's marks and the Enter key. */
 export function trackPromptRows(terminal: Terminal) {
   const regions: Region[] = []
   const typedLines: IMarker[] = []
   let openPrompt: IMarker | undefined
-  /** Without marks for output nothing would ever end an open prompt. */
+  /** Without marks for output, an open prompt would never end. */
   let marksOutput = false
 
   function onPromptMark(mark: string): boolean {
@@ -32,7 +32,7 @@ export function trackPromptRows(terminal: Terminal) {
       openPrompt = undefined
       if (regions.length > MAX_PROMPTS) for (const marker of regions.shift()!) marker.dispose()
     }
-    // The mark is for the other handlers too.
+    // Other handlers get the mark, too.
     return false
   }
 
@@ -47,7 +47,7 @@ export function trackPromptRows(terminal: Terminal) {
 
   return {
     has(row: number): boolean {
-      // A marker whose row has left the buffer is at -1.
+      // The marker of a row that has left the buffer has line -1.
       const isInRegion = ([{ line: start }, { line: end }]: Region) =>
         start >= 0 && row >= start && row < Math.max(end, start + 1)
       const open = openPrompt?.line ?? -1

@@ -2,17 +2,17 @@ import type { IBuffer, Terminal } from '@xterm/xterm'
 import { MAX_LINE_LENGTH } from '../../workspace/highlight/engine.ts'
 import { isDiffBody, isDiffHunkHeader } from '../../workspace/highlight/sets/diff.ts'
 
-/** Above and below the viewport, so that a little scrolling finds its colours there. */
+/** Rows above and below the viewport that are coloured in advance for scrolling. */
 const MARGIN_ROWS = 24
 const MAX_WRAP_ROWS = 40
 const DIFF_LOOKBACK_ROWS = 400
 
-/** A row and those that it wraps into. */
+/** A logical line: a row and those that it wraps into. */
 export interface ReadLine {
   first: number
   last: number
   text: string
-  /** For each code unit of the text. `isPlain`: the program left it in the default colours. */
+  /** One for each UTF-16 unit of the text. `isPlain`: the program left it in the default colours. */
   cells: { row: number; column: number; width: number; isPlain: boolean }[]
 }
 
@@ -38,7 +38,7 @@ export function firstRowOfLine(buffer: IBuffer, row: number): number {
 export function startsInDiff(buffer: IBuffer, first: number): boolean {
   for (let row = first - 1; row >= Math.max(0, first - DIFF_LOOKBACK_ROWS); row--) {
     const line = buffer.getLine(row)!
-    // The rest of a long line may begin with anything.
+    // The rest of a wrapped line cannot be matched without its start.
     if (line.isWrapped) continue
     const text = line.translateToString(true)
     if (!isDiffBody(text)) return isDiffHunkHeader(text)

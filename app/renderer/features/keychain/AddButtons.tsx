@@ -11,7 +11,7 @@ interface AddButtonsProps extends Pick<KeychainActions, 'open'> {
   hasKeys: boolean
 }
 
-/** For the header, where the main one comes last. */
+/** For the header, where the primary button comes last. */
 export function AddButtons(props: AddButtonsProps) {
   return useAddButtons(props).toReversed()
 }

@@ -8,7 +8,7 @@ import { attempt, toast } from '../../kit/layers/toast.ts'
 import { type KeychainItem, itemName, TAB_OF } from './items.ts'
 
 interface DeleteDialogProps {
-  /** Of one type. */
+  /** All of the same type. */
   items: readonly KeychainItem[]
   onDeleted: () => void
   onClose: () => void
@@ -48,7 +48,7 @@ export function DeleteDialog({ items, onDeleted, onClose }: DeleteDialogProps) {
         (usage && warning(usage)) ?? t(items.length > 1 ? 'select.deleteMessage' : `${tab}.deleteDescription`, named)
       }
       confirmLabel={t('select.delete')}
-      // Until that is known, what is in use would pass for unused.
+      // Until the usage is loaded, an item in use would look unused.
       confirmDisabled={!usage}
       onConfirm={() => void remove()}
       onCancel={onClose}

@@ -9,7 +9,7 @@ import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
 import { detailTitleClass } from '../../kit/styles.ts'
 import type { KeychainActions } from './actions.ts'
 
-/** What every detail pane is given. */
+/** The props of every detail pane. */
 export interface DetailProps {
   actions: KeychainActions
   readOnly: boolean
@@ -18,7 +18,7 @@ export interface DetailProps {
 interface ItemDetailProps extends DetailProps {
   title: string
   subtitle: string
-  /** Stands beside the title. */
+  /** Shown beside the title. */
   edit?: ActionEntry
   buttons: readonly ActionEntry[]
   children: ReactNode

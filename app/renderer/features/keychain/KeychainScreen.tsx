@@ -138,7 +138,7 @@ export function KeychainScreen() {
           vaultId={vaultId}
           reveal={actions.reveal}
           onDeleted={list.deselect}
-          // A request that outlives its dialog must not close the next one.
+          // A request that ends after its dialog was closed must not close the next dialog.
           onClose={() => setDialog((current) => (current === dialog ? undefined : current))}
         />
       )}

@@ -17,7 +17,7 @@ interface OpenDialogProps extends Pick<KeychainActions, 'reveal'> {
   onClose: () => void
 }
 
-/** A dialog exists only while it is open, so that no passphrase, PIN or key text outlasts it. */
+/** A dialog is mounted only while it is open, so that no passphrase, PIN or key text stays in memory after it. */
 export function OpenDialog({ dialog, vaultId, reveal, onDeleted, onClose }: OpenDialogProps) {
   const adding = (tab: ListTab) => ({ vaultId, onClose, onSaved: (id: string) => reveal(tab, id) })
   switch (dialog.kind) {

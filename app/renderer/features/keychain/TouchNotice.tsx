@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { on } from '../../bridge.ts'
 import { toast } from '../../kit/layers/toast.ts'
 
-/** Asks for the touch that a login waits for, whichever screen is shown. It draws nothing but toasts. */
+/** Shows a toast on any screen when a login waits for a touch of the security key. */
 export function TouchNotice() {
   const { t } = useTranslation('keychain')
   useEffect(

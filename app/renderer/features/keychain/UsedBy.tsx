@@ -11,7 +11,7 @@ import type { KeychainActions } from './actions.ts'
 import { itemName, TAB_OF } from './items.ts'
 
 interface UsedByProps extends Pick<KeychainActions, 'reveal'> {
-  /** Of a key or an identity. */
+  /** The id of a key or an identity. */
   id: string
   empty: string
 }

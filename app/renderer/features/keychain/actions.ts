@@ -7,21 +7,21 @@ import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt, toast } from '../../kit/layers/toast.ts'
 import { type KeychainItem, type ListTab, TAB_OF } from './items.ts'
 
-/** The one dialog that the screen has open. */
+/** The open dialog of the screen. There is only one at a time. */
 export type KeychainDialog =
   | { kind: 'generate' | 'import' | 'securityKey' | 'certificate' }
   | { kind: 'install' | 'export' | 'rename'; key: KeyView }
   | { kind: 'identity'; identity?: IdentityView }
   | { kind: 'delete'; items: KeychainItem[] }
 
-/** What the screen does for its rows and detail panes. */
+/** Callbacks of the screen for its rows and detail panes. */
 export interface KeychainActions {
   open: (dialog: KeychainDialog) => void
   reveal: (tab: ListTab, id: string) => void
   back: () => void
 }
 
-/** The menu of one row. A detail pane takes its buttons from the same entries. */
+/** The menu of a row. A detail pane uses the same entries for its buttons. */
 export function itemActions(
   item: KeychainItem,
   isReadOnly: boolean,

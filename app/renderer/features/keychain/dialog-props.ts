@@ -5,9 +5,9 @@ export interface KeyDialogProps {
   onClose: () => void
 }
 
-/** Of a dialog that saves an item. */
+/** Props of a dialog that saves an item. */
 export interface EditorProps {
-  /** Where a new item goes. */
+  /** The vault for a new item. */
   vaultId: string | undefined
   onSaved: (id: string) => void
   onClose: () => void

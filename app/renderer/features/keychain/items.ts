@@ -11,18 +11,18 @@ export type KeysById = ReadonlyMap<string, KeyView>
 
 export const TAB_OF = { key: 'keys', identity: 'identities', certificate: 'certificates' } as const
 
-/** What an item is sorted by, and called where its key is not at hand. */
+/** An item's name for sorting, and for places without access to its key. */
 export const itemName = (item: KeychainItem): string =>
   item.type === 'certificate' ? item.keyIdField || item.certType : item.label
 
-/** In the order of the list. */
+/** In list order. */
 export function searchableItems(items: readonly KeychainItem[], keys: KeysById): Searchable<KeychainItem>[] {
   return items
     .toSorted((a, b) => compareNames(itemName(a), itemName(b)))
     .map((row) => ({ row, text: searchFields(row, keys).join(' ').toLowerCase() }))
 }
 
-/** Where new items go. Without one the main process takes the personal vault. */
+/** The vault for new items. If undefined, the main process uses the personal vault. */
 export function defaultVaultId(vaults: readonly Vault[] = []): string | undefined {
   return (
     vaults.find(({ kind }) => kind === 'personal') ??

@@ -22,7 +22,7 @@ interface KnownHostDetailProps {
   entry: KnownHost
   links: HostLinks
   readOnly: boolean
-  /** Those of the entry's menu. */
+  /** The actions of the entry's menu. */
   actions: readonly ActionEntry[]
   onBack: () => void
 }

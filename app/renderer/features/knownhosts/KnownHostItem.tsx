@@ -16,7 +16,7 @@ interface KnownHostItemProps extends RecordRowProps {
   readOnly: boolean
 }
 
-/** More than a row has room for, while a wildcard may cover thousands. */
+/** More than fit into a row. A wildcard may match thousands. */
 const NAMED_HOSTS = 20
 
 export function KnownHostItem({ entry, links, readOnly, ...row }: KnownHostItemProps) {

@@ -174,7 +174,7 @@ interface QuestionProps<Subject> extends Pick<
   act: (subject: Subject) => Promise<void>
 }
 
-/** Stays open while its act runs, and after it has failed. */
+/** A confirmation that stays open while its action runs, and after an error. */
 function Question<Subject>({ subject, act, ...dialog }: QuestionProps<Subject>) {
   const { submit, isBusy } = useSubmit(true, async () => subject && attempt(() => act(subject)))
   return <ConfirmDialog {...dialog} open={subject !== undefined} destructive busy={isBusy} onConfirm={submit} />

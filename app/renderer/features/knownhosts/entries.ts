@@ -5,10 +5,10 @@ import { type Searchable, useRecordList } from '../../kit/screens/record-list.ts
 import { HostLinks } from './host-links.ts'
 import { type KnownHostView, hostAndPort } from './names.ts'
 
-/** Between two new indexes of the search while links are being found, since each costs a pass over all entries. */
+/** The shortest time between two search indexes while hosts are being matched, since each one processes all entries. */
 const REINDEX_MS = 500
 
-/** The hosts of one entry; nothing while they are being looked for. */
+/** The saved hosts that match an entry; undefined while they are being searched. */
 export function useLinkedHosts(links: HostLinks, { hostPattern }: KnownHost): readonly Host[] | undefined {
   const [found, setFound] = useState<{ links: HostLinks; hostPattern: string; hosts?: readonly Host[] }>()
   const hosts = found?.links === links && found.hostPattern === hostPattern ? found.hosts : links.known(hostPattern)
@@ -24,7 +24,7 @@ export function useLinkedHosts(links: HostLinks, { hostPattern }: KnownHost): re
   return hosts
 }
 
-/** The entries in their order, searched also by the labels of their hosts, as far as those have been found. */
+/** The sorted entries. The search includes the labels of their hosts, as far as those are known yet. */
 export function useEntryList(entries: readonly KnownHostView[] | undefined, links: HostLinks) {
   const sorted = useMemo(() => sortEntries(entries ?? []), [entries])
   const [indexed, setIndexed] = useState<{ links: HostLinks; version: number }>()

@@ -1,19 +1,19 @@
 import type { Host } from '#core-model/hosts/hosts'
 import { hostPatternMatches, knownHostPatternFor } from '#core-model/hosts/known-hosts'
 
-/** Short enough that a key press waits for no more than a frame. */
+/** Short enough that a key press is delayed by at most a frame. */
 const SLICE_MS = 4
 
-/** Hashes, wildcards and negations have to be tried against every host. */
+/** Hashes, wildcards and negations have to be tested against every host. */
 const NEEDS_TRYING = /[|*?!]/
 
-/** Which saved hosts a known_hosts pattern covers, by each host's address and its own port. */
+/** Finds the saved hosts that a known_hosts pattern matches, by address and port. */
 export class HostLinks {
   readonly #hosts: readonly Host[]
   readonly #placesByName: Map<string, number[]>
   readonly #found = new Map<string, readonly Host[]>()
   #sliceEnd = 0
-  /** Goes up whenever `find` has linked a pattern to a host. */
+  /** Increases whenever `find` has matched a pattern to a host. */
   version = 0
 
   constructor(hosts: readonly Host[]) {
@@ -23,7 +23,7 @@ export class HostLinks {
     )
   }
 
-  /** At once for plain names; for other patterns nothing until `find` has been through them. */
+  /** Immediate for plain names; for other patterns undefined until `find` has processed them. */
   known(pattern: string): readonly Host[] | undefined {
     if (NEEDS_TRYING.test(pattern)) return this.#found.get(pattern)
     const names = new Set(pattern.split(',').map((name) => name.trim().toLowerCase()))
@@ -31,7 +31,7 @@ export class HostLinks {
     return places.sort((a, b) => a - b).map((at) => this.#hosts[at]!)
   }
 
-  /** Works in slices: one hash against 20,000 hosts takes a tenth of a second. Gives nothing once aborted. */
+  /** Works in time slices, since one hash against 20,000 hosts takes 100 ms. Undefined if aborted. */
   async find(pattern: string, signal: AbortSignal): Promise<readonly Host[] | undefined> {
     const known = this.known(pattern)
     if (known) return known

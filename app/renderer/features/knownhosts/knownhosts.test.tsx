@@ -23,7 +23,7 @@ const entryIn = (vault: Vault, hostPattern: string): KnownHost => ({
   fingerprintSha256: 'SHA256:abc',
   marker: 'none',
 })
-/** What `ssh-keygen -H` makes of "web.example.com". */
+/** The output of `ssh-keygen -H` for "web.example.com". */
 const HASHED = '|1|JCW1HRV2UXiOjiyeQzOUUzNTo9A=|32QIg3C5RzTeutHvmwBWOU2n1TI='
 const hosts = [
   hostIn(own, { label: 'shop', address: 'Web.example.com' }),

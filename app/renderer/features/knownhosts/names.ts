@@ -6,7 +6,7 @@ export type KnownHostView = EntityView<'known_host'>
 
 export const isHashed = ({ hostPattern }: Pick<KnownHost, 'hostPattern'>): boolean => hostPattern.startsWith('|1|')
 
-/** "name:port" for an entry of one host; any other pattern as it stands. */
+/** "name:port" for an entry of one host; any other pattern unchanged. */
 export function hostAndPort(entry: Pick<KnownHost, 'hostPattern' | 'port'>): string {
   const { hostPattern, port } = entry
   const bracketed = /^\[([^\]]+)\]:(\d+)$/.exec(hostPattern)
@@ -14,7 +14,7 @@ export function hostAndPort(entry: Pick<KnownHost, 'hostPattern' | 'port'>): str
   return isHashed(entry) || /[,*]/.test(hostPattern) ? hostPattern : `${hostPattern}:${port}`
 }
 
-/** A hash tells nobody anything, so such an entry goes by the first saved host that it fits. */
+/** A hash means nothing to a person, so such an entry is named after the first saved host that it matches. */
 export function entryName(entry: KnownHost, linked: readonly Host[] | undefined): string {
   return isHashed(entry) ? (linked?.[0]?.label ?? i18n.t('knownhosts:list.hashed')) : hostAndPort(entry)
 }

@@ -11,13 +11,13 @@ import { openHosts } from '../../workspace/open-hosts.ts'
 import { openConnectLink } from '../../workspace/open-link.ts'
 import { LinkDialog } from './LinkDialog.tsx'
 
-/** Saved hosts that the command line asked for open at once. */
+/** Opens saved hosts at the request of the command line. */
 export function CliOpenHosts() {
   useTake('cli.pending', async () => openHosts(await invoke('cli.take')))
   return null
 }
 
-/** A link comes from anywhere, so each one waits for the person's consent. */
+/** Any program or page can open a link, so each one needs the person's consent. */
 export function OpenLinkHost() {
   const [{ links, answered }, setQueue] = useState({ links: [] as ConnectLink[], answered: 0 })
   useTake('link.pending', async () => {
@@ -28,7 +28,7 @@ export function OpenLinkHost() {
   if (useIsAppBlocked() || !link) return null
 
   const drop = () => setQueue((queue) => ({ links: queue.links.slice(1), answered: queue.answered + 1 }))
-  // The dialog leaves first: the connection's own questions come up in the pane behind it.
+  // The dialog closes first, because the connection may ask questions in the pane behind it.
   const connect = () => {
     drop()
     void connectTo(link)
@@ -42,7 +42,7 @@ async function connectTo(link: ConnectLink): Promise<void> {
     notifyError(result.message, i18n.t('hosts:quickConnect.failedTitle', { target: linkTargetLabel(link) }))
 }
 
-/** The first window to ask gets all that waits, so a window asks only while it can open terminals. */
+/** The first window to ask gets all pending requests, so a window asks only while it can open terminals. */
 function useTake(event: 'cli.pending' | 'link.pending', take: () => Promise<void>): void {
   const hasTerminals = useRegistered(getTabRenderer) !== undefined
   const canOpen = !useIsAppBlocked() && hasTerminals

@@ -9,7 +9,7 @@ import { linkPort, linkTargetLabel } from '../../format/ssh-text.ts'
 
 interface LinkDialogProps {
   link: ConnectLink
-  /** How many more links wait. */
+  /** How many more links are waiting. */
   others: number
   onCancel: () => void
   onConnect: () => void
@@ -62,5 +62,5 @@ function Fact({ label, value }: { label: string; value: string }) {
   )
 }
 
-/** The next link's dialog comes up under the pointer, and the second half of a double click is no answer to it. */
+/** The next link's dialog opens under the pointer, where the second click of a double click must not answer it. */
 const once = (answer: () => void) => (event: MouseEvent) => event.detail <= 1 && answer()

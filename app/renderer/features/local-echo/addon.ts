@@ -3,7 +3,7 @@ import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
 import { LocalEcho, type LocalEchoView } from './local-echo.ts'
 
 export const localEchoAddon: TerminalAddon = {
-  // After whoever may take the input: only what is sent will be echoed.
+  // After add-ons that may consume the input, because only sent input is echoed.
   order: 70,
   attach({ ctl }) {
     const echo = new LocalEcho(localEchoView(ctl.raw))
@@ -21,7 +21,7 @@ export const localEchoAddon: TerminalAddon = {
 }
 
 function localEchoView(terminal: Terminal): LocalEchoView {
-  /** The guess hangs on it, and goes with it. */
+  /** The prediction is attached to this marker, and is disposed with it. */
   let marker: IMarker | undefined
   return {
     canGuess() {

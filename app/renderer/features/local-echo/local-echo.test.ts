@@ -4,7 +4,10 @@ import { LocalEcho } from './local-echo.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** A step is keys after ">", output after "<", or milliseconds that pass. Gives the guess that is drawn at the end. */
+/**
+ * A step is keys after ">", output after "<", or a delay in milliseconds. Returns the prediction that is shown at the
+ * end.
+ */
 function drawnAfter(mode: 'auto' | 'always', steps: (string | number)[], canGuess = true): string {
   let drawn = ''
   const echo = new LocalEcho({ canGuess: () => canGuess, show: (text) => (drawn = text) })

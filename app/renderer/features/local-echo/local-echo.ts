@@ -4,39 +4,39 @@ import { isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt
 type Mode = NonNullable<TerminalOptions['localEcho']>
 
 export interface LocalEchoView {
-  /** The cursor stands at the end of a line, and no full-screen program runs. */
+  /** The cursor is at the end of a line, and no full-screen program runs. */
   canGuess(): boolean
-  /** Replaces the drawn guess. */
+  /** Replaces the prediction on screen. */
   show(text: string): void
 }
 
-/** In mode "auto", a link is slow from this echo time on. */
+/** In mode "auto", a connection counts as slow from this echo time on. */
 const LOCAL_ECHO_AUTO_RTT_MS = 100
-/** The least that a guess waits for its echo. */
+/** The minimum time that a prediction waits for its echo. */
 const LOCAL_ECHO_TIMEOUT_MS = 1000
 const MAX_PENDING = 64
-/** Output that comes later than this is no echo of the key. */
+/** Output that arrives later is not the key's echo. */
 const SAMPLE_WINDOW_MS = 2000
 const TAIL_LENGTH = 512
-/** One character that takes one cell. */
+/** One character that is one cell wide. */
 const GUESSABLE = /^[\x20-\x7e\xa0-\u024f]$/
 const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g
 
 /**
- * Draws keys before the host has echoed them. It only draws: what is sent and what the terminal holds stay as they are.
- * Nothing is drawn before the host has echoed a key of the same line, so a secret never is.
+ * Shows typed keys before the host has echoed them. This only draws: sent data and the terminal's content are not
+ * changed. Nothing is drawn before the host has echoed a key of the same line, so secrets never show.
  */
 export class LocalEcho {
   readonly #view: LocalEchoView
   #mode: Mode = 'off'
-  /** Typed and not yet echoed. */
+  /** Typed text that was not echoed yet. */
   #pending = ''
   #rttMs: number | undefined
-  /** When the key was typed whose echo is being timed. */
+  /** When the key was typed whose echo time is being measured. */
   #sampleAt: number | undefined
-  /** Enter was typed, or a guess got no echo. */
+  /** Set after Enter, or after a prediction that got no echo. */
   #awaitsLineFeed = false
-  /** The host echoed something else; until Enter. */
+  /** The host echoed something else. Reset at Enter. */
   #distrust = false
   /** The host has echoed a key since its last prompt or line. */
   #isShown = false
@@ -57,12 +57,12 @@ export class LocalEcho {
   }
 
   input(data: string): void {
-    // It sees no output then, so nothing would end what it began.
+    // While off it gets no output, which would be needed to finish what it started.
     if (this.#mode === 'off') return
     if (data === '\r') {
       this.#distrust = false
       this.#awaitsLineFeed = true
-      // What is pending is still to be matched with its echo.
+      // Pending text still has to be matched with its echo.
       return this.#draw(false)
     }
     if (!GUESSABLE.test(data)) return this.#takeBack()
@@ -75,7 +75,7 @@ export class LocalEcho {
     this.#armTimer()
   }
 
-  /** Once the widget has parsed it, so that the cursor stands where the guess goes on. */
+  /** Called after the terminal has parsed the output, so that the cursor is where the prediction continues. */
   output(text: string): void {
     if (text === '') return
     this.#endSample()
@@ -91,7 +91,7 @@ export class LocalEcho {
       return this.#takeBack()
     }
     this.#pending = this.#pending.slice(confirmed.length)
-    // More than the echo may be a new line or a new prompt.
+    // Output beyond the echo may be a new line or a new prompt.
     this.#draw(echoed === confirmed)
     this.#armTimer()
   }

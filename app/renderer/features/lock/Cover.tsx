@@ -15,9 +15,9 @@ interface CoverProps {
   children: ReactNode
 }
 
-/** Takes the whole window: while it is mounted, nothing behind it can be seen, reached or read out. */
+/** Covers the whole window: while it is mounted, nothing behind it can be seen, focused or read by a screen reader. */
 export function Cover({ label, state, className, children }: CoverProps) {
-  // Read while rendering: by the time of the first effect the page is inert, and has lost the focus.
+  // Read during rendering, because by the first effect the page is inert and has lost the focus.
   const [interrupted] = useState(noteFocus)
   const [root, setRoot] = useState<Element | null>(null)
   useInertBehind(true)
@@ -45,7 +45,7 @@ export function Cover({ label, state, className, children }: CoverProps) {
   )
 }
 
-/** What had the focus may be gone: the lock closes the palette, the menu and some dialogs. */
+/** The element that had the focus may be gone, because locking closes the palette, the menu and some dialogs. */
 function returnFocus([focused, inPage]: HTMLElement[]): void {
   if (document.activeElement !== document.body) return
   const isStillThere = focused?.isConnected && focused !== document.body

@@ -22,12 +22,12 @@ export function LockOverlay() {
   const { t } = useTranslation('lock')
   const status = useLockState((state) => state.status)
   const hasSessions = useIsAnyConnected()
-  // The profile overlay comes first. A form beneath it would still take keys.
+  // The profile overlay has precedence, and a form below it would still receive keys.
   const isCovered = useProfileState(isProfileInTheWay)
   if (!status?.locked || isCovered) return null
 
   return (
-    // The bottom padding lifts the form to where the eye expects the middle.
+    // The bottom padding puts the form at the optical centre.
     <Cover label={t('title')} state="locked" className="max-w-80 pb-titlebar">
       <header className="mb-1 flex flex-col items-center gap-1.5 text-center">
         <span className="mb-2 rounded-full bg-primary-surface p-3 text-primary">
@@ -103,11 +103,11 @@ function UnlockForm({ status }: { status: LockState }) {
     const answer = await invoke('lock.unlock', { pin: code })
     applyLockState(answer)
     if (!answer.locked) return
-    // The next try replaces this one.
+    // Selected, so that the next attempt replaces it.
     input.current?.select()
     throw new Error(t('wrongCode'))
   })
-  // A disabled field loses the focus.
+  // A field loses the focus while it is disabled.
   useEffect(() => input.current?.focus(), [isBackingOff])
 
   return (

@@ -103,7 +103,7 @@ test('a dialog that was open keeps no key from the lock, and gets the focus back
 test("a field's help shows above the lock", async () => {
   await openWindow({ 'lock.status': () => LOCKED })
   await page.getByRole('button', { name: /^About/ }).click()
-  // A click fails on what is covered or inert.
+  // A click on a covered or inert element would fail.
   await page.getByRole('dialog', { name: /^About/ }).click()
 })
 

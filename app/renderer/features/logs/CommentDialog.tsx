@@ -9,7 +9,7 @@ import { useSubmit } from '../../kit/forms/submit.ts'
 
 interface CommentDialogProps {
   comment: string
-  /** Closes the dialog once it has saved. */
+  /** The dialog closes after this has succeeded. */
   onSave: (comment: string) => Promise<unknown>
   onClose: () => void
 }

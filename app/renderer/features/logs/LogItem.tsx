@@ -35,7 +35,7 @@ export function LogItem({ log, readOnly, onBookmark, ...row }: LogItemProps) {
       meta={[formatBytes(byteLength), comment].filter(Boolean).join(' · ')}
       trailing={
         readOnly ? (
-          // Room is kept for it, so that all rows end alike.
+          // Keeps its space when empty, so that all rows are aligned.
           <span className="grid size-control-sm place-content-center text-warning">
             {bookmarked && (
               <span role="img" aria-label={t('actions.bookmarked')}>

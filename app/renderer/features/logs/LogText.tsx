@@ -1,9 +1,9 @@
 import { type ReactNode, memo, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-/** Laid out as one: enough to fill a screen, few enough that ten megabytes make no more than some hundred blocks. */
+/** Characters in a block: enough to fill a screen, few enough that ten megabytes are only some hundred blocks. */
 const BLOCK_LENGTH = 16_384
-/** That of a line in the text, in rem: what a block out of view is taken to be high. */
+/** The height of a text line in rem, to estimate the height of blocks out of view. */
 const LINE_HEIGHT = 1.25
 
 interface Block {
@@ -14,14 +14,16 @@ interface Block {
 
 interface LogTextProps {
   text: string
-  /** Where matches begin, in order. All have the same length. */
+  /** The start of each match, in order. All matches have the same length. */
   matches: readonly number[]
   matchLength: number
-  /** The place of the one that is scrolled to. */
+  /** The index of the match that is scrolled to. */
   current: number
 }
 
-/** A log may have a hundred thousand lines: the browser lays out only the blocks in view, and all can be selected. */
+/**
+ * A log may have a hundred thousand lines. The browser lays out only visible blocks, and yet all text can be selected.
+ */
 export function LogText({ text, matches, matchLength, current }: LogTextProps) {
   const { t } = useTranslation('logs')
   const scroller = useRef<HTMLDivElement>(null)
@@ -35,7 +37,7 @@ export function LogText({ text, matches, matchLength, current }: LogTextProps) {
   }, [currentStart, matchLength])
 
   return (
-    // The ground is not on the scroller: the browser would draw a translucent one in two shades.
+    // The background is not on the scrolling element, where the browser would draw a translucent one in two shades.
     <div className="flex min-h-0 flex-1 rounded-md bg-hover">
       <div
         ref={scroller}
@@ -94,7 +96,7 @@ const TextBlock = memo(function TextBlock({ block, marks, markLength, current }:
   )
 })
 
-/** Cut at the ends of lines, without the line feeds there: each block begins on a line of its own. */
+/** Splits at line ends and drops the line feeds there, since each block starts a new line. */
 function blocksOf(text: string): Block[] {
   const blocks: Block[] = []
   for (let start = 0; start <= text.length;) {
@@ -107,7 +109,7 @@ function blocksOf(text: string): Block[] {
   return blocks
 }
 
-/** By the place of their block. */
+/** The matches by block index. */
 function marksOf(blocks: readonly Block[], matches: readonly number[]): Map<number, number[]> {
   let at = 0
   return Map.groupBy(matches, (match) => {

@@ -12,7 +12,7 @@ import { MAX_MARKS, findMatches, foldCase } from './log-search.ts'
 import { LogText } from './LogText.tsx'
 import { useLogText } from './logs.ts'
 
-/** A log in a tab of its own. */
+/** A log in its own tab. */
 export function LogViewerPane({ pane }: PaneProps<'log'>) {
   return (
     <div className="flex size-full flex-col p-3">
@@ -21,7 +21,7 @@ export function LogViewerPane({ pane }: PaneProps<'log'>) {
   )
 }
 
-/** The text of a log, and a search in it. It fills the rest of a column. */
+/** The text of a log with a search. Fills the rest of a column. */
 export function LogViewer({ logId }: { logId: string }) {
   const { t } = useTranslation('logs')
   const log = useLogText(logId)

@@ -47,7 +47,7 @@ export function LogsScreen() {
   const openInTab = (log: LogView) => void tabs.openLogViewer(log.id, log.hostLabel || undefined)
   const isFiltered = vaultId !== ALL_VAULTS
 
-  /** The bookmark as it is now: it may have changed while the comment was written. */
+  /** Uses the current bookmark, which may have changed while the comment was being written. */
   const saveComment = (log: LogView, comment: string) =>
     annotate(log, { bookmarked: logs.data?.find(({ id }) => id === log.id)?.bookmarked ?? log.bookmarked, comment })
 

@@ -1,13 +1,13 @@
-/** Counted one by one, and marked in the text. */
+/** The most matches that are counted and marked. */
 export const MAX_MARKS = 1000
 
-/** The text as a search compares it: without case, and with each character where it was. */
+/** Text for a case-insensitive search, with each character at its original index. */
 export function foldCase(text: string): string {
-  // The one letter that becomes two in lower case.
+  // The only letter that becomes two in lower case.
   return text.replaceAll('İ', 'i').toLowerCase()
 }
 
-/** Where the query stands in a folded text, from the start and without overlaps; one more than `MAX_MARKS` at most. */
+/** The start of each match in a folded text, without overlaps; at most one more than `MAX_MARKS`. */
 export function findMatches(folded: string, query: string): number[] {
   const wanted = foldCase(query)
   const matches: number[] = []

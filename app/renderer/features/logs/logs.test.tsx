@@ -22,7 +22,7 @@ const old = logIn(own, '', { protocol: 'local', startedAt: newest.startedAt - 7 
 const shared = logIn(theirs, 'gate', { startedAt: newest.startedAt - day, bookmarked: true })
 
 const printed = (...outputs: string[]): LogEvent[] => outputs.map((output, at) => [at, 'o', toB64(utf8(output))])
-/** The main process's logs, as its answers change them. */
+/** Opens the screen over stored logs that the requests can change. */
 async function open(answers: Answers = {}, stored = [newest, old, shared]) {
   const main = await openWindow({
     'vaults.list': () => [own, theirs],

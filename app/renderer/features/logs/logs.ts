@@ -15,10 +15,10 @@ export type LogView = InvokeAnswer<'logs.list'>[number]
 export type LogSort = 'date' | 'bookmarked'
 export type LogFormat = 'txt' | 'cast'
 
-/** Of every vault, the newest first. */
+/** The logs of all vaults, newest first. */
 export const useLogs = () => useQuery({ queryKey: ['logs.list'], queryFn: () => invoke('logs.list', {}) })
 
-/** Those of one vault, or of all, in the order asked for. */
+/** The logs of one vault, or of all, in the chosen order. */
 export function useLogList(logs: readonly LogView[] | undefined, vaultId: string | undefined, sort: LogSort) {
   return useRecordList(
     useMemo(
@@ -43,7 +43,7 @@ export function useLogList(logs: readonly LogView[] | undefined, vaultId: string
 export const logName = ({ hostLabel }: Pick<LogView, 'hostLabel'>): string =>
   hostLabel || i18n.t('logs:empty.localSession')
 
-/** What the log's terminal showed. Read again once a session that was reconnected has added to it. */
+/** The text of a log. Fetched again after a reconnected session has added to it. */
 export function useLogText(logId: string) {
   const logs = useLogs()
   const byteLength = logs.data?.find(({ id }) => id === logId)?.byteLength
@@ -60,7 +60,7 @@ export function useLogText(logId: string) {
   })
 }
 
-/** Its failure has been shown. */
+/** An error has been shown already. */
 export async function exportLog({ id, hostLabel, startedAt }: LogView, format: LogFormat): Promise<void> {
   const isText = format === 'txt'
   const path = await pickSavePath({
@@ -78,7 +78,7 @@ export async function exportLog({ id, hostLabel, startedAt }: LogView, format: L
   }
 }
 
-/** The ten megabytes of a large log take half a second. */
+/** In a worker, because a large log of ten megabytes takes half a second. */
 function decodeInWorker(request: LogTextRequest): Promise<string> {
   const { promise, resolve, reject } = Promise.withResolvers<string>()
   const worker = new Worker(new URL('./log-text-worker.ts', import.meta.url), { type: 'module' })

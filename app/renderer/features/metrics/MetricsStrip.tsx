@@ -8,16 +8,16 @@ import { useResolvedHost } from '../../state/queries.ts'
 import { hostIdOf } from '../../workspace/panes.ts'
 import { useIsConnected } from '../../workspace/status.ts'
 
-/** Each reading runs a command on the host. */
+/** Each sample runs a command on the host. */
 const METRICS_INTERVAL_MS = 5000
 
-/** The load of a host that has the strip turned on. */
+/** Shows the load of a host for which the metrics bar is turned on. */
 export function MetricsStrip({ pane }: PaneSlotProps) {
   const isOn = useResolvedHost(hostIdOf(pane)).data?.metricsStrip.value
   return isOn && pane.sessionId && <Readings paneId={pane.paneId} sessionId={pane.sessionId} />
 }
 
-/** Reads only while it can be seen: it is drawn for panes on screen alone, and the query rests while the page is hidden. */
+/** Samples only while visible: rendered only for panes on screen, and the query pauses while the page is hidden. */
 function Readings({ paneId, sessionId }: { paneId: string; sessionId: string }) {
   const { t } = useTranslation('terminal')
   const isReady = useIsConnected(paneId)
@@ -38,7 +38,7 @@ function Readings({ paneId, sessionId }: { paneId: string; sessionId: string }) 
     text: t('metrics.ofGib', { used: gib(used), total: gib(total) }),
   })
   return (
-    // Not announced: it changes every few seconds.
+    // Not a live region: it changes every few seconds.
     <div
       role="status"
       aria-live="off"
@@ -59,7 +59,7 @@ function Readings({ paneId, sessionId }: { paneId: string; sessionId: string }) 
 }
 
 function Meter({ label, percent, text }: { label: string; percent: number; text: string }) {
-  // Nothing of nothing is not a number.
+  // A percentage of nothing is NaN.
   const value = Math.min(100, Math.max(0, Math.round(percent) || 0))
   const tone = value >= 90 ? 'bg-danger' : value >= 75 ? 'bg-warning' : 'bg-primary'
   return (

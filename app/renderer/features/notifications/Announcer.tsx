@@ -2,12 +2,12 @@ import { useEffect, useState } from 'react'
 import type { NotificationRecord } from '#core-model/notifications/notifications'
 import { useNotificationsStore } from '../../state/notifications.ts'
 
-/** Says what has just come to those who do not see the bell. */
+/** Tells screen readers about new notifications. */
 export function Announcer() {
   const [newest, setNewest] = useState<NotificationRecord>()
   useEffect(() => followNew(setNewest), [])
   const isUrgent = newest?.severity === 'warning' || newest?.severity === 'error'
-  // By its key, so that the same words said again are news.
+  // The key makes a repeated text count as new.
   const text = newest && <span key={newest.id}>{[newest.title, newest.body].filter(Boolean).join('. ')}</span>
   return (
     <div className="sr-only">
@@ -17,7 +17,7 @@ export function Announcer() {
   )
 }
 
-/** Of several that come at once, only the newest. The list that a window opens or unlocks with is no news. */
+/** Of several that arrive together, only the newest. Not for those that exist when a window opens or unlocks. */
 function followNew(tell: (record: NotificationRecord) => void): () => void {
   const read = ({ loaded, items }: ReturnType<typeof useNotificationsStore.getState>) =>
     loaded ? new Set(items.map(({ id }) => id)) : undefined

@@ -15,7 +15,7 @@ const MOST_SHOWN = 9
 
 const NotificationPanel = lazyNamed(() => import('./NotificationPanel.tsx'), 'NotificationPanel')
 
-/** The title bar has it only while the window can be used. */
+/** The title bar shows it only while the window can be used. */
 export function NotificationBell() {
   const { t } = useTranslation('notifications')
   const unread = useNotificationsStore((state) => state.unread)
@@ -25,7 +25,7 @@ export function NotificationBell() {
     return stopAll(
       followNotifications(),
       reportAttention(),
-      // The person has clicked it in the system's list.
+      // The person has clicked the notification in the system's list.
       on('notifications.activate', ({ id, action, source }) => {
         if (action) runNotificationAction(action, source, id)
       }),

@@ -14,7 +14,7 @@ import { CloseIcon } from '../../kit/icons.tsx'
 import { notifications } from '../../state/notifications.ts'
 import { runNotificationAction } from './actions.ts'
 
-/** A click anywhere on it does the first thing that it offers. */
+/** A click anywhere on it runs its first action. */
 export function NotificationItem({ record, onDone }: { record: NotificationRecord; onDone: () => void }) {
   const { t } = useTranslation('notifications')
   const { id, severity, title, body, time, read, count = 1, source } = record

@@ -7,7 +7,7 @@ import { reconnect } from '../../workspace/runtime/connection.ts'
 import { paneOfSession } from '../../workspace/status.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
-/** Does what a notification offers, for whatever it is about. */
+/** Runs an action of a notification. */
 export function runNotificationAction(action: NotificationAction, source: NotificationSource, id: string): void {
   ACTIONS[action](source, id)
 }
@@ -31,7 +31,7 @@ const ACTIONS: Record<NotificationAction, (source: NotificationSource, id: strin
   dismiss: (_, id) => notifications.remove(id),
 }
 
-/** Gives its pane. A session that this window does not have may be among those of the Sessions screen. */
+/** Shows the session's pane and returns its id. Opens the Sessions screen if this window does not have the session. */
 function showSession({ sessionId }: NotificationSource): string | undefined {
   const paneId = sessionId === undefined ? undefined : paneOfSession(sessionId)
   if (paneId) tabs.focusPane(paneId)
@@ -45,7 +45,7 @@ function showTransfers(): void {
 }
 
 async function retry(transferId: string): Promise<void> {
-  // Another window may have started it.
+  // Another window may have started the transfer.
   if (!transfers.list().some(({ xferId }) => xferId === transferId)) await transfers.refresh()
   await transfers.retry(transferId)
 }

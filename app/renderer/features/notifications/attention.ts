@@ -7,10 +7,10 @@ import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 
-/** A frame: one step of the person changes several stores, and then the page. */
+/** One frame: a single action of the person changes several stores and then the page. */
 const SETTLED_MS = 16
 
-/** Keeps the main process told of what this window shows, so that nobody is notified of what they see. */
+/** Reports to the main process what this window shows, so that nobody is notified about what they already see. */
 export function reportAttention(): () => void {
   let last = ''
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -35,7 +35,7 @@ function visibleNow(): InvokePayload<'notifications.attention'> {
   const sessions = Object.entries(useWorkspaceStatus.getState().sessionToPane)
   return {
     sessionIds: sessions.flatMap(([sessionId, paneId]) => (tabOps.isPaneVisible(paneId) ? [sessionId] : [])).sort(),
-    // It may be open on a screen that is not shown.
+    // The panel may be open on a hidden screen.
     transfers: useTransfersPanel.getState().open && document.getElementById(TRANSFERS_PANEL_ID) !== null,
   }
 }

@@ -8,7 +8,7 @@ export interface Day {
   records: NotificationRecord[]
 }
 
-/** In the order of the list, which is the newest first. */
+/** In list order, newest first. */
 export function byDay(
   records: readonly NotificationRecord[],
   now: number,

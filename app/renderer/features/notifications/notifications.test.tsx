@@ -48,7 +48,7 @@ async function openWith(...items: NotificationRecord[]) {
   return main
 }
 
-/** In a tab that another one hides. */
+/** Opens a session in a tab behind another one. */
 function openHiddenSession(sessionId: string): string {
   const spec = { target: { local: {} }, protocol: 'local' } as const
   const paneId = tabs.openSession(spec)

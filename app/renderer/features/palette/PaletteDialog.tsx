@@ -19,7 +19,7 @@ export function PaletteDialog({ mode, hasTerminals, onClose }: PaletteDialogProp
   const [openers] = useState(noteFocus)
   const title = t(mode === 'new-tab' ? 'newTab.title' : 'title')
 
-  /** The focus is back where it was before anything runs, so that what runs may take it elsewhere. */
+  /** The focus returns to its previous place before anything runs, so that the action can move it. */
   function closeThen(run?: () => unknown): void {
     flushSync(onClose)
     openers.find(({ isConnected }) => isConnected)?.focus()

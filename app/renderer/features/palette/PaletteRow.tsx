@@ -7,9 +7,9 @@ import type { PaletteEntry } from './ranking.ts'
 interface PaletteRowProps {
   id: string
   entry: PaletteEntry
-  /** Most rows are not drawn, so each says which of how many it is. */
+  /** The index and the total, for screen readers, since most rows are not rendered. */
   position: [number, number]
-  /** Above the first of a group. */
+  /** Shown above the first row of a group. */
   heading?: string
   isHighlighted: boolean
   pick?: false | { label: string; isPicked: boolean; toggle: () => void }
@@ -49,7 +49,7 @@ export function PaletteRow({
         aria-selected={isHighlighted}
         aria-posinset={position[0]}
         aria-setsize={position[1]}
-        // Not on entering: rows that scroll under a resting pointer must not take the highlight from the keys.
+        // Not `onPointerEnter`: rows that scroll below a resting pointer must not take the highlight from the keyboard.
         onPointerMove={onHighlight}
         onClick={onChoose}
         className={cn('flex h-control items-center gap-2.5 rounded-md px-2.5', isHighlighted && 'bg-primary-surface')}

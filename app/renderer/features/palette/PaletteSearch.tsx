@@ -33,7 +33,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
   const isNewTab = mode === 'new-tab'
   const mod = shortcutPlatform() === 'darwin' ? '⌘' : 'Ctrl'
 
-  // A host may be deleted, here or on another device, while it is picked.
+  // A selected host may be deleted meanwhile, here or on another device.
   const picked = useMemo(
     () => pickedIds.flatMap((id) => hosts.find((host) => host.id === id) ?? []),
     [pickedIds, hosts],
@@ -98,7 +98,7 @@ export function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteS
         aria-label={title}
         items={entries}
         estimateSize={rowHeight}
-        // The focus stays in the field, whatever is pressed here.
+        // Keeps the focus in the search field.
         onMouseDown={(event) => event.preventDefault()}
         className="my-1.5 h-auto max-h-[22.5rem] px-1.5"
         empty={<p className="py-6 text-center text-muted">{t(isLoading ? 'common:app.loading' : 'empty')}</p>}

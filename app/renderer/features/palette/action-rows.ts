@@ -19,9 +19,9 @@ import { activeTab } from '../../workspace/tabs-store.ts'
 import { showSessionAppearance } from '../../workspace/terminal-ui.ts'
 
 export interface ActionRow {
-  /** Its key among the palette's "actions" texts. */
+  /** The text's key in the palette's "actions". */
   name: keyof typeof english.actions
-  /** Whose shortcut it shows. */
+  /** The action whose shortcut is shown. */
   action?: ActionId
   isListed: () => boolean
   run: () => unknown
@@ -30,13 +30,13 @@ export interface ActionRow {
 const always = () => true
 const hasTab = () => activeTab() !== undefined
 const hasSplit = () => activeTab()?.layout.type === 'split'
-/** Whichever screen is shown. */
+/** True even while another screen covers the tab. */
 const hasTerminal = () => tabOps.focusedPane()?.kind === 'terminal'
 const hasWaitingPane = () => Object.keys(useWorkspaceStatus.getState().pendingConnect).length > 0
 const isAi = (state: ReturnType<typeof aiState>) => () => aiState() === state
 const hasDestination = (id: string) => () => getNav(id) !== undefined
 
-/** A row is listed only while some feature stands behind it. */
+/** A row is listed only while a feature handles its action. */
 const runs = (name: ActionRow['name'], action: ActionId, when: () => boolean = always): ActionRow => ({
   name,
   action,
@@ -44,7 +44,7 @@ const runs = (name: ActionRow['name'], action: ActionId, when: () => boolean = a
   run: () => runAction(action),
 })
 
-/** Such an action does nothing behind another screen, so its row brings the tab forward first. */
+/** The action works only on a visible tab, so this shows the tab first. */
 const runsOnTab = (name: ActionRow['name'], action: ActionId, when: () => boolean): ActionRow => ({
   ...runs(name, action, when),
   run() {

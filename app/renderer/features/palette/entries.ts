@@ -19,28 +19,28 @@ import { type Host, hostEntries } from './host-entries.ts'
 import { type PaletteEntry, rankItems } from './ranking.ts'
 import { snippetEntries } from './snippet-entries.ts'
 
-/** "new-tab" offers only what starts a terminal, and several hosts at once. */
+/** "new-tab" offers only entries that open a terminal, and allows several hosts. */
 export type PaletteMode = 'all' | 'new-tab'
 
 const NO_HOSTS: Host[] = []
 const NO_SNIPPETS: Snippet[] = []
 
 /**
- * Kept while the palette is closed, and read again only after a change: reading 20,000 hosts takes a second, which would
- * pass under the typing hand.
+ * Stays cached while the palette is closed, and is fetched again only after a change: reading 20,000 hosts takes a
+ * second, during which the person would be typing.
  */
 const HOSTS_QUERY = queryOptions({ ...entitiesQuery('host'), gcTime: Infinity, staleTime: Infinity })
 
-/** Does beforehand what the first opening and the first letter would wait for: reading, sorting, compiling the search. */
+/** Does in advance what the first opening and the first letter need: reading, sorting, and compiling the search. */
 export async function prepareHosts(client: QueryClient): Promise<void> {
   await client.prefetchQuery(HOSTS_QUERY)
   const hosts = client.getQueryData(HOSTS_QUERY.queryKey)
   if (!hosts?.[0]) return
-  // One of each kind: a letter, a whole label, an abbreviation. Each is slow the first time.
+  // One query of each kind: a letter, a whole label, an abbreviation. Each is slow the first time.
   for (const query of ['e', hosts[0].label, 'e1e']) requestIdleCallback(() => hostEntries(hosts, query, true))
 }
 
-/** What matches the query, in the order shown. Hosts need a feature that draws terminals. */
+/** The matching entries in display order. Hosts need a feature that shows terminals. */
 export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals: boolean) {
   const { data: hosts = NO_HOSTS, isLoading } = useQuery({ ...HOSTS_QUERY, enabled: hasTerminals })
   const openTabs = useTabsStore((workspace) => workspace.tabs)
@@ -58,7 +58,7 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
     const [ofTabs, ranked] = [tabsOpen, others].map((rows) => listOf(rankItems(rows, query))) as [EntryList, EntryList]
     if (!hasTerminals) return joined(ofTabs, ranked)
     const saved = hostEntries(hosts, query, mode === 'all' && query.trim() !== '')
-    // A saved host stands in for its address only where it is listed: not for another user or port.
+    // A saved host replaces the entry for its address only if it is listed itself, and not for another user or port.
     const quick = listOf(quickEntries(query, saved.length > 0 ? hosts : NO_HOSTS))
     const ofSnippets = mode === 'all' ? snippetEntries(snippets, query) : listOf([])
     return [quick, saved, ofTabs, ofSnippets, ranked].reduce(joined)
@@ -66,7 +66,7 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
   return { entries, hosts, isLoading }
 }
 
-/** For a link, an ssh command line, or a user at an address that is no saved host's. A bare word is a search. */
+/** For a link, an ssh command, or user@address of no saved host. A single word is only a search. */
 function quickEntries(query: string, hosts: Host[]): PaletteEntry[] {
   const text = query.trim()
   const parsed = parseConnectInput(text)
@@ -78,7 +78,7 @@ function quickEntries(query: string, hosts: Host[]): PaletteEntry[] {
   const target = scheme + quickConnectLabel({ ...link, port: linkPort(link) })
   function run(): void {
     noteUnsupported(link)
-    // A failure shows in the new pane.
+    // The new pane shows any error.
     void openConnectLink(link)
   }
   return [{ id: `quick:${text}`, group: 'quick', label: i18n.t('palette:quick.connect', { target }), run }]

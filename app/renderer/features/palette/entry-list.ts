@@ -1,10 +1,10 @@
 import type { PaletteEntry } from './ranking.ts'
 
-/** A letter may match 40,000 rows, of which a dozen are seen. An entry is made only when it is asked for. */
+/** A letter may match 40,000 rows, of which a dozen are visible, so entries are created on demand. */
 export interface EntryList {
   length: number
   at(index: number): PaletteEntry | undefined
-  /** -1 when it is not listed. */
+  /** -1 if it is not in the list. */
   indexOf(id: string): number
 }
 

@@ -7,29 +7,29 @@ import { BESIDE_LABEL, type PaletteEntry, scorerFor } from './ranking.ts'
 
 export type Host = EntityView<'host'>
 
-/** A host with the texts that are searched, in lower case. */
+/** A host with its searchable texts in lower case. */
 interface Indexed {
   host: Host
   label: string
   telnetLabel: string
   address: string
-  /** With the user's name, where the host has one. */
+  /** Includes the user name, if the host has one. */
   detail: string
 }
 
-/** Scores are kept as whole numbers, so that they can be sorted by counting. */
+/** Scores are stored as integers, for the counting sort. */
 const STEPS_PER_POINT = 100
 
 const indexes = new WeakMap<Host[], { language: string; rows: Indexed[] }>()
 
 /**
- * The hosts that match, the best first, and with `withTelnet` a second entry for each. Of equal ones those over telnet
- * come last, so that Enter never prefers the unencrypted way.
+ * The matching hosts, best first; with `withTelnet`, each has a second entry for telnet. At equal scores telnet comes
+ * last, so that Enter never prefers an unencrypted connection.
  */
 export function hostEntries(hosts: Host[], query: string, withTelnet: boolean): EntryList {
   const rows = indexOf(hosts)
   const { length } = rows
-  // A number below `length` stands for that host, one from there on for it over telnet.
+  // An index below `length` is a host; from `length` on, it is the same host over telnet.
   const ranked = bestFirst(scoresOf(rows, query, withTelnet))
   return {
     length: ranked.length,
@@ -46,7 +46,7 @@ export function hostEntries(hosts: Host[], query: string, withTelnet: boolean): 
   }
 }
 
-/** In alphabetical order. Made once for a list, not for each letter typed or each time the palette opens. */
+/** In alphabetical order. Computed once for a list, not for each letter or each time the palette opens. */
 function indexOf(hosts: Host[]): Indexed[] {
   const known = indexes.get(hosts)
   if (known?.language === i18n.language) return known.rows
@@ -79,9 +79,9 @@ function scoresOf(rows: Indexed[], query: string, withTelnet: boolean): Uint16Ar
   return scores
 }
 
-/** The places of the scores above 0. A counting sort: linear, and equal scores keep their order. */
+/** The indexes of all scores above 0, best first. A counting sort: linear and stable. */
 function bestFirst(scores: Uint16Array): Uint32Array {
-  // First how many have each score, then where the next of them goes.
+  // Holds the number of entries for each score, then the position of the next one.
   const next = new Uint32Array(100 * STEPS_PER_POINT + 1)
   for (let at = 0; at < scores.length; at++) next[scores[at]!]!++
   let total = 0

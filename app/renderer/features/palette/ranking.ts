@@ -7,25 +7,25 @@ export interface PaletteEntry {
   group: (typeof GROUP_ORDER)[number]
   label: string
   detail?: string
-  /** Searched like the detail, but not shown. */
+  /** Searched like `detail`, but not shown. */
   keyword?: string
   /** An accelerator. */
   shortcut?: string
-  /** The saved host that it opens, which can be picked together with others. */
+  /** The saved host that it opens. Several of them can be selected together. */
   hostId?: string
   run: () => unknown
-  /** What Enter does while Ctrl or Cmd is held. */
+  /** Runs instead for Enter with Ctrl or Cmd. */
   runWithModifier?: () => unknown
 }
 
-/** What a match counts for in anything but the label. */
+/** The weight of a match outside the label. */
 export const BESIDE_LABEL = 0.9
 
 const WORD_BREAK = /[\s@._:/-]/
 
 /**
- * Scores texts in lower case from 0 to 100: the whole text, its beginning, a word's beginning, anywhere, and last its
- * letters in order. It runs some 80,000 times for a letter, so it allocates nothing.
+ * Scores lower-case texts from 0 to 100: highest for the whole text, then its start, the start of a word, anywhere, and
+ * lowest for the letters in order. Runs about 80,000 times for each key press, so it allocates nothing.
  */
 export function scorerFor(query: string): (text: string) => number {
   const wanted = query.trim().toLowerCase()
@@ -48,7 +48,7 @@ export function scorerFor(query: string): (text: string) => number {
   }
 }
 
-/** Those that match: by group, the best first, equal ones in alphabetical order. */
+/** The matching entries by group, best first and equal ones in alphabetical order. */
 export function rankItems(entries: PaletteEntry[], query: string): PaletteEntry[] {
   const score = scorerFor(query)
   const beside = (text?: string) => (text ? BESIDE_LABEL * score(text.toLowerCase()) : 0)

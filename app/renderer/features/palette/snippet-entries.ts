@@ -3,7 +3,7 @@ import { type Snippet, sendToFocusedTerminal } from '../../workspace/snippets/se
 import type { EntryList } from './entry-list.ts'
 import { BESIDE_LABEL, type PaletteEntry, scorerFor } from './ranking.ts'
 
-/** A snippet with the texts that are searched, in lower case. */
+/** A snippet with its searchable texts in lower case. */
 interface Indexed {
   snippet: Snippet
   name: string
@@ -12,7 +12,7 @@ interface Indexed {
 
 const indexes = new WeakMap<Snippet[], Indexed[]>()
 
-/** The snippets that match, the best first and equal ones by name. */
+/** The matching snippets, best first and equal ones by name. */
 export function snippetEntries(snippets: Snippet[], query: string): EntryList {
   const score = scorerFor(query)
   const ranked = indexOf(snippets)
@@ -26,7 +26,7 @@ export function snippetEntries(snippets: Snippet[], query: string): EntryList {
   }
 }
 
-/** By name. Made once for a list, not for each letter typed. */
+/** Sorted by name. Computed once for a list, not for each letter. */
 function indexOf(snippets: Snippet[]): Indexed[] {
   const known = indexes.get(snippets)
   if (known) return known

@@ -15,7 +15,7 @@ type Action = 'retry' | 'startEmpty' | 'restore' | 'other'
 const BACKUP_FILES = [{ name: 'Velmarch backup', extensions: ['velmarchbackup', 'json'] }]
 const buttonsClass = 'flex flex-wrap gap-2'
 
-/** What can be done about a profile that did not open. After a success the main process loads the page anew. */
+/** The ways to recover a profile that did not open. After a success, the main process reloads the page. */
 export function WaysOut() {
   const { t } = useTranslation('profile')
   const [running, setRunning] = useState<Action>()

@@ -23,11 +23,11 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
   const [save, setSave] = useState(false)
   const { password, source, showUser } = authPromptView(payload)
   const approval = payload.kind === 'keyboard-interactive' ? warpgateApproval(payload) : null
-  // A missing user name is asked for in the form of a server's round, before there is any connection.
+  // If the user name is missing, the application asks for it before it connects, in the form of a server's question.
   const isOwnQuestion = source === 'server' && payload.connId === ''
   const canSave = payload.canSave && password
 
-  // A server may send a round without questions, which wants an answer all the same.
+  // A server may send a round without questions, which still needs an answer.
   const isEmptyRound = prompts.length === 0 && !approval
   const isAnswered = useRef(false)
   useEffect(() => {
@@ -103,7 +103,7 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
   )
 }
 
-/** Answers nothing: after approving in the browser the person goes on with the question's own button. */
+/** Only opens the browser: after approving there, the person continues with the dialog's own button. */
 function WarpgateApproval({ approval: { url, securityKey } }: { approval: Approval }) {
   const { t } = useTranslation('prompts')
   return (

@@ -39,7 +39,7 @@ interface ConfirmationProps {
   onAnswer: (isYes: boolean) => void
 }
 
-/** These come while the person is typing. The text takes the focus, so that the next key presses neither button. */
+/** These open while the person is typing. The text gets the focus, so that the next key presses no button. */
 function Confirmation({ title, body, no, yes, onAnswer }: ConfirmationProps) {
   return (
     <PromptDialog

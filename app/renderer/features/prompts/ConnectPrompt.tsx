@@ -5,7 +5,10 @@ import { HostkeyChangedPrompt, HostkeyNewPrompt } from './HostkeyPrompts.tsx'
 import { PassphrasePrompt } from './PassphrasePrompt.tsx'
 import { type Place, PlaceContext } from './Question.tsx'
 
-/** A connection's question inside its connect screen. Give each prompt its own key, so that no typed text carries over. */
+/**
+ * A connection's question inside its connect screen. Use a different key for each prompt, so that no typed text carries
+ * over.
+ */
 export function ConnectPrompt({ prompt, ...place }: Place & { prompt: Prompt }) {
   const respond = (response: PromptResponse<PromptKind>) =>
     usePromptsStore.getState().respond(prompt.promptId, response)

@@ -9,23 +9,25 @@ import { PromptDialog } from './PromptDialog.tsx'
 export interface Place {
   /** "web asks" */
   asks?: string
-  /** Told at every change whether any answer holds text. */
+  /** Reports at every change whether any answer contains text. */
   onDirty: (isTyped: boolean) => void
-  /** Stops the whole connection. */
+  /** Cancels the whole connection. */
   onCancel: () => void
 }
 
-/** Set by a connect screen. Without it a question is a dialog. */
+/** Provided by a connect screen. Without it, a question is shown as a dialog. */
 export const PlaceContext = createContext<Place | null>(null)
 
 interface QuestionProps {
   title: string
   description?: ReactNode
-  /** Those after Cancel. */
+  /** The buttons after Cancel. */
   buttons: ReactNode
-  /** There is nothing to type, and an Enter that was meant for something else must agree to nothing. */
+  /**
+   * Focuses Cancel first: there is nothing to type, and an Enter meant for something else must not agree to anything.
+   */
   startsOnCancel?: boolean
-  /** Answers no, in a dialog. */
+  /** Called when the dialog is refused. */
   onRefuse: () => void
   children: ReactNode
 }
@@ -74,6 +76,12 @@ export function Question({ title, description, buttons, startsOnCancel, onRefuse
     </div>
   )
 }
+
+/**
+ * For the control that gets the first focus. In a pane it is only marked, so that it does not take keys from another
+ * pane.
+ */
+export const useFirstFocus = () => (use(PlaceContext) ? { 'data-takes-keys': '' } : { autoFocus: true })
 
 const holdsText = (question: Element): boolean =>
   Array.from(question.querySelectorAll('input')).some(({ type, value }) => type !== 'checkbox' && value !== '')

@@ -6,22 +6,22 @@ import { labelNamesUser } from '../../format/ssh-text.ts'
 
 export const hopName = (label: string, jump?: boolean): string => (jump ? i18n.t('prompts:jumpHost', { label }) : label)
 
-/** Whether the label says no more than the address does. */
+/** Whether the label only repeats the address. */
 function isAddressLabel(label: string, host: string, port: number): boolean {
   const address = label.slice(label.lastIndexOf('@') + 1)
   return ['', host, `${host}:${port}`, `[${host}]`, `[${host}]:${port}`].includes(address)
 }
 
-/** How a question about a host key names the machine. */
+/** The name of the machine in a question about its host key. */
 export function hostText({ label, host, port, jump }: PromptPayload<'hostkey-new' | 'hostkey-changed'>): string {
   return jump || !isAddressLabel(label, host, port) ? hopName(label, jump) : `${host}:${port}`
 }
 
-/** The machine is not the one that was known under its name. */
+/** The machine's host key differs from the known one. */
 export const isAlarming = ({ kind, payload }: Prompt): boolean =>
   kind === 'hostkey-changed' || (kind === 'hostkey-new' && payload.knownKey !== undefined)
 
-/** Whose words a question is in. */
+/** Who asks a question. */
 const SOURCES = { password: 'app', 'keyboard-interactive': 'server', 'security-key-pin': 'local' } as const
 
 export function authPromptView(payload: PromptPayload<'auth'>) {

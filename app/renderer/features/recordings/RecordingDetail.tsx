@@ -16,7 +16,7 @@ import { RecordingPlayer } from './player/RecordingPlayer.tsx'
 
 interface RecordingDetailProps {
   recording: SessionRecording
-  /** Those of its menu. */
+  /** The actions of the recording's menu. */
   actions: readonly ActionEntry[]
   onBack: () => void
 }

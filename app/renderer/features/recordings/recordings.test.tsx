@@ -19,7 +19,7 @@ async function answerOf(cast: string) {
   return { cast: await new Response(deflated).bytes() }
 }
 
-/** Changes of `recordings` are seen once the main process says so. */
+/** Opens the screen. Changes of `recordings` show after an event from the main process. */
 async function open(recordings: SessionRecording[], answers: Answers = {}) {
   const main = await openWindow({ 'recordings.list': () => recordings, ...answers })
   return { main, refresh: () => main.emit('recordings.changed', {}) }

@@ -11,14 +11,17 @@ import { useIsAppBlocked } from '../../state/lock.ts'
 import { notifyError } from '../../workspace/notices.ts'
 
 const LIST_KEY = ['recordings.list']
-/** A new recording has nothing to play until its first save, which no event tells of. */
+/** A new recording has nothing to play until its first save, which sends no event. */
 const FIRST_SAVE_POLL_MS = 2000
-/** One or two megabytes, that the main process reads between two keys. */
+/** Chunks for each request: one or two megabytes, which the main process can read between two key presses. */
 const CHUNKS_TOGETHER = 16
-/** They keep the main process busy, and whoever looks through the list does not wait for all that was passed over. */
+/**
+ * Few at a time: reading keeps the main process busy, and a person who moves down the list should not wait for the
+ * skipped ones.
+ */
 const READS_AT_ONCE = 4
 
-/** All recordings of this computer, followed while the component is shown. */
+/** All recordings on this computer, updated while the component is mounted. */
 export function useRecordings() {
   const client = useQueryClient()
   const isAppBlocked = useIsAppBlocked()
@@ -42,7 +45,7 @@ export function useRecordingList(recordings: readonly SessionRecording[] | undef
 
 const isUnsaved = ({ live, byteLength }: SessionRecording): boolean => live && byteLength === 0
 
-/** Read again once it has grown. Up to 100 MB, so it is forgotten as soon as nothing shows it. */
+/** Fetched again when the recording has grown. Up to 100 MB, so it is not cached once nothing shows it. */
 export function useCast(recording: SessionRecording) {
   const { id, byteLength, chunkCount } = recording
   return useQuery({
@@ -63,7 +66,7 @@ export function useCast(recording: SessionRecording) {
     },
     staleTime: Infinity,
     gcTime: 0,
-    // Comparing two recordings of this size would take longer than it saves.
+    // Comparing two recordings of this size would take longer than rendering.
     structuralSharing: false,
   })
 }
@@ -75,7 +78,7 @@ export async function deleteRecording({ id }: SessionRecording): Promise<void> {
   toast({ title: i18n.t('recordings:toast.deleted'), variant: 'success' })
 }
 
-/** Asks where to. Its failure has been shown. */
+/** Asks for a file name first. An error has been shown already. */
 export async function exportRecording({ id, hostLabel, startedAt, part }: SessionRecording): Promise<void> {
   const path = await pickSavePath({
     title: i18n.t('recordings:export.title'),

@@ -20,7 +20,7 @@ function Popup({ pane: { paneId, title }, isSelected }: { pane: TerminalPane; is
   useLayoutEffect(() => followCursor(paneId, popup.current!), [paneId])
 
   function accept(event: MouseEvent): void {
-    // The keyboard stays in the terminal.
+    // Keeps the focus in the terminal.
     event.preventDefault()
     if (event.button === 0) acceptOffer(paneId)
   }

@@ -9,7 +9,7 @@ import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
-/** "checking" while the main process is asked whether there is a password. */
+/** "checking" while the main process looks for a saved password. */
 type Offer = 'checking' | 'shown' | 'selected'
 
 /** By pane id. The password itself never reaches the window. */
@@ -21,7 +21,7 @@ export const savedPasswordAddon: TerminalAddon = {
     const unsubscribe = useWorkspaceStatus.subscribe(({ panes }, before) => {
       const isAwaiting = panes[paneId]?.awaitingInput
       if (isAwaiting === before.panes[paneId]?.awaitingInput) return
-      // Without an offer the person types the password.
+      // If this fails, the person types the password.
       if (isAwaiting) ignoreFailure(offerPassword(paneId))
       else withdraw(paneId)
     })
@@ -36,7 +36,7 @@ export const savedPasswordAddon: TerminalAddon = {
   },
 }
 
-/** The main process types it, without Enter. */
+/** The main process types the password, without Enter. */
 export function acceptOffer(paneId: string): void {
   const sessionId = sessionOfPane(paneId)
   withdraw(paneId)

@@ -36,7 +36,7 @@ const BELLS = [
 ] as const
 const SWITCHES = ['cursorBlink', 'boldIsBright', 'smartHighlight'] as const
 
-/** Changes how one terminal looks, at once and only while it lives. */
+/** Changes the look of one terminal, immediately and only for this session. */
 export default function SessionAppearancePanel({ paneId }: { paneId: string }) {
   const { t } = useTranslation('terminal')
   const isOverridden = Object.keys(useSessionAppearance(paneId)).length > 0
@@ -71,7 +71,7 @@ export default function SessionAppearancePanel({ paneId }: { paneId: string }) {
         </>
       }
     >
-      {/* Its room is kept, so that the first change moves no control under the pointer. */}
+      {/* Always rendered, so that the first change does not move a control under the pointer. */}
       <output className="-mb-2 h-lh shrink-0 text-sm text-muted">{isOverridden && t('appearance.overridden')}</output>
       <Controls paneId={paneId} />
     </SidePanel>

@@ -4,7 +4,7 @@ import type { PaneSlotProps } from '../../frame/registry.ts'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { useRecording } from './recording-states.ts'
 
-/** In a narrow header its dot alone stays. */
+/** Shrinks to its dot in a narrow header. */
 export function RecordingBadge({ pane }: PaneSlotProps) {
   const { t } = useTranslation('recordings')
   const recording = useRecording(pane.sessionId)

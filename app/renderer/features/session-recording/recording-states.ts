@@ -5,14 +5,14 @@ import type { RecordingStateView } from '#contract/ipc/views/recordings'
 import { invoke } from '../../bridge.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
 
-/** By session id: null for one that is not recorded, nothing until the main process has said. */
+/** By session id: null if it is not recorded, missing until the main process has answered. */
 export const useRecordingStates = create<{ bySession: Readonly<Record<string, RecordingStateView | null>> }>(() => ({
   bySession: {},
 }))
 
 const asking = new Set<string>()
 
-/** Null also while the first answer for the session is awaited. */
+/** Also null until the first answer for the session. */
 export function recordingOf(sessionId: string): RecordingStateView | null {
   const known = useRecordingStates.getState().bySession[sessionId]
   if (known === undefined && !asking.has(sessionId)) ignoreFailure(ask(sessionId))
@@ -30,14 +30,14 @@ export function keepRecording({ sessionId, state }: EventPayload<'session.record
   useRecordingStates.setState(({ bySession }) => ({ bySession: { ...bySession, [sessionId]: state } }))
 }
 
-/** Null when the session cannot be recorded, because it has ended for instance. */
+/** Null when the session cannot be recorded, for example because it has ended. */
 export async function startRecording(sessionId: string, input: boolean): Promise<RecordingStateView | null> {
   const state = await invoke('session.recording.start', { sessionId, input })
   keepRecording({ sessionId, state })
   return state
 }
 
-/** False when the host or its team asked for the recording: it goes on. */
+/** Returns false when the host or its team requires the recording, which then continues. */
 export async function stopRecording(sessionId: string): Promise<boolean> {
   const { stopped } = await invoke('session.recording.stop', { sessionId })
   if (stopped) keepRecording({ sessionId, state: null })
@@ -48,7 +48,7 @@ async function ask(sessionId: string): Promise<void> {
   asking.add(sessionId)
   try {
     const state = await invoke('session.recording.get', { sessionId })
-    // An event that has overtaken the answer is newer.
+    // An event that arrived before this answer is newer.
     if (useRecordingStates.getState().bySession[sessionId] === undefined) keepRecording({ sessionId, state })
   } finally {
     asking.delete(sessionId)

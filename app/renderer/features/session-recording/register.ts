@@ -7,7 +7,7 @@ import { recordMenuEntry } from './record-menu-entry.ts'
 import { RecordingBadge } from './RecordingBadge.tsx'
 import { keepRecording, useRecordingStates } from './recording-states.ts'
 
-/** What a terminal shows of its recording. Returns the function that undoes it. */
+/** The recording controls of terminals. Returns the function that undoes it. */
 export function registerSessionRecording(): () => void {
   return stopAll(
     on('session.recording', keepRecording),

@@ -54,10 +54,10 @@ export function ActiveSessions({ rows }: { rows: SessionRow[] }) {
   )
 }
 
-/** Among the rows' main buttons, across the sections. */
+/** Moves between the rows' main buttons, across all sections. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const { key, currentTarget: list } = event
-  // An open menu lies elsewhere on the page, and has its own arrow keys.
+  // React also passes on the arrow keys of an open menu, although it is in a portal elsewhere.
   if (!list.contains(document.activeElement)) return
   const rows = Array.from(list.querySelectorAll('[data-session-row]'))
   const at = rows.findIndex((row) => row.contains(document.activeElement))

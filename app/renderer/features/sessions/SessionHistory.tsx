@@ -27,7 +27,7 @@ interface HistoryToolsProps {
   onSearch: (search: string) => void
 }
 
-/** For the tool bar of the screen. */
+/** Controls for the screen's tool bar. */
 export function HistoryTools({ search, onSearch }: HistoryToolsProps) {
   const { t } = useTranslation('sessions')
   const { data, refetch } = useConnectionHistory()
@@ -116,7 +116,7 @@ function HistoryRow({ entry, host }: { entry: ConnectionHistory; host: Host | un
   )
 }
 
-/** None for an entry whose host is gone. */
+/** Undefined for an entry whose host was deleted. */
 function connectorOf({ hostId, quick, protocol }: ConnectionHistory, host: Host | undefined): (() => void) | undefined {
   if (host) return () => void (protocol === 'telnet' ? openTelnet(host) : openHosts([host]))
   return !hostId && quick ? () => void tabs.openSession({ target: { quick }, protocol: 'ssh' }) : undefined

@@ -10,7 +10,7 @@ import { type SessionRow, buildSessionRows } from './rows.ts'
 
 export const useHostsById = () => useById(useHosts().data)
 
-/** Everything that this window has open, and the forwards that run. */
+/** Everything that is open in this window, and the running forwards. */
 export function useSessionRows(): SessionRow[] {
   const tabs = useTabsStore((workspace) => workspace.tabs)
   const panes = useTabsStore((workspace) => workspace.panes)

@@ -19,14 +19,14 @@ export interface SessionRow extends SessionRef {
   state: RowState
   ruleId?: string
   color: TabColorName | null
-  /** How many panes its tab has. */
+  /** The number of panes in its tab. */
   tabPanes: number
-  /** A terminal's working folder, or where a forward leads. */
+  /** A terminal's working folder, or the destination of a forward. */
   detail?: string
   error?: string
   connectedAt?: number
   isShared?: boolean
-  /** Its number among the rows of the same kind and title, when there are several. */
+  /** Numbers the rows that have the same kind and title. */
   ordinal?: number
 }
 
@@ -49,7 +49,7 @@ const FORWARD_STATES: Partial<Record<FwdStatus['state'], RowState>> = {
   error: 'failed',
 }
 
-/** Panes in the order of the tab strip, then forwards in the order of their rules. */
+/** Panes in the order of the tabs, then forwards in the order of their rules. */
 export function buildSessionRows(input: SessionRowsInput): SessionRow[] {
   const paneRows = input.tabs.flatMap((tab) =>
     leafIds(tab.layout).flatMap((paneId) => {

@@ -20,7 +20,7 @@ export function newAiProvider(kind: AiKind = 'anthropic'): AiProviderConfig {
   return { kind, baseUrl: AI_DEFAULT_BASE_URL[kind], model: '' }
 }
 
-/** An address that the person typed outlives a change of kind. */
+/** Keeps a custom address when the kind changes. */
 export function withAiKind(provider: AiProviderConfig, kind: AiKind): AiProviderConfig {
   const isTyped = provider.baseUrl !== '' && provider.baseUrl !== AI_DEFAULT_BASE_URL[provider.kind]
   return { ...provider, kind, baseUrl: isTyped ? provider.baseUrl : AI_DEFAULT_BASE_URL[kind] }
@@ -30,7 +30,7 @@ export function aiBaseUrlIsListenAddress(baseUrl: string): boolean {
   return isListenAddress(parseTyped(normalizeAiBaseUrl(baseUrl))?.hostname ?? '')
 }
 
-/** Whether requests would cross the local network in the clear. */
+/** Whether requests would cross the local network unencrypted. */
 export function aiBaseUrlUnencrypted(baseUrl: string): boolean {
   const url = parseTyped(connectBaseUrl(baseUrl))
   return url?.protocol === 'http:' && isPrivateHost(url.hostname) && !isLoopbackHost(url.hostname)

@@ -1,19 +1,19 @@
 import { createContext, use } from 'react'
 import type { SettingsView } from '#contract/ipc/views/settings'
 
-/** The lock's record changes through its own channels. */
+/** The app lock's setting is changed through channels of its own. */
 export type SavedKey = Exclude<keyof SettingsView, 'security.appLock'>
 
-/** A list, a map or a step is given as a function: it is applied to the stored value once earlier saves have ended. */
+/** For a list, a map or a step, pass a function: it is applied to the stored value after earlier saves have ended. */
 export type Change<Value> = Value | ((stored: Value) => Value)
 
-/** Values are not here but in `useSetting(key)`, so that a change redraws its own row. */
+/** Values are not in here but in `useSetting(key)`, so that a change renders only its own row. */
 export interface SettingsPage {
-  /** Whether it was saved. A refusal has been shown. */
+  /** Resolves to whether it was saved. An error has been shown already. */
   set: <Key extends SavedKey>(key: Key, change: Change<SettingsView[Key]>) => Promise<boolean>
-  /** Ends when every save begun so far has: for a "Test" that is pressed straight after typing. */
+  /** Settles after all saves that have started: for a "Test" button that is pressed right after typing. */
   settled: () => Promise<unknown>
-  /** The row that the search has led to. */
+  /** The setting that was chosen in the search. */
   jumpKey: string | undefined
 }
 

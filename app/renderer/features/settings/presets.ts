@@ -7,7 +7,7 @@ export interface Choice<Value> {
   label: string
 }
 
-/** Spread on a choice row: its usual values, and the text of any other that is stored. */
+/** Props for a choice row: its common values, and the text for any other stored value. */
 export interface Preset {
   options: Choice<number>[]
   formatCustom: (value: number) => string

@@ -4,7 +4,7 @@ import type { CategoryId } from './categories.ts'
 
 export type LabelKey = ParseKeys<'settings'>
 
-/** The settings that each page shows, in its order, with the text that labels both the row and its search hit. */
+/** The settings on each page in display order, with the text key for both the row and its search hit. */
 export const SETTINGS_PAGES: Partial<Record<CategoryId, Partial<Record<SettingKey, LabelKey>>>> = {
   appearance: {
     appTheme: 'appearance.appTheme',
@@ -118,19 +118,19 @@ export const SETTING_LABELS: Partial<Record<SettingKey, LabelKey>> = Object.from
   Object.values(SETTINGS_PAGES).flatMap((page) => Object.entries(page)),
 )
 
-/** Rows that the search finds although their choices are kept outside the settings. */
+/** Rows that the search finds although their values are not stored in the settings. */
 export const DEVICE_ROWS: Partial<Record<CategoryId, Record<string, LabelKey>>> = {
   appearance: { interfaceSize: 'appearance.interfaceSize', systemTitleBar: 'appearance.systemTitleBar' },
   terminal: { terminalBackground: 'terminal.backgroundImage' },
 }
 
-/** Folded away under "Advanced". */
+/** Settings in the collapsed "Advanced" section. */
 export const ADVANCED_KEYS = {
   terminal: ['defaultTermType', 'wordSeparators', 'ligatures', 'localShellPath', 'optionAsMeta'],
   ssh: ['ssh.legacyAlgorithms', 'ssh.pqc'],
 } satisfies Partial<Record<CategoryId, SettingKey[]>>
 
-/** Why a setting has no row. A new setting goes either here or into `SETTINGS_PAGES`. */
+/** Why a setting has no row. A new setting must be added here or to `SETTINGS_PAGES`. */
 export const DESKTOP_UNEXPOSED: Partial<Record<SettingKey, string>> = {
   'policy.personalOptIn': "set on each team's page",
   windowBounds: 'internal: the window geometry restored at launch',

@@ -15,18 +15,18 @@ import { usePane } from './pane/pane-model.ts'
 import type { LostNotice } from './pane/PaneError.tsx'
 import { TransfersPanel } from './transfers/TransfersPanel.tsx'
 
-/** Two file panes side by side, and the transfers below them. */
+/** Two file panes side by side, with the transfers below. */
 export function SftpBrowser({ browser: { left, right, record }, isActive }: { browser: Browser; isActive: boolean }) {
   const { t } = useTranslation('sftp')
   const { paneId, hostId, sessionId, origin } = record
   const isSessionLive = useSessionLive(sessionId)
-  // Whether a transfer can be shown in its folder depends on both.
+  // Both targets decide whether a transfer's folder can be shown.
   usePane(left, ({ fsTarget }) => fsTarget)
   usePane(right, ({ fsTarget }) => fsTarget)
 
   useEffect(() => registerActionOverride('tab.rename', () => filePanes().filter(hasFocus).some(renameSelected)), [])
 
-  // The folders may have changed while the tab was not shown.
+  // The folders may have changed while the tab was hidden.
   useEffect(() => {
     for (const pane of [left, right]) if (pane.state.status === 'ready') void pane.refresh()
   }, [left, right])

@@ -20,7 +20,7 @@ import { type PickerHost, pickerRows, searchable, useSortedHosts } from './picke
 
 const ROW_HEIGHT = 50
 
-/** The first screen of a new SFTP tab: the choice turns the pane into that connection. */
+/** The first screen of a new SFTP tab. The pane then connects to the chosen host. */
 export function SftpPicker({ paneId }: { paneId: string }) {
   const { t } = useTranslation('sftp')
   const { hosts, isPending, isSuccess } = useSortedHosts()

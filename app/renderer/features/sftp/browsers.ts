@@ -11,18 +11,18 @@ import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { PaneModel } from './pane/pane-model.ts'
 
-/** The two sides of one SFTP pane. They live as long as the pane does, also while its tab is not shown. */
+/** The two sides of one SFTP pane. They exist as long as the pane, even while its tab is hidden. */
 export interface Browser {
   left: PaneModel
   right: PaneModel
-  /** The pane as it was last seen. */
+  /** The latest record of the pane. */
   record: SftpPane
 }
 
 /** By the id of the SFTP pane. */
 export const useBrowsers = create<Record<string, Browser>>(() => ({}))
 
-/** For an SFTP pane whose session has ended: the terminal that was opened to reach its machine again. */
+/** The terminal that was opened to reconnect to the machine, for each SFTP pane whose session has ended. */
 const awaitingSession = new Map<string, string>()
 
 export const filePanes = (): PaneModel[] =>
@@ -46,7 +46,7 @@ export function followSftpPanes(): () => void {
   )
 }
 
-/** Opens a terminal to where the pane came from. The pane goes on over that session once it is ready. */
+/** Opens a terminal to the session that the pane came from. The pane uses that session once it is ready. */
 export function connectAgain(paneId: string, origin: TerminalSpec): void {
   const awaited = awaitingSession.get(paneId)
   if (awaited) return tabs.focusPane(awaited)
@@ -68,7 +68,7 @@ export function useSessionLive(sessionId: string | null): boolean {
   return paneId !== undefined && state !== 'closed' && state !== 'error' && state !== 'disconnected'
 }
 
-/** Also a cancelled transfer has left files. After a failure either end may be the one whose connection is gone. */
+/** Even a cancelled transfer leaves files. After an error, either side may be the one that lost its connection. */
 function refreshAfter({ status, src, dst }: TransferItem): void {
   const ends = status === 'failed' ? [src, dst] : [dst]
   for (const pane of filePanes()) if (ends.some(({ target }) => showsTarget(pane, target))) void pane.refresh()
@@ -111,7 +111,7 @@ function attachAwaitedSessions(): void {
     const terminal = tabs.getPane(terminalId)
     if (terminal?.kind !== 'terminal') awaitingSession.delete(paneId)
     else if (terminal.sessionId && paneStatus(terminalId).state === 'ready') {
-      // First, for attaching changes the store whose listener this is.
+      // First, because attaching changes the store and so calls this listener again.
       awaitingSession.delete(paneId)
       tabs.attachSession(paneId, terminal.sessionId)
       tabs.focusPane(paneId)

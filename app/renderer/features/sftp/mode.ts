@@ -1,4 +1,4 @@
-/** The nine bits of owner, group and others. Set-id, sticky and the file's type are neither shown nor changed. */
+/** The permissions of owner, group and others. The special bits and the file type are neither shown nor changed. */
 export const PERM_MASK = 0o777
 
 export const ROLES = ['owner', 'group', 'other'] as const

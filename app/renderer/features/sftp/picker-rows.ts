@@ -7,7 +7,7 @@ import { useHosts } from '../../state/entities.ts'
 
 export type PickerHost = EntityView<'host'>
 
-/** A host, or the heading of the hosts that follow. */
+/** A host, or the heading of a group of hosts. */
 type PickerRow = PickerHost | 'recent' | 'hosts'
 
 const RECENT_MAX = 5
@@ -18,7 +18,7 @@ export function useSortedHosts() {
   return { hosts, isPending, isSuccess }
 }
 
-/** Made once for a list, not for each letter typed. */
+/** Computed once for a list, not for each letter. */
 export const searchable = (hosts: PickerHost[]) =>
   hosts.map((host) => ({ host, text: `${host.label} ${hostTarget(host)}`.toLowerCase() }))
 

@@ -11,7 +11,7 @@ import { requestControl, useShares } from '../../workspace/share/shares.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { guestTerminalOf } from './guest-terminals.ts'
 
-/** The terminal that somebody else shares. */
+/** A terminal that another person shares. */
 export function GuestPane({ pane, active }: PaneProps<'share'>) {
   const { paneId, shareId } = pane
   const share = useShares(({ shares }) => shares[shareId])
@@ -23,13 +23,13 @@ export function GuestPane({ pane, active }: PaneProps<'share'>) {
   useEffect(() => {
     if (active) terminal?.focus()
   }, [terminal, active])
-  // The button that asked for control has gone, and left the keyboard nowhere.
+  // The button that asked for control has disappeared, and the focus with it.
   useEffect(() => {
     if (active && document.activeElement === document.body) terminal?.focus()
   }, [terminal, active, share?.hasControl])
 
   function onKeyDown(event: KeyboardEvent): void {
-    // A terminal that takes no keys must let the keyboard out again.
+    // A terminal without input must not trap the keyboard focus.
     if (event.key === 'Tab' && !share?.hasControl) return event.stopPropagation()
     if (!isCopyKey(event)) return
     event.preventDefault()
@@ -88,7 +88,7 @@ function GuestBar({ share, onClose }: { share: ShareStateView; onClose: () => vo
   )
 }
 
-/** Nothing comes, nor is heard, before the host has let this guest in. */
+/** Until the host has admitted this guest, nothing is sent or received. */
 const isWaiting = ({ ended, participants, controller }: ShareStateView): boolean =>
   !ended && participants.length === 0 && controller === ''
 

@@ -9,7 +9,7 @@ import { hostedShareOf, useShares } from '../../workspace/share/shares.ts'
 import { LiveShare } from './LiveShare.tsx'
 import { StartShare } from './StartShare.tsx'
 
-/** For one terminal: starts sharing it, and then shows who is there. */
+/** Starts sharing a terminal, and then shows the participants. */
 export function ShareDialog({ sessionId, close }: QueuedProps<'share'>) {
   const { t } = useTranslation(['terminal', 'common'])
   const share = useShares((state) => hostedShareOf(state, sessionId))

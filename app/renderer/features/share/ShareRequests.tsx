@@ -6,7 +6,7 @@ import { useWorkspaceDialogs } from '../../workspace/dialogs.ts'
 import { useShares } from '../../workspace/share/shares.ts'
 import { AdmitQuestion, ControlQuestion } from './questions.tsx'
 
-/** Guests who wait for an answer, in the corner of the window. The open share dialog shows them itself. */
+/** Guests who wait for an answer, in the corner of the window. The share dialog shows them itself while open. */
 export function ShareRequests() {
   const { t } = useTranslation('terminal')
   const shares = useShares((state) => state.shares)

@@ -11,13 +11,13 @@ import { parkingLot } from '../../workspace/runtime/runtime.ts'
 import type { TerminalController } from '../../workspace/terminal/controller.ts'
 import type { TerminalSize } from '../../workspace/terminal/fit-text.ts'
 
-/** With more to parse the widget is seconds behind, and the rest waits as long as it stays the newest. */
+/** With more unparsed output the terminal lags by seconds, so the rest is queued, and only the newest part is kept. */
 const MOST_UNPARSED_BYTES = 4 * 1024 * 1024
 
-/** The terminal of a joined share. It takes keys only while the host lets this guest type. */
+/** The terminal of a joined share. It accepts input only while the host allows it. */
 export class GuestTerminal {
   readonly #shareId: string
-  /** Moved from place to place, never rebuilt. */
+  /** Moved between containers, never re-created. */
   readonly #element = document.createElement('div')
   readonly #waiting = new NewestOutput()
   #share: ShareStateView
@@ -36,14 +36,14 @@ export class GuestTerminal {
     void this.#load()
   }
 
-  /** Shows it in the container until the returned function is called. */
+  /** Shows the terminal in the container until the returned function is called. */
   attach(container: HTMLElement): () => void {
     container.append(this.#element)
     const resized = new ResizeObserver(() => this.#widget?.fit())
     resized.observe(container)
     return () => {
       resized.disconnect()
-      // It may be in its next place already.
+      // It may already be in its next container.
       if (this.#element.parentElement === container) parkingLot().append(this.#element)
     }
   }
@@ -60,7 +60,8 @@ export class GuestTerminal {
 
   follow(share: ShareStateView): void {
     this.#share = share
-    // Whoever may type must not lose a key. Else what was printed before is drawn first, in its own size.
+    // With control, no key may be lost, so the new size applies at once. Otherwise earlier output is drawn first, in
+    // its own size.
     if (share.hasControl) this.#apply()
     else this.#widget?.write('', () => this.#apply())
   }
@@ -88,12 +89,12 @@ export class GuestTerminal {
     let options = guestOptions()
     const widget = createTerminal(this.#element, options)
     this.#widget = widget
-    // These end with the widget.
+    // These listeners end with the widget.
     widget.onInput((text) => this.#type(text))
     widget.onResize((size) => this.#hasControl && this.#sendSize(size))
     const applyOptions = () => {
       const changed = guestOptions()
-      // Any setting's change comes by here, and the widget would measure itself anew for each.
+      // Called for every changed setting, and setting options makes the widget measure itself again.
       if (JSON.stringify(changed) !== JSON.stringify(options)) widget.setOptions((options = changed))
     }
     this.#stop = stopAll(useSettings.subscribe(applyOptions), subscribeOsScheme(applyOptions))
@@ -104,7 +105,7 @@ export class GuestTerminal {
     if (this.#isFocusWanted) widget.focus()
   }
 
-  /** Its size is the host's, or, while this guest types, that of its own pane. */
+  /** Uses the host's size, or that of its own pane while this guest has control. */
   #apply(): void {
     const widget = this.#widget
     if (!widget || this.#isDisposed) return
@@ -120,7 +121,7 @@ export class GuestTerminal {
     for (const bytes of this.#waiting.take()) this.write(bytes)
   }
 
-  /** The host's own terminal answers what programs ask of theirs. */
+  /** Drops automatic replies: the host's own terminal answers programs. */
   #type(data: string): void {
     if (this.#hasControl && !isAutomaticReport(data))
       ignoreFailure(invoke('share.write', { shareId: this.#shareId, data }))

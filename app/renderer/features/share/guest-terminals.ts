@@ -5,12 +5,12 @@ import type { Pane, SharePane } from '../../workspace/panes.ts'
 import { type Workspace, useTabsStore } from '../../workspace/tabs-store.ts'
 import { GuestTerminal } from './guest-terminal.ts'
 
-/** By pane: they outlive its place on the page. */
+/** By pane id. They outlive the pane's component. */
 const terminals = new Map<string, { shareId: string; terminal: GuestTerminal }>()
-/** By share: what has come before its first pane. */
+/** By share id: output that arrived before the first pane. */
 const early = new Map<string, NewestOutput>()
 
-/** Made when it is first shown. Nothing once the share has left the store. */
+/** Created when first shown. Undefined once the share has ended and was removed. */
 export function guestTerminalOf({ paneId, shareId }: SharePane): GuestTerminal | undefined {
   const share = useShares.getState().shares[shareId]
   const existing = terminals.get(paneId)
@@ -33,7 +33,7 @@ export function showOutput({ shareId, data }: EventPayload<'share.output'>): voi
 
 export const forgetOutput = (shareId: string): void => void early.delete(shareId)
 
-/** Closing the last pane of a joined share is how a guest leaves it. */
+/** A guest leaves a share by closing its last pane. */
 export function followGuestPanes(): () => void {
   const stopShares = useShares.subscribe(({ shares }, before) => {
     if (shares === before.shares) return

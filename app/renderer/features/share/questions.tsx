@@ -30,7 +30,7 @@ function Question({ text, no, yes, onNo, onYes }: QuestionProps) {
   )
 }
 
-/** The name is only what the guest calls itself; the account is what the server vouches for. */
+/** The guest chooses the name, while the account is verified by the server. */
 export function AdmitQuestion({ shareId, guest }: { shareId: string; guest: ShareParticipant }) {
   const { t } = useTranslation('terminal')
   const { userId, name, email } = guest

@@ -7,7 +7,7 @@ import { followGuestPanes, forgetOutput, showOutput } from './guest-terminals.ts
 import { showGuestSizes } from './guest-sizes.ts'
 import { ShareRequests } from './ShareRequests.tsx'
 
-/** Sharing a terminal, and the terminals of others. Returns the function that undoes it. */
+/** Registers sharing a terminal and joining others. Returns the function that undoes it. */
 export function registerSharing(): () => void {
   return stopAll(
     on('share.state', (share) => {

@@ -61,7 +61,7 @@ test('a terminal is shared from its menu, and whoever asks is let in, given cont
   await page.getByRole('button', { name: 'This session is shared' }).click()
   await expect.element(page.getByText('Bob asks for control.')).toBeVisible()
   expect(await seriousFindings()).toEqual([])
-  // Whoever has gone needs no answer.
+  // A guest who has left needs no answer.
   change({ participants: [] })
   await expect.element(page.getByText('Bob asks for control.')).not.toBeInTheDocument()
   change({ participants: [BOB] })
@@ -120,7 +120,7 @@ test('a guest sees the terminal in its host’s size, types only while it may, a
   await vi.waitFor(() => expect(main.asked('share.resize')).toHaveLength(1))
   expect(main.asked('share.resize')[0]!.rows).toBeLessThan(60)
   await userEvent.keyboard('yes')
-  // The host's terminal answers for itself.
+  // Only the host's terminal answers these queries.
   main.emit('share.output', { shareId: 'g', data: utf8('\x1b[c\x1b[6n done') })
   await expect.element(page.getByText(/done/)).toBeInTheDocument()
   expect(main.asked('share.write').map(({ data }) => data)).toEqual(['y', 'e', 's'])

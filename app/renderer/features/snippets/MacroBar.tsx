@@ -11,10 +11,10 @@ import { CloseIcon, Spinner } from '../../kit/icons.tsx'
 import { attempt } from '../../kit/layers/toast.ts'
 import { type MacroView, hideMacro, useMacroViews } from './macro-views.ts'
 
-/** How long a macro that has finished says so. */
+/** How long the bar of a finished macro stays. */
 const DONE_MS = 4000
 
-/** Follows the macro that runs in the pane's session. */
+/** Shows the progress of the macro that runs in the pane's session. */
 export function MacroBar({ pane: { paneId } }: PaneSlotProps) {
   const view = useMacroViews((views) => views[paneId])
   useEffect(() => {

@@ -13,7 +13,7 @@ interface PackageListProps {
   onManage: () => void
 }
 
-/** Beside the list, where there is room. */
+/** Shown beside the list if there is room. */
 export function PackageRail({ packages, counts, filter, onChoose, onManage }: PackageListProps) {
   const { t } = useTranslation('snippets')
   return (
@@ -47,7 +47,7 @@ export function PackageRail({ packages, counts, filter, onChoose, onManage }: Pa
   )
 }
 
-/** In a narrow window, in the rail's place. */
+/** Replaces the rail in a narrow window. */
 export function PackagePicker({ packages, counts, filter, onChoose, onManage }: PackageListProps) {
   const { t } = useTranslation('snippets')
   const options = usePackageFilters(packages).map(({ value, label }) => ({

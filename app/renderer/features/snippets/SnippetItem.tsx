@@ -34,12 +34,12 @@ export function SnippetItem({ row: { snippet, viewOnly }, ...listed }: SnippetIt
   )
 }
 
-/** Of anything but a command. */
+/** For every kind except commands. */
 export function KindBadge({ snippet: { kind } }: Pick<SnippetRow, 'snippet'>) {
   const { t } = useTranslation(['snippets', 'macro'])
   if (kind === 'note') return <Badge>{t('detail.note')}</Badge>
   return kind === 'macro' && <Badge>{t('macro:kind')}</Badge>
 }
 
-/** A script may be one line of 64 KB, of which a row shows a hundred characters. */
+/** A script may be a single line of 64 KB, of which a row shows about a hundred characters. */
 const firstLine = (script: string): string => /\S.*/.exec(script)?.[0].slice(0, 200) ?? ''

@@ -38,7 +38,7 @@ export function SnippetsScreen() {
   const count = selected.length
 
   const isPackage = packages.some(({ id }) => id === filter)
-  // The package may have been deleted, here or elsewhere.
+  // The selected package may have been deleted, here or on another device.
   if (!isPackage && filter !== 'all' && filter !== 'none' && source.isSuccess) setFilter('all')
 
   function reveal(snippetId: string): void {
@@ -68,7 +68,7 @@ export function SnippetsScreen() {
     </Button>
   )
   const importButton = <Button onClick={() => void importSnippets()}>{t('exchange.import')}</Button>
-  // A letter of the search must not draw them again.
+  // Memoized, so that typing in the search does not render them again.
   const [rail, picker] = useMemo(() => {
     const onManage = () => setDialog({ kind: 'packages' })
     const shared = { packages, counts, filter, onChoose: setFilter, onManage }
@@ -163,7 +163,7 @@ export function SnippetsScreen() {
           context={context}
           library={library}
           onDeleted={list.deselect}
-          // A request that outlives its dialog must not close the next one.
+          // A request that ends after its dialog was closed must not close the next dialog.
           onClose={() => setDialog((current) => (current === dialog ? undefined : current))}
         />
       )}

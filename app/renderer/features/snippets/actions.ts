@@ -35,9 +35,9 @@ export type SnippetsDialog =
 
 export interface SnippetContext {
   open: (dialog: SnippetsDialog) => void
-  /** The terminal that would get it. */
+  /** The terminal that the snippet would run in. */
   target: RunTarget | null
-  /** Any terminal is connected. */
+  /** Whether any terminal is connected. */
   isAnyConnected: boolean
   reveal: (snippetId: string) => void
 }
@@ -45,7 +45,7 @@ export interface SnippetContext {
 const t = i18n.getFixedT(null, 'snippets')
 const FILTERS = [{ name: 'JSON', extensions: ['json'] }]
 
-/** Asks for the values first, if the script has any. */
+/** Asks for the variables first if the script has any. */
 function startSnippet(snippet: Snippet, action: SnippetAction, context: SnippetContext): void {
   if (hasVariables(snippet.script)) return context.open({ kind: 'variables', snippet, action })
   applySnippet(snippet, action, {}, context).catch((error: unknown) =>
@@ -53,7 +53,7 @@ function startSnippet(snippet: Snippet, action: SnippetAction, context: SnippetC
   )
 }
 
-/** Once its values are known. */
+/** Uses the snippet with the given variables. */
 export async function applySnippet(
   snippet: Snippet,
   action: SnippetAction,
@@ -68,7 +68,7 @@ export async function applySnippet(
   }
 }
 
-/** How a snippet can be used. A note is only pasted, and a macro only run. */
+/** The ways to use a snippet. A note can only be pasted, and a macro only run. */
 export function sendingEntries(t: TFunction<['snippets', 'macro']>, snippet: Snippet, context: SnippetContext) {
   const entry = (action: SnippetAction, label: string, disabled: boolean) => ({
     id: action,
@@ -89,7 +89,7 @@ export function sendingEntries(t: TFunction<['snippets', 'macro']>, snippet: Sni
   ]
 }
 
-/** What can be done with the record itself. */
+/** Actions for the record itself. */
 export function recordEntries(t: TFunction<['snippets', 'common']>, row: SnippetRow, context: SnippetContext) {
   const { snippet, viewOnly } = row
   const edit = () => openSnippetEditor({ snippetId: snippet.id })
@@ -102,7 +102,7 @@ export function recordEntries(t: TFunction<['snippets', 'common']>, row: Snippet
   ]
 }
 
-/** For one row or several. Deleting is the list's own. */
+/** Actions for one or more rows. Delete is added by the list. */
 export function placeEntries(t: TFunction<'snippets'>, rows: readonly SnippetRow[], { open }: SnippetContext) {
   const isWritable = rows.every(({ viewOnly }) => !viewOnly)
   const opening = (kind: 'moveToPackage' | 'copyToVault' | 'moveToVault', label: string) => ({
@@ -119,7 +119,7 @@ export function placeEntries(t: TFunction<'snippets'>, rows: readonly SnippetRow
   ]
 }
 
-/** All that the detail has no button for. */
+/** The actions for which the detail has no button. */
 export function moreEntries(t: TFunction<['snippets', 'common']>, row: SnippetRow, context: SnippetContext) {
   const remove: MenuEntry = {
     id: 'delete',
@@ -150,7 +150,7 @@ export async function exportSnippets(rows: readonly SnippetRow[]): Promise<void>
     toast({ title: t('exchange.exported', { count: ids.length }), variant: 'success' })
 }
 
-/** Into the person's own vault. */
+/** Imports into the personal vault. */
 export async function importSnippets(): Promise<void> {
   const path = await pickPath({ title: t('exchange.importTitle'), filters: FILTERS })
   if (!path) return
@@ -167,7 +167,7 @@ export async function importSnippets(): Promise<void> {
   }
 }
 
-/** Snippets and packages alike. */
+/** Deletes both snippets and packages. */
 export async function deleteRecords(ids: string[]): Promise<void> {
   await invoke('entities.delete', { ids })
   await freeShortcuts(ids)

@@ -7,7 +7,7 @@ import { tabs } from '../../workspace/tabs.ts'
 
 export type MacroView = EventPayload<'macro.state'>
 
-/** By pane id. A macro may be started while its terminal is not on screen, and then wait for half an hour. */
+/** By pane id. A macro may start while its terminal is hidden, and then wait for half an hour. */
 export const useMacroViews = create<Record<string, MacroView>>(() => ({}))
 const { getState, setState } = useMacroViews
 

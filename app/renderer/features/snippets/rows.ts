@@ -11,17 +11,17 @@ export type SnippetPackage = EntityView<'snippet_package'>
 export interface SnippetRow {
   id: string
   snippet: Snippet
-  /** A package that was deleted is none. */
+  /** Undefined if the package was deleted. */
   snippetPackage: SnippetPackage | undefined
   viewOnly: boolean
 }
 
-/** The snippets shown: "all", those of a package by its id, or those of "none". */
+/** Which snippets to show: "all", a package's id, or "none" for those without a package. */
 export type PackageFilter = string
 
 const NO_PACKAGES: SnippetPackage[] = []
 
-/** Every snippet by name, those that pass the filter, and how many each package holds. */
+/** All snippets by name, those that match the filter, and the count for each package. */
 export function useSnippetRows(filter: PackageFilter) {
   const source = useSnippetsList()
   const { data: packages = NO_PACKAGES } = useEntities('snippet_package')

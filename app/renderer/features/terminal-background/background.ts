@@ -9,29 +9,29 @@ import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
 import type { AddonHooks, TerminalRuntime } from '../../workspace/runtime/runtimes.ts'
 import './background.css'
 
-/** It is put into a style, so nothing else passes. */
+/** Anything else is refused, because the URL becomes part of a style sheet. */
 const DATA_URL = /^data:image\/(?:png|jpeg|webp);base64,[A-Za-z\d+/]*=*$/
 
-/** One rule for all terminals. Not a style variable: the browser drops one of more than 2 MiB. */
+/** One rule for all terminals. Not a CSS variable, which the browser drops above 2 MiB. */
 const pictureSheet = new CSSStyleSheet()
 document.adoptedStyleSheets.push(pictureSheet)
 
 const otherWindows = new BroadcastChannel('velmarch.terminal-background')
 
-/** The picture behind every terminal. */
+/** The background image of all terminals. */
 export const useBackgroundImage = create<{ image: InvokeAnswer<'terminalBackground.get'> }>(() => ({ image: null }))
 
-/** For whoever has chosen or removed the picture: every window takes it up. */
+/** Call this after choosing or removing the image: every window then updates. */
 export function announceBackgroundImage(): Promise<void> {
   otherWindows.postMessage(null)
   return refreshBackgroundImage()
 }
 
 export async function refreshBackgroundImage(): Promise<void> {
-  // Without it the terminals have their plain colour.
+  // On an error, terminals have their plain colour.
   const answer = await invoke('terminalBackground.get').catch(() => null)
   const image = answer && DATA_URL.test(answer.dataUrl) ? answer : null
-  // Megabytes of text for the style sheet to read: only when the picture itself has changed.
+  // Parsing megabytes of CSS is slow, so it happens only if the image has changed.
   if (image?.dataUrl === useBackgroundImage.getState().image?.dataUrl) return
   pictureSheet.replaceSync(
     image ? `[data-terminal-background-on]::before { background-image: url("${image.dataUrl}") }` : '',
@@ -60,7 +60,8 @@ function attach(runtime: TerminalRuntime): AddonHooks {
     el.toggleAttribute('data-terminal-background-on', hasImage)
     el.style.setProperty('--picture-opacity', `${imageWeight}`)
     el.style.setProperty('--picture-blur', `${blur}px`)
-    // The picture is dimmed, not covered: the widget's colour ends with its cells, and would leave a bright frame.
+    // The image itself is dimmed, not covered: the terminal's colour ends with its cells, and would leave a bright
+    // frame.
     ctl.setOptions({ backgroundAlpha: imageWeight > 0 ? 0 : 1 })
   }
 

@@ -10,17 +10,17 @@ import { focusTerminal } from '../../workspace/runtime/runtimes.ts'
 import { Question } from '../terminal/dialogs/Question.tsx'
 import { dismissUpload, startUpload, useTerminalUploads } from './uploads.ts'
 
-/** Across the top of the pane: the progress of its upload, or why that failed. */
+/** A bar at the top of the pane with the progress of its upload, or the error. */
 export function UploadStrip({ pane: { paneId, spec } }: PaneSlotProps) {
   const { t } = useTranslation(['terminal', 'common'])
   const upload = useTerminalUploads(({ byPane }) => byPane[paneId])
-  // Nothing is copied for a shell on this computer.
+  // A shell on this computer needs no copy.
   if (!upload || (spec.protocol === 'local' && !upload.error)) return null
   const { uploadId, files: count, bytesDone, totalBytes, error } = upload
 
   function end(): void {
     if (error) dismissUpload(paneId)
-    // One that has ended meanwhile needs no cancelling.
+    // Fails if the upload has just ended.
     else ignoreFailure(invoke('terminal.uploadCancel', { uploadId }))
     focusTerminal(paneId)
   }

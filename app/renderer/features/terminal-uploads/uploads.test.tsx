@@ -15,7 +15,7 @@ async function openTarget(spec = QUICK) {
     'terminal.uploadCancel': () => {},
   })
   forThisTest(registerTerminalUploads())
-  // What comes from the clipboard is no file of this computer.
+  // Clipboard content is not a local file.
   vi.spyOn(bridge(), 'pathForFile').mockReturnValue('')
   const { textarea } = getController(await open(spec))!.raw
 
@@ -26,7 +26,7 @@ async function openTarget(spec = QUICK) {
     textarea!.dispatchEvent(how === 'drop' ? new DragEvent(how, init) : new ClipboardEvent(how, init))
   }
 
-  /** Of the newest upload. */
+  /** Sends an event of the newest upload. */
   async function tell(event: Partial<EventPayload<'terminal.upload'>>): Promise<void> {
     const { uploadId } = await vi.waitUntil(() => main.asked('terminal.upload').at(-1), PATIENCE)
     const progress = { files: 1, bytesDone: 1, totalBytes: 4 }

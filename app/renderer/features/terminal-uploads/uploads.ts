@@ -17,15 +17,15 @@ import { tabs } from '../../workspace/tabs.ts'
 type UploadEvent = EventPayload<'terminal.upload'>
 
 export interface Upload extends Pick<UploadEvent, 'uploadId' | 'files' | 'bytesDone' | 'totalBytes'> {
-  /** Only once it has failed. */
+  /** Set when it has failed. */
   error?: string
 }
 
-/** The uploads that this window started, while they run or their failure is shown. */
+/** Uploads from this window, while they run or show an error. */
 export const useTerminalUploads = create<{ byPane: Record<string, Upload> }>(() => ({ byPane: {} }))
 const { getState, setState } = useTerminalUploads
 
-/** Files that were dropped or pasted: they are put where the shell can reach them, and their paths are typed. */
+/** Handles files that are dropped or pasted: copies them to where the shell can reach them, and types their paths. */
 export function offerFiles(paneId: string, files: File[]): void {
   const pane = tabs.getPane(paneId)
   if (pane?.kind !== 'terminal') return
@@ -40,7 +40,7 @@ export async function startUpload(paneId: string, files: File[]): Promise<void> 
   const sessionId = freeSessionOf(paneId)
   if (!sessionId) return
   const uploadId = newId()
-  // Before the request: its events may overtake its answer.
+  // Set before the request, because its events may arrive before its answer.
   setUpload(paneId, {
     uploadId,
     files: files.length,
@@ -75,7 +75,7 @@ function setUpload(paneId: string, upload: Upload): void {
   setState(({ byPane }) => ({ byPane: { ...byPane, [paneId]: upload } }))
 }
 
-/** The pane's session, if it can take files now; else the person is told why not. */
+/** The pane's session if it can accept files now; otherwise tells the person why not. */
 function freeSessionOf(paneId: string): string | undefined {
   const sessionId = sessionOfPane(paneId)
   const upload = getState().byPane[paneId]

@@ -95,7 +95,7 @@ function SearchRow({ paneId }: { paneId: string }) {
   )
 }
 
-/** A pattern that is still being typed need not be valid, and a valid one may never come to an end. */
+/** An unfinished pattern may be invalid, and a valid one may take for ever. */
 async function isSearchable({ raw }: TerminalController, source: string, caseSensitive: boolean): Promise<boolean> {
   try {
     return !(await findRunaway([new RegExp(source, caseSensitive ? 'g' : 'gi')], logicalLines(raw.buffer.active)))

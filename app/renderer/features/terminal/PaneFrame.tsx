@@ -14,9 +14,9 @@ import { TerminalView } from './TerminalView.tsx'
 interface PaneFrameProps {
   tab: Tab
   paneId: string
-  /** Behind another tab only a terminal's widget stays: whatever else is mounted is on screen. */
+  /** Whether the pane's tab is visible. In a hidden tab, only terminal widgets stay mounted. */
   isShown: boolean
-  /** Other panes stand beside it. */
+  /** Whether the tab has other panes. */
   isOneOfMany: boolean
 }
 

@@ -25,8 +25,8 @@ import { PaneSlot } from './PaneSlot.tsx'
 const SplitDownIcon = icon(Rows2)
 
 /**
- * Names the pane and the state of its session, and is the handle that it is dragged by. As it narrows it gives up what
- * the menu, the dot and the bar say too, and keeps the name and the close button to the last.
+ * Shows the pane's name and the state of its session, and is the handle to drag it. As it gets narrower, it drops what
+ * is also in the menu, the dot and the bar, and keeps the name and the close button.
  */
 export function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
   const { t } = useTranslation('terminal')

@@ -7,21 +7,21 @@ interface RenameFieldProps {
   label: string
   name: string
   className?: string
-  /** By Enter or by leaving the field. The field may stay, when the name was refused. */
+  /** Called on Enter and on blur. If the name is refused, the field may stay. */
   onCommit: (name: string) => void
   onCancel: () => void
 }
 
-/** A name that is edited where it stands. No key pressed in it reaches the window's shortcuts or what lies around it. */
+/** Edits a name in place. Keys pressed in it do not reach shortcuts or surrounding elements. */
 export function RenameField({ label, name, className, onCommit, onCancel }: RenameFieldProps) {
-  // Taking the field away makes it lose the focus, which must neither save after Escape nor save twice after Enter.
+  // Removing the field triggers a blur, which must neither save after Escape nor save again after Enter.
   const isSettled = useRef(false)
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
     event.stopPropagation()
     isSettled.current = (event.key === 'Enter' || event.key === 'Escape') && !isComposing(event.nativeEvent)
     if (!isSettled.current) return
-    // The focus may move on at once, and the key must not be typed there.
+    // The focus may move at once, and the key must not be typed there.
     event.preventDefault()
     if (event.key === 'Enter') onCommit(event.currentTarget.value)
     else onCancel()

@@ -23,12 +23,12 @@ interface ViewProps {
   isShown: boolean
 }
 
-/** The panes of the tab on screen, and the side panel. */
+/** The panes of the visible tab, and the side panel. */
 export function TabWorkspace({ tabId }: { tabId?: string }) {
   const open = useTabsStore((workspace) => workspace.tabs)
   const hasSidePanel = useTerminalUi(({ sidePanelOpen }) => sidePanelOpen)
   const shown = open.find(({ id }) => id === tabId)
-  // Not in the order of the strip: an element that is moved loses its layout.
+  // Sorted by id and not as in the tab bar, because moving an element loses its layout.
   const layers = open.toSorted((a, b) => (a.id < b.id ? -1 : 1))
 
   return (
@@ -48,8 +48,9 @@ export function TabWorkspace({ tabId }: { tabId?: string }) {
 }
 
 /**
- * One tab's panes: side by side, or one at a time beside a list of them. Behind another tab its terminals stay in place,
- * skipped by the browser with their styles and layout kept: building those anew would take several frames at each switch.
+ * The panes of one tab: side by side, or one at a time beside a list. In a hidden tab, terminals stay mounted and the
+ * browser skips their rendering but keeps styles and layout: computing those again would take several frames at each
+ * switch.
  */
 const TabLayer = memo(function TabLayer({ tab, isShown }: ViewProps) {
   const [hasBeenShown, setHasBeenShown] = useState(isShown)
@@ -60,7 +61,7 @@ const TabLayer = memo(function TabLayer({ tab, isShown }: ViewProps) {
   return (
     <div
       data-tab-layer={isShown ? 'shown' : 'hidden'}
-      // Neither `inert` nor `visibility`: what is inherited would restyle every cell.
+      // Neither `inert` nor `visibility`, because inherited properties would restyle every cell.
       className={cn('absolute inset-0 flex flex-col contain-strict', !isShown && '-z-10 [content-visibility:hidden]')}
     >
       {isShown && <WorkspaceBar tab={tab} />}
@@ -75,7 +76,10 @@ const TabLayer = memo(function TabLayer({ tab, isShown }: ViewProps) {
   )
 })
 
-/** A bar, a header or a separator does not keep the keyboard; a menu, a field or the terminal's own overlays do. */
+/**
+ * After a click on a bar, a header or a separator the focus returns to the terminal; menus, fields and overlays keep
+ * it.
+ */
 function afterPointer(): void {
   const focused = document.activeElement
   if (!overlayOpen() && !isEditable(focused) && !focused?.closest('[data-terminal-surface]')) returnKeyboard()
@@ -92,9 +96,9 @@ function LayoutView({ tab, isShown, node, path = [] }: ViewProps & { node: Layou
   const isRow = node.direction === 'row'
   return (
     <Group
-      // With other panes the group starts afresh, from the stored sizes.
+      // Another set of panes needs a new group, with the stored sizes.
       key={`${node.direction} ${panelIds.join('|')}`}
-      // The library finds a separator by its position, even behind another tab.
+      // The library finds a separator by its position, even in a hidden tab.
       disabled={!isShown}
       orientation={isRow ? 'horizontal' : 'vertical'}
       onLayoutChanged={(shares, { isUserInteraction }) => {

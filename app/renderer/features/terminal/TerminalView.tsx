@@ -18,7 +18,7 @@ import { tabs } from '../../workspace/tabs.ts'
 import { followMenuActions, markMenu } from './context-menu.ts'
 import { PaneSlot } from './PaneSlot.tsx'
 
-/** Lends the pane's terminal a place under its overlays, and takes keys, pastes and files before the widget does. */
+/** Shows the pane's terminal below its overlays, and handles keys, pastes and files before the widget does. */
 export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & { isShown: boolean }) {
   const { paneId } = pane
   const holder = useRef<HTMLDivElement>(null)
@@ -30,18 +30,19 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
 
   useLayoutEffect(() => () => getController(paneId)?.blur(), [paneId])
 
-  // Out of sight it would keep the keyboard until the next frame. Mostly another terminal has taken it by now; giving
-  // it up before that would have the page laid out twice more.
+  // A hidden terminal would keep the focus until the next frame. By now another terminal has mostly taken it; blurring
+  // earlier would cause two more layouts.
   useEffect(() => {
     if (!isShown) getController(paneId)?.blur()
   }, [paneId, isShown])
 
-  // Before the next key, which would else go to the pane that had the focus.
+  // In a layout effect, so that the next key does not go to the previously focused pane.
   useLayoutEffect(() => {
     if (isFocused) focusTerminal(paneId)
   }, [paneId, isFocused])
 
-  // A question or a button that has gone leaves the focus nowhere; whoever has put it elsewhere keeps it there.
+  // When a focused question or button disappears, nothing has the focus. If something else has taken it, it stays
+  // there.
   useLayoutEffect(() => {
     const isFree = document.activeElement === document.body || holder.current!.contains(document.activeElement)
     if (isFocused && isFree) focusTerminal(paneId)
@@ -62,7 +63,7 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
   }
 
   function onDrag(event: DragEvent): void {
-    // A pane that is being moved is for the frame.
+    // The drag of a pane is handled by the frame.
     if (!event.dataTransfer.types.includes('Files')) return
     take(event)
     event.dataTransfer.dropEffect = 'copy'

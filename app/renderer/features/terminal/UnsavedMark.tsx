@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next'
 import type { Tab } from '../../workspace/tabs-store.ts'
 import { useUnsavedChanges } from '../../workspace/templates.ts'
 
-/** Shown while the tab differs from the workspace that it was saved as. */
+/** Shown while the tab differs from its saved workspace. */
 export function UnsavedMark({ tab }: { tab: Tab }) {
   const { t } = useTranslation('terminal')
   const label = t('tabs.unsaved')

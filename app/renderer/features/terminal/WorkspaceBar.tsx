@@ -12,7 +12,10 @@ import type { Tab } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { UnsavedMark } from './UnsavedMark.tsx'
 
-/** Above the panes, while there are several, they broadcast, or some pane of the window waits to be connected. */
+/**
+ * A bar above the panes. Shown if there are several, if they broadcast, or if any pane of the window waits to be
+ * connected.
+ */
 export function WorkspaceBar({ tab }: { tab: Tab }) {
   const { t } = useTranslation('terminal')
   const pending = useWorkspaceStatus(({ pendingConnect }) => Object.keys(pendingConnect).length)

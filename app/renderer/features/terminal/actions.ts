@@ -29,7 +29,7 @@ export function closeFind(paneId: string): void {
   focusTerminal(paneId)
 }
 
-/** A second session to the same target, beside this one. */
+/** Opens another session to the same target beside this one. */
 export function splitPane(paneId: string, side: SplitSide): void {
   try {
     tabs.focusPane(paneId)
@@ -41,13 +41,13 @@ export function splitPane(paneId: string, side: SplitSide): void {
 
 export const startRenaming = (renamingTabId: string): void => useTerminalUi.setState({ renamingTabId })
 
-/** A file pane that still asks for its host has nothing to open a second time. */
+/** False for a file pane that has no host yet. */
 export const canDuplicate = ({ layout }: Tab): boolean =>
   !leafIds(layout)
     .map(tabs.getPane)
     .some((pane) => pane && isSftpPicker(pane))
 
-/** A tab that broadcasts can always be told to stop. */
+/** A tab that is broadcasting can always stop. */
 export const canBroadcast = ({ id, broadcast }: Tab): boolean => broadcast || tabOps.terminalPanesOf(id).length > 1
 
 export function registerTerminalActions(): () => void {
@@ -89,7 +89,7 @@ export function registerTerminalActions(): () => void {
   )
 }
 
-/** On any other screen the key goes on to the page. */
+/** On other screens, the key is not handled. */
 function onVisibleTab(id: ActionId, act: (tab: Tab) => void): () => void {
   return registerAction(id, () => {
     const isVisible = workspaceVisible()
@@ -98,7 +98,7 @@ function onVisibleTab(id: ActionId, act: (tab: Tab) => void): () => void {
   })
 }
 
-/** The key is taken even without a terminal: the browser would search or zoom the page for it. */
+/** Handled even without a terminal, because the browser would search or zoom the page. */
 function onFocusedTerminal(id: ActionId, act: (paneId: string) => void): () => void {
   return registerAction(id, () => {
     const paneId = focusedTerminal()
@@ -111,13 +111,13 @@ function focusedTerminal(): string | undefined {
   return workspaceVisible() && pane?.kind === 'terminal' ? pane.paneId : undefined
 }
 
-/** The focus may have been in the panel that closes. */
+/** The focus may have been in the closing panel. */
 function withKeyboardBack(togglePanel: () => void): void {
   togglePanel()
   if (!useTerminalUi.getState().sidePanelOpen) returnKeyboard()
 }
 
-/** Into the workspace that the tab belongs to; one that belongs to none is asked for a name. */
+/** Updates the workspace that the tab was opened from; without one, asks for a name. */
 function saveWorkspace({ id, templateId }: Tab): void {
   if (templateId) updateTemplate(id).catch(notifyError)
   else openOnce({ kind: 'saveTemplate', tabId: id })

@@ -9,15 +9,15 @@ import { restoreLastSession, startAutoSave } from './last-session.ts'
 
 const logger = createLogger('terminal-feature')
 
-/** Once the window is unlocked, brings the last session back and keeps it saved. Returns the function that stops it. */
+/** Restores the last session once the window is unlocked, and keeps it saved. Returns the function that stops it. */
 export function bootTerminalFeature(): () => void {
   const unlocked = Promise.withResolvers<void>()
-  // Listening first: the unlock may come between the question and its answer.
+  // Subscribed first, because the unlock may happen between the request and its answer.
   const stops = [followHostTitles(), onAppUnblocked(unlocked.resolve)]
   let isStopped = false
 
   async function start(): Promise<void> {
-    // A request that fails counts as unlocked.
+    // An error counts as unlocked.
     const status = await invoke('lock.status').catch(() => null)
     if (status?.locked || isAppBlocked()) await unlocked.promise
     await loadSettings()

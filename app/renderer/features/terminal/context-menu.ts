@@ -24,7 +24,10 @@ type Entry =
   | { type: 'separator' }
   | { id: string; label: string; disabled?: boolean; checked?: boolean; onSelect?: () => unknown }
 
-/** The main process shows the menu, since only it can paste. The page leaves it the entries as the right-click passes. */
+/**
+ * The main process shows the menu, since only it can paste. At a right click, the page leaves the entries in an
+ * attribute.
+ */
 export function markMenu(paneId: string): void {
   getController(paneId)?.focus()
   const items = entriesOf(paneId).map((entry) =>
@@ -78,7 +81,7 @@ function entriesOf(paneId: string): Entry[] {
   ]
 }
 
-/** The main process shows those that its own settings allow. */
+/** The main process removes those that its settings forbid. */
 function aiEntries(paneId: string): Entry[] {
   const entryOf = (id: string, label: string, tool: AiTool) => ({ id, label, onSelect: () => runAi(paneId, tool) })
   switch (aiState()) {

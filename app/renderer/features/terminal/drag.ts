@@ -2,7 +2,7 @@ import type { DragEvent } from 'react'
 import { isAppBlocked } from '../../state/lock.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
 
-// A drag inside the workspace carries the id of a pane or of a tab, and only ever moves it.
+// A drag inside the workspace carries the id of a pane or tab, and always moves it.
 
 export const PANE_MIME = 'application/x-velmarch-pane'
 export const TAB_MIME = 'application/x-velmarch-tab'
@@ -12,14 +12,14 @@ export function startDrag({ dataTransfer }: DragEvent, type: string, id: string)
   dataTransfer.effectAllowed = 'move'
 }
 
-/** Its data can be read only at the drop. */
+/** Whether a drag has this type. Its data can be read only on drop. */
 export const carries = ({ dataTransfer }: DragEvent, type: string): boolean => dataTransfer.types.includes(type)
 
-/** Passing over a child of the target counts as leaving too. */
+/** Browsers also fire this event when the pointer moves onto a child of the target. */
 export const hasLeft = ({ currentTarget, relatedTarget }: DragEvent): boolean =>
   !(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))
 
-/** Takes the drop from whatever lies around the target. A tab may be full, and the lock may fall during a drag. */
+/** Handles a drop, so that surrounding targets do not. The tab may be full, or the window locked since the drag began. */
 export function takeDrop(event: DragEvent, rearrange: () => unknown): void {
   event.preventDefault()
   try {

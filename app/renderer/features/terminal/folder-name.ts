@@ -1,2 +1,2 @@
-/** The last element of a working folder, in either system's notation. */
+/** The last part of a working folder, with either separator. */
 export const folderName = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? '/'

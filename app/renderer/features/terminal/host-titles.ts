@@ -8,7 +8,7 @@ import { tabs } from '../../workspace/tabs.ts'
 
 const logger = createLogger('terminal-feature')
 
-/** Open panes take the new label of their host. */
+/** Updates open panes when the label of their host changes. */
 export function followHostTitles(): () => void {
   return on('entities.changed', ({ types }) => {
     if (!types.includes('host')) return
@@ -18,7 +18,10 @@ export function followHostTitles(): () => void {
   })
 }
 
-/** One by one: a few hosts are open, of perhaps thousands. Of a deleted host, only a file pane that never connected goes. */
+/**
+ * Fetched one by one, since few of perhaps thousands of hosts are open. For a deleted host, only file panes that never
+ * connected are closed.
+ */
 export async function syncHostTitles(): Promise<void> {
   const hostIds = new Set(Object.values(useTabsStore.getState().panes).flatMap((pane) => hostIdOf(pane) ?? []))
   for (const id of hostIds) {

@@ -13,29 +13,29 @@ import { tabOps } from '../../workspace/tab-ops.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
-/** Dragging a separator or walking through folders is one write, not dozens. */
+/** Dragging a separator or changing folders several times causes one write, not dozens. */
 const SAVE_DEBOUNCE_MS = 1000
 
 const logger = createLogger('workspace-persistence')
 const warn = (what: string) => (error: unknown) => logger.warn(what, { error: messageOf(error) })
 
-/** Reopens the tabs that were open last. Nothing connects until the person asks for it. */
+/** Reopens the last open tabs. Nothing connects until the person asks for it. */
 export async function restoreLastSession(): Promise<void> {
   const saved = await invoke('workspace.loadLastSession')
   const { view, activeNav } = useUiStore.getState()
   const openedMeanwhile = tabs.activeTabId()
   const tabIds = openWorkspaceTabs(saved?.tabs ?? [])
-  // In the same turn as the opening: at the next, the runtime connects every pane that does not wait.
+  // Before any await: otherwise the runtime connects every pane that is not marked as waiting.
   for (const { paneId } of tabIds.flatMap((id) => tabOps.terminalPanesOf(id))) setPendingConnect(paneId, true)
   for (const sftp of currentSettings().lastSftpTabs) tabs.openSftp({ ...sftp, duplicate: true, restored: true })
 
-  // Whoever has been quicker, the person or a link that started the application, stays where they are.
+  // If the person or a link has opened a tab meanwhile, that one stays active.
   const active = openedMeanwhile ?? tabIds[saved?.activeTabIndex ?? 0] ?? tabIds.at(-1)
   if (active) tabs.activateTab(active)
   if (activeNav !== null) useUiStore.setState({ view })
 }
 
-/** Saves the tabs whenever they or their working folders have changed, until the returned function is called. */
+/** Saves the tabs whenever they or their working folders change, until the returned function is called. */
 export function startAutoSave(delayMs = SAVE_DEBOUNCE_MS): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let isDue = false
@@ -48,7 +48,7 @@ export function startAutoSave(delayMs = SAVE_DEBOUNCE_MS): () => void {
   }
 
   function save(): void {
-    // It would be refused; the unlock schedules it again.
+    // Saving is refused while locked; the unlock schedules it again.
     if (isAppBlocked()) return
     isDue = false
     saveSftpTabs()

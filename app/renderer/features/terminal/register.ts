@@ -22,7 +22,7 @@ import { FindBar } from './FindBar.tsx'
 import { TabBar } from './tab-bar/TabBar.tsx'
 import { TabWorkspace } from './TabWorkspace.tsx'
 
-/** Tabs with working terminals, and nothing that rides on them. Returns the function that undoes it. */
+/** Registers tabs with working terminals, without any add-ons. Returns the function that undoes it. */
 export function registerTerminalWorkspace(): () => void {
   return stopAll(
     registerTabRenderer(TabWorkspace),

@@ -41,7 +41,7 @@ const SERIAL: WorkspaceTab = {
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 
-/** A vault that keeps what is saved in it. */
+/** Requests that store entities in memory. */
 function vault(): Answers & { 'entities.list': () => EntityView[] } {
   const records = new Map<string, EntityView>()
   return {
@@ -126,7 +126,7 @@ test('the last session comes back after the unlock; nothing connects unasked, an
   main.emit('lock.state', UNLOCKED)
 
   await expect.element(page.getByRole('tab', { name: 'deploy', selected: true })).toBeVisible()
-  // The file pane's host is gone.
+  // The host of the file pane was deleted.
   await expect.poll(() => tabs.listTabs().map(({ title }) => title)).toEqual(['/dev/ttyS0', 'deploy'])
   expect(main.asked('session.open')).toEqual([])
   await button('Reconnect all (3)').click()

@@ -139,7 +139,7 @@ test('find gets through one line that is longer than the scrollback, to its star
 
 test('no count in a sequence and no heap of accents is taken further than a screen can show', async () => {
   const { raw, print } = await openTerminal()
-  // A new size would change what the counts are cut to.
+  // Waits for the final size, since the expected numbers depend on it.
   await expect.poll(() => raw.cols).not.toBe(80)
   const lineAt = (row: number) => raw.buffer.active.getLine(row)!.translateToString(true)
   await print(`gone${Array.from('IZSTLM', (final) => `\x1b[2147483647${final}`).join('')}`)

@@ -11,7 +11,7 @@ import { refreshTeams } from '../teams/trust-queries.ts'
 import { nameOf } from '../teams/member-name.ts'
 import { explained } from '../teams/refusals.ts'
 
-/** Lets the owner give a member another role. Its help stands once, in the heading of the members. */
+/** Lets the owner change a member's role. The help for it is in the heading of the members. */
 export function MemberRole({
   team,
   view,

@@ -11,7 +11,7 @@ import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { nameOf } from '../teams/member-name.ts'
 import { explained } from '../teams/refusals.ts'
 
-/** Whoever signs changes learns that the team takes no more of them until the owner's next checkpoint. */
+/** Tells those who sign changes that the team accepts no more until the owner's next checkpoint. */
 export function TeamChainNotice({ team, view }: { team: TeamView; view: TeamTrustView }) {
   const { t } = useTranslation('teamPolicy')
   const teamId = team.id

@@ -20,7 +20,7 @@ export interface TeamGatesProps {
   vaults: readonly NamedVault[]
 }
 
-/** Says why this device holds back with the team, and offers what can be done about it. */
+/** Explains why this device does not use the team yet, and offers the next steps. */
 export function TeamGates({ team, view, vaults }: TeamGatesProps) {
   const { t } = useTranslation('teamPolicy')
   const [rotating, setRotating] = useState<NamedVault>()

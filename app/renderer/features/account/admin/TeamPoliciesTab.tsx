@@ -24,7 +24,7 @@ import { POLICY_GROUPS, POLICY_KEYS } from './policies/policy-keys.ts'
 
 const MINUTE_MS = 60_000
 
-/** Every policy that a team can have. Whoever may not change them sees them as they are. */
+/** All policies that a team can have. Read-only for members who may not change them. */
 export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrustView | undefined }) {
   const { t } = useTranslation('teamPolicy')
   const now = useNow(MINUTE_MS)
@@ -50,7 +50,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
       problem: problemOf(entry, item, draft, isOwner),
     }
   })
-  // What waits for the owner's approval still differs from the team, and must not be sent twice.
+  // A change that waits for the owner's approval still differs from the team's state, and must not be sent twice.
   const changes = rows.flatMap(({ entry, change }) =>
     change && change !== 'invalid' && edits.get(entry.key)?.isUnsent ? [change] : [],
   )

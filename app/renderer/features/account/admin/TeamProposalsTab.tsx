@@ -19,13 +19,13 @@ import { nameOf } from '../teams/member-name.ts'
 import { explained } from '../teams/refusals.ts'
 import { POLICY_KEYS } from './policies/policy-keys.ts'
 
-/** What signers ask the owner to sign. */
+/** Changes that other signers ask the owner to sign. */
 export function TeamProposalsTab({ team }: { team: TeamView }) {
   const { t } = useTranslation('teamPolicy')
   const teamId = team.id
   const stepUp = useStepUp()
   const vaults = useVaults().data
-  /** The change lines name entries by their ids, which say nothing to a person. */
+  /** The change lines contain ids, which mean nothing to a person. */
   function subjectsOf({ changes }: TeamProposalView): string[] {
     const keys = changes.flatMap(({ path }) => /\[(.+)\]$/.exec(path)?.[1] ?? [])
     const names = keys.map((key) => {
@@ -73,7 +73,7 @@ export function TeamProposalsTab({ team }: { team: TeamView }) {
 interface ProposalProps {
   proposal: TeamProposalView
   proposer: string
-  /** What it changes. */
+  /** The names of what the proposal changes. */
   subjects: readonly string[]
   onResolve: (accept: boolean) => Promise<unknown>
 }

@@ -32,14 +32,14 @@ import {
 import { ReportTable } from './reports/ReportTable.tsx'
 import { useSignedEpoch } from './signed-epoch.ts'
 
-/** What this device can tell about the team, and where it has each fact from. */
+/** Reports about the team, with the source of each fact. */
 export function TeamReportsTab({ team }: { team: TeamView }) {
   const { t } = useTranslation('teamPolicy')
   const id = useId()
   const teamId = team.id
   const epoch = useSignedEpoch(teamId)
   const reports = useQuery({
-    // Not below "teams", whose answers are read again at every sync: this one takes up to a hundred requests.
+    // Not below "teams", which every sync invalidates: this query takes up to a hundred requests.
     queryKey: ['teamReports', teamId, epoch],
     queryFn: () => explained(invoke('teams.reports', { teamId })),
     enabled: epoch !== undefined,
@@ -95,7 +95,7 @@ export function TeamReportsTab({ team }: { team: TeamView }) {
   )
 }
 
-/** Both hold what is on screen at the click. */
+/** Both formats export what is on screen at the click. */
 function ReportExports({ team, report, texts }: { team: TeamView; report: TeamReport; texts: ReportTexts }) {
   const { t } = useTranslation('teamPolicy')
   const asked = { teamId: team.id, report: report.id }

@@ -3,7 +3,7 @@ import type { TeamView } from '#contract/api/teams'
 import { RolesEditor } from './roles/RolesEditor.tsx'
 import { TeamGovernance } from './roles/TeamGovernance.tsx'
 
-/** Who may do what in the team beside its owner. */
+/** Who besides the owner may do what in the team. */
 export function TeamRolesTab({ team, view }: { team: TeamView; view: TeamTrustView | undefined }) {
   if (!view) return null
   const { epoch, governance, mine } = view

@@ -18,21 +18,21 @@ import { refreshTeams } from '../teams/trust-queries.ts'
 import { explained } from '../teams/refusals.ts'
 import { useSignedEpoch } from './signed-epoch.ts'
 
-/** Who signs changes afterwards, as the statement numbers it. */
+/** The values of the signed statement for who signs changes. */
 const SIGNING = { delegated: 2, ownerOnly: 1 } as const
 
-/** Moves a team's signed member list to the form that holds roles and policies, for good. */
+/** Upgrades a team's signed member list to the format with roles and policies, permanently. */
 export function UpgradeDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
   const { t } = useTranslation('teamPolicy')
   const id = useId()
   const teamId = team.id
   const epoch = useSignedEpoch(teamId)
   const preflight = useQuery({
-    // Not below "teams", whose answers are read again at every sync: this one reads every key of the team.
+    // Not below "teams", which every sync invalidates: this query reads every key of the team.
     queryKey: ['teamUpgrade', teamId, epoch],
     queryFn: () => explained(invoke('teams.upgrade.preflight', { teamId })),
     enabled: epoch !== undefined,
-    // Read anew each time the dialog opens.
+    // Fetched again each time the dialog opens.
     gcTime: 0,
   })
   const [signing, setSigning] = useState<keyof typeof SIGNING>('delegated')
@@ -92,7 +92,7 @@ interface FindingsProps {
   onCloseLost: (closeLost: boolean) => void
 }
 
-/** What stands in the way of the upgrade, or needs a decision. */
+/** What prevents the upgrade or needs a decision. */
 function Findings({ preflight, closeLost, onCloseLost }: FindingsProps) {
   const { t } = useTranslation('teamPolicy')
   const { server, withinCap, lostVersions, devicesNotReportingE1: devices } = preflight

@@ -40,7 +40,7 @@ test('what was refused stays to be sent again, with the reason why, when the res
   expect(await seriousFindings()).toEqual([])
   await button('Save policies').click()
   await says('The owner is changing the team right now. Try again in a minute.')
-  // The window has read the state that holds the first change, and somebody else's.
+  // The window has read a newer state, with the first change and somebody else's.
   main.trust.epoch! += 1
   main.trust.policy = [...main.trust.policy!, { key: 'localShell.allowed', value: false, mode: 'locked' }]
   refreshTeams()

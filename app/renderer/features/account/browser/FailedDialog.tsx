@@ -10,7 +10,7 @@ interface FailedDialogProps {
   onClose: () => void
 }
 
-/** What went wrong in the browser, with the way back to the form. */
+/** Shows what went wrong in the browser, with a button back to the form. */
 export function FailedDialog({ title, text, onBack, onClose }: FailedDialogProps) {
   const { t } = useTranslation(['account', 'common'])
   return (

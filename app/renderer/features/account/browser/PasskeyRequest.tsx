@@ -8,7 +8,7 @@ interface PasskeyRequestProps extends Omit<ExchangeHandlers<PasskeyTicket>, 'onS
   onCancel: () => void
 }
 
-/** Asks for a passkey in the browser for as long as it is mounted. Whatever comes of it, its owner takes it away. */
+/** Asks for a passkey in the browser while mounted. Its parent unmounts it after any outcome. */
 export function PasskeyRequest({ serverUrl, onCancel, ...handlers }: PasskeyRequestProps) {
   const [url, setUrl] = useState<string>()
   const onTicket = useEffectEvent(handlers.onTicket)

@@ -10,7 +10,7 @@ interface TeamProviderDialogProps {
   onCancel: () => void
 }
 
-/** Before the browser opens a page that the owner of a team has chosen. */
+/** Asks before the browser opens a page that a team's owner has chosen. */
 export function TeamProviderDialog({ provider: { teamName, idpHost }, onContinue, onCancel }: TeamProviderDialogProps) {
   const { t } = useTranslation(['account', 'common'])
   return (

@@ -6,7 +6,7 @@ import { ignoreFailure } from '../../../state/subscriptions.ts'
 
 interface WaitingDialogProps {
   kind: 'sso' | 'passkeys'
-  /** Of the page in the browser, once it has opened. */
+  /** The address of the page in the browser, once it has opened. */
   url: string | undefined
   onCancel: () => void
 }

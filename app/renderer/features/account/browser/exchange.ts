@@ -1,26 +1,27 @@
 import { ignoreFailure } from '../../../state/subscriptions.ts'
 
-/** How long a person may take in the browser, when the server does not end the sign-in before. */
+/** How long a person may take in the browser, unless the server ends the sign-in earlier. */
 const TIMEOUT_MS = 300_000
 
 interface Requests<Started, Ticket> {
   start: () => Promise<Started>
-  /** What has to happen before the browser shows anything. */
+  /** Runs before the browser shows anything. */
   open?: (started: Started) => Promise<unknown>
   exchange: (input: { state: string; timeoutMs: number }) => Promise<Ticket>
   cancel: (input: { state: string }) => Promise<unknown>
 }
 
 export interface ExchangeHandlers<Ticket> {
-  /** The browser has opened at this address. */
+  /** Called when the browser has opened this address. */
   onStarted: (url: string) => void
   onTicket: (ticket: Ticket) => void
   onError: (error: unknown) => void
 }
 
 /**
- * One sign-in through the browser, which ends in a ticket. Returns what cancels it: from then on no handler is called,
- * and the main process stops waiting for the browser, also when it only now tells how it started.
+ * One sign-in through the browser, which results in a ticket. Returns the function that cancels it: after that no
+ * handler is called, and the main process stops waiting for the browser, even if its answer to the start is still on
+ * the way.
  */
 export function exchangeInBrowser<Started extends { state: string }, Ticket>(
   requests: Requests<Started, Ticket>,

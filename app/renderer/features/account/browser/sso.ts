@@ -9,18 +9,18 @@ import { type ExchangeHandlers, exchangeInBrowser } from './exchange.ts'
 
 export type SsoTicket = InvokeAnswer<'auth.sso.exchange'>
 
-/** A team's own identity provider, whose name anybody could have taken. */
+/** A team's own identity provider. Its name proves nothing, since anybody could have registered it. */
 export interface TeamProvider {
   teamName: string
   idpHost: string
 }
 
 interface SsoHandlers extends ExchangeHandlers<SsoTicket> {
-  /** Only for a team's provider: the browser opens once the person has agreed. */
+  /** Only called for a team's provider: the browser opens after the person agrees. */
   onConfirm: (provider: TeamProvider, agree: () => void) => void
 }
 
-/** Long enough for a typed address to be whole. */
+/** Waits until the person has finished typing the address. */
 const SETTLE_MS = 400
 const CONFIG_STALE_MS = 60_000
 
@@ -32,7 +32,7 @@ const ERROR_TEXTS = {
   SSO_TIMEOUT: 'account:sso.errors.timeout',
 } as const
 
-/** Whether a server offers or demands single sign-on. "off" for as long as that is not known. */
+/** Whether a server offers or requires single sign-on; "off" while that is unknown. */
 export function useSsoMode(typedUrl: string): InvokeAnswer<'auth.sso.config'>['mode'] {
   const serverUrl = typedUrl.trim()
   const [settled, setSettled] = useState('')
@@ -48,7 +48,7 @@ export function useSsoMode(typedUrl: string): InvokeAnswer<'auth.sso.config'>['m
   return (settled === serverUrl && data?.mode) || 'off'
 }
 
-/** Through the team's provider if an organization is named, else through the server's own. */
+/** Uses the team's provider if an organization is given, else the server's own. */
 export function startSsoExchange(
   serverUrl: string,
   organization: string | undefined,
@@ -72,7 +72,7 @@ export function startSsoExchange(
 
 export const ssoErrorText = (error: unknown): string => textByCode(error, ERROR_TEXTS)
 
-/** The first that a server named when it refused a sign-in without single sign-on. */
+/** The first organization that a server named when it refused a sign-in without single sign-on. */
 export function requiredOrganization(error: unknown): string | undefined {
   const organizations = memberOf(memberOf(memberOf(error, 'details'), 'details'), 'organizations')
   const first: unknown = Array.isArray(organizations) ? organizations[0] : undefined

@@ -17,7 +17,7 @@ import { ListRow } from '../../../kit/screens/ListRow.tsx'
 import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { deviceKind, platformName } from './device-kind.ts'
 
-/** Of a card with three lines of text. */
+/** The height of a card with three lines of text. */
 const ROW_HEIGHT = 72
 
 /** Every device that is signed in to the account. */
@@ -63,7 +63,7 @@ function DeviceRow({ device, onRevoke }: { device: DeviceView; onRevoke: () => v
   const { t } = useTranslation('account')
   const { name, platform, lastSeenAt, current, appVersion } = device
   const kind = deviceKind(device)
-  // It comes as the device calls itself: "velmarch-desktop/1.2.0".
+  // The device sends it as "velmarch-desktop/1.2.0".
   const number = appVersion?.split('/').at(-1)
   const version =
     appVersion === null ? t('devices.versionUnknown') : number && t('devices.version', { version: number })

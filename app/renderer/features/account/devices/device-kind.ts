@@ -21,7 +21,7 @@ const TABLET = /\b(?:ipad|tab|tablet|pad)\b/i
 const LAPTOP = /\b(?:macbook|laptop|notebook|thinkpad|xps|chromebook|zenbook|yoga)\b/i
 const DESKTOP_MAC = /\b(?:imac|mac mini|mac studio|mac pro)\b/i
 
-/** A guess from what the device says of itself. */
+/** A guess from the platform and name that the device reports. */
 export function deviceKind({ platform, name }: Pick<DeviceView, 'platform' | 'name'>): DeviceKind {
   const key = platformKey(platform)
   if (key === 'android' || key === 'ios') return TABLET.test(name) ? 'tablet' : 'phone'
@@ -29,7 +29,7 @@ export function deviceKind({ platform, name }: Pick<DeviceView, 'platform' | 'na
   return key === 'macos' && !DESKTOP_MAC.test(name) ? 'laptop' : 'desktop'
 }
 
-/** Empty for a device that named none. */
+/** Empty if the device reported none. */
 export function platformName(platform: string): string {
   const key = platformKey(platform)
   return key ? PLATFORM_NAMES[key] : platform.trim().slice(0, MAX_PLATFORM_LENGTH)

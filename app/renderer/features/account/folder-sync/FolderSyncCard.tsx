@@ -112,7 +112,7 @@ function ProblemsNotice({ problems }: Pick<FolderSyncStatus, 'problems'>) {
   )
 }
 
-/** The folder belongs to another program, which has troubles of its own. */
+/** The folder is synced by another program, which can have problems of its own. */
 function folderProblem(state: SyncState | undefined): string | undefined {
   if (state?.status === 'syncing') return undefined
   if (state?.error === 'FOLDER_BUSY') return i18n.t('account:folder.busy')

@@ -6,7 +6,7 @@ import { useFolderSyncStatus } from '../../../state/sync.ts'
 import { FolderSyncCard } from './FolderSyncCard.tsx'
 import { SetupDialog } from './SetupDialog.tsx'
 
-/** The offer to sync without an account, or how that sync stands. */
+/** Offers to sync without an account, or shows the state of that sync. */
 export function FolderSyncSection() {
   const { t } = useTranslation('account')
   const status = useFolderSyncStatus()

@@ -59,7 +59,7 @@ export function SetupDialog({ onClose }: { onClose: () => void }) {
     acts[act].submit()
   }
 
-  /** Nothing is wrong before the person has tried. */
+  /** Errors show only after the first attempt. */
   const shown = (name: keyof typeof errors) => ({
     ...form.field(name, errors[name]),
     error: form.attempted && errors[name],
@@ -80,7 +80,7 @@ export function SetupDialog({ onClose }: { onClose: () => void }) {
         <div className="flex items-center gap-3">
           <Button
             id={buttonId}
-            // Else the field's label would be its name.
+            // Otherwise the field's label would be read as the button's name.
             aria-label={t('folder.choose')}
             size="sm"
             autoFocus

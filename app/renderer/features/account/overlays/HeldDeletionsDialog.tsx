@@ -12,11 +12,11 @@ import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
 import { useSyncState } from '../../../state/sync.ts'
 import { heldLines } from './held-lines.ts'
 
-/** A sync would delete much here, and waits for the person's decision. */
+/** A sync would delete many records here, and waits for the person's decision. */
 export function HeldDeletionsDialog() {
   const held = useSyncState()?.held
   const [isAnswered, setAnswered] = useState(false)
-  // The answer counts at once; the state that follows it ends the question.
+  // The dialog closes as soon as it is answered. Once the new state has arrived, it may open again.
   if (isAnswered && !held) setAnswered(false)
   return held && !isAnswered ? <HeldQuestion held={held} onAnswered={() => setAnswered(true)} /> : null
 }

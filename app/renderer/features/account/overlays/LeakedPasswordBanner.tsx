@@ -6,7 +6,7 @@ import { uiLocale } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { WarningIcon } from '../../../kit/icons.tsx'
 
-/** The account's new password works, but others know it. */
+/** Warns that the account's new password is in a known leak. */
 export function LeakedPasswordBanner() {
   const { t } = useTranslation('account')
   const [count, setCount] = useState(0)

@@ -3,7 +3,7 @@ import { i18n } from '../../../i18n/i18n.ts'
 
 const NAMED = ['host', 'group', 'identity', 'key', 'snippet', 'known_host', 'port_forward_rule'] as const
 
-/** A line for each type that people know, and one for all the others. */
+/** One line for each common type of record, and one for all others. */
 export function heldLines({ byType }: HeldDeletions): string[] {
   const lines: string[] = []
   const others = { remove: 0, of: 0 }

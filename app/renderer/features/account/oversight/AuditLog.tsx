@@ -13,7 +13,7 @@ import { AuditExportDialog } from './AuditExportDialog.tsx'
 
 const PAGE_EVENTS = 50
 
-/** What the server noted of a team, the newest first. */
+/** The server's audit log of a team, newest first. */
 export function AuditLog({ team }: { team: TeamView }) {
   const { t } = useTranslation('account')
   const panelId = useId()
@@ -52,7 +52,7 @@ export function AuditLog({ team }: { team: TeamView }) {
         {!isEmpty && (
           <ol
             aria-label={t('audit.title')}
-            // So that the keyboard can scroll it.
+            // Lets it be scrolled with the keyboard.
             tabIndex={0}
             className="flex max-h-80 w-full flex-col gap-1 overflow-y-auto rounded-md border p-2 text-sm"
           >

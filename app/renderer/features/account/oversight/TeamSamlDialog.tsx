@@ -31,7 +31,7 @@ interface TeamSamlDialogProps {
   onSaved: (saml: TeamSamlView) => void
 }
 
-/** Describes the team's identity provider to the server, and the server to the provider. */
+/** Configures the team's identity provider, and shows what to enter at the provider. */
 export function TeamSamlDialog({ teamId, saml: { config, serviceProvider }, onClose, onSaved }: TeamSamlDialogProps) {
   const { t } = useTranslation('account')
   const urlId = useId()
@@ -58,7 +58,7 @@ export function TeamSamlDialog({ teamId, saml: { config, serviceProvider }, onCl
     if (form.submit(errorsOf(values, act === 'fetch'), fields)) acts[act].submit()
   }
   function save() {
-    // The fields must be on the page before one of them can be shown to be in error.
+    // The fields must be rendered before an error can be shown on one of them.
     if (isByHand) flushSync(() => setManualOpen(true))
     start('save', Object.keys(errors))
   }
@@ -67,7 +67,8 @@ export function TeamSamlDialog({ teamId, saml: { config, serviceProvider }, onCl
     <FormDialog
       open
       size="lg"
-      dirty={isChanged}
+      // Always asks before closing: much of the content comes from elsewhere and is tedious to collect again.
+      dirty
       onOpenChange={onClose}
       title={t('saml.title')}
       description={t('saml.description')}

@@ -23,7 +23,7 @@ export function TeamSamlSettings({ team: { id: teamId } }: { team: TeamView }) {
   const close = () => setOpen(undefined)
   const config = saml?.config
 
-  /** The server's answer is what holds from now on. */
+  /** Shows the state that the server has returned. */
   function take(answer: TeamSamlView, done: string) {
     client.setQueryData(queryKey, answer)
     close()

@@ -123,7 +123,7 @@ test('single sign-on is set up by metadata or by hand, and removed', async () =>
   }
   expect(main.asked('teams.saml.set')).toEqual([{ ...common, metadataXml: '<xml/>', requireSso: false }])
 
-  // Without new metadata, what is stored stays.
+  // Saving without new metadata keeps the stored one.
   await button('Edit').click()
   await dialogButton('Save').click()
   await isClosed()

@@ -16,10 +16,10 @@ export function draftOf(config: TeamSamlView['config']) {
   }
 }
 
-/** The metadata says all that is otherwise entered by hand. */
+/** Metadata replaces the fields that are otherwise filled in by hand. */
 export const hasMetadata = ({ metadataXml }: SamlDraft): boolean => !isBlank(metadataXml)
 
-/** In the order of their fields. */
+/** In the order of the fields. */
 export function errorsOf(draft: SamlDraft, isFetching: boolean) {
   const isByHand = !hasMetadata(draft)
   const missing = (text: string) => errorText(errorIf(isByHand && isBlank(text), 'forms:errors.samlFieldRequired'))

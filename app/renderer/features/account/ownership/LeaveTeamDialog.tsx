@@ -18,7 +18,7 @@ interface LeaveTeamDialogProps {
   onClose: () => void
 }
 
-/** What leaving takes depends on whom the team would be left to. */
+/** The owner has to hand the team over first; other members just leave. */
 export function LeaveTeamDialog({ team, meId, vaultIds, onClose }: LeaveTeamDialogProps) {
   const [isDeleting, setDeleting] = useState(false)
   if (isDeleting) return <DeleteTeamDialog team={team} vaultIds={vaultIds} onClose={onClose} />

@@ -15,7 +15,7 @@ import { refreshTeams } from '../teams/trust-queries.ts'
 import { explained } from '../teams/refusals.ts'
 import { useCandidates } from './new-owner.ts'
 
-/** The owner stays until somebody has taken the team over. */
+/** The owner cannot leave until somebody has taken over the team. */
 export function OwnerLeave({ team, onClose }: { team: TeamView; onClose: () => void }) {
   const { t } = useTranslation('account')
   const id = useId()

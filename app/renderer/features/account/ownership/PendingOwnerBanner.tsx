@@ -15,7 +15,7 @@ import { explained } from '../teams/refusals.ts'
 
 const DONE = { accept: 'teams.transferAccepted', decline: 'teams.declined' } as const
 
-/** Asks the member whom the owner has chosen to take the team over. */
+/** Asks the member whom the owner has chosen as the new owner. */
 export function PendingOwnerBanner({ team }: { team: TeamView }) {
   const { t } = useTranslation('account')
   const titleId = useId()
@@ -26,7 +26,7 @@ export function PendingOwnerBanner({ team }: { team: TeamView }) {
       try {
         await invoke(`teams.transfer.${answer}`, { teamId: team.id })
       } catch (failure) {
-        // The server holds no offer to this account any more.
+        // The offer was withdrawn on the server.
         if (isVelmarchError(failure, 'FORBIDDEN')) return setWithdrawn(true)
         await explained(Promise.reject(failure))
       }

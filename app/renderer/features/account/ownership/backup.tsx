@@ -15,7 +15,7 @@ import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../../settings/backup-fil
 import { fileNameOf } from '../teams/file-name.ts'
 
 interface BackupOptions {
-  /** What the file is named after. */
+  /** Used in the file's name. */
   name: string
   vaultIds: readonly string[]
   title: string
@@ -38,7 +38,7 @@ export function useBackup({ name, vaultIds, title, description }: BackupOptions)
   })
 
   const section: ReactNode = vaultIds.length > 0 && (
-    // A form of its own, so that Enter in its field saves the backup and confirms nothing.
+    // A separate form, so that Enter in its field saves the backup and does not confirm the dialog.
     <Form
       aria-label={title}
       className="flex flex-col gap-3 rounded-lg border p-3"

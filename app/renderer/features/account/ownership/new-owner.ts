@@ -9,7 +9,7 @@ export interface Candidate {
   isVerified: boolean
 }
 
-/** Who could take the team over. Ownership goes to whoever holds the member's key, so this device must know it. */
+/** Members who could become the owner. Ownership goes to a member's key, so this device must know that key. */
 export function useCandidates(team: TeamView): Candidate[] {
   const { data: views } = useTeamTrust()
   const trusted = views?.find(({ teamId }) => teamId === team.id)?.members ?? []
@@ -22,7 +22,7 @@ export function useCandidates(team: TeamView): Candidate[] {
     }))
 }
 
-/** Shows an offer, or its end, before the teams have been read again. */
+/** Shows that an offer was made or withdrawn before the teams are fetched again. */
 export function showOffer({ id, pendingOwnerId }: Pick<TeamView, 'id' | 'pendingOwnerId'>): void {
   queryClient.setQueryData<TeamView[]>(TEAMS_KEY, (teams) =>
     teams?.map((team) => (team.id === id ? { ...team, pendingOwnerId, pendingOwnerLeaves: false } : team)),

@@ -18,7 +18,7 @@ import { RECOVERY_STATUS_KEY } from './recovery/recovery-status.ts'
 
 interface ChangePasswordDialogProps {
   onClose: () => void
-  /** Whether a recovery kit was on, which the change has ended. */
+  /** `hadKit`: a recovery kit was on, and the change has turned it off. */
   onChanged: (hadKit: boolean) => void
 }
 
@@ -38,7 +38,7 @@ export function ChangePasswordDialog({ onClose, onChanged }: ChangePasswordDialo
   const { submit, isBusy, error } = useSubmit(true, async () => {
     const hadKit = await invoke('recovery.status').then(
       ({ enabled }) => enabled,
-      // The password can be changed without knowing.
+      // If this cannot be found out, the password can be changed all the same.
       () => false,
     )
     await invoke('account.changePassword', { oldPassword: current, newPassword: next })

@@ -77,7 +77,7 @@ function DeleteDialog({ onClose }: { onClose: () => void }) {
   async function remove() {
     const { restorableUntil } = await invoke('account.delete', { confirm: CONFIRM_WORD, password: values.password })
     onClose()
-    // The page goes with the account, so it could not say this.
+    // A toast, because the page disappears with the account.
     const date = formatDate(restorableUntil, DATE_AND_TIME)
     toast({ title: t('danger.restorableUntil', { date }), variant: 'success' })
     refreshAccountStatus()
@@ -112,7 +112,7 @@ function WordField(props: { value: string; onValueChange: (word: string) => void
   return <TextField label={t('danger.typeDelete')} help="danger.typeDelete" {...props} />
 }
 
-/** A second reset beside the first could leave the server and this device with different keys. */
+/** Two resets at once could leave the server and this device with different keys. */
 function useOneAtATime() {
   const [isBusy, setBusy] = useState(false)
   function run(act: () => Promise<unknown>) {

@@ -39,9 +39,9 @@ export function KeyDirectorySection() {
   const handleId = useId()
 
   const handle = savedHandle ?? status?.user?.handle ?? undefined
-  // A security key has no use without the device that it stands for.
+  // The key of a security key works only with the device itself.
   const keys = allKeys?.filter(({ publicKey, keyType }) => publicKey?.trim() && keyType !== 'hardware')
-  // A key may have been deleted after it was ticked.
+  // A selected key may have been deleted since.
   const chosen = ticked.filter((id) => keys?.some((key) => key.id === id))
 
   async function run(kind: 'handle' | 'keys', act: () => Promise<void>) {

@@ -15,10 +15,10 @@ const REFUSALS = {
   ...PASSKEY_ERROR_TEXTS,
 } as const
 
-/** Goes with a request that changes how one signs in. */
+/** Sent with a request that changes how the person signs in. */
 export type Proof = { password: string } & ReturnType<typeof secondFactorOf>
 
-/** Asks the person again who they are. */
+/** The fields that ask the person for their password and code again. */
 export function useReauth(twoFactor: boolean) {
   const form = useFormValidation()
   const { values, isChanged, bind } = useDraft({ password: '', code: '' })
@@ -34,12 +34,12 @@ export function useReauth(twoFactor: boolean) {
       </>
     ),
     dirty: isChanged,
-    /** What goes with the request; nothing while a field is in error, which then shows. */
+    /** The proof to send, or undefined if a field is invalid, which then shows its error. */
     take: (): Proof | undefined =>
       form.submit(errors, ['password', 'code'])
         ? { password: values.password, ...(twoFactor && secondFactorOf(values.code)) }
         : undefined,
-    /** Gives what to tell the person about a refusal. */
+    /** Returns the error to show for a refusal. */
     explain: (failure: unknown): Error => new Error(textByCode(failure, REFUSALS), { cause: failure }),
   }
 }

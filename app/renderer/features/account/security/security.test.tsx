@@ -24,7 +24,7 @@ const KIT = {
 const CODES = Array.from({ length: 10 }, (_, index) => `code-${index}`)
 const LAPTOP = { id: '1', name: 'Laptop', createdAt: 1.75e12, synced: true, backedUp: true, addedHere: true }
 
-/** A signed-in window on one of the account's pages. `account` is what the server knows. */
+/** Opens a page of a signed-in account. */
 async function openPage(name: string, answers: Answers = {}, totpEnabled = false) {
   const account = { totpEnabled, hasKit: true }
   const main = await openSettings('account', {
@@ -126,7 +126,7 @@ test('two-factor authentication is set up with a code, and hands out its recover
   expect(main.asked('account.2fa.enable')).toEqual([{ code: '123456' }])
   await dialogButton('Copy codes').click()
   await expect.poll(() => main.asked('clipboard.writeSecret')).toEqual([{ text: 'SECRET' }, { text: CODES.join('\n') }])
-  // One dialog gave way to the other, and the window stayed protected.
+  // One dialog replaced the other, and the window stayed protected throughout.
   expect(main.asked('window.setContentProtection')).toEqual([{ enabled: true }])
 
   main.emit('lock.state', LOCKED)
@@ -257,7 +257,7 @@ test('keys are published under a handle', async () => {
   await shows('curl -fsSL https://sync.example.org/api/v1/k/ann-1')
 })
 
-/** The form of a signed-out window, filled in. */
+/** Opens the recovery form of a signed-out window and fills it in. */
 async function openRecovery(answers: Answers) {
   const main = await openSettings('account', {
     'account.status': () => ({ mode: 'local', locked: false }),

@@ -24,7 +24,7 @@ import { VerifyEmailDialog } from './VerifyEmailDialog.tsx'
 
 interface SignedInPageProps {
   status: AccountStatus
-  /** The sub-page that the person comes back from. */
+  /** The sub-page from which the person returns. */
   from: SubPageId | undefined
   onOpen: (id: SubPageId) => void
   onLoggedOut: () => void

@@ -16,7 +16,9 @@ import { useSecondFactor } from '../second-factor.ts'
 import { CodeField, PasswordField } from '../signed-out/fields.tsx'
 import { SsoFlow } from '../signed-out/SsoFlow.tsx'
 
-/** For what needs the account's keys. They are here only once the password was typed since the application started. */
+/**
+ * For actions that need the account's keys. They are available only after the password was typed since the last start.
+ */
 export const useAccountKeys = () => useConfirmedActions('LOCKED', UnlockDialog)
 
 export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {

@@ -4,7 +4,7 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { UnlockDialog } from './UnlockDialog.tsx'
 
-/** The password was changed on another device: nothing syncs here until the new one is typed. */
+/** The password was changed on another device: sync is stopped here until the new one is typed. */
 export function UnlockNotice() {
   const { t } = useTranslation(['account', 'notify'])
   const [isOpen, setOpen] = useState(false)

@@ -10,7 +10,7 @@ import { refreshAccountStatus } from '../../../state/queries.ts'
 
 const CODE_LENGTH = 6
 
-/** First the server mails a code, then the code is typed in. */
+/** The server first mails a code, which is then entered here. */
 export function VerifyEmailDialog({ email, onClose }: { email: string; onClose: () => void }) {
   const { t } = useTranslation('account')
   const form = useFormValidation()

@@ -48,7 +48,7 @@ export function LoginDialog({ shared, onShared, onClose, onConnected, onSwitch }
     onConnected()
   })
 
-  /** Some refusals ask for more, and the dialog then offers it. */
+  /** Some refusals need a further step, which the dialog then offers. */
   function explain(failure: unknown): unknown {
     if (isVelmarchError(failure, 'SSO_REQUIRED')) {
       const organization = requiredOrganization(failure)

@@ -19,11 +19,11 @@ interface PasskeyPasswordDialogProps {
   onConnected: () => void
   onClose: () => void
   onExpired: () => void
-  /** The server asks for single sign-on, of this organization if it named one. */
+  /** The server requires single sign-on, with this organization if it named one. */
   onSso: (organization: string | undefined) => void
 }
 
-/** The passkey has said who it is; the password opens the data. */
+/** The passkey has identified the account; the password decrypts its data. */
 export function PasskeyPasswordDialog(props: PasskeyPasswordDialogProps) {
   const { serverUrl, ticket, onConnected, onClose, onExpired, onSso } = props
   const { email, passkeyTicket } = ticket

@@ -11,7 +11,7 @@ import { EmailField, PasswordField, ServerUrlField } from './fields.tsx'
 import { useSharedFields } from './shared-fields.ts'
 import type { SignInDialogProps } from './sign-in-dialog.ts'
 
-/** Signs nobody in: the page stays, and the person logs in from there. */
+/** Restores the account only. The person then logs in from the same page. */
 export function RestoreDialog({ shared, onShared, onClose, onConnected }: SignInDialogProps) {
   const { t } = useTranslation('account')
   const form = useFormValidation()

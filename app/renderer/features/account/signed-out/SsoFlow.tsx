@@ -10,7 +10,7 @@ interface SsoFlowProps {
   serverUrl: string
   organization: string | undefined
   onConnected: () => void
-  /** Back to the form. */
+  /** Returns to the form. */
   onCancel: () => void
   onClose: () => void
 }
@@ -21,7 +21,7 @@ type Step =
   | { kind: 'error'; text: string }
   | { kind: 'password'; ticket: SsoTicket }
 
-/** Once through the browser, then the password. Whichever way it goes away, the browser's part is cancelled. */
+/** Sign-in in the browser, then the password. Unmounting cancels the sign-in in the browser. */
 export function SsoFlow({ serverUrl, organization, onConnected, onCancel, onClose }: SsoFlowProps) {
   const { t } = useTranslation('account')
   const [step, setStep] = useState<Step>({ kind: 'waiting' })

@@ -22,7 +22,10 @@ interface SsoPasswordDialogProps {
   onCancel: () => void
 }
 
-/** The identity provider has said who it is. The data needs a password: the account's, or a new one for a new account. */
+/**
+ * The identity provider has identified the person. The data needs a password: the account's, or a new one for a new
+ * account.
+ */
 export function SsoPasswordDialog({ serverUrl, ticket, onConnected, onCancel }: SsoPasswordDialogProps) {
   const { t } = useTranslation('account')
   const { ssoTicket, email, accountExists } = ticket

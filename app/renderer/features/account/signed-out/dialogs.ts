@@ -7,7 +7,7 @@ import type { SignInDialogId, SignInDialogProps } from './sign-in-dialog.ts'
 import { SignupDialog } from './SignupDialog.tsx'
 import { SsoDialog } from './SsoDialog.tsx'
 
-/** Only what stands here is offered. */
+/** Only dialogs in this table are offered. */
 export const SIGN_IN_DIALOGS: Partial<Record<SignInDialogId, ComponentType<SignInDialogProps>>> = {
   login: LoginDialog,
   signup: SignupDialog,

@@ -1,12 +1,12 @@
 import { useTranslation } from 'react-i18next'
 import { TextField, type TextFieldProps } from '../../../kit/forms/TextField.tsx'
 
-/** A value with its change, and what `useFormValidation` gives for it. */
+/** A value with its change handler, and the props that `useFormValidation` returns for it. */
 type BoundProps = Pick<
   TextFieldProps,
   'value' | 'onValueChange' | 'error' | 'onBlur' | 'registerField' | 'autoFocus' | 'readOnly'
 >
-/** For a form that asks in words of its own. */
+/** Replaces the default texts of a field. */
 type WordingProps = Partial<Pick<TextFieldProps, 'label' | 'help' | 'hint'>>
 
 export function ServerUrlField(props: BoundProps) {
@@ -46,7 +46,7 @@ export function DisplayNameField(props: BoundProps) {
   return <TextField {...props} label={t('connect.name')} help="account.name" required autoComplete="name" />
 }
 
-/** The password as it is. */
+/** The field for the current password. */
 export function PasswordField(props: BoundProps & WordingProps) {
   const { t } = useTranslation('account')
   return (
@@ -76,7 +76,7 @@ export function NewPasswordField(props: BoundProps & WordingProps) {
   )
 }
 
-/** The new password once more. */
+/** The field that repeats the new password. */
 export function ConfirmPasswordField(props: BoundProps & WordingProps) {
   const { t } = useTranslation('account')
   return (
@@ -91,7 +91,9 @@ export function ConfirmPasswordField(props: BoundProps & WordingProps) {
   )
 }
 
-/** Takes a recovery code as well, and says so: see `secondFactorOf`. Where it may not, give another help and hint. */
+/**
+ * Also accepts a recovery code, and says so: see `secondFactorOf`. Where a form does not, pass another help and hint.
+ */
 export function CodeField(props: BoundProps & Pick<TextFieldProps, 'help' | 'hint' | 'inputMode'>) {
   const { t } = useTranslation('account')
   return (

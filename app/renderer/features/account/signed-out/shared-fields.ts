@@ -7,7 +7,7 @@ import type { SignInDialogProps } from './sign-in-dialog.ts'
 
 type Name = 'serverUrl' | 'email'
 
-/** The server and the address, which one dialog hands on to the next, as fields of this one. */
+/** Fields for the server and email address, which are kept when one dialog replaces another. */
 export function useSharedFields(
   { shared, onShared }: Pick<SignInDialogProps, 'shared' | 'onShared'>,
   form: FormValidation,
@@ -20,10 +20,10 @@ export function useSharedFields(
   }
   return {
     errors,
-    /** As they are sent. */
+    /** The trimmed values to send. */
     values: { serverUrl: shared.serverUrl.trim(), email: shared.email.trim() },
     isChanged: shared.serverUrl !== atOpening.serverUrl || shared.email !== atOpening.email,
-    /** Both were known when the dialog opened, and the keyboard belongs in the field after them. */
+    /** Whether both were filled in when the dialog opened: the focus then belongs in the next field. */
     isFilled: firstEmpty === undefined,
     bind: (name: Name) => ({
       value: shared[name],

@@ -1,4 +1,4 @@
-/** What one dialog of the signed-out page hands on to the next. */
+/** Values that are kept when one dialog of the signed-out page replaces another. */
 export interface Shared {
   serverUrl: string
   email: string
@@ -7,13 +7,13 @@ export interface Shared {
 
 export type SignInDialogId = 'login' | 'signup' | 'sso' | 'passkey' | 'restore' | 'recover'
 
-/** Every way into an account is a dialog that takes these. */
+/** The props of every dialog that signs in or registers. */
 export interface SignInDialogProps {
   shared: Shared
-  /** Fields that it does not name keep their value. */
+  /** Omitted fields keep their value. */
   onShared: (change: Partial<Shared>) => void
   onClose: () => void
-  /** The dialog has done its work. */
+  /** Called when the dialog is done. */
   onConnected: () => void
   onSwitch: (id: SignInDialogId) => void
 }

@@ -12,11 +12,11 @@ import { InfoRow } from '../../../kit/forms/InfoRow.tsx'
 import { useSyncState } from '../../../state/sync.ts'
 import { SyncStatusRow } from './SyncStatusRow.tsx'
 
-/** How the account's sync stands on this device. */
+/** The state of the account's sync on this device. */
 export function SyncCard({ onOpenTeams }: { onOpenTeams: () => void }) {
   const { t } = useTranslation('account')
   const state = useSyncState()
-  // Read again after each sync: the first one on a new device brings everything.
+  // Fetched again after each sync: the first one on a new device brings everything.
   const { data, error } = useQuery({
     queryKey: ['sync', 'summary', state?.lastSyncAt],
     queryFn: state ? () => invoke('sync.summary') : skipToken,

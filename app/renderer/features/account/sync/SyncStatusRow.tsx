@@ -13,19 +13,19 @@ import { rowClass } from '../../../kit/styles.ts'
 interface SyncStatusRowProps {
   title?: string
   state: SyncState | undefined
-  /** In place of what the state itself says. */
+  /** Replaces the text for the state. */
   problem?: string
-  /** Whether the outcome of a sync deserves a warning. */
+  /** Whether the result of a sync calls for a warning. */
   hasProblems: (report: SyncReport) => boolean
-  /** A sync that was started here has ended. */
+  /** Called when a sync that was started here has ended. */
   onReport?: (report: SyncReport) => void
-  /** Further buttons. */
+  /** More buttons. */
   children?: ReactNode
 }
 
 const TONES = { idle: 'on', syncing: 'busy', offline: 'off', error: 'error' } as const
 
-/** How sync stands, with the button that starts one. */
+/** The state of sync, with a button to start one. */
 export function SyncStatusRow({ title, state, problem, hasProblems, onReport, children }: SyncStatusRowProps) {
   const { t } = useTranslation('account')
   const [result, setResult] = useState<string>()

@@ -8,7 +8,7 @@ import { queryClient } from '../../../state/queries.ts'
 import { currentSettings, patchSettings, useSetting } from '../../../state/settings.ts'
 import { explained } from './refusals.ts'
 
-/** Lets a team's policy rule the person's own records on this device as well. */
+/** Applies a team's policies to the person's own records on this device as well. */
 export function PersonalOptIn({ team }: { team: TeamView }) {
   const { t } = useTranslation('teamPolicy')
   const isOn = useSetting('policy.personalOptIn').includes(team.id)

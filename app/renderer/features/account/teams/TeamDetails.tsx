@@ -20,7 +20,7 @@ import { TeamSwitches } from './TeamSwitches.tsx'
 import { useProposals } from './trust-queries.ts'
 
 interface TeamDetailsProps extends TeamProps {
-  /** A list of teams above says already how large it is. */
+  /** Shown below a list of teams, which already tells the team's size. */
   isListed: boolean
 }
 
@@ -83,7 +83,7 @@ function PolicyTabs({ team, view, overview }: { team: TeamProps['team']; view: T
       : []),
     ...(maySeeReports ? [{ value: 'reports', label: t('tabs.reports'), content: <TeamReportsTab team={team} /> }] : []),
   ]
-  // Another device may have taken the right to the open one away.
+  // The right to see the chosen tab may have been revoked from another device.
   const shown = items.some(({ value }) => value === chosen) ? chosen : 'overview'
   return <Tabs aria-label={team.name} items={items} value={shown} onValueChange={choose} />
 }
@@ -91,7 +91,7 @@ function PolicyTabs({ team, view, overview }: { team: TeamProps['team']; view: T
 function LeaveButton({ team, meId, vaults }: { meId: string } & Pick<TeamProps, 'team' | 'vaults'>) {
   const { t } = useTranslation('account')
   const [isLeaving, setLeaving] = useState(false)
-  // Who owns the team decides what leaving it means.
+  // Leaving depends on who owns the team, so its current state is fetched first.
   const { submit, isBusy } = useSubmit(true, async () => {
     await queryClient.refetchQueries({ queryKey: TEAMS_KEY })
     setLeaving(true)

@@ -6,7 +6,7 @@ import { OwnerBadge, TeamSummary } from './TeamSummary.tsx'
 
 interface TeamListProps {
   teams: readonly TeamView[]
-  /** Of all teams. */
+  /** The vaults of all teams. */
   vaults: readonly Vault[]
   meId: string | null
   chosen: TeamView | undefined

@@ -13,7 +13,7 @@ import { TeamVaults } from './vaults/TeamVaults.tsx'
 
 export function TeamOverview({ team, vaults, meId, view }: TeamProps) {
   const isOwner = team.ownerId === meId
-  // The owner's settings hold the log itself.
+  // Owners find the log in their settings.
   const mayExportAudit = !isOwner && mayChange(view, isOwner, 'audit.export')
   return (
     <div className="flex flex-col gap-5">

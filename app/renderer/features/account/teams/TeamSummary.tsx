@@ -7,7 +7,7 @@ export function OwnerBadge() {
   return <Badge>{t('teams.owner')}</Badge>
 }
 
-/** How large the team is, and what it asks of its members. */
+/** The team's size, and what it requires of its members. */
 export function TeamSummary({ team, vaultCount }: { team: TeamView; vaultCount: number }) {
   const { t } = useTranslation('account')
   const size = t('teams.summary', {

@@ -13,7 +13,7 @@ interface TeamSwitchesProps {
   isOwner: boolean
 }
 
-/** What a team without signed policies can ask of its members. */
+/** Requirements for members of a team without signed policies. */
 export function TeamSwitches(props: TeamSwitchesProps) {
   return (
     <SettingsGroup>

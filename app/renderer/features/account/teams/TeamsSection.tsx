@@ -18,7 +18,7 @@ import { useTeamTrust } from './trust-queries.ts'
 
 const ROW_HEIGHT = 52
 
-/** The account's teams, what waits for the person in them, and one of them in full. */
+/** The account's teams, their open questions, and the details of one team. */
 export function TeamsSection({ teamId }: Pick<SubPageProps, 'teamId'>) {
   const { t } = useTranslation('account')
   const teams = useTeams(TEAMS_OPEN_STALE_MS)
@@ -39,7 +39,7 @@ export function TeamsSection({ teamId }: Pick<SubPageProps, 'teamId'>) {
   function body() {
     const failed = [teams, trust].find(({ isLoadingError }) => isLoadingError)
     if (failed) return <LoadFailure error={failed.error} onRetry={failed.refetch} />
-    // Without its trust a team would show controls that its signed rules have replaced.
+    // Without the trust data, a team would show controls that signed policies have replaced.
     if (!teams.data || !trust.data) return <ListSkeleton rowHeight={ROW_HEIGHT} />
     const team = teams.data.find(({ id }) => id === chosenId) ?? teams.data[0]
     const hasChoice = teams.data.length > 1

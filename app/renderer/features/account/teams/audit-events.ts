@@ -1,6 +1,6 @@
 import type { AuditEventView } from '#contract/api/teams'
 
-/** The sentence of an audit event, by its type. */
+/** Text keys by type of audit event. */
 const EVENT_KEYS = {
   'team.created': 'audit.teamCreated',
   'team.updated': 'audit.teamUpdated',
@@ -44,7 +44,7 @@ const EVENT_KEYS = {
 const SIGN_IN_METHODS = ['password', 'sso', 'saml', 'recovery'] as const
 const ITEM_ACTIONS = ['created', 'updated', 'deleted'] as const
 
-/** Its text takes `actor`, `user`, `type` and `kind`. */
+/** The text's parameters are `actor`, `user`, `type` and `kind`. */
 export function eventKey({ type, meta }: Pick<AuditEventView, 'type' | 'meta'>) {
   const { method, action } = (meta ?? {}) as { method?: unknown; action?: unknown }
   if (type === 'auth.signin')

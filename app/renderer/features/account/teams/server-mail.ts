@@ -1,4 +1,4 @@
 import { useAccountStatus } from '../../../state/queries.ts'
 
-/** Whether the account's server can send mail. An older one does not say, and may. */
+/** Whether the account's server can send mail. Older servers do not say, and count as able to. */
 export const useServerMail = (): boolean => useAccountStatus().data?.user?.canVerifyEmail !== false

@@ -6,7 +6,7 @@ import { field } from '../../../../../test/window/records.ts'
 import { openTeamPart } from '../../../../../test/window/team.tsx'
 import { useStepUp } from './step-up.tsx'
 
-/** Makes two changes at once, each of which the server refuses until it knows who asks. */
+/** Makes two changes at once. The server refuses each until the person has confirmed their identity. */
 async function openTwoChanges() {
   const server = { isConfirmed: false, made: [] as string[] }
   async function change(name: string) {

@@ -6,7 +6,7 @@ import { useAccountStatus } from '../../../state/queries.ts'
 import { type ConfirmationProps, useConfirmedActions } from '../confirmed-actions.tsx'
 import { type Proof, useReauth } from '../security/reauth.tsx'
 
-/** For changes to a team, of which the server may first want to know who asks. */
+/** For changes to a team. The server may first ask the person to confirm their identity. */
 export const useStepUp = () => useConfirmedActions('STEP_UP_REQUIRED', StepUpDialog)
 
 function StepUpDialog({ onConfirmed, onClose }: ConfirmationProps) {
@@ -34,7 +34,7 @@ function StepUpDialog({ onConfirmed, onClose }: ConfirmationProps) {
         const proof = reauth.take()
         if (proof) submit(proof)
       }}
-      // Once the password is on its way, the change may be made at any moment.
+      // Once the password has been sent, the change may be made at any moment.
       onOpenChange={() => !isBusy && onClose()}
     >
       {reauth.fields}

@@ -2,14 +2,14 @@ import type { TeamView } from '#contract/api/teams'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import type { Vault } from '#core-model/records/entities'
 
-/** A team as the server lists it, with what this device knows of it. */
+/** A team as the server lists it, with what this device knows about it. */
 export interface TeamProps {
   team: TeamView
-  /** The team's own. */
+  /** The team's vaults. */
   vaults: readonly Vault[]
-  /** This account. */
+  /** The user id of this account. */
   meId: string | null
-  /** None for a team that this device has not looked at yet. */
+  /** Undefined for a team that this device has not checked yet. */
   view: TeamTrustView | undefined
 }
 

@@ -6,11 +6,11 @@ import { explained } from './refusals.ts'
 
 const TEAM_TRUST_KEY = ['teams', 'trust'] as const
 
-/** How this device trusts each team. Read anew wherever it is about to be shown. */
+/** The trust state of each team on this device. Fetched again whenever a component mounts. */
 export const useTeamTrust = () =>
   useQuery({ queryKey: TEAM_TRUST_KEY, queryFn: () => invoke('teams.trust'), refetchOnMount: 'always' })
 
-/** What the owner of a team is asked to sign; nothing is read for anybody else. */
+/** Proposals that wait for the owner of a team. Fetches nothing for anybody else. */
 export const useProposals = (teamId: string, isOwner: boolean) =>
   useQuery({
     queryKey: ['teams', 'proposals', teamId],
@@ -18,19 +18,19 @@ export const useProposals = (teamId: string, isOwner: boolean) =>
     refetchOnMount: 'always',
   })
 
-/** The number that teammates compare with the one they are shown for this account. */
+/** This account's safety number, which teammates compare with the one that they see. */
 export const useMySafetyNumber = () =>
   useQuery({ queryKey: ['account', 'safetyNumber'], queryFn: () => invoke('account.safetyNumber') })
 
 /**
- * After any change to a team, its members or its vaults. Reports and proposals stay as they are: they take many
- * requests, and their tabs know when to read them again.
+ * Call this after any change to a team, its members or its vaults. Reports and proposals are left out: they take many
+ * requests, and their tabs refresh them when needed.
  */
 export function refreshTeams(): void {
   for (const queryKey of [TEAM_TRUST_KEY, TEAMS_KEY, queryKeys.vaults]) void queryClient.invalidateQueries({ queryKey })
 }
 
-/** `newOwnerKey`: the fingerprint that the person has just compared, where the owner's key has changed. */
+/** `newOwnerKey` is the fingerprint that the person has just compared, if the owner's key has changed. */
 export async function acceptTeam(team: InvokeInput<'teams.acceptTeam'>, newOwnerKey?: string): Promise<void> {
   const { teamId } = team
   if (newOwnerKey !== undefined) await invoke('teams.acceptOwnerKey', { teamId, fingerprint: newOwnerKey })

@@ -6,7 +6,7 @@ import { useTeamPolicy } from '../../../state/team-policy.ts'
 import { RemovalButton } from './RemovalButton.tsx'
 import { TrustNotice } from './TrustNotice.tsx'
 
-/** Teams that the server no longer lists, and of which this device still holds something. */
+/** Teams that the server no longer lists, but whose data is still on this device. */
 export function GoneTeams({ views }: { views: readonly TeamTrustView[] }) {
   return views.filter(({ gone }) => gone).map((view) => <GoneTeam key={view.teamId} view={view} />)
 }
@@ -15,7 +15,7 @@ function GoneTeam({ view: { teamId, name } }: { view: TeamTrustView }) {
   const { t } = useTranslation('account')
   const { data: vaults = [] } = useVaults()
   const policy = useTeamPolicy()
-  // A backup leaves out what its team keeps to itself, so that it would be empty.
+  // A backup leaves out vaults whose team forbids exports, so it could be empty.
   const savable = vaults.filter(
     (vault) =>
       vault.teamId === teamId && (vault.permission === 'owner' || (policy.loaded && !policy.keyStaysInTeam(vault.id))),

@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next'
 import { invoke } from '../../../bridge.ts'
 import { TrustButton } from './TrustButton.tsx'
 
-/** Refuses the owner's new key. */
+/** Rejects the owner's new key. */
 export function KeepOldKeyButton({ teamId, teamName }: { teamId: string; teamName: string }) {
   const { t } = useTranslation('account')
   return (

@@ -9,7 +9,7 @@ interface KeyConfirmedByProps {
   userId: string
 }
 
-/** Warns of a member whose key only an admin has vouched for. */
+/** Warns about a member whose key was verified only by an admin. */
 export function KeyConfirmedBy({ team, view, userId }: KeyConfirmedByProps) {
   const { t } = useTranslation('teamPolicy')
   const member = view?.members.find((candidate) => candidate.userId === userId)

@@ -14,7 +14,7 @@ interface PendingTrustProps {
   views: readonly TeamTrustView[]
 }
 
-/** Teams and vaults of which nothing is used on this device before the person accepts them. */
+/** Teams and vaults that wait for the person to accept them on this device. Nothing of them is used before. */
 export function PendingTrust({ teams, views }: PendingTrustProps) {
   return views.map((view) => {
     const team = teams.find(({ id }) => id === view.teamId)
@@ -33,7 +33,7 @@ function PendingTeam({ team, view }: PendingTeamProps) {
   const { t } = useTranslation('account')
   const { keyChange, ownerChanged } = view
   const teamName = view.name ?? team.name
-  // A team that was handed over may come with the new owner's key: that is the number to compare.
+  // If the ownership was transferred, the number to compare is that of the new owner.
   const ownerId = keyChange?.userId ?? view.ownerId
   const owner = nameOf(team, ownerId)
   const email = team.members.find(({ userId }) => userId === ownerId)?.email ?? ''
@@ -87,7 +87,7 @@ interface PendingVaultProps extends PendingTeamProps {
 
 function PendingVault({ team, view, vault: { vaultId, name } }: PendingVaultProps) {
   const { t } = useTranslation('account')
-  // The owner is asked about the vaults that others made.
+  // The owner is asked about vaults that others created.
   const maker = view.mine ? view.vaults?.find((vault) => vault.vaultId === vaultId)?.createdBy : undefined
   const owner = nameOf(team, maker ?? view.ownerId)
   return (

@@ -8,9 +8,9 @@ import { type TrustAction, useTrustAction } from './trust-action.ts'
 
 interface RemovalButtonProps extends TrustAction {
   label: string
-  /** What goes, since the server may only have lost it. */
+  /** Says what will be deleted, in case the server has merely lost it. */
   question: { title: string; description: string }
-  /** What may be saved first, under the name of the file. */
+  /** The vaults that can be saved first, and the name of the file. */
   backup?: { name: string; vaultIds: readonly string[] }
   'aria-describedby'?: string
 }
@@ -39,7 +39,7 @@ function RemovalDialog({ label, question, backup, onClose, ...action }: RemovalB
   const { submit, isBusy } = useTrustAction({
     ...action,
     async request() {
-      // For a vault that the server has after all.
+      // The server may have the vault after all, and then wants the person's identity confirmed.
       await stepUp.run(action.request)
       onClose()
     },

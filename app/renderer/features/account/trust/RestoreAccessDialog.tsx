@@ -19,10 +19,10 @@ import { nameOf } from '../teams/member-name.ts'
 import { explained } from '../teams/refusals.ts'
 import { VerifiedBadge } from './VerifiedBadge.tsx'
 
-/** Of a candidate whose number is verified. */
+/** The height of a candidate's row with a verified number. */
 const ROW_HEIGHT = 76
 
-/** A tick given for one key never counts for another. */
+/** Includes the key, so that a tick for one key never counts for another. */
 const keyOf = ({ userId, fingerprint }: RestoreAccessCandidate): string => `${userId}:${fingerprint}`
 
 export function RestoreAccessDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
@@ -31,7 +31,7 @@ export function RestoreAccessDialog({ team, onClose }: { team: TeamView; onClose
   const candidates = useQuery({
     queryKey: ['teams', 'restoreCandidates', team.id],
     queryFn: () => invoke('teams.restoreCandidates', { teamId: team.id }),
-    // What is restored is what is shown, so that an older list would be refused.
+    // Not cached: the request contains what was shown, and an outdated list would be refused.
     gcTime: 0,
   })
   const list = candidates.data ?? []
@@ -46,7 +46,7 @@ export function RestoreAccessDialog({ team, onClose }: { team: TeamView; onClose
       await explained(invoke('teams.restoreAccess', { teamId: team.id, members }))
       toast({ title: t('trust.restored', { count: members.length }), variant: 'success' })
     } finally {
-      // Some may have been restored before one was refused.
+      // Some may have been restored before one failed.
       refreshTeams()
       setTicked([])
       await candidates.refetch()

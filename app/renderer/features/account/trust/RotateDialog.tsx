@@ -16,13 +16,13 @@ import { nameOf } from '../teams/member-name.ts'
 import { explained } from '../teams/refusals.ts'
 import { KeyConfirmedBy } from './KeyConfirmedBy.tsx'
 
-/** Of a recipient's two lines. */
+/** The height of a recipient's row, with two lines. */
 const ROW_HEIGHT = 52
 
 interface RotateDialogProps {
   team: TeamView
   vault: { id: string; name: string }
-  /** The key of now is not to be used any more, since an envelope of it did not match. */
+  /** The current key is no longer used, because one of its envelopes did not match. */
   closesCurrent?: boolean
   onClose: () => void
 }
@@ -33,7 +33,7 @@ export function RotateDialog({ team, vault, closesCurrent = false, onClose }: Ro
   const recipients = useQuery({
     queryKey: ['teams', 'rotationRecipients', vaultId],
     queryFn: () => invoke('teams.rotationRecipients', { vaultId }),
-    // A number may have been verified since the dialog was last open, or have changed.
+    // Not cached: since the last time, a number may have been verified or changed.
     gcTime: 0,
   })
   const view = useTeamTrust().data?.find(({ teamId }) => teamId === team.id)

@@ -7,7 +7,7 @@ import { RemovalButton } from './RemovalButton.tsx'
 import { TrustButton } from './TrustButton.tsx'
 import { TrustNotice } from './TrustNotice.tsx'
 
-// Where the list that a team's owner signed and the server's own differ, for the owner to settle.
+// Differences between the signed member list of a team and the server's own, for the owner to resolve.
 
 /** The team's vaults on this device. */
 export type Vaults = readonly { id: string; name: string }[]
@@ -110,7 +110,7 @@ export function MissingMembers({ teamId, members }: { teamId: string; members: O
   )
 }
 
-/** One of several whose buttons have the same label, so that each is described by its text. */
+/** The buttons of several rows have the same label, so each is described by its row's text. */
 function Row({ text, children }: { text: string; children: (textId: string) => ReactNode }) {
   const id = useId()
   return (

@@ -17,7 +17,7 @@ interface TeamTrustNoticeProps {
   vaults: Vaults
 }
 
-/** What a person should know about a team that they accepted, the gravest first. */
+/** Warnings about an accepted team, most serious first. */
 export function TeamTrustNotice({ team, view, vaults }: TeamTrustNoticeProps) {
   const [comparison, setComparison] = useState<Comparison>()
   if (!view || view.state === 'pending') return null

@@ -5,7 +5,7 @@ interface TrustNoticeProps extends Required<Pick<NoticeProps, 'tone' | 'title' |
   actions?: ReactNode
 }
 
-/** What happened to a team, in paragraphs, with what to do about it below them. */
+/** A notice about a team in paragraphs, with buttons below. */
 export function TrustNotice({ actions, children, ...notice }: TrustNoticeProps) {
   return (
     <Notice {...notice}>

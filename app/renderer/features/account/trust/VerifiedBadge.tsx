@@ -10,7 +10,7 @@ const BADGES = {
 
 interface VerifiedBadgeProps {
   state: VerifiedState
-  /** A changed number stands in the way of what the row is for. */
+  /** Whether a changed number blocks the action of the row. */
   isBlocking?: boolean
 }
 

@@ -19,7 +19,7 @@ const TEXTS = {
   'member-key': NEW_KEY,
 } as const
 
-/** Whom to compare numbers with, and what a match is worth. */
+/** Whose number to compare, and what a match confirms. */
 export interface Comparison {
   mode: keyof typeof TEXTS
   userId: string
@@ -34,7 +34,7 @@ export function VerifyDialog({ teamId, onClose, ...comparison }: Comparison & { 
   const { mode, name, safetyNumber } = comparison
   const texts = TEXTS[mode]
   const { submit, isBusy, error } = useSubmit(true, async () => {
-    // After a refusal too: the number may have changed again.
+    // Also after an error: the number may have changed again.
     await explained(accept(teamId, comparison)).finally(refreshTeams)
     toast({ title: t('trust.markedVerified', { name }), variant: 'success' })
     onClose()

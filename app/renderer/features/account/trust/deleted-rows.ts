@@ -2,18 +2,18 @@ import type { TeamTrustView } from '#core-model/account/team-views'
 
 export interface DeletedVaultRow {
   vaultId: string
-  /** As this device knew it. */
+  /** The last name that this device knew. */
   name: string | null
   deletedBy: string
-  /** When this device noticed, and took its copy. */
+  /** When this device noticed the deletion and made its copy. */
   at: number | null
-  /** The signed list still lets the owner restore it. */
+  /** Whether the signed list still lets the owner restore it. */
   hasRecord: boolean
   keptUntil: number | null
   hasCopy: boolean
 }
 
-/** The deleted vaults of a team that can still be brought back. */
+/** The deleted vaults of a team that can still be restored. */
 export function deletedRows({ deletedVaults = [], deletedCopies = [], vaults = [] }: TeamTrustView): DeletedVaultRow[] {
   const rows = new Map<string, DeletedVaultRow>()
   for (const { vaultId, signedBy, name = null, purgeAfter } of deletedVaults)

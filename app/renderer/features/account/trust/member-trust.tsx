@@ -14,7 +14,7 @@ import { type Comparison, VerifyDialog } from './VerifyDialog.tsx'
 
 type Member = TeamView['members'][number]
 
-/** What trust adds to a row of the team's member list, and the dialog that it has open. */
+/** The trust controls in a row of the team's member list, and the dialog that is open. */
 export interface MemberTrust {
   subtitle: (member: Member) => ReactNode
   trailing: (member: Member) => ReactNode

@@ -5,16 +5,16 @@ import { explained } from '../teams/refusals.ts'
 
 export interface TrustAction {
   request: () => Promise<unknown>
-  /** The toast that says so. */
+  /** The toast after success. */
   done: string
   doneVariant?: ToastVariant | undefined
 }
 
-/** Settles something about a team, and has every screen read the teams again. */
+/** Runs a request about a team's trust, and refreshes the teams on every screen. */
 export function useTrustAction({ request, done, doneVariant = 'success' }: TrustAction) {
   return useSubmit(true, async () => {
     if (await attempt(() => explained(request()))) toast({ title: done, variant: doneVariant })
-    // After a refusal too: what was shown may no longer hold.
+    // Also after an error: what was shown may be outdated.
     refreshTeams()
   })
 }

@@ -29,7 +29,7 @@ const says = (text: string | RegExp) => expect.element(page.getByText(text).firs
 const isClosed = () => expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 const refuse = (code: string) => () => Promise.reject(new VelmarchError(code, `Refused: ${code}`))
 
-/** The teams page over trust views that the test may replace. */
+/** Opens the teams page. The test can change the trust state that it shows. */
 async function openTeams(view: TeamTrustView, answers: Answers = {}) {
   const trust = { view }
   const main = await openAccountPage('teams', {

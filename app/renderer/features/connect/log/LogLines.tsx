@@ -9,7 +9,7 @@ const LINE_PX = 18
 interface LogLinesProps {
   entries: ConnLogEntry[]
   label: string
-  /** Its greatest height. */
+  /** Sets the maximum height. */
   className: string
 }
 

@@ -1,6 +1,6 @@
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 
-/** "09:05:03.007", by the local clock. */
+/** "09:05:03.007", in local time. */
 export function logTime(ts: number): string {
   const at = new Date(ts)
   const clock = [at.getHours(), at.getMinutes(), at.getSeconds()].map((part) => String(part).padStart(2, '0'))

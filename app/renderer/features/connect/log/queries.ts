@@ -6,7 +6,7 @@ import { invoke } from '../../../bridge.ts'
 const SESSION_LOG_MS = 1500
 const CONNECT_LOG_MS = 1000
 
-/** A log is never taken from the cache, and an answer that brings nothing new keeps its identity, so nothing is drawn. */
+/** A log is never read from the cache. An answer without news keeps its identity, so that nothing renders. */
 const LIVE = { staleTime: 0, gcTime: 0 }
 
 export function useSessionLog(sessionId: string | null) {
@@ -18,7 +18,7 @@ export function useSessionLog(sessionId: string | null) {
   })
 }
 
-/** Kept current while `isOpen`, and read a last time when the attempt settles. A failure leaves the lines as they are. */
+/** Refreshed while `isOpen`, and once more when the attempt settles. An error leaves the lines as they are. */
 export function useConnectLog(id: string, isOpen: boolean, isSettled: boolean): ConnLogEntry[] {
   const { data = [], refetch } = useQuery({
     ...LIVE,

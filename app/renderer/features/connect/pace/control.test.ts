@@ -10,7 +10,7 @@ afterEach(() => void vi.useRealTimers())
 const READY = { type: 'ready' } as const
 
 function start(progress: ConnectProgress, config: Partial<ConnectScreenConfig> = {}) {
-  /** When each thing was first drawn. */
+  /** When each state was first drawn. */
   const firstAt = new Map<string, number>()
   const control = createConnectScreenControl({ mode: 'always', pace: 'full', reducedMotion: false, ...config }, () => {
     const view = control.view()

@@ -17,16 +17,16 @@ import {
 import { pacedConnectProgress } from './paced-progress.ts'
 import { type PaceKind, connectPaceKind } from './timings.ts'
 
-/** How long an attempt runs before its screen shows. A paced screen of mode "always" shows at once. */
+/** How long an attempt runs before its screen shows. With a paced animation, mode "always" shows it at once. */
 const CONNECT_SCREEN_DELAY_MS = { always: 150, slow: 700 }
-/** An unpaced screen that came and went faster would be a flicker. */
+/** An unpaced screen that is visible for a shorter time would flicker. */
 const CONNECT_SCREEN_MIN_MS = 450
 const CONNECT_LEAVE_MS = 180
 
 export const createConnectScreenControl = (config: ConnectScreenConfig, onChange: () => void): ConnectScreenControl =>
   new ScreenControl(config, onChange)
 
-/** Wakes when a record arrives and when a beat ends, never for a frame. */
+/** Updates when a progress record arrives and when a beat ends, never every frame. */
 class ScreenControl implements ConnectScreenControl {
   readonly #onChange: () => void
   #config: ConnectScreenConfig
@@ -35,7 +35,7 @@ class ScreenControl implements ConnectScreenControl {
   /** When `#screen` last changed. */
   #since = 0
   #pace: ConnectPace | undefined
-  /** The last attempt that was seen before it was ready and has not been played since: no other is shown when ready. */
+  /** The latest attempt that was seen connecting and not animated since. No other attempt is shown once it is ready. */
   #unplayedKey: string | undefined
   #timer: ReturnType<typeof setTimeout> | undefined
   #view: ConnectScreenView | undefined

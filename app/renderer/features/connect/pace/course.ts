@@ -1,9 +1,9 @@
 import type { ConnectProgress, ConnectStage } from '#core-model/connect/connect-progress'
 
-// A leg is the line from one waypoint to the next. It has an equal share for each stage of the machine at its end,
-// and a check mark between two shares.
+// A leg is the line between two waypoints. It is divided equally among the stages of the machine at its end, with a
+// check mark between two shares.
 
-/** Positions are sums of fractions, and are compared with this much slack. */
+/** Positions are sums of fractions, so they are compared with this tolerance. */
 export const TOLERANCE = 1e-6
 
 export interface Position {
@@ -14,7 +14,7 @@ export interface Position {
 
 export const connectLegs = ({ waypoints }: ConnectProgress): number => Math.max(1, waypoints.length - 1)
 
-/** None on the way to a proxy. */
+/** Empty on the way to a proxy. */
 export function legStages({ waypoints, stages }: ConnectProgress, leg: number): ConnectStage[] {
   const hop = waypoints[leg + 1]?.hop
   const lastHop = Math.max(0, ...stages.map((stage) => stage.hop))
@@ -27,7 +27,7 @@ export function connectChecks(progress: ConnectProgress): number {
   return Array.from({ length: connectLegs(progress) }, (_, leg) => sharesOf(progress, leg)).reduce((a, b) => a + b)
 }
 
-/** Where the connection really is. */
+/** The real position of the connection. */
 export function connectPosition(progress: ConnectProgress): Position {
   const legs = connectLegs(progress)
   for (let leg = 0; leg < legs; leg++) {
@@ -45,6 +45,6 @@ export const endOfShare = (course: number, shares: number): number =>
 export const isCheckMark = (course: number, shares: number): boolean =>
   isShortOf(course, 1) && Math.abs(course * shares - Math.round(course * shares)) < TOLERANCE
 
-/** The connection waits for the person or has failed: there is nothing ahead to sail to. */
+/** The connection waits for the person or has failed, so the boat has nowhere to go. */
 export const isHalted = ({ wait, phase }: ConnectProgress): boolean =>
   wait !== undefined || phase === 'failed' || phase === 'retrying'

@@ -7,16 +7,16 @@ const CURVES = {
 export type Ease = keyof typeof CURVES
 type Controls = readonly [number, number]
 
-/** Exact to 2^-28, far below a pixel or a millisecond. */
+/** Bisection steps. They are exact to 2^-28, far below a pixel or a millisecond. */
 const HALVINGS = 28
 
-/** How much of the way is done at a fraction of the time. */
+/** The fraction of the distance covered at a fraction of the time. */
 export const connectPaceEase = (ease: Ease, time: number): number => across(CURVES[ease].x, CURVES[ease].y, time)
 
-/** The fraction of the time at which so much of the way is done. */
+/** The fraction of the time at which a fraction of the distance is covered. */
 export const timeOfWay = (ease: Ease, way: number): number => across(CURVES[ease].y, CURVES[ease].x, way)
 
-/** The curve's one coordinate where its other has `value`. Both only rise, so bisection finds the place. */
+/** One coordinate of the curve where the other is `value`. Both are monotonic, so bisection finds the point. */
 function across(given: Controls, wanted: Controls, value: number): number {
   if (value <= 0) return 0
   if (value >= 1) return 1

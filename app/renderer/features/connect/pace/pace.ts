@@ -14,24 +14,25 @@ import {
 import { connectPaceEase, timeOfWay } from './easing.ts'
 import { type ConnectPaceTimings, type PaceKind, connectPaceTimings } from './timings.ts'
 
-// A connection on a local network is up too soon to see, so the boat sails at a pace of its own, and never ahead:
+// A connection on a local network is ready too soon to be seen, so the boat sails at its own pace, but never ahead of
+// the connection:
 //
 //   depart → sail → settle (on a check mark, or at a buoy) → sail → … → arrive → leave → done
 //              ↕
 //            hold (until the connection moves on)
 
-/** One beat of the boat. Outside a sail, `from` and `to` are both where it rests. */
+/** One step of the boat's animation. Except while sailing, `from` and `to` are both its resting place. */
 export interface ConnectPace extends Omit<ConnectPaceMotion, 'stop' | 'arriveMs' | 'leaveMs'> {
-  /** The attempt that it paces. */
+  /** The attempt that it belongs to. */
   key: string
   leg: number
-  /** It catches up with a question or a failure. */
+  /** Catches up with a question or a failure. */
   hurry?: boolean
 }
 
-/** The bounds of a sail that catches up: long enough to see, short enough that no question waits for it. */
+/** Limits of a sail that catches up: long enough to see, short enough that no question waits for it. */
 const HURRY_MS = { min: 80, max: 200 }
-/** A part of a share takes at least this much of the time of a whole one. */
+/** A part of a share takes at least this fraction of the time of a whole one. */
 const MIN_STRETCH = 0.5
 const MAX_TRANSITIONS = 64
 
@@ -43,7 +44,7 @@ export function startConnectPace(progress: ConnectProgress, kind: PaceKind, now:
   return rest(start, 'depart', { leg: 0, course: 0 }, now, timingsOf(start, progress).departMs)
 }
 
-/** Each beat begins where the last one ended, not now: a timer that comes late does not stretch the pace. */
+/** Each beat starts when the last one should have ended, not now, so late timers do not add up. */
 export function stepConnectPace(pace: ConnectPace, progress: ConnectProgress, now: number): ConnectPace {
   let current = pace.key === connectPaceKey(progress) ? pace : startConnectPace(progress, pace.kind, now)
   for (let transitions = 0; transitions < MAX_TRANSITIONS; transitions++) {
@@ -54,7 +55,7 @@ export function stepConnectPace(pace: ConnectPace, progress: ConnectProgress, no
   return current
 }
 
-/** The end of the beat, or the moment the boat passes a check mark. None while only a new record can move it. */
+/** When the beat ends or the boat passes a check mark. Undefined while only a new progress record can move it. */
 export function connectPaceNextAt(pace: ConnectPace, progress: ConnectProgress, now: number): number | undefined {
   const { beat, leg, from, to, at, ms, ease } = pace
   if (beat === 'done' || beat === 'hold') return undefined
@@ -70,12 +71,12 @@ export function connectPaceMotion(pace: ConnectPace, progress: ConnectProgress):
   return { kind, beat, stop: leg + 1, from, to, at, ms: beat === 'sail' ? ms : 0, ease, arriveMs, leaveMs }
 }
 
-/** Where on its leg the boat is. */
+/** The boat's position on its leg. */
 export function courseAt({ from, to, at, ms, ease }: ConnectPace | ConnectPaceMotion, now: number): number {
   return ms > 0 ? from + (to - from) * connectPaceEase(ease, (now - at) / ms) : to
 }
 
-/** One transition; the same record when there is none to make. */
+/** One transition, or the same record if there is none. */
 function advance(pace: ConnectPace, progress: ConnectProgress, now: number): ConnectPace {
   const { beat, leg, to } = pace
   const here = { leg, course: to }
@@ -117,7 +118,7 @@ function plan(pace: ConnectPace, progress: ConnectProgress, place: Position, at:
   return pace.beat === 'hold' && pace.leg === leg ? pace : rest(pace, 'hold', place, at)
 }
 
-/** The connection has moved on during a sail, which then goes further, though not past its share. */
+/** The connection has advanced during a sail, so the boat sails on, but not past its share. */
 function extend(pace: ConnectPace, progress: ConnectProgress, now: number): ConnectPace {
   const { leg, from, to } = pace
   const target = Math.min(endOfShare(from, sharesOf(progress, leg)), reachOn(leg, progress))
@@ -152,7 +153,7 @@ function rest(
   return { key, kind, beat, leg, from: course, to: course, at, ms, ease: 'inout' }
 }
 
-/** How far the connection has come on a leg that it has entered. */
+/** How far the connection has come on the given leg. */
 function reachOn(leg: number, progress: ConnectProgress): number {
   const real = connectPosition(progress)
   return real.leg > leg ? 1 : real.course
@@ -162,6 +163,6 @@ function endOfBeat(pace: ConnectPace, progress: ConnectProgress): number {
   return pace.at + (pace.beat === 'depart' ? Math.min(pace.ms, timingsOf(pace, progress).departMs) : pace.ms)
 }
 
-/** From the latest record: they shrink when a plan with more hops arrives. */
+/** From the latest progress: the times shrink when a plan with more hops arrives. */
 const timingsOf = ({ kind }: Pick<ConnectPace, 'kind'>, progress: ConnectProgress): ConnectPaceTimings =>
   connectPaceTimings(kind, connectChecks(progress), connectLegs(progress))

@@ -7,14 +7,14 @@ interface Boat {
   leg: number
   course: number
   hasCaughtUp: boolean
-  /** It rests at a proxy or a jump host. */
+  /** Whether the boat rests at a proxy or a jump host. */
   isAtBuoy: boolean
 }
 
-/** The record to draw: the list and the picture show how far the boat is, not the connection. */
+/** The progress to draw: list and picture follow the boat, not the connection. */
 export function pacedConnectProgress(real: ConnectProgress, pace: ConnectPace, now: number): ConnectProgress {
   const { beat, leg, to } = pace
-  // The stage that a sail heads for is ticked when the sail has ended, not in its slow last moments.
+  // A stage is ticked when the sail towards it has ended, not in its slow last moments.
   const course = beat === 'sail' ? Math.min(courseAt(pace, now), to - 2 * TOLERANCE) : to
   const position = connectPosition(real)
   const hasCaughtUp = position.leg === leg && !isShortOf(course, position.course)

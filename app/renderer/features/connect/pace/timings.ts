@@ -5,7 +5,7 @@ export type PaceKind = ConnectPaceMotion['kind']
 
 export interface ConnectPaceTimings {
   departMs: number
-  /** Sailing one share of a leg. */
+  /** Time to sail one share of a leg. */
   checkMs: number
   /** The pause on a check mark. */
   restMs: number
@@ -21,7 +21,7 @@ const CONNECT_PACE_MS: Record<PaceKind, ConnectPaceTimings> = {
   stepped: { departMs: 400, checkMs: 0, restMs: 0, settleMs: 600, arriveMs: 900, leaveMs: 0 },
 }
 
-/** A long chain of jump hosts is sailed faster, not for longer. */
+/** A long chain of jump hosts makes the boat faster, not the animation longer. */
 const CONNECT_PACE_CAP_MS: Record<PaceKind, number> = { full: 12_000, quick: 8000, stepped: 4000 }
 
 export function connectPaceKind(

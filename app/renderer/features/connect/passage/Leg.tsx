@@ -1,13 +1,13 @@
 import type { ConnectWaypoint } from '#core-model/connect/connect-progress'
 
 interface LegProps {
-  /** The waypoint at its end. */
+  /** The waypoint at the end of the leg. */
   to: ConnectWaypoint
   hasBoat: boolean
   isSailing: boolean
 }
 
-/** The shapes of one leg. `Sea` gives them their places. */
+/** The shapes of one leg. `Sea` positions them. */
 export function Leg({ to: { kind, status }, hasBoat, isSailing }: LegProps) {
   return (
     <div data-leg data-status={status} className="passage-leg">

@@ -19,20 +19,20 @@ export interface PassageProps {
   layout: 'row' | 'column'
   compact: boolean
   color?: TabColorName | null
-  /** The destination's saved host, for the mark of its system. */
+  /** The saved host of the destination, for the icon of its system. */
   host?: Parameters<typeof resolveOs>[0]
   motion?: ConnectPaceMotion
 }
 
 const RING_MAX_MS = 900
 
-/** This device, a buoy for each machine on the way, the host's berth, and the boat that sails between them. */
+/** Draws this device, a buoy for each machine on the way, the host's berth, and the boat that sails between them. */
 export function Passage(props: PassageProps) {
   const { progress, layout, compact, color, motion } = props
   const { waypoints, phase } = progress
   const boatStop = boatStopOf(progress)
   const root = useSea({
-    // A proxy and the machine behind it are reached in one step, but no wake runs ahead of the boat.
+    // A proxy and the machine behind it are reached in one step, but the boat's wake must not run ahead of it.
     courses: waypoints.slice(1).map(({ course }, leg) => (leg < boatStop ? course : 0)),
     motion,
     vertical: layout === 'column',
@@ -102,7 +102,7 @@ function Stop({ waypoint, layout, compact, host }: PassageProps & { waypoint: Co
   )
 }
 
-/** The stop that the boat heads for: where it failed, else the first that is not reached. */
+/** The stop that the boat heads for: where the connection failed, else the first that is not reached. */
 function boatStopOf({ waypoints, failure }: ConnectProgress): number {
   const isToBlame = ({ status, kind, hop }: ConnectWaypoint) =>
     status === 'failed' && (failure?.hop === undefined || kind === 'proxy' || hop === failure.hop)

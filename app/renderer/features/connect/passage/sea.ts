@@ -3,15 +3,15 @@ import { courseAt } from '../pace/pace.ts'
 import { BOAT_SCALE, CONNECT_BOAT, CONNECT_BUOY, CONNECT_WAVE, boatPlace, floatingAt, wavePath } from './waves.ts'
 
 export interface Scene {
-  /** How much of each leg is sailed. */
+  /** The covered fraction of each leg. */
   courses: number[]
   motion?: ConnectPaceMotion
   vertical: boolean
   compact: boolean
   hasArrived: boolean
-  /** The connection waits for the person or has failed: the waves die down, and then nothing is drawn any more. */
+  /** The connection waits for the person or has failed: the waves calm down, and then the animation stops. */
   isHalted: boolean
-  /** Reduced motion: everything takes its place at once. */
+  /** Reduced motion: everything jumps to its place. */
   isStill: boolean
 }
 
@@ -19,20 +19,20 @@ interface Leg {
   length: number
   origin: number
   baseline: number
-  /** Where the boat, or the end of the wake, is drawn. */
+  /** Where the boat or the end of its wake is drawn. */
   course: number
   part: (name: 'line' | 'wake' | 'boat' | 'buoy') => Element | null
 }
 
-/** A frame counts for no more, so that nothing leaps after the window was in the background. */
+/** The longest time step of a frame, so that nothing jumps after the window was in the background. */
 const FRAME_MAX_MS = 100
 /** The time constants with which an unpaced boat follows the connection, and the waves start and stop. */
 const FOLLOW_MS = 160
 const SPEED_MS = 300
-/** Nearer than this, a value has reached its target: the rest is less than a pixel. */
+/** Closer than this, a value counts as at its target: the rest is less than a pixel. */
 const NEAR = 0.002
 
-/** Moves the waves, the boat and the buoys of a passage by writing their attributes: a frame draws no component. */
+/** Animates the waves, the boat and the buoys by setting their attributes, without rendering components. */
 export class Sea {
   readonly #root: HTMLElement
   readonly #observer = new ResizeObserver(() => this.#layOut())
@@ -52,7 +52,7 @@ export class Sea {
     this.#observer.observe(root)
   }
 
-  /** After the passage was drawn. */
+  /** Called after the passage has rendered. */
   show(scene: Scene): void {
     this.#scene = scene
     this.#layOut()
@@ -108,12 +108,12 @@ export class Sea {
     const water = { time: this.#waveTime, amplitude, origin, baseline, vertical }
     const boat = part('boat')
     const x = boatPlace(course, length, (CONNECT_BOAT.width / 2) * scale)
-    // A buoy sits in the seat of the next stop.
+    // A buoy is drawn at the start of the next stop's column.
     const buoyX = length + (CONNECT_BUOY.width / 2) * scale
 
     part('line')?.setAttribute('d', wavePath(length, water))
     part('wake')?.setAttribute('d', wavePath(boat && course > 0 ? x : course * length, water))
-    // What floats rights itself as the waves die down.
+    // The boat returns to an even keel as the waves calm down.
     boat?.setAttribute(
       'transform',
       floatingAt(x, water, { scale, rock: CONNECT_BOAT.rock * this.#speed, lift: CONNECT_BOAT.draught }),

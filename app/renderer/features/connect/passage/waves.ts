@@ -4,18 +4,18 @@ export const CONNECT_WAVE = {
   amplitude: 4.2,
   amplitudeCompact: 2.2,
   length: 46,
-  /** In this time the pattern moves on by one wave. */
+  /** The time in which the pattern moves by one wave length. */
   periodMs: 2600,
-  /** What is left of the amplitude after the arrival, and how long that takes. */
+  /** The remaining fraction of the amplitude after arrival, and how long the change takes. */
   calm: 0.45,
   calmMs: 600,
-  /** Between two points of a drawn wave. */
+  /** The distance between two points of a drawn wave. */
   step: 4,
 }
 export const BOAT_SCALE = { full: 1.25, compact: 0.8 }
 /**
- * `draught` lifts the drawing until the keel is on the wave. `rock` is how much of the wave's slope it takes: with all
- * of it, a hull that is longer than half a wave would seem to capsize.
+ * `draught` lifts the drawing until its keel is on the wave. `rock` is how much of the wave's slope the boat follows:
+ * with all of it, a hull longer than half a wave would seem to capsize.
  */
 export const CONNECT_BOAT = { width: 24, draught: 8, rock: 0.45 }
 export const CONNECT_BUOY = { width: 14, rock: 0.3 }
@@ -26,7 +26,7 @@ const TAU = 2 * Math.PI
 export interface Water {
   time: number
   amplitude: number
-  /** Where the leg begins in the passage, so that the waves of all legs are of one phase. */
+  /** Where the leg starts in the passage, so that the waves continue from leg to leg. */
   origin: number
   baseline: number
   vertical: boolean
@@ -44,13 +44,13 @@ export function wavePath(to: number, water: Water): string {
   return `M${[...places, to].map((x) => point(x, water.baseline + waveY(x, water), water)).join('L')}`
 }
 
-/** The boat's centre, never nearer than half a hull to either end of its leg. */
+/** The position of the boat's centre, at least half a hull from either end of the leg. */
 export function boatPlace(course: number, length: number, halfHull: number): number {
   const margin = Math.min(length / 2, halfHull)
   return margin + course * (length - 2 * margin)
 }
 
-/** The transform of something that floats at `x`. On a course that runs downwards it only sways. */
+/** The transform of a floating element at `x`. On a vertical leg it only sways. */
 export function floatingAt(x: number, water: Water, { scale, rock, lift = 0 }: Floater): string {
   const y = waveY(x, water)
   const slope = water.amplitude * (TAU / CONNECT_WAVE.length) * Math.cos(phaseAt(x, water))

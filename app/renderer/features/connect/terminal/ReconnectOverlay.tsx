@@ -4,7 +4,7 @@ import type { TerminalPane } from '../../../workspace/panes.ts'
 import { type PaneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { SessionEndBox } from './SessionEndBox.tsx'
 
-/** Says how a session stands that is not running, while no connect screen does. */
+/** Shows the state of a session that is not running, unless a connect screen does. */
 export function ReconnectOverlay({ pane }: { pane: TerminalPane }) {
   const { t } = useTranslation('terminal')
   const phase = useWorkspaceStatus(({ panes }) => phaseOf(panes[pane.paneId]))
@@ -12,7 +12,7 @@ export function ReconnectOverlay({ pane }: { pane: TerminalPane }) {
   if (phase === 'ended') return <SessionEndBox pane={pane} />
   if (phase === 'ready' || isScreenComing) return null
   return (
-    // Late, so that a shell that is there at once brings no flicker.
+    // Delayed, so that a shell that starts at once causes no flicker.
     <output className="pointer-events-none absolute top-2 left-2 rounded-full border bg-raised px-3 py-1 text-sm text-muted shadow-control transition-opacity delay-200 starting:opacity-0">
       {t(`overlay.${phase}`)}
     </output>
@@ -21,7 +21,7 @@ export function ReconnectOverlay({ pane }: { pane: TerminalPane }) {
 
 function phaseOf(status: PaneStatus | undefined): 'connecting' | 'authenticating' | 'ready' | 'ended' {
   const state = status?.state ?? 'idle'
-  // Only the automatic attempts after a drop are counted. One that the person asked for has lost nothing.
+  // Only automatic reconnects are numbered. For one that the person started, no connection was lost.
   if (state === 'idle' || (state === 'reconnecting' && status?.attempt === undefined)) return 'connecting'
   return state === 'connecting' || state === 'authenticating' || state === 'ready' ? state : 'ended'
 }

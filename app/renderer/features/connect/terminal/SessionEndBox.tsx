@@ -17,7 +17,7 @@ import { leadOn } from '../failure-actions.ts'
 import type { FailedMachine } from '../texts/failure.ts'
 import { type SessionEndAction, sessionEndView } from './session-end.ts'
 
-/** Over the last screen of a session that is not running: why not, and what can be done. */
+/** Covers the last screen of an ended session, with the reason and the next steps. */
 export function SessionEndBox({ pane }: { pane: TerminalPane }) {
   const { t } = useTranslation('connect')
   const { paneId, spec } = pane
@@ -46,7 +46,7 @@ export function SessionEndBox({ pane }: { pane: TerminalPane }) {
   }
 
   return (
-    // The veil lets the pointer through: the last screen can still be scrolled and copied from.
+    // The pointer passes through, so that the last screen can still be scrolled and copied.
     <div className="pointer-events-none absolute inset-0 flex bg-background/60 p-3">
       <div
         role={view.problem ? 'alert' : 'status'}

@@ -18,13 +18,13 @@ import { dropTypeAhead, holdInput, skipScreenOf } from './held-input.ts'
 import { ReconnectOverlay } from './ReconnectOverlay.tsx'
 import { BACKSPACE, typeAheadKey } from './type-ahead.ts'
 
-/** What stands over a terminal while its session is not running: the connect screen, or else the reconnect overlay. */
+/** Covers a terminal whose session is not running, with the connect screen or else the reconnect overlay. */
 export function TerminalConnect(props: PaneSlotProps) {
   const { paneId, sessionId } = props.pane
   const isScreenUp = useConnectProgress(({ views }) => sessionId !== null && sessionId in views)
   useEffect(() => () => dropTypeAhead(paneId), [paneId])
 
-  // The screen or a button has gone with the focus in it, or the box has come and wants it.
+  // The focused screen or button has disappeared, or the box has appeared and needs the focus.
   useLayoutEffect(() => {
     if (props.isFocused && document.activeElement === document.body) focusTerminal(paneId)
   }, [paneId, props.isFocused, isScreenUp])
@@ -38,10 +38,11 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
   const hostId = hostIdOf(pane)
   const quick = 'quick' in spec.target ? spec.target.quick : undefined
   const isReady = useConnectProgress(({ byId }) => byId[id]?.phase === 'ready')
-  // The terminal has text then, which stays in sight.
+  // The terminal has text then, which must stay visible.
   const hasBeenUp = useConnectProgress(({ byId }) => wasSessionUp(byId[id]))
 
-  // The session is usable under the screen: from here on every key is the terminal's, and ends the screen.
+  // The session can already be used behind the screen: from here on the terminal gets every key, and a key closes the
+  // screen.
   useLayoutEffect(() => {
     if (isFocused && isReady && document.activeElement?.closest('.connect-view')) focusTerminal(paneId)
   }, [paneId, isFocused, isReady])
@@ -74,6 +75,6 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
   )
 }
 
-/** A failure that no stage is to blame for has ended a running session. */
+/** A failure without a failed stage means that a running session was lost. */
 const wasSessionUp = (progress: ConnectProgress | undefined): boolean =>
   progress !== undefined && (progress.reconnect || (progress.failure !== undefined && !progress.failure.stageId))

@@ -15,8 +15,8 @@ import { NOTHING_TYPED, NOT_TYPED, type TypeAhead, keepTypeAhead, typeAheadKey }
 const held = new Map<string, TypeAhead>()
 
 /**
- * Keys that come before the connect screen shows are held like those typed on it: a command that lost its first
- * letters would be another command. Once the session is up, the first key ends the screen.
+ * Keys typed before the connect screen shows are kept like those typed on it: without its first letters, a command
+ * would be a different one. Once the session is up, the first key closes the screen.
  */
 export function registerTypeAhead(): () => void {
   addEventListener('keydown', holdEarlyKey, true)
@@ -34,17 +34,18 @@ export function registerTypeAhead(): () => void {
         dispose: () => dropTypeAhead(paneId),
       }),
     }),
-    // Not an effect of the screen: no later key may overtake what was held.
+    // A subscription and not an effect of the screen, so that no later key can overtake the kept ones.
     useConnectProgress.subscribe(settleHeldInput),
     useWorkspaceStatus.subscribe(settleHeldInput),
   )
 }
 
-/** Whether the pane takes keys for later just now. `input` is null for a key that cannot be kept. */
+/** Whether the pane currently keeps keys for later. `input` is null for a key that cannot be kept. */
 export function holdInput(paneId: string, input: string | null): boolean {
   if (fateOfInput(paneId) !== 'hold') return false
   const progress = progressOf(paneId)
-  // The person was typing for the shell that is gone: the line has lost its start, and the new one is in another folder.
+  // The person was typing into the shell that is gone: the start of the line is lost, and the new shell is in another
+  // folder.
   const isAfterDrop = progress?.reconnect && progress.attempt !== undefined
   held.set(paneId, keepTypeAhead(held.get(paneId) ?? NOTHING_TYPED, isAfterDrop && input === '\r' ? null : input))
   return true
@@ -54,7 +55,7 @@ export const dropTypeAhead = (paneId: string): void => void held.delete(paneId)
 
 export const skipScreenOf = (paneId: string): boolean => skipConnectScreen(sessionOfPane(paneId) ?? '')
 
-/** Until a new pane has its widget, the focus is still on a button, in the terminal beside it, or nowhere. */
+/** Until a new pane has its terminal, the focus is still on a button, in another terminal, or nowhere. */
 function holdEarlyKey(event: KeyboardEvent): void {
   const pane = tabOps.focusedPane()
   if (pane?.kind !== 'terminal' || getController(pane.paneId) || !tabOps.isPaneVisible(pane.paneId)) return
@@ -71,7 +72,7 @@ function settleHeldInput(): void {
   }
 }
 
-/** Keys never reach an answer to a question, nor a later attempt. */
+/** Kept keys never become the answer to a question, or input to a later attempt. */
 function fateOfInput(paneId: string): 'hold' | 'type' | 'drop' {
   const progress = progressOf(paneId)
   const stand = progress?.phase ?? paneStatus(paneId).state

@@ -17,20 +17,20 @@ export type SessionEndAction =
 
 export interface SessionEndInput extends PaneStatus {
   label: string
-  /** The one that a failure speaks of, which may be a jump host on the way. */
+  /** The machine that the failure is about, which may be a jump host. */
   machine: FailedMachine
   target: 'host' | 'quick' | 'device'
 }
 
 export interface SessionEndView {
   reason: Reason
-  /** Something went wrong, as against a session that simply ended. */
+  /** Whether something went wrong, or the session just ended. */
   problem: boolean
   title: ConnectMessage
   body?: ConnectMessage
   raw?: string
   endedAt?: number
-  /** The likeliest first. */
+  /** Most likely first. */
   actions: SessionEndAction[]
 }
 
@@ -44,7 +44,7 @@ const LOST_KINDS: ReadonlySet<string> = new Set([
 ])
 const TARGET_ACTIONS = { host: ['editHost'], quick: ['saveHost'], device: [] } as const
 
-/** What a pane says of a session that is not running. */
+/** The texts and buttons for a session that is not running. */
 export function sessionEndView(input: SessionEndInput): SessionEndView {
   const reason = sessionEndReason(input)
   const texts = { title: { key: `end.${reason}`, params: { host: input.label } }, body: bodyOf(reason, input) } as const

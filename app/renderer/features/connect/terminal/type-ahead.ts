@@ -1,7 +1,7 @@
-/** What was typed into a pane whose session is still being made. */
+/** Input typed into a pane whose session is still connecting. */
 export interface TypeAhead {
   text: string
-  /** A key was lost, so the text is not what the person meant: no Enter may run it. */
+  /** A key was lost, so the text is not what the person meant, and no Enter may run it. */
   isMaimed: boolean
 }
 
@@ -13,11 +13,11 @@ const TYPE_AHEAD_MAX = 256
 
 type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey' | 'metaKey' | 'getModifierState'>
 
-/** What a terminal would send for a character, Enter or Backspace; null for any other key. */
+/** What a terminal sends for a character, Enter or Backspace; null for any other key. */
 export function typeAheadKey(event: Key, platform: string): string | null {
   const { key, ctrlKey, altKey, metaKey } = event
   if (metaKey) return null
-  // "~" and "@" are made with Option on a Mac, and with AltGr, which may report as Ctrl+Alt, elsewhere.
+  // Characters such as "~" and "@" need Option on a Mac and AltGr elsewhere, which may be reported as Ctrl+Alt.
   const isThirdLevel = event.getModifierState('AltGraph') || (platform === 'darwin' && altKey && !ctrlKey)
   if (Array.from(key).length === 1) return isThirdLevel || !(ctrlKey || altKey) ? key : null
   if (ctrlKey || altKey) return null

@@ -8,17 +8,17 @@ export type FailureAction = 'retry' | 'known-hosts' | 'edit-jump' | 'credentials
 export interface ConnectFailureView {
   title: ConnectMessage
   reason?: ConnectMessage
-  /** The step at which it stopped. */
+  /** The step that failed. */
   at?: ConnectMessage
-  /** The ways on, the likeliest first. */
+  /** The next steps to offer, most likely first. */
   actions: FailureAction[]
-  /** As it was reported. */
+  /** The original error message. */
   raw: string
-  /** The saved jump host at which it failed. */
+  /** The saved jump host that failed. */
   jumpHostId?: string
 }
 
-/** The machine that a reason speaks of. */
+/** The machine that a reason refers to. */
 export interface FailedMachine {
   host: string
   address?: string
@@ -27,9 +27,9 @@ export interface FailedMachine {
 }
 
 export const LOGIN_KINDS = /^(?:AUTH|KEY_|NEEDS_INPUT$)/
-/** Trying again would end the same way. */
+/** Errors that would only occur again. */
 const HOPELESS_KINDS = /^(?:NOT_FOUND|MOSH_CHAIN_UNSUPPORTED|MOSH_CLIENT_MISSING)$/
-/** No setting of the host is to blame. */
+/** Errors that no setting of the host can fix. */
 const BLAMELESS_KINDS = /^(?:HOSTKEY|(?:NOT_FOUND|CORE_CRASHED|CANCELLED)$)/
 
 export function connectFailureView(progress: ConnectProgress): ConnectFailureView | undefined {
@@ -39,7 +39,7 @@ export function connectFailureView(progress: ConnectProgress): ConnectFailureVie
   const host = waypoint?.label || label
   const isAtJump = waypoint?.kind === 'jump'
   const stage = stages.find(({ id }) => id === failure.stageId)
-  // No stage is to blame when a session drops that had been up.
+  // No stage has failed when a running session drops.
   const isLost = failure.kind === 'CONNECTION_LOST' && !stage
   const notConnected = progress.reconnect ? 'fail.titleReconnect' : 'fail.title'
   const title = isLost ? 'fail.titleLost' : isAtJump ? 'fail.titleJump' : notConnected

@@ -7,14 +7,14 @@ import { hostName } from './route.ts'
 import { ELAPSED_AFTER_MS, connectStageRows } from './stage-rows.ts'
 import { stepOf } from './steps.ts'
 
-/** The three lines over the list, in the interface's language. Those around the title may be empty. */
+/** The three translated lines above the list. The first and last may be empty. */
 export interface Headline {
   lead: string
   title: string
   sub: string
 }
 
-/** How long a step runs before the screen says what may be wrong. */
+/** How long a step may take before the screen suggests what may be wrong. */
 const SLOW_AFTER_MS = { resolve: 4000, reach: 5000, identity: 6000, auth: 8000, open: 8000 }
 
 export function connectHeadline(progress: ConnectProgress, now: number): Headline {
@@ -42,7 +42,7 @@ export function connectSlowHint(progress: ConnectProgress, now: number): Connect
   return { key: `slow.${step}`, params: { host: hostName(progress, stage.hop) } }
 }
 
-/** Between two steps it is the next one already. */
+/** Between two steps, this is the next one. */
 function stageInFocus({ stages }: ConnectProgress): ConnectStage | undefined {
   const hasBegun = stages.some(({ status }) => status === 'done')
   return currentStage(stages) ?? stages.find(({ status }) => hasBegun && status === 'pending')

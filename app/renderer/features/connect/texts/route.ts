@@ -17,7 +17,7 @@ export function waypointTarget({ username, address, port = SSH_PORT }: ConnectWa
   return (username ? `${username}@` : '') + (port === SSH_PORT ? address : `${bracketAddress(address)}:${port}`)
 }
 
-/** The picture in words. */
+/** A description of the picture for screen readers. */
 export function passageText({ label: host, waypoints }: ConnectProgress): string {
   const parts = waypoints.map(
     (waypoint) => `${spokenName(waypoint)}, ${formatConnectText({ key: `passage.status.${waypoint.status}` })}`,
@@ -25,12 +25,12 @@ export function passageText({ label: host, waypoints }: ConnectProgress): string
   return `${labelled(formatConnectText({ key: 'passage.label', params: { host } }), parts.join('; '))}.`
 }
 
-/** The waypoint whose question is open, by its index. */
+/** The index of the waypoint whose question is open. */
 export function connectAsker(progress: ConnectProgress): { stop: number; text: ConnectMessage } | undefined {
   const { wait, waypoints } = progress
   const stop = wait ? waypoints.findIndex(({ hop }) => hop === wait.hop) : -1
   if (!wait || stop < 0) return undefined
-  // The user name is ours to ask, before the machine has heard of us.
+  // The application asks for the user name itself, before it contacts the machine.
   const key = wait.kind === 'username' ? 'asks.app' : 'asks.host'
   return { stop, text: { key, params: { host: hostName(progress, wait.hop) } } }
 }

@@ -3,10 +3,10 @@ import type { ConnectMessage } from '../../../format/connect.ts'
 import { hostName } from './route.ts'
 import { itemOf, stepOf } from './steps.ts'
 
-/** A connection that is faster than this shows no times: they would be noise. */
+/** A faster connection shows no times, which would only distract. */
 export const ELAPSED_AFTER_MS = 2000
 
-/** A stage, or all stages of a machine folded into one row. */
+/** One stage, or all stages of a machine collapsed into one row. */
 interface StageRow {
   id: string
   status: StageStatus
@@ -18,11 +18,11 @@ export interface StageRows {
   rows: StageRow[]
   /** "Step 2 of 4" */
   count?: ConnectMessage
-  /** The most rows that the list will have as machines fold and unfold. */
+  /** The most rows that the list will have while machines expand and collapse. */
   room: number
 }
 
-/** With jump hosts, only the machine in focus shows its stages. */
+/** With jump hosts, only the current machine shows its stages. */
 export function connectStageRows(progress: ConnectProgress): StageRows {
   const { stages, phase, handOff } = progress
   const machines = [...Map.groupBy(stages, ({ hop }) => hop)]
@@ -61,7 +61,7 @@ function stageRow(progress: ConnectProgress, stage: ConnectStage): StageRow {
   return { id, status, text, ms: isDone(stage) ? timeOf([stage]) : undefined }
 }
 
-/** None unless every stage was timed. */
+/** Undefined unless every stage was timed. */
 function timeOf(stages: ConnectStage[]): number | undefined {
   let total = 0
   for (const { startedAt, endedAt } of stages) {

@@ -13,7 +13,7 @@ const OPENING: Record<ConnectProtocol, [underWay: ConnectTextKey, toDo: ConnectT
 }
 const DIALLING = { direct: 'step.dial', proxy: 'step.dialProxy', tunnel: 'step.dialTunnel' } as const
 
-/** What a stage is doing or asking: "Logging in as ada…" */
+/** A stage's current activity or question: "Logging in as ada…" */
 export function stepOf(progress: ConnectProgress, stage: ConnectStage): ConnectMessage {
   const params = paramsOf(progress, stage)
   if (stage.status === 'waiting' && stage.wait) return { key: `wait.${stage.wait}` }
@@ -33,7 +33,7 @@ export function stepOf(progress: ConnectProgress, stage: ConnectStage): ConnectM
   }
 }
 
-/** What a stage is, as an item of a list: "Log in as ada", and then "Logged in as ada". */
+/** A stage as an item of the list: "Log in as ada", and then "Logged in as ada". */
 export function itemOf(progress: ConnectProgress, stage: ConnectStage): ConnectMessage {
   const params = paramsOf(progress, stage)
   const form = stage.status === 'done' ? 'done' : 'todo'

@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react'
 
 interface CardProps extends ComponentProps<'div'> {
   tone: 'warning' | 'danger'
-  /** The waypoint that its notch points at, from 0 for the first to 1 for the last. */
+  /** The position of the waypoint that the card points at, from 0 for the first to 1 for the last. */
   anchor?: number
 }
 

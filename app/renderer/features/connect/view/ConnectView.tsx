@@ -24,7 +24,7 @@ import './connect.css'
 
 const CLOCK_STEP_MS = 500
 
-/** Covers a pane while its connection is being made: the way, the step, its questions, and why it failed. */
+/** Covers a pane while it connects: shows the route, the current step, questions, and errors. */
 export function ConnectView(props: ConnectViewProps) {
   const { id, progress, motion, screen, skippable, variant, active, onType, onSkip } = props
   const { phase, waypoints, wait } = progress
@@ -46,14 +46,14 @@ export function ConnectView(props: ConnectViewProps) {
   useLayoutEffect(() => {
     if (active && !question.isConfirming) takeFocus(root.current!, promptId !== undefined)
   }, [active, promptId, question.isConfirming])
-  // A button has gone with the focus in it.
+  // The focused button has disappeared.
   useLayoutEffect(() => {
     if (active && document.activeElement === document.body) takeFocus(root.current!, false)
   }, [active, phase, isUp])
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const { key, ctrlKey, metaKey, altKey, target, currentTarget } = event
-    // Events of a field's help come here too, although it floats elsewhere.
+    // React also passes on events of a field's help, although it is in a portal elsewhere.
     if (NOT_TYPED.has(key) || !(target instanceof Node && currentTarget.contains(target))) return
     if (skippable) {
       if (ctrlKey || metaKey || altKey) return
@@ -129,7 +129,10 @@ export function ConnectView(props: ConnectViewProps) {
   )
 }
 
-/** A question marks its first field, or its refusing button. What is being typed elsewhere must not become its answer. */
+/**
+ * The first field of a question gets the focus, or its button that refuses. Text typed elsewhere must not become the
+ * answer.
+ */
 function takeFocus(root: HTMLElement, isAsking: boolean): void {
   const focused = document.activeElement
   const isBusyElsewhere = overlayOpen() || (isEditable(focused) && !root.parentElement?.contains(focused))

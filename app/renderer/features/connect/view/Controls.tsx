@@ -15,7 +15,7 @@ import type { ConnectViewProps } from './props.ts'
 interface ControlsProps extends ConnectViewProps {
   size: 'sm' | 'md'
   failure: ConnectFailureView | undefined
-  /** Cancel stands among the question's own buttons then. */
+  /** Cancel is then among the question's own buttons. */
   isAsking: boolean
 }
 
@@ -27,7 +27,7 @@ const ACTION_KEY = {
   'known-hosts': 'action.knownHosts',
 } as const
 
-/** The buttons of a connection that is not up, and the details that the last of them opens. */
+/** The buttons of a connection that is not up, and the details that the last one opens. */
 export function Controls(props: ControlsProps) {
   const { id, progress, motion, size, failure, isAsking, onAction, onCancel } = props
   const { phase } = progress

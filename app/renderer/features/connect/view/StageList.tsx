@@ -30,7 +30,7 @@ export function StageList({ progress, now }: { progress: ConnectProgress; now: n
     <ol
       aria-label={t('list.label')}
       data-folds={room > rows.length || room < progress.stages.length || undefined}
-      // Rows fold and unfold within the height of the longest list.
+      // Rows expand and collapse within the height of the longest list.
       style={{ minHeight: `calc(${room}lh + ${room - 1} * 0.25rem)` }}
       className="connect-stages mx-auto flex w-80 max-w-full flex-col gap-1 text-start"
     >
@@ -53,7 +53,7 @@ export function StageList({ progress, now }: { progress: ConnectProgress; now: n
   )
 }
 
-/** Only a step that finishes before the person's eyes is ticked with a motion. */
+/** Only a step that finishes while it is visible gets an animated tick. */
 function useSeenUnfinished({ stages }: ConnectProgress): ReadonlySet<string> {
   const unfinished = new Set(
     stages.flatMap(({ id, hop, status }) => (status === 'done' ? [] : [id, machineRowId(hop)])),

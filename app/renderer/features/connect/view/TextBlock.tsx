@@ -10,11 +10,11 @@ import { Card } from './Card.tsx'
 interface TextBlockProps {
   progress: ConnectProgress
   now: number
-  /** A question in place speaks for it. It is still read out. */
+  /** Hidden while a question replaces it. Screen readers still read it. */
   isHidden: boolean
 }
 
-/** What is being done and what it waits for. Each line keeps its height while it is empty, so nothing below moves. */
+/** The current step and what it waits for. An empty line keeps its height, so that nothing below moves. */
 export function TextBlock({ progress, now, isHidden }: TextBlockProps) {
   const { lead, title, sub } = connectHeadline(progress, now)
   return (

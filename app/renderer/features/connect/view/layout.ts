@@ -11,7 +11,7 @@ const ROW_REM_PER_STOP = 7
 const LIST_FROM_REM = 30
 const COLUMN_REM = { min: 33, max: 44 }
 
-/** What fits into a view of this size. `room` follows the width that connect.css gives the column. */
+/** The layout for a view of this size. `room` must match the column width in connect.css. */
 export function layoutOf({ width, height }: Size, stops: number, variant: 'page' | 'overlay') {
   const compact = width < COMPACT_BELOW.width || height < COMPACT_BELOW.height
   const pane = width - (variant === 'overlay' ? 1.5 : 0)

@@ -3,23 +3,23 @@ import type { ConnectScreenView } from '../../../workspace/connect-progress.ts'
 import type { PassageProps } from '../passage/Passage.tsx'
 import type { FailureAction } from '../texts/failure.ts'
 
-/** What the owner of a connect screen tells it, and hears from it. */
+/** Props that the owner of a connect screen passes. */
 export interface ConnectOwnerProps extends Pick<PassageProps, 'color'> {
   /** The progress id, which selects the questions and the log. */
   id: string
-  /** A page fills the pane; an overlay is a card through whose veil the pane's content shows. */
+  /** A page fills the pane; an overlay is a card over the pane's content, which stays visible. */
   variant: 'page' | 'overlay'
-  /** The pane has the focus: only then does the view move it. */
+  /** Whether the pane has the focus. Only then does the view move it. */
   active: boolean
-  /** Whether the owner can carry out a way on other than "retry". */
+  /** Whether the owner can carry out an action other than "retry". */
   can: (action: FailureAction) => boolean
   onAction: (action: FailureAction, jumpHostId?: string) => void
   onCancel: () => void
-  /** With it, a failed view offers Close. */
+  /** If given, a failed view has a Close button. */
   onClose?: () => void
-  /** Offers a typed key to the owner, who returns true to take it. */
+  /** Offers a typed key to the owner, who returns true to handle it. */
   onType?: (event: KeyboardEvent) => boolean
-  /** Further buttons of a failed view. */
+  /** More buttons for a failed view. */
   extra?: { label: string; run: () => void }[]
 }
 

@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import { CONNECT_PROMPT_KINDS, promptProgressId, usePromptsStore } from '../../../state/prompts.ts'
 
-/** The question that a connection asks in place, and the way to stop the connection without losing a typed answer. */
+/** The question that a connection shows in the view, and how to cancel the connection without losing a typed answer. */
 export function useQuestion(progressId: string, onCancel: () => void) {
   const prompt = usePromptsStore(({ queue }) =>
     queue.find((queued) => promptProgressId(queued) === progressId && CONNECT_PROMPT_KINDS.has(queued.kind)),
   )
-  // Stamped with its question, so that the next one starts afresh.
+  // Stored with the question's id, so that the next question starts empty.
   const [typed, setTyped] = useState<{ promptId?: string; isConfirming: boolean }>()
   const isDirty = prompt !== undefined && typed?.promptId === prompt.promptId
   const isConfirming = isDirty && typed.isConfirming

@@ -10,10 +10,10 @@ import { useGetScreen } from '../screen/screen.ts'
 import { chooseEntry, pointAt } from '../screen/selecting.ts'
 import type { HostsView } from '../screen/view-settings.ts'
 
-/** What the browser tells each entry. Plain values only, so that an entry is drawn again only when one changes. */
+/** Props of every entry. Plain values only, so that a memoized entry renders only when one of them changes. */
 export interface EntryProps {
   view: HostsView
-  /** The cursor stands on it. */
+  /** Whether the cursor is on it. */
   current: boolean
   viewOnly: boolean
   posInSet: number
@@ -29,7 +29,7 @@ interface EntryFrameProps extends EntryProps {
   children: ReactNode
 }
 
-/** The row or the card of a folder or a host: an option of the list, with its clicks and its menu. */
+/** The row or card of a folder or host: an option of the list box, with its clicks and its menu. */
 export function EntryFrame(props: EntryFrameProps) {
   const { entry, view, current, selected = false, dropTarget, menuLabel } = props
   const getScreen = useGetScreen()

@@ -25,11 +25,11 @@ import { HostItem } from './HostItem.tsx'
 import { type Caption, type Line, layOut } from './lines.ts'
 
 /**
- * In pixels at the default scale; a line of cards with the gap below it. Each line that turns out otherwise changes the
- * height of the list as it scrolls in, and has all in view painted again.
+ * Estimated heights in pixels at the default scale; for cards, including the gap below. Each line of another height
+ * changes the height of the list when it scrolls into view, which repaints everything visible.
  */
 const LINE_HEIGHT = { grid: 104, list: 36 }
-/** The least width of a card, the gap between two, and what the padding and the scroll bar take. */
+/** The minimum width of a card, the gap between two, and the space for padding and scroll bar. */
 const GRID_REM = { card: 14, gap: 0.5, margins: 2 }
 
 /** The folders and hosts of the screen, as cards or as rows. Only the lines in view are drawn. */
@@ -39,7 +39,8 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
   const { folders, hosts } = result
   const frame = useRef<HTMLDivElement>(null)
   const list = useRef<VirtualListHandle>(null)
-  // The list while it is not at its top. Asking it at each letter would have the page laid out twice.
+  // The list element while it is not scrolled to the top. Reading `scrollTop` at each letter would cause a second
+  // layout.
   const scrolled = useRef<HTMLElement>(null)
   const showsReach = useIsReachChecked()
   const isGrid = view === 'grid'
@@ -54,7 +55,7 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
     [result, isGrid],
   )
 
-  // Another folder, search or order starts at its top. Changed records alone leave the list where it is.
+  // Another folder, search or order starts at the top. Changed records alone do not scroll the list.
   const cursorLine = cursorIndex < 0 ? undefined : lines.lineOfEntry(cursorIndex)
   const reveal = useEffectEvent((fallback?: number) => {
     const line = cursorLine ?? fallback
@@ -64,7 +65,7 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
   useEffect(() => reveal(), [cursor, cursorLine])
   useEffect(() => reveal(0), [result.currentGroupId, screen.query, screen.tagIds, screen.vaultId, screen.sort, view])
 
-  // Entries are known by their place: filling a card anew costs half as much as making one.
+  // Keyed by position: updating a card costs half as much as creating one.
   function drawEntry(index: number): ReactNode {
     const entry = { view, current: index === cursorIndex, posInSet: index + 1, setSize: entryCount(result) }
     const folder = folders[index]
@@ -105,7 +106,7 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
   }
 
   function clearOnBackground({ target, currentTarget }: MouseEvent): void {
-    // Clicks in a card's menu pass here too, though it lies elsewhere in the page.
+    // React also passes on clicks in a card's menu, although it is in a portal elsewhere.
     const isInside = target instanceof Element && currentTarget.contains(target)
     if (isGrid && isInside && !target.closest('[role=option], button')) clearSelection(screen)
   }
@@ -114,7 +115,7 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
     <div ref={frame} className="flex min-h-0 flex-1 flex-col">
       {!isGrid && lines.length > 0 && <TableHeader {...table} />}
       <VirtualList
-        // The heights that it has measured are those of one view.
+        // The measured heights are valid for one view only.
         key={view}
         ref={list}
         role="listbox"
@@ -169,7 +170,7 @@ function CaptionLine({ caption, className }: { caption: Caption; className: stri
   )
 }
 
-/** How many cards fit side by side. */
+/** How many cards fit into a row. */
 function useFittingCards(frame: RefObject<HTMLElement | null>): number {
   const [count, setCount] = useState(1)
   useLayoutEffect(() => {
@@ -177,7 +178,7 @@ function useFittingCards(frame: RefObject<HTMLElement | null>): number {
     function measure(): void {
       const { card, gap, margins } = GRID_REM
       const width = element.clientWidth / parseFloat(getComputedStyle(document.documentElement).fontSize)
-      // It has no width while the detail covers it.
+      // The list has no width while the detail covers it.
       if (width > 0) setCount(Math.max(1, Math.floor((width - margins + gap) / (card + gap))))
     }
     measure()

@@ -25,7 +25,7 @@ interface HostItemProps extends EntryProps, TableColumns {
   host: Host
   library: Library
   selected: boolean
-  /** Among the hosts of all folders it says which is its own. */
+  /** Shows the host's folder, in a list of hosts from all folders. */
   showsPath: boolean
   showsReach: boolean
   live: LiveState | undefined

@@ -1,4 +1,4 @@
-/** The cells of the list view, for its header and its rows. Each further one shows once the list is wide enough. */
+/** The cells of the list view, for both header and rows. The later ones show only if the list is wide enough. */
 export const CELL = {
   name: 'flex min-w-0 flex-4 items-center gap-2',
   address: 'min-w-0 flex-5 truncate @max-xl:hidden',
@@ -7,7 +7,7 @@ export const CELL = {
   status: 'flex w-34 shrink-0',
 }
 
-/** A column that would be empty for every host shown is left out. */
+/** Whether a column shows: only if at least one host has a value for it. */
 export interface TableColumns {
   hasSystem: boolean
   hasWhere: boolean

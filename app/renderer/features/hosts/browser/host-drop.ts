@@ -2,7 +2,7 @@ import { type ComponentProps, type DragEvent, useState } from 'react'
 import { isAppBlocked } from '../../../state/lock.ts'
 import { isHostDrag, readHostDrop } from '../model/drag.ts'
 
-/** Makes an element a place to drop hosts on, unless there is no `onDrop`. */
+/** Makes an element a drop target for hosts, unless `onDrop` is undefined. */
 export function useHostDrop(onDrop: ((hostIds: string[]) => void) | undefined) {
   const [isOver, setOver] = useState(false)
   function accept(event: DragEvent): void {

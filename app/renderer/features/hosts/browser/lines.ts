@@ -1,20 +1,20 @@
 import type { BrowseResult } from '../model/browse.ts'
 import type { TagSection } from '../model/tags.ts'
 
-/** Above a tag's hosts, or between the folders and the hosts. */
+/** A heading above the hosts of a tag, or between the folders and the hosts. */
 export type Caption = TagSection | 'hosts'
 
-/** What the browser shows from side to side: a caption, or as many entries as it has columns. */
+/** A line of the browser: a caption, or as many entries as there are columns. */
 export type Line = { caption: Caption } | { start: number; count: number }
 
-/** Each line is worked out when it is asked for, so that a new result costs nothing for those out of view. */
+/** Each line is computed on demand, so that a new result costs nothing for those out of view. */
 export interface Lines {
   length: number
   at: (index: number) => Line | undefined
   lineOfEntry: (entryIndex: number) => number
 }
 
-/** A run of entries that begins on a line of its own. */
+/** Consecutive entries that start on a new line. */
 interface Block {
   caption?: Caption
   start: number

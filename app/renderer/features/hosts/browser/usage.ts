@@ -5,13 +5,13 @@ import type { LiveState } from '../screen/live-sessions.ts'
 
 const AGO_KEYS = { now: 'agoNow', minutes: 'agoMinutes', hours: 'agoHours', days: 'agoDays' } as const
 
-/** "5 minutes ago", in the words of the list or of the tmux picker. */
+/** "5 minutes ago", as worded in the list or in the tmux picker. */
 export function agoText(at: number, now: number, texts: 'list' | 'tmux' = 'list'): string {
   const { unit, count } = agoParts(at, now)
   return i18n.t(`hosts:${texts}.${AGO_KEYS[unit]}`, { count })
 }
 
-/** Whether a host is connected, or when it last was. */
+/** Whether a host is connected, or when it was last used. */
 export function usageOf(
   live: LiveState | undefined,
   lastUsedAt: number | undefined,

@@ -17,7 +17,7 @@ import { tagNamesOf } from '../model/tags.ts'
 
 type Texts = TFunction<'hosts'>
 
-/** What a connection to the host would use and where that comes from; where the host is filed. */
+/** The settings that a connection to the host would use, where they come from, and where the host is filed. */
 export function HostFacts({
   host,
   library,
@@ -116,7 +116,7 @@ function portText(t: Texts, port: Resolved<number>): string {
   return source ? t('detail.portFrom', { port: port.value, source }) : String(port.value)
 }
 
-/** Nothing for the host's own value and for the default. */
+/** Undefined for the host's own values and for defaults. */
 function sourceText(t: Texts, { kind, name = '' }: ValueSource): string | undefined {
   if (kind === 'group') return t('detail.sourceGroup', { name })
   if (kind === 'identity') return t('detail.sourceIdentity', { name })

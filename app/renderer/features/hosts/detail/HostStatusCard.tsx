@@ -14,7 +14,7 @@ import { StatusFigures } from './StatusFigures.tsx'
 
 const READ_EVERY_MS = 60_000
 
-/** Reads over a connection that is open anyway. Only Refresh may log in. */
+/** Uses an existing connection. Only Refresh may log in. */
 export function HostStatusCard({ hostId, live, now }: { hostId: string; live: LiveState | undefined; now: number }) {
   const { t } = useTranslation('hosts')
   const client = useQueryClient()

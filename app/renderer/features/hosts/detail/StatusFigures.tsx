@@ -7,7 +7,7 @@ import { cn } from '../../../kit/cn.ts'
 import { ProgressBar } from '../../../kit/display/ProgressBar.tsx'
 import { agoText } from '../browser/usage.ts'
 
-/** From this percentage on a meter warns. */
+/** A meter shows a warning from this percentage on. */
 const NEARLY_FULL = 90
 
 export function StatusFigures({ status, now }: { status: HostStatus; now: number }) {

@@ -3,7 +3,7 @@ import type { PresenceState } from '#contract/ipc/views/network'
 import { invoke, on } from '../../../bridge.ts'
 import { mirror } from '../../../state/subscriptions.ts'
 
-/** By host id, the teammates who are connected to it. */
+/** The teammates who are connected to each host, by host id. */
 export const usePresenceStore = create<{ byEntity: PresenceState }>(() => ({ byEntity: {} }))
 
 export function followPresence(): () => void {

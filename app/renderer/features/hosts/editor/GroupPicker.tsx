@@ -11,7 +11,7 @@ export interface GroupPickerProps {
   /** Null is the top level. */
   value: string | null
   onValueChange: (groupId: string | null) => void
-  /** Not offered, unless the field already holds one of them. */
+  /** Left out of the choices, except the current value. */
   hiddenIds: readonly (string | undefined)[]
   disabled?: boolean
 }

@@ -4,7 +4,7 @@ import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
 import type { Errors } from './config/validation.ts'
 
-/** The validation of a full form whose advanced fields lie behind a disclosure. `basicFields` stand above it. */
+/** Validates a form whose advanced fields are in a collapsible section. `basicFields` are the fields above it. */
 export function useAdvancedForm(startsOpen: boolean, basicFields: readonly string[]) {
   const form = useFormValidation()
   const [isAdvancedOpen, setAdvancedOpen] = useState(startsOpen)
@@ -12,7 +12,7 @@ export function useAdvancedForm(startsOpen: boolean, basicFields: readonly strin
   function check(errors: Errors): boolean {
     const order = [...basicFields, ...ADVANCED_FIELDS]
     const faulty = order.find((name) => errors[name])
-    // Drawn at once, so that the faulty field is there to take the focus.
+    // Rendered synchronously, so that the invalid field exists and can get the focus.
     if (faulty && !basicFields.includes(faulty)) flushSync(() => setAdvancedOpen(true))
     return form.submit(errors, order)
   }

@@ -16,7 +16,7 @@ const IDLE: DiscoveryState = { state: 'idle', devices: [], error: null }
 const SSH_PORT = 22
 const ROW_HEIGHT = 52
 
-/** The devices that announce themselves on the local network. The search lasts no longer than the dialog. */
+/** Lists devices that announce themselves on the local network. The search ends with the dialog. */
 export function DiscoverDialog({ onSave, onClose }: HostsDialogProps<'discover'>) {
   const { t } = useTranslation(['hosts', 'common'])
   const { state, devices, error, start, stop } = useDiscovery()
@@ -59,7 +59,7 @@ export function DiscoverDialog({ onSave, onClose }: HostsDialogProps<'discover'>
             : t('discover.failed', { message: error?.message ?? '' })}
         </Notice>
       )}
-      {/* Of one height, so that the buttons stay under the pointer while devices come in. */}
+      {/* Fixed height, so that the buttons do not move while devices appear. */}
       <div className="h-72 overflow-y-auto rounded-lg border">
         {devices.length > 0 ? (
           <ul className="divide-y">
@@ -132,11 +132,11 @@ function useDiscovery() {
     )
     return () => {
       unsubscribe()
-      // A search that is not stopped ends by itself.
+      // If this fails, the search ends by itself.
       invoke('discovery.stop').catch(() => {})
     }
   }, [])
-  // A refusal changes nothing, and the button stays for another try.
+  // On an error nothing changes, and the button can be pressed again.
   const ask = (channel: 'discovery.start' | 'discovery.stop') => () => void invoke(channel).then(setDiscovery, () => {})
   return { ...discovery, start: ask('discovery.start'), stop: ask('discovery.stop') }
 }

@@ -9,7 +9,7 @@ import type { TailnetSource } from './tailscale.ts'
 
 interface TailnetSourceFieldsProps {
   draft: ReturnType<typeof useDraft<TailnetSource>>
-  /** Stands beside the last field. */
+  /** Rendered beside the last field. */
   loadButton: ReactNode
 }
 

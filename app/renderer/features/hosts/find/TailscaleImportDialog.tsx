@@ -29,13 +29,13 @@ import {
 } from './tailscale.ts'
 
 const ROW_HEIGHT = 44
-/** In a low window the list gives way down to so many rows, and then the dialog scrolls. */
+/** In a low window, the list shrinks to this many rows before the dialog scrolls. */
 const ROWS_MIN = 3
 
 export function TailscaleImportDialog({ place, onClose }: HostsDialogProps<'tailscale'>) {
   const { t } = useTranslation(['hosts', 'common'])
   const id = useId()
-  // Of every vault: new hosts may go to another one than the screen shows.
+  // From all vaults, because new hosts may go to another vault than the one shown.
   const { data: hosts } = useHosts()
   const { data: tags = [] } = useTags()
   const isSaved = useMemo(() => savedIn(place.vaultId, hosts ?? []), [place.vaultId, hosts])
@@ -75,7 +75,7 @@ export function TailscaleImportDialog({ place, onClose }: HostsDialogProps<'tail
 
   const importing = useSubmit(chosen.length > 0, async () => {
     setLastStep('import')
-    // It must not change as the chosen ones get fewer: a second try marks the rest like the first.
+    // Fixed before the selection shrinks, so that a second try marks the remaining hosts in the same way.
     setSshChoice(marksSsh)
     const ssh = marksSsh && found ? { loginName: found.loginName, tags } : undefined
     const count = await importDevices(chosen, { place, connectBy, ssh, onSaved: (device) => pick(device.id, false) })

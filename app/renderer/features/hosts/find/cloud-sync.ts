@@ -5,7 +5,7 @@ import { notifyError } from '../../../workspace/notices.ts'
 
 const t = i18n.getFixedT(null, 'hosts')
 
-/** Fills a group from its provider now. The outcome is a toast; that of a success is also the answer. */
+/** Syncs a group with its provider now. Shows the result as a toast, and returns that of a success. */
 export async function syncCloudGroup(groupId: string): Promise<string | undefined> {
   try {
     const { added, removed } = await invoke('cloud.group.sync', { groupId })

@@ -10,17 +10,17 @@ import { pickPath } from '../../../kit/file-dialogs.ts'
 import { toast, withBusyToast } from '../../../kit/layers/toast.ts'
 import { requestIntent } from '../../../state/intents.ts'
 
-/** `skipped`: only the hosts that were saved already. `refused`: those that no record could hold. */
+/** `skipped` counts only hosts that were already saved; `refused` those that no record can hold. */
 type Report = InvokeAnswer<'import.commit'> & { refused: number }
 
-/** More would push the toast out of the window. */
+/** More would make the toast taller than the window. */
 const LISTED_KEY_FILES = 10
 
 const t = i18n.getFixedT(null, 'hosts')
-/** One that began before the last had ended would take the same hosts for new ones. */
+/** Imports run one at a time: two at once would both add the same hosts. */
 const imports = new TaskQueue()
 
-/** In one step: hosts that are saved already only get what they lack. The outcome is a toast, a failure too. */
+/** Imports in one step; hosts that are already saved only get missing values. Shows the result or error as a toast. */
 export async function importSshConfig(targetVaultId: string): Promise<void> {
   const path = await pickPath({ title: t('import.choose'), startIn: 'ssh' })
   if (!path) return
@@ -35,7 +35,7 @@ async function importFile(path: string, targetVaultId: string): Promise<Report> 
   const { previewId, draft, conflicts } = await invoke('import.preview', { kind: 'ssh_config', path })
   const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
   const report = await invoke('import.commit', { previewId, choices: { perConflict, targetVaultId } })
-  // The report's own count takes in patterns and forwarding rules too.
+  // The report's own count includes patterns and forwarding rules.
   const skipped = conflicts.length
   return { ...report, skipped, refused: draft.stats.hosts - skipped - (report.created['host'] ?? 0) }
 }

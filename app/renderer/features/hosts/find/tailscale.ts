@@ -12,7 +12,7 @@ import type { Place } from '../model/placement.ts'
 export type Tailnet = InvokeAnswer<'tailscale.devices'>
 export type ConnectBy = 'dns' | 'ip'
 
-/** Where the devices are to be read, as typed. */
+/** Where to read the devices from, as typed. */
 export interface TailnetSource {
   source: 'cli' | 'api'
   controlUrl: string
@@ -27,7 +27,7 @@ const FAILURES: Partial<Record<string, 'notFound' | 'authFailed' | 'unreachable'
   TAILSCALE_UNREACHABLE: 'unreachable',
 }
 
-/** None while something is missing or wrong. */
+/** Undefined while something is missing or invalid. */
 export function devicesRequest({ source, ...typed }: TailnetSource): InvokePayload<'tailscale.devices'> | undefined {
   if (source === 'cli') return { source }
   const control = normalizeControlUrl(typed.controlUrl)
@@ -40,18 +40,18 @@ export function devicesRequest({ source, ...typed }: TailnetSource): InvokePaylo
   }
 }
 
-/** A control server that has answered is offered again next time. A failure's message is ready to be shown. */
+/** Remembers a control server that has answered for the next time. Errors have a message for the person. */
 export async function loadTailnet(request: InvokePayload<'tailscale.devices'>): Promise<Tailnet> {
   const tailnet = await invoke('tailscale.devices', request).catch((error: unknown) => {
     throw new Error(failureText(error), { cause: error })
   })
-  // Not remembering it costs only the typing.
+  // If this fails, the person has to type it again.
   if (request.source === 'api' && request.controlUrl !== currentSettings()['tailscale.controlUrl'])
     patchSettings({ 'tailscale.controlUrl': request.controlUrl }).catch(() => {})
   return tailnet
 }
 
-/** Tells whether one of a device's addresses is that of a host in the vault. */
+/** Returns a test for whether a device has the address of a host in the vault. */
 export function savedIn(vaultId: string, hosts: readonly Host[]): (device: TailscaleDeviceView) => boolean {
   const saved = new Set(hosts.filter((host) => host.vaultId === vaultId).map(({ address }) => address.toLowerCase()))
   return ({ dnsName, ipv4, ipv6 }) =>
@@ -61,12 +61,12 @@ export function savedIn(vaultId: string, hosts: readonly Host[]): (device: Tails
 interface ImportOptions {
   place: Place
   connectBy: ConnectBy
-  /** Marks the hosts as Tailscale SSH, which logs in as `loginName`. */
+  /** Marks the hosts as Tailscale SSH with the login `loginName`. */
   ssh?: { loginName: string; tags: readonly Tag[] }
   onSaved: (device: TailscaleDeviceView) => void
 }
 
-/** Answers how many hosts it saved. Those before a failure stay saved. */
+/** Returns how many hosts it saved. After an error, those saved before it stay. */
 export async function importDevices(devices: readonly TailscaleDeviceView[], options: ImportOptions): Promise<number> {
   const { place, connectBy, ssh, onSaved } = options
   const tagIds = ssh ? [await sshTagId(place.vaultId, ssh.tags)] : []

@@ -26,20 +26,20 @@ interface CopyProgressProps {
 
 export const MIB = 2 ** 20
 
-/** A push or a pull, host by host. Closing it leaves the job running. */
+/** The progress of a push or pull for each host. Closing it does not stop the job. */
 export function CopyProgress({ kind, view, description, cancel, retry, onClose }: CopyProgressProps) {
   const { t } = useTranslation(['hosts', 'common'])
   const lines: Line[] = view.hosts
   const count = lines.filter(({ status }) => status === 'failed' || status === 'cancelled').length
   const again = useSubmit(true, retry)
   const close = useRef<HTMLButtonElement>(null)
-  // Cancel and retry take each other's place: a key meant for one must not press the other.
+  // Cancel and Retry replace each other, so a key meant for one must not press the other.
   useEffect(() => {
     if (document.activeElement?.closest('[role=dialog]')?.contains(close.current)) close.current?.focus()
   }, [view.running])
 
   const cancelLabel = t(`${kind}.cancel`)
-  // It fails only for a job that is gone, which needs no cancelling.
+  // Fails only if the job no longer exists.
   const stop = () => void cancel().catch(() => {})
   const offerCancel = useEffectEvent(() => useCoveredJob.setState({ job: { cancelLabel, cancel: stop } }))
   useEffect(() => {

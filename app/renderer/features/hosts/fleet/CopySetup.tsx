@@ -9,17 +9,17 @@ import { DialogFailure } from '../screen/DialogFailure.tsx'
 
 interface CopySetupProps extends HostsDialogProps<'push'> {
   kind: 'push' | 'pull'
-  /** The fields about the file. */
+  /** The fields for the file. */
   children: ReactNode
   hasFile: boolean
   start: (targets: ReturnType<typeof fleetRequest>) => Promise<unknown>
 }
 
-/** The form before a push or a pull. */
+/** The form that starts a push or pull. */
 export function CopySetup({ kind, children, hasFile, start, hostIds, library, onClose }: CopySetupProps) {
   const { t } = useTranslation('hosts')
   const { hosts, tags } = library
-  // By label, which is then the order of the progress too.
+  // Sorted by label, which is then the order of the progress, too.
   const [targets, setTargets] = useState(() => tickedTargets(fleetHostIds(tickedTargets(hostIds), hosts)))
   const count = useMemo(() => fleetHostIds(targets, hosts).length, [targets, hosts])
   const isComplete = hasFile && count > 0 && !hasTooMany(targets)

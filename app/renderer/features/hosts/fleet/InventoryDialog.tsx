@@ -82,7 +82,10 @@ function Cells({ row: { label, address, os, version, arch, lastSeen } }: { row: 
   )
 }
 
-/** The rows that may leave in the clear, once the vaults are known, and the team that alone holds back the others. */
+/**
+ * The rows that may be exported unencrypted, once the vaults are loaded, and the team that prevents the rest if it is
+ * only one.
+ */
 function useExportable(rows: readonly InventoryRow[]): { kept?: InventoryRow[]; team?: string | null } {
   const { data: vaults } = useVaults()
   const policy = useTeamPolicy()

@@ -19,7 +19,7 @@ import { type JobSource, useJob } from './job-watch.ts'
 const PULLS: JobSource<PullView> = {
   listen: (listener) => on('pull.state', listener),
   idOf: ({ pullId }) => pullId,
-  // Should it fail, the copies go when the profile closes.
+  // If this fails, the copies are deleted when the profile closes.
   forget: ({ pullId }) => void invoke('pull.forget', { pullId }).catch(() => {}),
 }
 const CAPS_MIB = [1, 10, 50, 200, 1024]

@@ -8,7 +8,7 @@ export type InventoryRow = ReturnType<typeof inventoryRows>[number]
 
 const HEADER = ['host', 'address', 'os', 'version', 'arch', 'lastSeen']
 
-/** What the last connection to each host found out, by label. */
+/** What the last connection to each host has found out, sorted by label. */
 export function inventoryRows(hosts: readonly Host[], lastUsed: LastUsed) {
   return hosts.toSorted(byLabel).map((host) => {
     const os = resolveOs(host)

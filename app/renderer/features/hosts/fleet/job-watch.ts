@@ -1,18 +1,18 @@
 import { useEffect, useRef, useState } from 'react'
 
-/** A kind of job that runs in the main process, which tells of it in whole views. */
+/** A kind of job that runs in the main process, and sends its whole state at every change. */
 export interface JobSource<View> {
   /** Returns the unsubscribe function. */
   listen: (listener: (view: View) => void) => () => void
   idOf: (view: View) => string
-  /** Called once the job has ended and nobody shows it. */
+  /** Called when the job has ended and no dialog shows it any more. */
   forget?: (view: View) => void
 }
 
-/** Starts the job or runs it again. Without a view, nothing was started. */
+/** Starts or repeats the job. Undefined if nothing was started. */
 type JobRequest<View> = () => Promise<View | undefined>
 
-/** The job of a dialog: none until a request has started it. `source` is a constant. */
+/** The job of a dialog, undefined until a request has started it. `source` must be a constant. */
 export function useJob<View extends { running: boolean }>(source: JobSource<View>) {
   const [view, setView] = useState<View>()
   const watch = useRef<JobWatch<View>>(undefined)
@@ -28,7 +28,7 @@ class JobWatch<View extends { running: boolean }> {
   readonly #show: (view: View) => void
   readonly #unsubscribe: () => void
   #view: View | undefined
-  /** While a request is under way: the latest view of each job. A quick job ends before its answer arrives. */
+  /** The newest state of each job while a request is pending, since a short job may end before its answer arrives. */
   #heard: Map<string, View> | undefined
   #isReleased = false
 
@@ -54,7 +54,7 @@ class JobWatch<View extends { running: boolean }> {
     }
   }
 
-  /** A job that runs goes on, and is watched to its end. */
+  /** A running job continues, and is watched until it ends. */
   release(): void {
     this.#isReleased = true
     this.#endIfOver()

@@ -14,7 +14,7 @@ import {
 import { type HostSort, type LastUsed, rankHosts, sortHosts } from './sorting.ts'
 import { type TagSection, groupByTag } from './tags.ts'
 
-/** The records of one vault or of all, with what a letter of a search should not have to work out again. */
+/** The records of one vault or of all, with precomputed values so that a search is fast at every letter. */
 export interface Library {
   hosts: readonly Host[]
   groups: readonly Group[]
@@ -34,7 +34,7 @@ export interface BrowseInput {
 }
 
 export interface BrowseResult {
-  /** A search or a tag filter shows the hosts of all folders, and no folders. */
+  /** A search or tag filter shows the hosts of all folders in one list, without folders. */
   flat: boolean
   currentGroupId: string | null
   trail: Group[]
@@ -64,14 +64,14 @@ export function browse(library: Library, input: BrowseInput): BrowseResult {
   }
 }
 
-/** Does beforehand what the first letter of a search would wait for. */
+/** Computes in advance what the first letter of a search needs. */
 export function prepareSearch({ hosts, tagsById }: Library, sort: HostSort, lastUsed: LastUsed): void {
   searchHosts('', rankHosts(hosts, sort, lastUsed).sorted, tagsById)
 }
 
 /** In the chosen order; how well a host matches only breaks ties. */
 function findHosts(library: Library, { query, tagIds, tagMatch, sort, lastUsed }: BrowseInput): Host[] {
-  // Matches of a sorted list come as a few sorted runs, which a sort only has to merge.
+  // The matches form a few sorted runs, which the sort only has to merge.
   const { sorted, ranks } = rankHosts(library.hosts, sort, lastUsed)
   const matches = searchHosts(query, sorted, library.tagsById)
   const found = tagIds.length > 0 ? hostsForTagRule(matches, { tagIds, match: tagMatch }) : matches

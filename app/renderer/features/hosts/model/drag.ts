@@ -12,7 +12,7 @@ export function readHostDrop(data: DataTransfer): string[] {
     const ids: unknown = JSON.parse(data.getData(HOST_DRAG_MIME))
     return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []
   } catch {
-    // Any program can drop anything.
+    // The data may come from any other program.
     return []
   }
 }

@@ -1,10 +1,10 @@
 import type { Group, Host } from '#core-model/hosts/hosts'
 import type { BrowseResult } from './browse.ts'
 
-/** Names a folder or a host of the list, for the cursor. */
+/** Identifies a folder or host in the list, for the cursor. */
 export type EntryKey = `${'folder' | 'host'}:${string}`
 
-/** The entries are the folders, then the hosts. */
+/** The list shows the folders first, then the hosts. */
 export type Entries = Pick<BrowseResult, 'folders' | 'hosts'>
 
 export const entryKey = (entry: Group | Host): EntryKey => `${entry.type === 'group' ? 'folder' : 'host'}:${entry.id}`
@@ -26,7 +26,7 @@ export function entryIndex({ folders, hosts }: Entries, key: EntryKey | null): n
   return at < 0 ? -1 : folders.length + at
 }
 
-/** In the order of the list, which is read no further than it takes to find them all. */
+/** In list order. Stops when all are found. */
 export function hostsWithIds(hosts: readonly Host[], ids: ReadonlySet<string>): Host[] {
   const found: Host[] = []
   for (const host of hosts) {

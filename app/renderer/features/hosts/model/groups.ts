@@ -4,21 +4,21 @@ import type { Option } from '../../../kit/controls/options.ts'
 
 export interface GroupIndex {
   byId: ReadonlyMap<string, Group>
-  /** Null for a group that is shown at the top level. */
+  /** Null for a group at the top level. */
   parentOf: ReadonlyMap<string, string | null>
-  /** By name. Null is the top level. */
+  /** Sorted by name. The key null is the top level. */
   children: ReadonlyMap<string | null, Group[]>
 }
 
 export interface FolderEntry {
   group: Group
-  /** In it and in all groups below it. */
+  /** Counts the hosts of the group and of all groups below it. */
   hostCount: number
 }
 
 const PATH_SEPARATOR = ' › '
 
-/** A group whose parent is missing, or whose ancestors run in a circle, stands at the top level. */
+/** Indexes the groups. One whose parent is missing or that is its own ancestor counts as top-level. */
 export function indexGroups(groups: readonly Group[]): GroupIndex {
   const byId = new Map(groups.map((group) => [group.id, group]))
   const parentOf = new Map(groups.map((group) => [group.id, effectiveParent(group, byId)]))
@@ -40,7 +40,7 @@ export function groupPath(groupId: string | null, index: GroupIndex): string | n
   return names.length > 0 ? names.join(PATH_SEPARATOR) : null
 }
 
-/** For a picker: by their paths, in the order of these. */
+/** Options for a picker, with full paths and sorted by them. */
 export function groupOptions(groups: readonly Group[], index: GroupIndex): Option[] {
   return groups.map(({ id, name }) => ({ value: id, label: groupPath(id, index) ?? name })).sort(byLabel)
 }
@@ -60,10 +60,10 @@ export function hostsDirectlyIn(groupId: string | null, hosts: readonly Host[], 
   return hosts.filter((host) => hostGroupId(host, index) === groupId)
 }
 
-/** In the group and in all groups below it. */
+/** The hosts of the group and of all groups below it. */
 export function hostsBelow(groupId: string, hosts: readonly Host[], index: GroupIndex): Host[] {
   const groupIds = new Set<string | null>([groupId])
-  // A set's iterator also visits what is added meanwhile.
+  // A set's iterator also visits items added during the loop.
   for (const id of groupIds) for (const child of index.children.get(id) ?? []) groupIds.add(child.id)
   return hosts.filter(({ parentGroupId }) => groupIds.has(parentGroupId))
 }

@@ -5,10 +5,10 @@ import { byLabel } from '../../../format/collate.ts'
 export type HostSort = Settings['hostsSort']
 export type LastUsed = ReadonlyMap<string, number>
 
-/** A whole library in order. Comparing two ranks is ten times as quick as comparing two labels. */
+/** All hosts in order. Comparing ranks is ten times as fast as comparing labels. */
 export interface Ranking {
   sorted: Host[]
-  /** Equal for hosts whose sort keys are. */
+  /** Hosts with equal sort keys have equal ranks. */
   ranks: Map<Host, number>
 }
 
@@ -25,7 +25,7 @@ export function sortHosts(hosts: readonly Host[], sort: HostSort, lastUsed: Last
   return hosts.toSorted(comparisonOf(sort, lastUsed))
 }
 
-/** Worked out once for a list and an order, so that a letter of a search does not wait for it. */
+/** Computed once for a list and an order, so that searching does not have to wait for it. */
 export function rankHosts(hosts: readonly Host[], sort: HostSort, lastUsed: LastUsed): Ranking {
   const basis = sort === 'last-used' ? lastUsed : sort
   const known = rankings.get(hosts)

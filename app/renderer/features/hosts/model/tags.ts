@@ -2,10 +2,10 @@ import type { Host, Tag } from '#core-model/hosts/hosts'
 import { byName } from '../../../format/collate.ts'
 
 export interface TagSection {
-  /** Null for the hosts without a tag. */
+  /** Null for hosts without a tag. */
   tagId: string | null
   name: string
-  /** The index of its first host. */
+  /** The index of the section's first host. */
   start: number
   count: number
 }
@@ -14,14 +14,14 @@ export function tagNamesOf(host: Pick<Host, 'tagIds'>, tagsById: ReadonlyMap<str
   return [...new Set(host.tagIds)].flatMap((id) => tagsById.get(id)?.name ?? [])
 }
 
-/** How many of the hosts carry each tag. */
+/** The number of hosts with each tag. */
 export function tagCounts(hosts: readonly Host[]): Map<string, number> {
   const counts = new Map<string, number>()
   for (const { tagIds } of hosts) for (const id of new Set(tagIds)) counts.set(id, (counts.get(id) ?? 0) + 1)
   return counts
 }
 
-/** Each host once, under its first tag by name; those without one come last. */
+/** Lists each host once, under the first of its tags by name; hosts without tags come last. */
 export function groupByTag(hosts: readonly Host[], tags: readonly Tag[]): { hosts: Host[]; sections: TagSection[] } {
   const sorted = tags.toSorted(byName)
   const ranks = new Map(sorted.map(({ id }, rank) => [id, rank]))

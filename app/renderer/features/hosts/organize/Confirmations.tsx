@@ -48,7 +48,7 @@ export function ConfirmConnectMany({ hosts, onClose }: HostsDialogProps<'connect
   )
 }
 
-/** Hosts take their keys and passwords along into a team's vault, and there is no undoing that. */
+/** Sharing hosts with a team includes their keys and passwords, and cannot be undone. */
 export function ConfirmSharing({
   count,
   vaultName,
@@ -74,7 +74,7 @@ export function ConfirmSharing({
 interface ConfirmDeleteProps {
   title: string
   description: string
-  /** It shows its own failure. */
+  /** Shows its own error. */
   remove: () => Promise<unknown>
   onClose: () => void
 }

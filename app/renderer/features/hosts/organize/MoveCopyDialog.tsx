@@ -34,7 +34,7 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
   const { offered, block, isOnly } = useTargetVaults(sourceIds)
   const vault = choice.vaultId === undefined ? offered[0] : offered.find(({ id }) => id === choice.vaultId)
   const groups = useTargetGroups(vault?.id)
-  // Only the personal vault's credentials can stay behind.
+  // Only credentials of the personal vault can stay behind.
   const keepsCredentials = linkMode === 'keep-personal' && sourceIds.every((id) => id === personalVault(vaults)?.id)
 
   // A host finds its jump hosts in its own vault alone.

@@ -53,7 +53,7 @@ export function TagManager({ library: { hosts, tags }, onDeleted, onClose }: Hos
 interface TagRowProps {
   tag: Tag
   tags: readonly Tag[]
-  /** Of the hosts that carry it. */
+  /** The number of hosts with this tag. */
   count: number
   onDeleted: (tagId: string) => void
 }
@@ -64,7 +64,8 @@ function TagRow({ tag, tags, count, onDeleted }: TagRowProps) {
   const isReadOnly = useViewOnly(tag.vaultId)
   const [draft, setDraft] = useState<{ text: string; from: string; clashes?: boolean }>()
   const [isAsking, setAsking] = useState(false)
-  // A draft lasts until the stored name changes, so that the old name does not show between the save and the new list.
+  // The draft is kept until the stored name changes, so that the old name does not flash between saving and the new
+  // list.
   if (draft && draft.from !== tag.name) setDraft(undefined)
   const name = (draft?.text ?? tag.name).trim()
 

@@ -3,7 +3,7 @@ import { isPortText } from '../../../validation/fields.ts'
 import { INHERIT, NONE } from '../editor/config/fields.ts'
 import { TOP_LEVEL } from './target-groups.ts'
 
-/** Values of the pickers, beside the ids of records. */
+/** Values of the pickers that are no record ids. */
 export const LEAVE = '__leave__'
 export const SET = '__set__'
 
@@ -23,7 +23,7 @@ export const UNCHANGED: BulkChoices = { tags: new Map(), identity: LEAVE, portMo
 
 export const isPortInvalid = ({ portMode, port }: BulkChoices): boolean => portMode === SET && !isPortText(port)
 
-/** Leave, add, remove, and round again. Adding is passed over when every host has the tag. */
+/** Cycles through leave, add and remove. Skips add if every host already has the tag. */
 export function stepTag(tags: BulkChoices['tags'], tagId: string, coverage: Coverage): BulkChoices['tags'] {
   const stepped = new Map(tags)
   const change = tags.get(tagId)
@@ -32,7 +32,7 @@ export function stepTag(tags: BulkChoices['tags'], tagId: string, coverage: Cove
   return stepped
 }
 
-/** Holds only what changes. */
+/** Contains only what changes. */
 export function editOf({ tags, identity, portMode, port, group }: BulkChoices): BulkHostEdit {
   const edit: BulkHostEdit = {}
   for (const [tagId, change] of tags) (edit[`${change}TagIds`] ??= []).push(tagId)

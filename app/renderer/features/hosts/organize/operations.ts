@@ -6,13 +6,13 @@ import { i18n } from '../../../i18n/i18n.ts'
 import { type ToastInput, attempt, toast } from '../../../kit/layers/toast.ts'
 import { queryClient, queryKeys } from '../../../state/queries.ts'
 
-// Each of these tells of its outcome in a toast. The lists follow by the main process's own word of the change.
+// Each of these shows its result as a toast. The lists update through the main process's change events.
 
 const t = i18n.getFixedT(null, 'hosts')
 
 export const refreshLists = (): void => void queryClient.invalidateQueries({ queryKey: queryKeys.entities })
 
-/** Without a target each host goes to the top level of its own vault. Only a move within a vault can be undone. */
+/** Without a target, each host moves to the top level of its own vault. Only a move within a vault can be undone. */
 export async function moveHosts(hosts: readonly Host[], target: Group | null, targetName: string): Promise<void> {
   const parentGroupId = target?.id ?? null
   const moving = hosts.filter((host) => host.parentGroupId !== parentGroupId)
@@ -51,7 +51,7 @@ export const duplicateHost = (id: string): Promise<boolean> =>
 export const deleteHosts = (ids: string[]): Promise<boolean> =>
   announced(invoke('entities.delete', { ids }), t('select.deleted', { count: ids.length }))
 
-/** Its hosts and groups move up one level. */
+/** The group's hosts and subgroups move up one level. */
 export const deleteGroup = ({ id, name }: Group): Promise<boolean> =>
   announced(invoke('entities.delete', { ids: [id] }), t('folder.deleted', { name }))
 
@@ -80,7 +80,7 @@ function reportFailure(error: unknown, partialTitle: string): void {
   toast({ title: partialTitle, variant: 'error', action: { label: t('select.refresh'), onSelect: refreshLists } })
 }
 
-/** Some records were written and could not be put back. */
+/** Whether some records were changed and could not be restored. */
 function isPartial(error: unknown): boolean {
   const details = isVelmarchError(error) ? error.details : undefined
   return typeof details === 'object' && details !== null && 'rolledBack' in details && details.rolledBack === false

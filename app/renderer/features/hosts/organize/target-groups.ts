@@ -4,10 +4,13 @@ import { useGroups } from '../../../state/entities.ts'
 import { linkedGroupId, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { groupOptions, indexGroups } from '../model/groups.ts'
 
-/** The value of a group picker that stands for no group. */
+/** The value of a group picker for no group. */
 export const TOP_LEVEL = '__top__'
 
-/** The groups of a vault that hosts may be put into: not the one that would write them into the ssh_config file. */
+/**
+ * The groups of a vault that hosts can be moved to. Without the linked one, which would write them to the ssh_config
+ * file.
+ */
 export function useTargetGroups(vaultId: string | undefined): Option[] {
   const { data: groups } = useGroups()
   const mirrorId = linkedGroupId(useSshConfigLink())

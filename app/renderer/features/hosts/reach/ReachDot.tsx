@@ -6,12 +6,12 @@ import { useReachability } from './reachability.ts'
 
 const TONES = { up: 'on', down: 'error', checking: 'busy', unknown: 'off', failed: 'off' } as const
 
-/** The host is checked for as long as this is drawn. */
+/** The host is checked while this component is mounted. */
 export function ReachDot({ hostId }: { hostId: string }) {
   const { t } = useTranslation('hosts')
   const view = useReachability(hostId)
   if (!view) return null
-  // A ring, so that the colour is not all that tells "down" from "up".
+  // "Down" is a ring, so that it differs from "up" in more than its colour.
   const className =
     view.state === 'down' ? 'shrink-0 rounded-full outline-1 outline-offset-1 outline-danger' : 'shrink-0'
   return <StateDot compact tone={TONES[view.state]} label={reachLabel(t, view)} className={className} />

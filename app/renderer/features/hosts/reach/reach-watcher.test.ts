@@ -7,7 +7,7 @@ const UP = { state: 'up', ms: 3 } as const
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** Each check takes so long; that of "broken" fails. */
+/** A watcher whose checks take `checkMs`; that of host "broken" fails. */
 function watcherOf(checkMs: number) {
   const asked: string[] = []
   const watcher = new ReachWatcher((hostId) => {

@@ -1,15 +1,15 @@
 import type { Reachability } from '#contract/ipc/views/host-status'
 
-/** "checking" shows only before a host's first answer; "failed" when the request itself did. */
+/** "checking" only before a host's first result; "failed" when the request itself failed. */
 export type ReachView = Reachability | { state: 'checking' } | { state: 'failed' }
 
 const INTERVAL_MS = 60_000
-/** A screenful of hosts must not look like a port scan. */
+/** Few at a time, so that checking a screen full of hosts does not look like a port scan. */
 const CONCURRENCY = 2
-/** How late a check that has fallen due may be noticed. */
+/** How often the watcher looks for checks that are due. */
 const TICK_MS = 5000
 
-/** Checks each watched host once a minute, however many places show it, and keeps the answers. */
+/** Checks each watched host once a minute, however many components show it, and keeps the results. */
 export class ReachWatcher {
   readonly #probe: (hostId: string) => Promise<Reachability>
   readonly #watches = new Map<string, number>()
@@ -31,7 +31,7 @@ export class ReachWatcher {
     return () => this.#listeners.delete(listener)
   }
 
-  /** Returns the function that takes this one watch away. */
+  /** Returns the function that ends this watch. */
   watch(hostId: string): () => void {
     let isActive = true
     this.#count(hostId, 1)
@@ -42,7 +42,7 @@ export class ReachWatcher {
     }
   }
 
-  /** Every answer stays in view, but is due again. */
+  /** Keeps all results, but makes them due again. */
   expire(): void {
     for (const result of this.#results.values()) result.dueAt = 0
   }
@@ -59,7 +59,7 @@ export class ReachWatcher {
     }
   }
 
-  /** The longest overdue first, so that slow hosts at the head of a list cannot starve those behind them. */
+  /** The most overdue first, so that slow hosts at the top of a list do not hold up those below. */
   #startChecks(): void {
     if (this.#inFlight.size >= CONCURRENCY) return
     const dueAt = (hostId: string) => this.#results.get(hostId)?.dueAt ?? 0

@@ -6,16 +6,16 @@ import { type ReachView, ReachWatcher } from './reach-watcher.ts'
 
 const watcher = new ReachWatcher((hostId) => invoke('hosts.reachability', { hostId }))
 
-// A check that the lock refused says nothing about its host.
+// Checks that were refused while locked say nothing about their hosts.
 onAppUnblocked(() => watcher.expire())
 
-/** The setting is on, and the lock is not. */
+/** Whether the setting is on and the application unlocked. */
 export function useIsReachChecked(): boolean {
   const isBlocked = useIsAppBlocked()
   return useSettings(({ settings }) => settings['hosts.reachability']) && !isBlocked
 }
 
-/** Only the answers for this host draw the caller again. */
+/** Re-renders the component only for results of this host. */
 export function useReachability(hostId: string, enabled = true): ReachView | undefined {
   useEffect(() => (enabled ? watcher.watch(hostId) : undefined), [hostId, enabled])
   return useSyncExternalStore(watcher.subscribe, () => (enabled ? watcher.get(hostId) : undefined))

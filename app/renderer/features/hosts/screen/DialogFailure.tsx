@@ -1,6 +1,6 @@
 import { Notice } from '../../../kit/display/Notice.tsx'
 
-/** Why a dialog's request failed. It brings itself into view: in a low window it would lie below the fold. */
+/** The error of a dialog's request. Scrolls itself into view, because it may be out of sight in a low window. */
 export function DialogFailure({ message }: { message: string | undefined }) {
   if (!message) return null
   return (

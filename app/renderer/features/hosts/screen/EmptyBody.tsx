@@ -9,7 +9,7 @@ import { refreshLists } from '../organize/operations.ts'
 import { importHosts, newHost } from './actions.ts'
 import type { Screen } from './screen.ts'
 
-/** Why there is nothing to show, and what to do about it. */
+/** Explains why the list is empty, and offers what to do about it. */
 export function EmptyBody({ screen }: { screen: Screen }) {
   const { t } = useTranslation(['hosts', 'account', 'notifications'])
   const teamsAttention = useSyncState()?.teamsAttention
@@ -48,7 +48,7 @@ export function EmptyBody({ screen }: { screen: Screen }) {
         action={addHost}
       />
     )
-  // Whoever has just joined a team looks here for its hosts.
+  // A person who has just joined a team looks for its hosts here.
   const isTeamWaiting = Boolean(teamsAttention)
   return (
     <EmptyState

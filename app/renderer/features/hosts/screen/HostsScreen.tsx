@@ -41,7 +41,7 @@ export function HostsScreen() {
     <ScreenContext value={getScreen}>
       <div className="@container/main flex size-full flex-col [--spacing-detail:clamp(19rem,31%,28rem)]">
         <HostsHeader screen={screen} searchRef={search} />
-        {/* One line of a fixed height: a bar that pushed the list down would move a host away under a double click. */}
+        {/* Fixed height: if a bar pushed the list down, a double click could hit another host. */}
         <div hidden={isEmpty} className="flex h-10 shrink-0 items-center justify-between gap-3 border-b pr-3 pl-2">
           {result.flat ? (
             <p role="status" className="truncate px-2 text-muted">
@@ -66,7 +66,9 @@ export function HostsScreen() {
   )
 }
 
-/** The link writes after a save has been answered, and undoes what the file refuses. Only this tells why. */
+/**
+ * The link to ssh_config writes after a save has succeeded, and undoes what the file cannot hold. Only this tells why.
+ */
 function LinkFailure({ screen: { link, result } }: { screen: Screen }) {
   const { t } = useTranslation('hosts')
   if (!link?.error || result.currentGroupId !== link.groupId) return null
@@ -79,7 +81,7 @@ function LinkFailure({ screen: { link, result } }: { screen: Screen }) {
   )
 }
 
-/** False while the lists that it needs are still being read. */
+/** Returns false while the required lists are still loading. */
 function followIntent(screen: Screen, intent: Intents['hosts']): boolean {
   if (screen.isLoading || screen.vaults.length === 0) return false
   if (intent.newHost) newHost(screen)

@@ -18,12 +18,12 @@ import { isLinkFolder, rightsOver } from './rights.ts'
 import type { Screen } from './screen.ts'
 import { clearSelection, openFolder } from './selecting.ts'
 
-/** A folder with more hosts than this is connected only after a question. */
+/** Connecting to more hosts than this of a folder asks first. */
 const CONNECT_UNASKED_MAX = 20
 
 export const openDialog = (screen: Screen, dialog: OpenDialog): void => screen.set({ dialog })
 
-/** Opens a folder; shows a host's terminal, or opens one. */
+/** Opens a folder, or shows or opens the terminal of a host. */
 export function activate(screen: Screen, entry: Group | Host): void {
   if (entry.type === 'group') return openFolder(screen, entry.id)
   const live = screen.live.get(entry.id)
@@ -45,7 +45,7 @@ export function newHost(screen: Screen, prefill?: HostPrefill): void {
   openDialog(screen, { kind: 'hostEditor', inputs: { host: null, place: placeForNew(screen), prefill } })
 }
 
-/** Never in the ssh_config folder: when the link is turned off, that is deleted with all that lies in it. */
+/** Never in the linked ssh_config group: turning off the link deletes that with all its contents. */
 export function newGroup(screen: Screen, parent = screen.result.trail.at(-1)): void {
   const place = newItemPlace(parent && isLinkFolder(screen, parent) ? undefined : parent, screen.vaults, screen.vaultId)
   openDialog(screen, { kind: 'groupEditor', inputs: { group: null, place } })

@@ -5,9 +5,9 @@ import type { Place } from '../model/placement.ts'
 /** What a new host's editor starts with. */
 export type HostPrefill = Pick<Host, 'address' | 'config'> & Partial<Pick<Host, 'label'>>
 
-/** The dialogs of the hosts screen, and what each is opened with. */
+/** The dialogs of the hosts screen and their props. */
 interface DialogInputs {
-  /** Without a host it makes one, at `place`. */
+  /** Without a host, creates one at `place`. */
   hostEditor: { host: Host | null; place: Place; prefill?: HostPrefill; onDeleted?: () => void }
   groupEditor: { group: Group | null; place: Place }
   discover: { onSave: (prefill: HostPrefill) => void }
@@ -30,8 +30,8 @@ interface DialogInputs {
 export type DialogKind = keyof DialogInputs
 
 /**
- * A dialog is mounted only while it is open. `library` holds the vaults that the screen shows, and stays current; for
- * the records of every vault, use the hooks. `onClose` leaves alone a dialog that has taken this one's place.
+ * A dialog is mounted only while it is open. `library` has the vaults that the screen shows, and stays current; for
+ * records of all vaults, use the hooks. `onClose` does not close another dialog that has replaced this one.
  */
 export type HostsDialogProps<Kind extends DialogKind> = DialogInputs[Kind] & { library: Library; onClose: () => void }
 

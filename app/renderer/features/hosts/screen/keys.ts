@@ -9,7 +9,9 @@ import { activate, askToDeleteGroup, askToDeleteHosts, edit } from './actions.ts
 import type { Screen } from './screen.ts'
 import { chooseEntry, clearSelection, currentTarget, openFolder, selectAllHosts } from './selecting.ts'
 
-/** The keyboard of the hosts screen, for as long as it is shown. Find goes to its search, rename to its editors. */
+/**
+ * The keyboard commands of the hosts screen while it is shown. Find focuses its search, and rename opens its editors.
+ */
 export function useScreenKeys(getScreen: () => Screen, search: RefObject<HTMLInputElement | null>): void {
   useEffect(() => {
     const focusSearch = () => search.current?.select()
@@ -30,7 +32,7 @@ export function useScreenKeys(getScreen: () => Screen, search: RefObject<HTMLInp
   }, [getScreen, search])
 }
 
-/** Whether the key was used up. */
+/** Returns whether the key was handled. */
 function handleListKey(screen: Screen, event: KeyboardEvent): boolean {
   const { key, shiftKey, altKey } = event
   const target = currentTarget(screen)
@@ -56,7 +58,7 @@ function handleListKey(screen: Screen, event: KeyboardEvent): boolean {
   return true
 }
 
-/** The index that a key takes the cursor to, which may lie beyond the ends. */
+/** The index to which a key moves the cursor. It may be out of range. */
 function destinationOf({ result, cursorIndex, view }: Screen, key: string): number | undefined {
   const last = entryCount(result) - 1
   const columns = Number(document.querySelector<HTMLElement>('[data-hosts-list]')?.dataset['columns'] ?? 1)
@@ -76,7 +78,7 @@ function openParent(screen: Screen): boolean {
   return true
 }
 
-/** False leaves the action to its ordinary handler. */
+/** Returns false to leave the action to its default handler. */
 function editTarget(screen: Screen): boolean {
   if (screen.dialog || overlayOpen()) return true
   const target = currentTarget(screen)
@@ -86,6 +88,6 @@ function editTarget(screen: Screen): boolean {
 
 const isPlain = ({ ctrlKey, metaKey, altKey }: KeyboardEvent): boolean => !ctrlKey && !metaKey && !altKey
 
-/** A button of an empty state lies in the list too, and keeps its keys. */
+/** The list may contain the button of an empty state, which handles its own keys. */
 const isForList = ({ target }: KeyboardEvent): boolean =>
   !(target instanceof Element) || target === document.body || target.matches('[data-hosts-list]')

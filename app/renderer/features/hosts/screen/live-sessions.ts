@@ -5,7 +5,7 @@ import { useTabsStore } from '../../../workspace/tabs-store.ts'
 
 export type LiveState = 'connected' | 'connecting'
 
-/** By host id, the terminal of this window that stands for the host. */
+/** The terminal of this window for each host, by host id. */
 export type LiveSessions = ReadonlyMap<string, { paneId: string; state: LiveState }>
 
 const LIVE_STATES: Partial<Record<PaneStatus['state'], LiveState>> = {
@@ -21,7 +21,7 @@ export function useLiveSessions(): LiveSessions {
   return useMemo(() => liveSessions(panes, statuses), [panes, statuses])
 }
 
-/** The latest pane wins, but one that is connecting never over one that is connected. */
+/** The newest pane of a host is used, but a connected one is preferred to one that is connecting. */
 function liveSessions(panes: Panes, statuses: Record<string, PaneStatus>): LiveSessions {
   const live = new Map<string, { paneId: string; state: LiveState }>()
   for (const pane of Object.values(panes)) {

@@ -33,7 +33,7 @@ import { patchHostsView } from './view-settings.ts'
 
 const t = i18n.getFixedT(null, 'hosts')
 
-/** For the whole selection, when the host is part of it. */
+/** Applies to the whole selection if the host is part of it. */
 export function hostMenu(screen: Screen, host: Host): MenuEntry[] {
   const hosts = targetsOf(screen, host)
   const only = hosts.length === 1 ? host : undefined
@@ -91,7 +91,7 @@ export function moreMenu(screen: Screen): MenuEntry[] {
   ]
 }
 
-/** What the detail of a host that may be changed offers beside its buttons. */
+/** More actions for the detail of an editable host, besides its buttons. */
 export function detailEntries(screen: Screen, host: Host): ActionEntry[] {
   const { linked, deletable } = rightsOver(screen, [host])
   return offered(
@@ -166,7 +166,7 @@ const deleteEntry = (screen: Screen, hosts: readonly Host[]): ActionEntry => ({
   danger: true,
 })
 
-/** `run` shows its own failures. */
+/** `run` shows its own errors. */
 const entry = (id: string, label: string, run: () => unknown): ActionEntry => ({
   id,
   label,

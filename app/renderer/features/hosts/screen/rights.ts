@@ -3,11 +3,11 @@ import { isViewOnly } from '../../../state/entities.ts'
 import { type LinkedHost, linkedGroupId } from '../../../state/ssh-config-link.ts'
 import type { Screen } from './screen.ts'
 
-/** What may be done to some hosts together. Menus, keys, the selection bar and the detail all ask here. */
+/** What can be done with a set of hosts. Used by menus, keys, the selection bar and the detail. */
 export interface HostRights {
-  /** One of them lies in a view-only vault. */
+  /** At least one is in a view-only vault. */
   viewOnly: boolean
-  /** One of them comes from the linked ssh_config file, and so stays in its folder. */
+  /** At least one comes from the linked ssh_config file, and so cannot leave its folder. */
   linked: boolean
   deletable: boolean
 }
@@ -15,7 +15,7 @@ export interface HostRights {
 export function rightsOver({ vaults, link }: Pick<Screen, 'vaults' | 'link'>, hosts: readonly Host[]): HostRights {
   const linked = linkedAmong(link, hosts)
   const viewOnly = vaultIdsOf(hosts).some((id) => isViewOnly(vaults, id))
-  // A host from a file that is never written would come back, without its notes, tags and rules.
+  // A host from a read-only file would reappear, without its notes, tags and rules.
   return { viewOnly, linked: linked.length > 0, deletable: !viewOnly && !linked.some(({ readOnly }) => readOnly) }
 }
 
@@ -25,7 +25,7 @@ export function linkedAmong(link: Screen['link'], hosts: readonly Host[]): Linke
   return link.hosts.filter(({ hostId }) => ids.has(hostId))
 }
 
-/** It only mirrors the file: deleting it would end the link and take its hosts along. */
+/** This folder only mirrors the file: deleting it would end the link and delete its hosts. */
 export const isLinkFolder = ({ link }: Screen, group: Group): boolean => group.id === linkedGroupId(link)
 
 export const vaultIdsOf = (hosts: readonly Host[]): string[] => [...new Set(hosts.map(({ vaultId }) => vaultId))]

@@ -10,24 +10,24 @@ import { lastUsedByHostId } from '../model/sorting.ts'
 import type { OpenDialog } from './dialog-props.ts'
 import { useLiveSessions } from './live-sessions.ts'
 
-/** Kept only while the screen is shown. */
+/** State that is reset when the screen is left. */
 export interface ScreenState extends Pick<BrowseInput, 'query' | 'tagIds' | 'tagMatch' | 'openGroupId'> {
-  /** All vaults when absent. */
+  /** Undefined for all vaults. */
   vaultId?: string
-  /** Like the cursor, it may name hosts that a search hides. */
+  /** Like the cursor, this may refer to hosts that a search hides. */
   selection: Selection
   cursor: EntryKey | null
   /** In a window too narrow for both, the detail covers the list. */
   isDetailOpen: boolean
   dialog?: OpenDialog
-  /** Read only where there is a team vault. */
+  /** Loaded only if there is a team vault. */
   policy?: ReturnType<typeof useTeamPolicy>
 }
 
-/** The state of the hosts screen, and all that follows from it. Its operations are functions of this. */
+/** The state of the hosts screen and everything derived from it. Its operations are functions of this. */
 export type Screen = ReturnType<typeof useScreen>
 
-/** Gives the screen as it is now. For the handlers of entries, which are not drawn again whenever it changes. */
+/** Returns the current screen. Used by the event handlers of entries, which do not re-render whenever it changes. */
 export const ScreenContext = createContext<(() => Screen) | null>(null)
 
 const INITIAL: ScreenState = {
@@ -50,7 +50,7 @@ export function useScreen() {
   const { hostsSort: sort, hostsView: view, hostsGroupByTag: groupByTag } = useSettings(({ settings }) => settings)
 
   const vaults = useVaults().data ?? NONE
-  // A vault can be taken away while it is shown.
+  // Access to a vault can be revoked while it is shown.
   const vaultId = vaults.find(({ id }) => id === state.vaultId)?.id
   const { library, isLoading, error } = useLibrary(vaultId)
   const history = useConnectionHistory().data ?? NONE
@@ -81,7 +81,7 @@ export function useScreen() {
     lastUsed,
     result,
     selected,
-    /** Among the entries shown; -1 without a cursor, or while its entry is hidden. */
+    /** Index among the visible entries; -1 without a cursor or while its entry is hidden. */
     cursorIndex,
     live: useLiveSessions(),
     link: useSshConfigLink(),
@@ -94,12 +94,12 @@ export function useGetScreen(): () => Screen {
   return getScreen
 }
 
-/** Limited here, not in the request: choosing a vault then reads nothing. */
+/** Filtered here and not in the request, so that choosing a vault fetches nothing. */
 function useLibrary(vaultId: string | undefined) {
   const [hosts, groups, tags] = [useHosts(), useGroups(), useTags()]
   const isLoading = !hosts.data || !groups.data || !tags.data
   const library = useMemo(() => {
-    // All or nothing: hosts that came before their groups would show at the top level for a moment.
+    // All or nothing: hosts that arrive before their groups would briefly show at the top level.
     if (!hosts.data || !groups.data || !tags.data) return libraryOf(NONE, NONE, NONE)
     const limited = <Row extends { vaultId: string }>(rows: Row[]) =>
       vaultId === undefined ? rows : rows.filter((row) => row.vaultId === vaultId)

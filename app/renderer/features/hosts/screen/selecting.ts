@@ -3,7 +3,10 @@ import { type ClickModifiers, EMPTY_SELECTION, applyClick, selectAll } from '../
 import { entryAt, entryKey } from '../model/entries.ts'
 import type { Screen } from './screen.ts'
 
-/** Moves the cursor there. A folder is never selected, and takes the selection away unless that is being added to. */
+/**
+ * Moves the cursor to the entry. A folder cannot be selected: choosing it clears the selection, unless that is being
+ * extended.
+ */
 export function chooseEntry(screen: Screen, entry: Group | Host, modifiers: ClickModifiers = {}): void {
   screen.set(({ selection }) => {
     const cursor = entryKey(entry)
@@ -12,7 +15,7 @@ export function chooseEntry(screen: Screen, entry: Group | Host, modifiers: Clic
   })
 }
 
-/** Before its menu opens. A selected host keeps the whole selection, for the menu to act on. */
+/** Called before an entry's menu opens. If the host is selected, the whole selection stays, for the menu to act on. */
 export function pointAt(screen: Screen, entry: Group | Host): void {
   if (entry.type === 'host' && !screen.selection.ids.has(entry.id)) chooseEntry(screen, entry)
   else screen.set({ cursor: entryKey(entry) })
@@ -27,14 +30,14 @@ export function clearSelection(screen: Screen): void {
 export const openFolder = (screen: Screen, openGroupId: string | null): void =>
   screen.set({ openGroupId, cursor: null })
 
-/** What Enter, Delete and the edit keys act on: the folder under the cursor, or else the one selected host. */
+/** The target of Enter, Delete and the edit keys: the folder at the cursor, or else the only selected host. */
 export function currentTarget({ result, cursorIndex, selected }: Screen): Group | Host | undefined {
   const entry = entryAt(result, cursorIndex)
   if (entry?.type === 'group') return entry
   return selected.length === 1 ? selected[0] : undefined
 }
 
-/** What a host's menu and its drag act on. */
+/** The hosts that a host's menu and its drag act on. */
 export function targetsOf({ selection, selected }: Screen, host: Host): readonly Host[] {
   return selection.ids.has(host.id) ? selected : [host]
 }

@@ -4,7 +4,7 @@ import { patchSettings, useSettings } from '../../../state/settings.ts'
 
 export type HostsView = Settings['hostsView']
 
-/** The screen redraws at once, and keeps the choice even if it cannot be stored. */
+/** Updates the screen at once, and keeps the choice even if saving it fails. */
 export function patchHostsView(patch: Partial<Pick<Settings, 'hostsSort' | 'hostsView' | 'hostsGroupByTag'>>): void {
   useSettings.setState(({ settings }) => ({ settings: { ...settings, ...patch } }))
   patchSettings(patch).catch(reportError)

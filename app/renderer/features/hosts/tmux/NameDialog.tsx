@@ -14,7 +14,7 @@ interface NameDialogProps {
   naming: Naming
   sessionNames: readonly string[]
   onName: (name: string) => void
-  /** In place of `onName`: a terminal that joins a session which does not exist makes it. */
+  /** Used instead of `onName`: a terminal that attaches to a missing session creates it. */
   onAttach: (name: string) => void
   onCancel: () => void
 }

@@ -18,7 +18,7 @@ interface PaneSearchProps {
   onAttach: (sessionName: string) => void
 }
 
-/** Searches what all panes of the host show. */
+/** Searches the contents of all panes on the host. */
 export function PaneSearch({ place, sessions, onAttach }: PaneSearchProps) {
   const { t } = useTranslation('hosts')
   const [text, setText] = useState('')

@@ -6,7 +6,7 @@ import { codeClass } from '../../../kit/styles.ts'
 import { agoText } from '../browser/usage.ts'
 import type { Naming } from './NameDialog.tsx'
 
-/** A session, window or pane that is to be ended, and what the question calls it. */
+/** The session, window or pane to end, and its name in the confirmation. */
 export interface Ending {
   op: 'kill-session' | 'kill-window' | 'kill-pane'
   id: string

@@ -21,7 +21,7 @@ export function TmuxPickerDialog({ host, onClose }: HostsDialogProps<'tmux'>) {
   const place = { hostId: host.id }
   const [naming, askForName] = useState<Naming>()
   const [ending, askToEnd] = useState<Ending>()
-  // A read may log in, so it happens only when asked for; what the panes show is not kept after closing.
+  // Fetching may log in, so it happens only on request. The contents of panes are not cached after closing.
   const {
     data: listing,
     dataUpdatedAt,

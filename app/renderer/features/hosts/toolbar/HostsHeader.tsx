@@ -26,7 +26,7 @@ const SORT_NAMES = [
 ] as const
 const VIEWS = ['grid', 'list'] as const
 
-/** All but the search field is memoised: a letter typed there has enough to draw in the list. */
+/** Everything except the search field is memoized, since typing there already re-renders the list. */
 export function HostsHeader({ screen, searchRef }: { screen: Screen; searchRef: Ref<HTMLInputElement> }) {
   const { t } = useTranslation('hosts')
   const { library, tagIds, tagMatch, vaults, vaultId, sort, view } = screen

@@ -22,7 +22,7 @@ interface QuickConnectBarProps {
   onSaveAsHost: (prefill: HostPrefill) => void
 }
 
-/** Where the header has no room for the field, it lies in a panel under a button. */
+/** If the header has no room for the field, a button opens it in a panel. */
 const PANEL_CLASS =
   '@max-2xl/main:absolute @max-2xl/main:top-full @max-2xl/main:right-0 @max-2xl/main:z-10 @max-2xl/main:mt-1 @max-2xl/main:rounded-lg @max-2xl/main:border @max-2xl/main:bg-raised @max-2xl/main:p-2 @max-2xl/main:shadow-floating'
 

@@ -11,7 +11,7 @@ import { rightsOver } from '../screen/rights.ts'
 import type { Screen } from '../screen/screen.ts'
 import { clearSelection } from '../screen/selecting.ts'
 
-/** For a single host it shows only where the detail, which offers the same, has no room. */
+/** For a single host, shown only if there is no room for the detail, which has the same actions. */
 export function SelectionBar({ screen }: { screen: Screen }) {
   const { t } = useTranslation('hosts')
   const { selected, selection, result, vaults, link } = screen

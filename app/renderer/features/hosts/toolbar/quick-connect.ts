@@ -8,10 +8,10 @@ import { sessionIdOf } from '../../../workspace/panes.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import type { HostPrefill } from '../screen/dialog-props.ts'
 
-/** It outlives the bar, which gives way to the terminal that it opens. */
+/** Kept outside the bar, which unmounts when a terminal opens. */
 export const useLastQuickConnect = create<{ last?: ConnectLink }>(() => ({}))
 
-/** A host that cannot be reached is the terminal's to tell of, and may still be saved. */
+/** If the host cannot be reached, the terminal shows that. The host can be saved all the same. */
 export async function quickConnect(link: ConnectLink): Promise<void> {
   useLastQuickConnect.setState({ last: link })
   noteUnsupported(link)

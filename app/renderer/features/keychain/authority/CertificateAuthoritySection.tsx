@@ -74,6 +74,9 @@ export function CertificateAuthoritySection({ keyRow, readOnly }: { keyRow: KeyV
   )
 }
 
-/** For a server's TrustedUserCAKeys. A label may come from a teammate, and a line break in it would add a second key. */
+/**
+ * A line for a server's TrustedUserCAKeys file. A line break in a label, which may be a teammate's, would add a second
+ * key.
+ */
 const trustedKeyLine = ({ publicKey, label }: KeyView): string =>
   `${publicKeyBody(publicKey)} ${label.replace(/\p{Cc}+/gu, ' ')}`

@@ -16,7 +16,7 @@ import { HOUR_SEC, maxValiditySec } from './signing.ts'
 
 const MAX_HOURS = CA_MAX_VALIDITY_SEC / HOUR_SEC
 
-/** Makes a key an authority, or changes the longest certificate of one. */
+/** Turns a key into a certificate authority, or changes how long its certificates may be valid. */
 export function MakeCaDialog({ keyRow, onClose }: KeyDialogProps) {
   const { t } = useTranslation(['keychain', 'forms'])
   const id = useId()

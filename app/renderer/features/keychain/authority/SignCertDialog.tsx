@@ -32,7 +32,7 @@ const EXTENSIONS = [
 
 const FIELD_ORDER = ['principals', 'validity', 'keyId', 'forceCommand', 'sourceAddress', 'passphrase']
 
-/** The main process shows the certificate once more, in a box of its own, before it signs. */
+/** Before it signs, the main process shows the certificate again in a dialog of its own. */
 export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
   const { t } = useTranslation('keychain')
   const id = useId()

@@ -14,12 +14,12 @@ export interface SignValues {
   passphrase: string
 }
 
-/** The longest certificate that a key signs, or would sign once it is an authority. */
+/** The longest validity of a certificate that a key signs, or would sign as an authority. */
 export const maxValiditySec = ({ ca }: KeyView): number => ca?.maxValiditySec ?? DEFAULT_MAX_VALIDITY_SEC
 
 export const parsePrincipals = (text: string): string[] => [...new Set(text.match(/[^\s,]+/g))]
 
-/** A host certificate takes none of a user's options, whatever was typed before the type was changed. */
+/** Leaves out a user's options for a host certificate, even if they were filled in before the type was changed. */
 export function certificateFields(values: SignValues, subjectLabel: string) {
   const isUser = values.certType === 'user'
   return {

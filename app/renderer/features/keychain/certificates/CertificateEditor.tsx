@@ -26,7 +26,7 @@ const HINTS = {
   failed: 'certificates.parseFailed',
 } as const
 
-/** Attaches a certificate to a key. It is saved in that key's vault: a reference into another is refused. */
+/** Attaches a certificate to a key. It is saved in that key's vault, because references to other vaults are refused. */
 export function CertificateEditor({ onSaved, onClose }: EditorProps) {
   const { t } = useTranslation('keychain')
   const id = useId()
@@ -46,7 +46,7 @@ export function CertificateEditor({ onSaved, onClose }: EditorProps) {
     const turn = ++latest.current
     change({ certificate })
     if (isBlank(certificate)) return setParseState('idle')
-    // The hint tells of a failure; the details can then be entered by hand.
+    // The hint shows the error; the details can then be filled in by hand.
     const parsed = await invoke('keys.parseCert', { data: certificate.trim() }).catch(() => undefined)
     if (turn !== latest.current) return
     setParseState(parsed ? 'read' : 'failed')

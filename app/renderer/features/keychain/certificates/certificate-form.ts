@@ -26,7 +26,7 @@ export const NEW_CERTIFICATE: CertificateValues = {
   caFingerprintSha256: '',
 }
 
-/** What a certificate says of itself, as the form shows it. */
+/** The details of a certificate as form values. */
 export function valuesOf(parsed: InvokeAnswer<'keys.parseCert'>): Partial<CertificateValues> {
   const { certType, serial, caFingerprintSha256 } = parsed
   return {
@@ -52,7 +52,7 @@ export function recordFields({ principals, validAfter, validBefore, ...values }:
   }
 }
 
-/** A time beyond what the field can hold is as good as none. */
+/** A later time does not fit into the field, and counts as no limit. */
 const LATEST_INPUT = Date.UTC(9999, 0)
 
 function toLocalInput(time: number): string {

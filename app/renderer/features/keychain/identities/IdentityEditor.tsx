@@ -60,7 +60,7 @@ export function IdentityEditor({
       label: values.label.trim(),
       username: values.username.trim(),
       keyId: values.keyId || null,
-      // Null removes the stored password; without the member it stays.
+      // Null deletes the stored password; an absent member keeps it.
       ...(removePassword ? { password: null } : password && { password }),
     }
     if (identity) {

@@ -25,7 +25,7 @@ import type { EditorProps } from '../dialog-props.ts'
 
 const HARDWARE_LIST_KEY = ['hwkey', 'list']
 
-/** The keys inside this device's secure hardware. */
+/** Keys in the secure hardware of this device. */
 export function HardwareKeysPanel({ vaultId }: Pick<EditorProps, 'vaultId'>) {
   const { t } = useTranslation(['keychain', 'common'])
   const keys = useKeysList().data?.filter(({ keyType }) => keyType === 'hardware')

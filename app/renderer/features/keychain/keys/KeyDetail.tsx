@@ -18,7 +18,7 @@ const BUTTON_IDS = ['install', 'export', 'delete']
 
 export function KeyDetail({ keyRow: stored, actions, readOnly }: DetailProps & { keyRow: KeyView }) {
   const { t } = useTranslation('keychain')
-  // The main process saves what it derives, unless the vault is view-only.
+  // The main process saves the derived public key, unless the vault is view-only.
   const derived = useQuery({
     queryKey: ['keys.derivePublic', stored.id],
     queryFn: () => invoke('keys.derivePublic', { keyId: stored.id }),

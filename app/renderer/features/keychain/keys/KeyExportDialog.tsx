@@ -21,10 +21,10 @@ import { currentSettings } from '../../../state/settings.ts'
 import { useTeamPolicy } from '../../../state/team-policy.ts'
 import type { KeyDialogProps } from '../dialog-props.ts'
 
-/** The main process clears a copied private key after this long at the latest. */
+/** The main process clears a copied private key after this time at the latest. */
 const CLIPBOARD_MAX_SEC = 60
 
-/** The window only names the key: the main process writes the file or the clipboard. */
+/** The window only sends the key's id: the main process writes the file or the clipboard. */
 export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
   const { t } = useTranslation(['keychain', 'teamPolicy', 'common'])
   const [isConfirmed, setConfirmed] = useState(false)
@@ -56,7 +56,7 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
 
   async function save() {
     const filePath = await pickSavePath({ title: t('exportPrivate.title'), defaultPath: fileName })
-    // The system's dialog stays open when this one is cancelled, or closed by the lock.
+    // The system's file dialog stays open when this one is cancelled or closed by the lock.
     if (filePath === undefined || !isMounted.current) return
     await invoke('keys.exportPrivate', { ...request, filePath })
     finish({ title: t('exportPrivate.saved') })
@@ -147,7 +147,7 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
   )
 }
 
-/** What the key's team will refuse. Its owner is exempt. */
+/** The exports that the key's team forbids. Its owner is exempt. */
 function useExportBlocks({ vaultId, encrypted }: KeyView): Partial<Record<'staysInTeam' | 'plainText', PolicyBlock>> {
   const policy = useTeamPolicy()
   const { data: vaults } = useVaults()

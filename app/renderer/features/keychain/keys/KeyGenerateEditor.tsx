@@ -33,7 +33,7 @@ export function KeyGenerateEditor({ vaultId, onSaved, onClose }: EditorProps) {
   const { label, type, comment, passphrase, pin } = values
   const errors = generateErrors(values, t)
   const sizes = KEY_SIZES[type]
-  // Closed, not just emptied: a key would otherwise be made without the passphrase that was typed for it.
+  // The editor closes instead of clearing its fields: the key could otherwise be created without the typed passphrase.
   useCloseOnLock(() => (passphrase || pin) && onClose())
 
   const { submit, isBusy, error } = useSubmit(true, async () => {

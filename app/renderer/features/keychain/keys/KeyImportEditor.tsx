@@ -53,7 +53,7 @@ export function KeyImportEditor({ vaultId, onSaved, onClose }: EditorProps) {
     const passphraseField = form.field('passphrase', errors.passphrase)
     return (
       <>
-        {/* A key that cannot be read, or does not fit its public half, is told at once and inside the field. */}
+        {/* An unreadable key, or one that does not match its public key, is reported at once and inside the field. */}
         <KeySourceField reader={reader} {...form.field('key', !source && errors.key)} />
         {reader.isEncrypted && (
           <TextField

@@ -16,7 +16,7 @@ interface KeySourceFieldProps extends Pick<FieldProps, 'error' | 'onBlur' | 'reg
   reader: KeyReader
 }
 
-/** Where a key is chosen, dropped or pasted, and what has been read. The key itself is never drawn. */
+/** Lets the person choose, drop or paste a key, and shows what was read, but never the key itself. */
 export function KeySourceField({ reader, error, registerField }: KeySourceFieldProps) {
   const { t } = useTranslation('keychain')
   const id = useId()
@@ -45,7 +45,7 @@ export function KeySourceField({ reader, error, registerField }: KeySourceFieldP
           className="min-h-0 resize-none"
           value=""
           onPaste={(event) => {
-            // Kept out of the field, whose undo history would hold the key.
+            // Not pasted into the field, because its undo history would contain the key.
             event.preventDefault()
             reader.takeText(event.clipboardData.getData('text'))
           }}

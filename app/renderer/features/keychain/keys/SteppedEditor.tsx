@@ -7,7 +7,7 @@ import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { type WizardProps, type WizardStep, Wizard } from '../../../kit/forms/Wizard.tsx'
 
-/** A step of the wizard, which is a section of the full form. */
+/** A step of the wizard, which is also a section of the full form. */
 export type EditorStep = WizardStep & { section: string }
 
 interface SteppedEditorProps extends Pick<WizardProps, 'errors' | 'review' | 'error' | 'busy'> {
@@ -20,7 +20,7 @@ interface SteppedEditorProps extends Pick<WizardProps, 'errors' | 'review' | 'er
   onClose: () => void
 }
 
-/** The same fields as a full form or as a wizard. */
+/** Shows the same fields as a full form or as a wizard. */
 export function SteppedEditor({
   title,
   intro,

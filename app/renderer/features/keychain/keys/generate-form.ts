@@ -51,7 +51,7 @@ export function generateErrors(values: GenerateValues, t: TFunction<'keychain'>)
   }
 }
 
-/** Only what the chosen type takes: fields that a change of type has hidden keep their values. */
+/** Sends only the options of the chosen key type; hidden fields keep their values. */
 export function generateRequest(values: GenerateValues): InvokePayload<'keys.generate'> {
   const { label, type, bits, comment, passphrase, application, requireTouch, verifyRequired, resident, user, pin } =
     values

@@ -13,7 +13,7 @@ type KeySource = { data: string } | { filePath: string }
 
 interface Reading {
   source?: KeySource
-  /** Of a chosen file. */
+  /** The name of the chosen file. */
   fileName?: string
   publicHalf?: { name: string; line: string }
   parsed?: InvokeAnswer<'keys.parse'>
@@ -24,18 +24,19 @@ interface Reading {
 }
 
 const NOTHING_READ: Reading = { isEncrypted: false, passphrase: '', isPassphraseWrong: false }
-/** Anything shorter on one line is a stray key press. */
+/** A shorter single line is an accidental key press. */
 const SHORTEST_PASTE = 20
 
-/** Takes a private key and its public half from texts and files, and has the main process say what they are. */
+/** Reads a private key and its public key from texts and files, and has the main process analyse them. */
 export function useKeyReader(onFileName: (name: string) => void) {
   const { t } = useTranslation('keychain')
   const [reading, setReading] = useState(NOTHING_READ)
-  // Only the answer to the latest question counts.
+  // Only the answer to the latest request counts.
   const latest = useRef(0)
   const isMounted = useMounted()
   function change(some: Partial<Reading>) {
-    // React would queue the update of a closed editor, and with it the key and its passphrase, until its next render.
+    // React would keep the update of an unmounted editor, and with it the key and its passphrase, until the next
+    // render.
     if (isMounted.current) setReading((before) => ({ ...before, ...some }))
   }
   const failureOf = (error: unknown): Partial<Reading> =>
@@ -96,7 +97,7 @@ export function useKeyReader(onFileName: (name: string) => void) {
     },
 
     typePassphrase: (text: string): void => {
-      // An answer about the passphrase as it was would mark this one as wrong.
+      // A pending answer about the previous passphrase would mark this one as wrong.
       if (passphrase !== '') latest.current++
       change({ passphrase: text, isPassphraseWrong: false })
     },
@@ -105,7 +106,7 @@ export function useKeyReader(onFileName: (name: string) => void) {
       if (source && passphrase !== '') void inspect(source)
     },
 
-    /** Shows a refused passphrase at its field. Any other failure is thrown again. */
+    /** Shows a wrong passphrase at its field. Rethrows any other error. */
     takeRefusal: (error: unknown): undefined => {
       const failure = passphraseFailure(error)
       if (!failure) throw error

@@ -19,7 +19,7 @@ const SECURITY_KEY_REASONS = [
   'storageFull',
 ] as const
 
-/** Throws the failure again, in words that say what to do where a security key gave its reason. */
+/** Rethrows the error, with a message that says what to do if it came from a security key. */
 export function explainSecurityKeyError(error: unknown): never {
   const details = isVelmarchError(error) ? error.details : undefined
   const given = details instanceof Object && 'securityKey' in details ? details.securityKey : undefined

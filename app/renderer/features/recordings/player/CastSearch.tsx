@@ -7,11 +7,11 @@ import type { CastReader } from './cast-reader.ts'
 import { formatDuration } from './duration.ts'
 import { useDuration } from './player-state.ts'
 
-/** Finds what the session printed, and goes there. */
+/** Searches the session's output, and jumps to matches. */
 export function CastSearch({ player, reader }: { player: CastPlayer; reader: CastReader }) {
   const { t } = useTranslation('recordings')
   const [query, setQuery] = useState('')
-  /** Of the newest query that has been answered. */
+  /** The matches of the newest query that was answered. */
   const [matches, setMatches] = useState<CastMatch[]>()
   useEffect(() => reader.onMatches(setMatches), [reader])
   return (
@@ -30,7 +30,7 @@ export function CastSearch({ player, reader }: { player: CastPlayer; reader: Cas
   )
 }
 
-/** Not drawn again for a letter, but only once that has been searched for. */
+/** Memoized, so that it renders for new matches and not for each typed letter. */
 const Matches = memo(function Matches({ matches, player }: { matches: readonly CastMatch[]; player: CastPlayer }) {
   const { t } = useTranslation('recordings')
   useDuration(player)

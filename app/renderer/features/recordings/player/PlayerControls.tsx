@@ -13,7 +13,7 @@ import { Slider } from './Slider.tsx'
 const PlayIcon = icon(Play)
 const PauseIcon = icon(Pause)
 
-/** So long the slider must rest: going back draws the recording from its start. */
+/** How long the slider must rest before the player seeks, since going back replays the recording from its start. */
 const SEEK_SETTLE_MS = 150
 
 export function PlayerControls({ player }: { player: CastPlayer }) {
@@ -62,7 +62,7 @@ export function PlayerControls({ player }: { player: CastPlayer }) {
   )
 }
 
-/** Where the slider has been moved, until the player has gone there. */
+/** The slider's position until the player has reached it. */
 function useScrub(player: CastPlayer) {
   const [scrubbed, setScrubbed] = useState<number>()
   const timer = useRef<number>(undefined)
@@ -80,7 +80,7 @@ function useScrub(player: CastPlayer) {
       clearTimeout(timer.current)
       timer.current = window.setTimeout(() => apply(seconds), SEEK_SETTLE_MS)
     },
-    /** At once, for whoever does not wait for the slider to rest. */
+    /** Seeks at once, without waiting for the slider to rest. */
     settle: () => scrubbed !== undefined && apply(scrubbed),
   }
 }

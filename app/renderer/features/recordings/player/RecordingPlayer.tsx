@@ -15,7 +15,7 @@ interface Read {
   reader: CastReader
 }
 
-/** `pieces`: as the main process has deflated it. */
+/** `pieces` are the recording as deflated by the main process. */
 export function RecordingPlayer({ pieces }: { pieces: readonly Uint8Array[] }) {
   const { t } = useTranslation('recordings')
   const [read, setRead] = useState<Read>()

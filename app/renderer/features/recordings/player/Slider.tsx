@@ -4,15 +4,15 @@ export interface SliderProps {
   max: number
   step: number
   label: string
-  /** What is read out for the value. */
+  /** The value as screen readers say it. */
   valueText: string
   onChange: (value: number) => void
-  /** The pointer or the key has been let go. */
+  /** Called when the pointer or key is released. */
   onCommit: () => void
 }
 
 export function Slider({ value, min, max, step, label, valueText, onChange, onCommit }: SliderProps) {
-  // The control stops at the last whole step before the end.
+  // The browser's slider stops at the last whole step before the end.
   const change = (chosen: number) => onChange(chosen + step > max ? max : chosen)
   return (
     <input

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { CastEvent } from '#core-model/terminal/asciicast'
 import { CastPlayer, type PlayerTimers } from './cast-player.ts'
 
-/** What reaches the screen is told as "+text", "size" for a resize and "=size" for a reset. */
+/** Logs what reaches the screen: "+text" for output, "size" for a resize and "=size" for a reset. */
 function playerOf(events: CastEvent[], options: { speed?: number; skipIdle?: boolean } = {}) {
   const shown: string[] = []
   const clock = clockByHand()

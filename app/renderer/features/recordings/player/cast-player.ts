@@ -2,12 +2,12 @@ import { type Cast, castTimeline, lastAtOrBefore, parseCastResize } from '#core-
 
 export const PLAYBACK_SPEEDS = [0.5, 1, 1.5, 2, 3, 4] as const
 const [MIN_SPEED, MAX_SPEED] = [0.5, 4]
-/** Large enough that a jump over an hour costs few writes, small enough that none of them holds up a frame. */
+/** Large enough that a jump over an hour needs few writes, small enough that none of them delays a frame. */
 export const PLAYER_WRITE_CHUNK = 65_536
-/** Times are sums of decimal fractions: an event at the target's own time must count as reached. */
+/** Times are sums of decimal fractions, so an event at exactly the target time needs some tolerance. */
 const TOLERANCE_SEC = 1e-9
 
-/** What a recording is drawn on. Each takes effect after all that was asked for before it. */
+/** The screen for a recording. Calls take effect in order. */
 export interface CastSink {
   /** Clears everything and sets the size. */
   reset(cols: number, rows: number): void
@@ -16,7 +16,7 @@ export interface CastSink {
 }
 
 export interface PlayerTimers {
-  /** In milliseconds, and never set back. */
+  /** A monotonic clock in milliseconds. */
   now(): number
   setTimeout(run: () => void, ms: number): number
   clearTimeout(handle: number | undefined): void
@@ -24,7 +24,7 @@ export interface PlayerTimers {
 
 export interface PlayerState {
   readonly playing: boolean
-  /** In seconds on the timeline, which is shorter while idle time is skipped. */
+  /** Seconds on the timeline, which is shorter while idle time is skipped. */
   readonly position: number
   readonly duration: number
   readonly speed: number
@@ -43,7 +43,7 @@ const windowTimers: PlayerTimers = {
   clearTimeout: (handle) => clearTimeout(handle),
 }
 
-/** Draws a recording at its own pace. All events before `#next` are on the sink, and none after it. */
+/** Plays a recording on a sink. The sink has all events before `#next`, and none after it. */
 export class CastPlayer {
   readonly #cast: Cast
   readonly #sink: CastSink
@@ -54,7 +54,7 @@ export class CastPlayer {
   #skipIdle: boolean
   #next = 0
   #isPlaying = false
-  /** The position at `#since`. While paused it stays there. */
+  /** The position at the time `#since`. Constant while paused. */
   #anchor = 0
   #since = 0
   #timer: number | undefined
@@ -89,7 +89,7 @@ export class CastPlayer {
     }
   }
 
-  /** When an event is played while idle time is treated as it is now. */
+  /** The position of an event, with the current treatment of idle time. */
   timeOf(index: number): number {
     return this.#timeline[Math.max(0, Math.min(this.#timeline.length - 1, index))] ?? 0
   }
@@ -100,7 +100,7 @@ export class CastPlayer {
     return () => void this.#listeners.delete(listener)
   }
 
-  /** From the start again when it has run to its end. */
+  /** Starts again from the beginning if it has reached the end. */
   play(): void {
     if (this.#isPlaying) return
     if (this.#next === this.#timeline.length) {
@@ -135,7 +135,9 @@ export class CastPlayer {
     this.#goOnFrom(position)
   }
 
-  /** What is shown stays. The position keeps its distance from the last event, as far as the next one lets it. */
+  /**
+   * The screen stays as it is. The position keeps its distance from the last event, unless the next one comes earlier.
+   */
   setSkipIdle(isOn: boolean): void {
     if (isOn === this.#skipIdle) return
     const last = this.#next - 1
@@ -165,7 +167,7 @@ export class CastPlayer {
     this.#anchor = time
   }
 
-  /** Tells the listeners, and waits for the next event if it plays. */
+  /** Notifies the listeners, and while playing waits for the next event. */
   #goOnFrom(position: number): void {
     this.#anchor = position
     this.#since = this.#timers.now()
@@ -190,7 +192,7 @@ export class CastPlayer {
     }, wait)
   }
 
-  /** Joins the output of all these events, so that a long jump is a few large writes. */
+  /** Joins the output of all these events, so that a long jump needs only a few large writes. */
   #applyUntil(time: number): void {
     const end = lastAtOrBefore(this.#timeline, time + TOLERANCE_SEC) + 1
     let output = ''
@@ -206,7 +208,7 @@ export class CastPlayer {
     if (output !== '') this.#sink.write(output)
   }
 
-  /** Gives what is too little for a write of its own. */
+  /** Writes full chunks, and returns the rest. */
   #writeFull(output: string): string {
     let at = 0
     for (; output.length - at >= PLAYER_WRITE_CHUNK; at += PLAYER_WRITE_CHUNK)

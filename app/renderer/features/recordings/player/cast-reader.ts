@@ -1,9 +1,9 @@
 import type { Cast, CastEvent, CastMatch } from '#core-model/terminal/asciicast'
 import type { CastAnswer, CastRequest } from './cast-worker.ts'
 
-/** Reads and searches one recording in a worker: with 50 MB, each takes a second. */
+/** Reads and searches one recording in a worker, because each takes a second for 50 MB. */
 export class CastReader {
-  /** A text when it cannot be read: what is wrong with it, and at which line. */
+  /** A string if it cannot be read: what is wrong, and in which line. */
   readonly cast: Promise<Cast | string>
   readonly #worker = new Worker(new URL('./cast-worker.ts', import.meta.url), { type: 'module' })
   #onMatches: (matches: CastMatch[]) => void = () => {}
@@ -22,7 +22,7 @@ export class CastReader {
     this.#post({ pieces })
   }
 
-  /** The listener gets the matches of each query, until there is another one. */
+  /** Calls the listener with the matches of each query that is still the newest. */
   onMatches(listener: (matches: CastMatch[]) => void): void {
     this.#onMatches = listener
   }

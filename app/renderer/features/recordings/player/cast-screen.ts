@@ -7,14 +7,14 @@ import { innerParts } from '../../../workspace/terminal/inner.ts'
 import { type CastSink, PLAYER_WRITE_CHUNK } from './cast-player.ts'
 import { withoutScrolledOut } from './scrolled-out.ts'
 
-/** Written before the next look at what waits: a jump back then takes over within a few frames. */
+/** The output written before the queue is checked again, so that a jump back takes effect within a few frames. */
 const BATCH_LENGTH = 16 * PLAYER_WRITE_CHUNK
 
-/** Around the cells, in pixels. */
+/** Space around the cells, in pixels. */
 const PADDING = 8
-/** Kept free of cells, so that the area's scroll bar does not change how much fits, and so come and go for ever. */
+/** Reserved, because a scroll bar that takes space could change the font size, and so appear and disappear for ever. */
 const SCROLL_BAR_WIDTH = 10
-/** Smaller text is not read. */
+/** Smaller text is not readable. */
 const MIN_FONT_SIZE = 9
 
 interface Size {
@@ -24,8 +24,8 @@ interface Size {
 }
 
 /**
- * A terminal that takes no keys and keeps the recorded size. Its font shrinks until all columns are in view, as far as
- * they can then be read. What it is given before it has loaded waits.
+ * A read-only terminal of the recorded size. Its font shrinks until all columns are visible or the minimum size is
+ * reached. Calls before it has loaded are queued.
  */
 export class CastScreen implements CastSink {
   readonly #terminal: Promise<TerminalController | undefined>
@@ -35,7 +35,7 @@ export class CastScreen implements CastSink {
   #isDisposed = false
   #isRunning = false
 
-  /** `area`: what it is seen through. */
+  /** `area` is the visible part of the element. */
   constructor(element: HTMLElement, area: HTMLElement) {
     element.style.padding = `${PADDING}px`
     this.#terminal = this.#load(element)
@@ -43,7 +43,7 @@ export class CastScreen implements CastSink {
     this.#areaResized.observe(area)
   }
 
-  /** It would erase all that still waits. */
+  /** Drops what is still queued, since a reset would erase it. */
   reset(cols: number, rows: number): void {
     this.#waiting = []
     this.#add({ cols, rows, isReset: true })
@@ -79,7 +79,7 @@ export class CastScreen implements CastSink {
     if (!this.#isRunning) void this.#run()
   }
 
-  /** Each step begins once the widget has parsed all before it, so that a new size never overtakes output. */
+  /** Each step starts after the terminal has parsed all before it, so that a resize never overtakes output. */
   async #run(): Promise<void> {
     this.#isRunning = true
     const terminal = await this.#terminal
@@ -105,7 +105,7 @@ export class CastScreen implements CastSink {
     raw.options.fontSize = Math.min(currentSettings().fontSize, Math.max(MIN_FONT_SIZE, fitting))
   }
 
-  /** With all that follows up to the next new size, or until a reset makes it pointless. */
+  /** Joins it with the following output up to the next resize, and stops at a reset, which would erase it. */
   async #print(terminal: TerminalController, text: string): Promise<void> {
     const waiting = this.#waiting
     let output = text
@@ -119,9 +119,9 @@ export class CastScreen implements CastSink {
   }
 }
 
-/** A jump over an hour of output would else take the widget seconds. */
+/** Otherwise a jump over an hour of output would take the terminal seconds. */
 function shorten(terminal: Terminal, output: string): string {
   const canScrollOut = terminal.buffer.active.type === 'normal' && !innerParts(terminal).hasMargins()
-  // The cursor may have to come down the whole screen before the first line scrolls.
+  // The cursor may have to move down the whole screen before the first line scrolls.
   return canScrollOut ? withoutScrolledOut(output, terminal.options.scrollback! + 2 * terminal.rows) : output
 }

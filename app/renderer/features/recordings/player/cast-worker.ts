@@ -1,20 +1,11 @@
 import { messageOf } from '#core-model/errors'
 import { type Cast, type CastEvent, type CastMatch, parseAsciicast, searchCast } from '#core-model/terminal/asciicast'
 
-/** The recording comes first, as the main process deflated it, then one query after another. */
+/** First the recording as deflated by the main process, then the queries. */
 export type CastRequest = { pieces: readonly Uint8Array[] } | { query: string }
 
-/** The events come in parts, then the header. The damage says at which line a recording cannot be read. */
-export type CastAnswer =
-  | { events: CastEvent[] }
-  | { header: Cast['header'] }
-  | { damage: string }
-  | { matches: CastMatch[] }
-
-/** In characters. Copied to the page in one go, 50 MB take several times as long as in parts of this size. */
-const PART_LENGTH = 1_000_000
-/** What an event costs beside its text. */
-const EVENT_LENGTH = 100
+/** `damage` tells in which line a recording cannot be read. */
+export type CastAnswer = { cast: Cast } | { damage: string } | { matches: CastMatch[] }
 
 let reading: Promise<Cast> | undefined
 
@@ -47,7 +38,7 @@ async function readCast(pieces: readonly Uint8Array[]): Promise<Cast> {
   return parseAsciicast(await Promise.all(pieces.map(inflate)))
 }
 
-/** Twice as quick as to have a `Response` do it. */
+/** Twice as fast as `Response`. */
 async function inflate(piece: Uint8Array): Promise<string> {
   const { readable, writable } = new DecompressionStream('deflate-raw')
   const writer = writable.getWriter()

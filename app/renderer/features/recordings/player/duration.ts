@@ -1,4 +1,4 @@
-/** As a clock shows it: "1:05", or "1:02:05" from an hour on. */
+/** "1:05", or "1:02:05" from an hour on. */
 export function formatDuration(ms: number): string {
   const total = Math.max(0, Math.floor(ms / 1000))
   const [hours, minutes, seconds] = [Math.floor(total / 3600), Math.floor(total / 60) % 60, total % 60]

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
 import type { CastPlayer, PlayerState } from './cast-player.ts'
 
-/** Draws the component again at every change, and in every frame while the recording plays. */
+/** Re-renders the component at every change, and in every frame while the recording plays. */
 export function usePlayerState(player: CastPlayer): PlayerState {
   const [state, setState] = useState(player.state)
   const { playing } = state
@@ -18,7 +18,10 @@ export function usePlayerState(player: CastPlayer): PlayerState {
   return state
 }
 
-/** For what shows times of the recording: they change with its length, when idle time is skipped or no longer is. */
+/**
+ * For components that show times of the recording: those change with its length when skipping idle time is turned on or
+ * off.
+ */
 export function useDuration(player: CastPlayer): number {
   const subscribe = useCallback((listener: () => void) => player.onChange(listener), [player])
   return useSyncExternalStore(subscribe, () => player.duration)

@@ -6,7 +6,7 @@ import { type Hsv, colorToHsv, hsvToHex, normalizeHex, sameColor, toUnit } from 
 
 export interface ColorPickerProps {
   value: string
-  /** Gets a lower-case "#rrggbb" at every move of the pointer. */
+  /** Called with a lower-case "#rrggbb" at every move of the pointer. */
   onChange: (hex: string) => void
   label: string
 }
@@ -27,7 +27,7 @@ const SHADES = 'linear-gradient(to top, #000, transparent), linear-gradient(to r
 
 export function ColorPicker({ value, onChange, label }: ColorPickerProps) {
   const { t } = useTranslation()
-  // Kept beside the value, which forgets the hue of a grey and the saturation of black.
+  // Kept as HSV, because the RGB value loses the hue of a grey and the saturation of black.
   const [own, setOwn] = useState(() => colorToHsv(value) ?? BLACK)
   const [typed, setTyped] = useState<string>()
   const shown = sameColor(hsvToHex(own), value) ? own : (colorToHsv(value, own.h) ?? own)

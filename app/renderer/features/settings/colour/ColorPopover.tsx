@@ -5,7 +5,10 @@ import { ColorPicker } from './ColorPicker.tsx'
 
 export interface ColorPopoverProps {
   value: string
-  /** Called when the pointer or a key is released, not at every move. The colour stays in view until this has ended. */
+  /**
+   * Called when the pointer or a key is released, not at every move. The new colour stays visible until the promise
+   * settles.
+   */
   onChange: (hex: string) => Promise<unknown>
   label: string
 }

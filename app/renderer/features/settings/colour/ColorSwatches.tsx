@@ -11,7 +11,7 @@ export interface Swatch {
 export interface ColorSwatchesProps {
   options: readonly Swatch[]
   selectedId: string
-  /** Also for the swatch that is selected already. */
+  /** Also called for the selected swatch. */
   onChange: (swatch: Swatch) => void
   label: string
 }

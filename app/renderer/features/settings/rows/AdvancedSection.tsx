@@ -5,7 +5,7 @@ import { SettingsGroup } from '../../../kit/forms/SettingsGroup.tsx'
 import { useSettingsPage } from '../context.ts'
 import { ADVANCED_KEYS } from '../tables.ts'
 
-/** Closed at first, unless the search has led to one of its rows. */
+/** Collapsed at first, unless the search has led to one of its rows. */
 export function AdvancedSection({ category, children }: { category: keyof typeof ADVANCED_KEYS; children: ReactNode }) {
   const { t } = useTranslation('settings')
   const { jumpKey } = useSettingsPage()

@@ -5,14 +5,14 @@ import { choiceRowClass } from '../../../kit/styles.ts'
 import type { Choice } from '../presets.ts'
 import { Row, type RowProps } from './Row.tsx'
 
-/** What the labels of a segmented control may hold together before it crowds out the row's text. */
+/** The total length of labels up to which a segmented control leaves enough room for the row's text. */
 const SEGMENT_CHARS = 36
 
 export interface ChoiceRowProps<Value> extends RowProps {
   value: Value
   options: readonly Choice<Value>[]
   onChange: (value: Value) => unknown
-  /** The text of a stored value that is none of the options. */
+  /** The text for a stored value that is not among the options. */
   formatCustom?: (value: Value) => string
 }
 

@@ -17,7 +17,7 @@ export function FileButton({
         accept={accept}
         onChange={({ target }) => {
           const file = target.files?.[0]
-          // Emptied, so that choosing the same file again is a change too.
+          // Cleared, so that choosing the same file again triggers a change event, too.
           target.value = ''
           if (file) onFile(file)
         }}

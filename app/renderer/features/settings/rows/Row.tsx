@@ -6,14 +6,14 @@ import { helpScope } from '../../../kit/help/help-scope.ts'
 import { rowClass } from '../../../kit/styles.ts'
 
 export interface RowProps {
-  /** Lets the search find the row, and shows the setting's policy notices and last refusal under it. */
+  /** Lets the search find the row, and shows the setting's policy notices and last error below it. */
   settingKey?: string
   label: string
   description?: ReactNode
   help?: HelpId
 }
 
-/** A label with any control beside it. A child of full width goes on a line of its own. */
+/** A label with a control beside it. A full-width child goes on a line of its own. */
 export function Row(props: RowProps & { className?: string; children?: ReactNode }) {
   const { settingKey, className = rowClass, children, ...text } = props
   return (

@@ -8,12 +8,12 @@ import { type LabelKey, SETTING_LABELS } from '../tables.ts'
 import { ChoiceRow, type ChoiceRowProps } from './ChoiceRow.tsx'
 import { StepperRow, type StepperRowProps } from './StepperRow.tsx'
 
-/** The settings that hold a `Value` and have their help under their own name. */
+/** Settings of type `Value` whose help has the same name. */
 type KeyOf<Value> = {
   [Key in SavedKey]-?: [SettingsView[Key], `settings.${Key}`] extends [Value, HelpId] ? Key : never
 }[SavedKey]
 
-/** What a row of any kind needs to show one setting: its label and help, the stored value, and the way to save. */
+/** Everything that a row needs to show one setting: label and help, the stored value, and how to save. */
 export function useSettingRow<Key extends SavedKey>(settingKey: Key) {
   const { t } = useTranslation('settings')
   const { set } = useSettingsPage()

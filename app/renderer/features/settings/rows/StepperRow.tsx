@@ -4,11 +4,11 @@ import { Row, type RowProps } from './Row.tsx'
 
 export interface StepperRowProps extends RowProps {
   value: number
-  /** Gets the step rather than its result, so that quick presses add up although `value` lags behind. */
+  /** Called with the step and not its result, so that quick presses add up although `value` is updated later. */
   onChange: (step: (stored: number) => number) => unknown
   min: number
   max: number
-  /** A whole number or tenths. */
+  /** 1, or a fraction in tenths. */
   step?: number
   format?: (value: number) => string
 }

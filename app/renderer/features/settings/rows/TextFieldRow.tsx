@@ -12,18 +12,16 @@ import type { RowProps } from './Row.tsx'
 
 export interface TextFieldRowProps extends RowProps {
   value: string
-  /** The field goes on showing the text until a promise that this returns has ended. */
+  /** If this returns a promise, the field keeps showing the typed text until it settles. */
   onSubmit: (text: string) => unknown
   validate?: (text: string) => string | undefined
   placeholder?: string
   type?: 'text' | 'password' | 'url' | 'time' | 'number'
-  /** For a number of a few digits. */
-  short?: boolean
-  /** Stands after the field. */
+  /** Shown after the field. */
   action?: ReactNode
 }
 
-/** Saves on Enter and when the field is left; Escape drops what was typed. */
+/** Saves on Enter and on blur; Escape discards the typed text. */
 export function TextFieldRow(props: TextFieldRowProps) {
   const { settingKey, value, onSubmit, validate, placeholder, type = 'text', short, action, ...text } = props
   const id = useId()

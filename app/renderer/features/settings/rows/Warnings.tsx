@@ -7,7 +7,7 @@ export interface Warning {
   line?: number
 }
 
-/** What an import or a restore could not take. There may be one for every line of a file. */
+/** What an import or restore had to leave out. There may be a warning for every line of a file. */
 export function Warnings({ label, warnings }: { label: string; warnings: readonly Warning[] }) {
   if (warnings.length === 0) return null
   return (

@@ -11,7 +11,7 @@ import { useSaving } from './saving.ts'
 
 interface PageAreaProps {
   category: CategoryId
-  /** A new object for each chosen hit, so that the same one rings twice. */
+  /** A new object for each chosen search hit, so that choosing the same one again highlights it again. */
   jump: { key: string } | undefined
 }
 
@@ -37,7 +37,7 @@ export function PageArea({ category, jump }: PageAreaProps) {
 }
 
 function CategoryPage({ category, jump }: PageAreaProps) {
-  // Not React's lazy(): it holds a page back for 300 ms once it has shown a fallback, and cannot try again.
+  // Not React's `lazy()`: after a fallback it delays a page by 300 ms, and it cannot retry.
   const {
     data: Page,
     error,

@@ -50,7 +50,7 @@ function SideColumn({
 
   function chooseHit(hit: SearchHit) {
     setTyped('')
-    // The hit's button is about to go; where no row takes the focus, the keyboard goes on from the field.
+    // The button of the search hit disappears. If no row takes the focus, it returns to the search field.
     column.current?.querySelector('input')?.focus()
     onChoose(hit.category, hit.key)
   }
@@ -92,7 +92,7 @@ function useChosenCategory(): CategoryId {
   return useUiStore(({ settingsCategory }) => (isCategoryId(settingsCategory) ? settingsCategory : DEFAULT_CATEGORY))
 }
 
-/** No page is shown over the defaults: a list that was saved on top of them would replace the stored one. */
+/** No page is shown with default values: saving a changed list would replace the stored one. */
 function useStoredSettings(): boolean {
   const isStored = useSettings((store) => store.isStored)
   useEffect(() => {

@@ -2,7 +2,10 @@ const JUMP_RING_MS = 1600
 const RING_CLASSES = ['outline-2', '-outline-offset-2', 'outline-primary', 'rounded-lg']
 const CONTROL = ':is(input, textarea, button, select):not([data-help], [tabindex="-1"], :disabled)'
 
-/** Brings a setting's row into view, focuses its control and rings it. Returns the function that ends the ring early. */
+/**
+ * Scrolls to a setting's row, focuses its control and highlights it. Returns the function that ends the highlight
+ * early.
+ */
 export function ringRow(settingKey: string): (() => void) | undefined {
   const row = document.getElementById(`setting-${settingKey}`)
   if (!row) return undefined

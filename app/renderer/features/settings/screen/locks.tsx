@@ -4,10 +4,12 @@ import type { PolicyLockView } from '#core-model/policy/policy-catalogue'
 import { invoke } from '../../../bridge.ts'
 import { PolicyLock } from '../../../kit/forms/PolicyLock.tsx'
 
-/** Under "teams", so that it is read again with everything else that a team decides. */
+/** Below "teams", so that it is refreshed with all other team data. */
 const POLICY_LOCKS_KEY = ['teams', 'policy', 'locks'] as const
 
-/** Gives the notices of the teams that govern a setting. Without them the main process still applies the policies. */
+/**
+ * Returns the notices of the teams that control a setting. These only inform: the main process applies the policies.
+ */
 export function useSettingLocks(): (settingKey: string) => ReactNode {
   const { data } = useQuery({ queryKey: POLICY_LOCKS_KEY, queryFn: () => invoke('policy.locks') })
   return useCallback(

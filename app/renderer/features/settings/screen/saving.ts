@@ -9,14 +9,14 @@ import type { SettingsPage } from '../context.ts'
 type Errors = Record<string, string>
 type Saver = Omit<SettingsPage, 'jumpKey'>
 
-/** `errors` holds the text of each key's last failed save. */
+/** `errors` has the message of each key's last failed save. */
 export function useSaving(): { saver: Saver; errors: Errors } {
   const [errors, setErrors] = useState<Errors>({})
   const [saver] = useState(() => createSaver(setErrors))
   return { saver, errors }
 }
 
-/** One save at a time: two quick changes of one list would otherwise both build on the same old copy. */
+/** Saves one at a time: two quick changes of a list would otherwise both start from the same old copy. */
 function createSaver(setErrors: (change: (errors: Errors) => Errors) => void): Saver {
   let last = Promise.resolve(true)
   const save: Saver['set'] = async (key, change) => {

@@ -4,13 +4,13 @@ import { DEVICE_ROWS, SETTINGS_PAGES } from '../tables.ts'
 
 export interface SearchHit {
   category: CategoryId
-  /** None for the category itself. */
+  /** Undefined for the category itself. */
   key?: string
   label: string
   categoryTitle: string
 }
 
-/** In the order of the pages. A setting's key counts as its text, so an English word finds it in every language. */
+/** In the order of the pages. A setting's key is searched, too, so that English words work in every language. */
 export function searchSettings(t: TFunction<'settings'>, query: string): SearchHit[] {
   const words = norm(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return []

@@ -27,7 +27,7 @@ export interface SummaryInputs {
   loggingVaults: number
 }
 
-/** The line under each category's title. */
+/** The line below each category's title. */
 export function summaries(t: T, inputs: SummaryInputs, now = Date.now()): Record<CategoryId, string> {
   const { settings, account, sync, hasAppLock, version, loggingVaults } = inputs
   const onOff = (isOn: boolean) => t(isOn ? 'summary.on' : 'summary.off')
@@ -109,8 +109,8 @@ function providerName(t: T, { 'ai.provider': provider }: SettingsView): string {
   return { anthropic: 'Anthropic', openai: 'OpenAI', server: t('ai.kindServer') }[provider.kind]
 }
 
-/** "Off" inside a sentence is "off"; "Custom: 45 s" stays. */
+/** Lower-cases a label inside a sentence: "Off" becomes "off", but "Custom: 45 s" stays. */
 const inline = (label: string): string => (/\d/.test(label) ? label : label.toLowerCase())
 
-/** German nouns keep their capital. */
+/** The same for a noun, which stays capitalized in German. */
 const nounInline = (label: string): string => (i18n.language === 'de' ? label : label.toLowerCase())

@@ -36,7 +36,7 @@ const SAVED_EDIT = {
 
 const ACTIONS = ['cancel', 'skip', 'keepBoth', 'replace'] as const
 
-/** A file of a transfer is in the way, or a file that is edited in another program was saved. */
+/** Asks about an existing file at a transfer's destination, or about a saved file that has changed on the host. */
 export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xfer-conflict'>) {
   const { t } = useTranslation('sftp')
   const [applyToAll, setApplyToAll] = useState(false)
@@ -48,7 +48,7 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
       size={isEdit ? 'lg' : 'md'}
       title={t(texts.title)}
       description={
-        // The question comes while the person is typing: the next key must answer nothing.
+        // The question may open while the person is typing, and the next key must not answer it.
         <span ref={takeFocus} tabIndex={-1} className="font-mono text-sm outline-none">
           {shownName(path)}
         </span>

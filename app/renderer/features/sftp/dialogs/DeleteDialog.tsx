@@ -9,7 +9,7 @@ import { hasFolder, isDirLike } from '../pane/entries.ts'
 
 interface DeletingProps {
   entries: FsEntry[]
-  /** Deletes for good. */
+  /** Deletes permanently. */
   onConfirm: () => void
   onClose: () => void
 }
@@ -62,7 +62,7 @@ export function DeleteDialog(props: DeletingProps & { isLocal: boolean; onTrash?
   )
 }
 
-/** For the entry that the trash could not take, and those after it. */
+/** Offers to delete the entry that could not be moved to the trash, and those after it. */
 export function TrashFailedDialog({ entries, reason: given, onConfirm, onClose }: DeletingProps & { reason: string }) {
   const { t } = useTranslation('sftp')
   const [reason, count] = [shownName(given), entries.length - 1]

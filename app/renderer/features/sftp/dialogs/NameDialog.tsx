@@ -81,14 +81,14 @@ function useName(initial: string, isTaken: NamingProps['isTaken']) {
   return {
     name,
     wasAttempted,
-    // Every name is empty at first.
+    // The name is empty at first, which is no error yet.
     error: problem && (problem !== 'empty' || wasAttempted) && t(`name.${problem}`),
     inputProps: {
       ref: focusAndSelect,
       value: text,
       onChange: ({ target }: { target: HTMLInputElement }) => setText(target.value),
     },
-    /** Whether the name will do. */
+    /** Returns whether the name is valid. */
     attempt: (): boolean => {
       setAttempted(true)
       return problem === null

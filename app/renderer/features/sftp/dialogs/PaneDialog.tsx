@@ -25,11 +25,11 @@ import { OpenWithDialog } from './OpenWithDialog.tsx'
 import { PermissionsDialog } from './PermissionsDialog.tsx'
 import { TrashDialog } from './TrashDialog.tsx'
 
-// Their text surface is ten times the size of all the others.
+// Lazy, because their text editor is ten times the size of all other dialogs.
 const PreviewDialog = lazyNamed(() => import('../viewers/PreviewDialog.tsx'), 'PreviewDialog')
 const TextEditorDialog = lazyNamed(() => import('../viewers/TextEditorDialog.tsx'), 'TextEditorDialog')
 
-/** A dialog only gathers input: it closes as it is confirmed, and the pane's operation runs afterwards. */
+/** A dialog only collects input: it closes on confirmation, and then the pane runs the operation. */
 export function PaneDialog({ pane, dialog }: OpenFileDialog) {
   const { t } = useTranslation('sftp')
   useFocusAfterwards(pane)
@@ -103,11 +103,11 @@ export function PaneDialog({ pane, dialog }: OpenFileDialog) {
   }
 }
 
-/** The channel would close with its tab, and an edited text could no longer be saved. */
+/** Closing the tab would close its channel, and an edited text could no longer be saved. */
 const holdTabsOpen = () =>
   stopAll(...(['tab.close', 'pane.close'] as const).map((id) => registerActionOverride(id, () => true)))
 
-/** What opened the dialog may be gone by then, as the selection bar is with its selection. */
+/** The element that opened the dialog may be gone by then, such as the selection bar. */
 function useFocusAfterwards(pane: PaneModel): void {
   useEffect(() => () => void setTimeout(() => document.activeElement === document.body && focusList(pane)), [pane])
 }

@@ -18,7 +18,7 @@ import { reportFailure } from '../failures.ts'
 import type { PaneModel } from '../pane/pane-model.ts'
 
 interface TrashAction {
-  /** Returns the title of its success. */
+  /** Resolves to the title of the success toast. */
   run: () => Promise<string>
   failureTitle: string
 }

@@ -14,15 +14,18 @@ export interface OpenFileDialog {
   dialog: FileDialog
 }
 
-/** Of the window and not of a pane's view, so that an edited text outlives a change of tab. The first is shown. */
+/**
+ * Kept per window and not in a pane's component, so that an edited text survives a change of tab. The first dialog is
+ * shown.
+ */
 export const useFileDialogs = create<{ queue: OpenFileDialog[] }>(() => ({ queue: [] }))
 
-/** A key that is pressed twice before the dialog is drawn opens it once. */
+/** Ignores a second key press before the dialog has rendered. */
 export function openFileDialog(pane: PaneModel, dialog: FileDialog): void {
   if (useFileDialogs.getState().queue.length === 0) queueFileDialog(pane, dialog)
 }
 
-/** For what an answer opens: it must not take the place of a dialog that is being typed in. */
+/** For a dialog opened by an answer: it must not replace one in which the person is typing. */
 export function queueFileDialog(pane: PaneModel, dialog: FileDialog): void {
   useFileDialogs.setState(({ queue }) => ({ queue: [...queue, { pane, dialog }] }))
 }

@@ -1,6 +1,6 @@
 export type NameProblem = 'empty' | 'dot' | 'slash' | 'exists'
 
-/** Of a name that is trimmed already. */
+/** Expects a trimmed name. */
 export function nameProblem(name: string, isTaken: (name: string) => boolean): NameProblem | null {
   if (name === '') return 'empty'
   if (name === '.' || name === '..') return 'dot'

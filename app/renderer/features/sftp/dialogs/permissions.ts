@@ -2,7 +2,7 @@ import type { FsEntry } from '#core-model/connect/prompts'
 import { PERM_MASK, modeToOctalString, octalStringToValue } from '../mode.ts'
 
 export interface PermissionChange {
-  /** The bits to set, of those in `mask`. Every other bit stays as each item has it. */
+  /** The new values of the bits in `mask`. Each item keeps its other bits. */
   mode: number
   mask: number
   recursive: boolean
@@ -11,13 +11,13 @@ export interface PermissionChange {
   gid?: number
 }
 
-/** The nine boxes and the octal field that goes with them. */
+/** The state of the nine checkboxes and the octal field. */
 export interface Bits {
-  /** Set on every item. */
+  /** Bits that are set on every item. */
   mode: number
-  /** Set on some items only. */
+  /** Bits that are set on some of the items. */
   mixed: number
-  /** Changed by the person. */
+  /** Bits that the person has changed. */
   mask: number
   octal: string
 }
@@ -39,14 +39,14 @@ export function typeOctal(bits: Bits, octal: string): Bits {
 export const isOctalValid = ({ octal, mixed }: Bits): boolean =>
   octalStringToValue(octal) !== undefined || (octal === '' && mixed !== 0)
 
-/** The owner or group that all have. */
+/** The owner or group id that all items share. */
 export function commonId([first, ...others]: readonly FsEntry[], id: 'uid' | 'gid'): number | undefined {
   return others.every((entry) => entry[id] === first?.[id]) ? first?.[id] : undefined
 }
 
 export const isIdValid = (text: string): boolean => /^\d{0,10}$/.test(text.trim())
 
-/** None where the field is blank or holds what it began with. */
+/** Undefined if the field is blank or unchanged. */
 export const changedId = (text: string, seed: number | undefined): number | undefined =>
   text.trim() === '' || Number(text) === seed ? undefined : Number(text)
 

@@ -3,7 +3,7 @@ import { cn } from '../../../kit/cn.ts'
 import type { SortKey } from './entries.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
 
-/** By the width of the pane, not of the window. */
+/** Columns show by the width of the pane, not of the window. */
 export const COLUMNS = {
   name: 'min-w-0 flex-1',
   size: 'w-16 shrink-0 text-right @lg:mr-2',
@@ -16,7 +16,7 @@ export const SORT_MARKS = { asc: '▲', desc: '▼' }
 export function ColumnHeaders({ pane }: { pane: PaneModel }) {
   const { t } = useTranslation('sftp')
   return (
-    // The gutters are those of the rows: icon, menu button and scroll bar.
+    // The padding matches the rows: icon, menu button and scroll bar.
     <div className="flex h-control-sm shrink-0 items-center gap-3 overflow-hidden border-b pr-10 pl-10 text-sm font-medium text-muted [scrollbar-gutter:stable]">
       <ColumnHeader pane={pane} column="name" />
       <ColumnHeader pane={pane} column="size" />

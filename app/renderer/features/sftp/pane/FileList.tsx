@@ -31,7 +31,7 @@ export function FileList({ pane }: { pane: PaneModel }) {
     if (cursorIndex >= 0) list.current?.scrollToIndex(cursorIndex)
   }, [cursorIndex])
 
-  // The rows' menus lie elsewhere in the page, but their events come through here as well.
+  // React also passes on events of the rows' menus, although they are in portals elsewhere.
   function onKeyDown(event: KeyboardEvent): void {
     if (event.target !== event.currentTarget || !handleListKey(pane, event)) return
     event.preventDefault()
@@ -43,7 +43,7 @@ export function FileList({ pane }: { pane: PaneModel }) {
       pane.dispatch({ type: 'clearSelection' })
   }
 
-  // Not under the pointer: the list would scroll to its top between press and release.
+  // Not on a click: the list would scroll to its top between press and release.
   function onFocus({ currentTarget }: FocusEvent): void {
     if (cursor === null && currentTarget.matches(':focus-visible'))
       pane.dispatch({ type: 'moveCursor', delta: 1, mode: 'cursor' })
@@ -61,7 +61,7 @@ export function FileList({ pane }: { pane: PaneModel }) {
           aria-multiselectable
           aria-label={t('table.label', { place: isRemote(target) ? target.label : t('target.local') })}
           aria-activedescendant={cursorIndex >= 0 ? rowId(pane, cursorIndex) : undefined}
-          // With the keyboard in one of two lists, only that one shows its cursor.
+          // Only the focused list shows its cursor.
           className="px-1 [scrollbar-gutter:stable] not-focus:**:[.outline-1]:outline-transparent"
           items={sortedEntries}
           estimateSize={FLAT_ROW_HEIGHT}

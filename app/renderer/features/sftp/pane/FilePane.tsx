@@ -19,9 +19,9 @@ import { SftpConnect, useSftpConnectUp } from './SftpConnect.tsx'
 
 interface FilePaneProps {
   pane: PaneModel
-  /** The workspace's focus is on its browser: only then does it move the keyboard. */
+  /** Whether the file browser has the focus in the workspace. Only then does the pane move the keyboard focus. */
   isActive: boolean
-  /** Without it the pane stays with its target. */
+  /** Without this, the target cannot be changed. */
   onPickTarget?: (target: PaneTarget) => void
   lost?: LostNotice
 }
@@ -30,7 +30,7 @@ export function FilePane({ pane, isActive, onPickTarget, lost }: FilePaneProps) 
   const kind = usePane(pane, ({ target }) => target.kind)
   const isOpen = usePane(pane, ({ fsTarget }) => fsTarget !== null)
   const connectId = useSftpConnectUp(pane)
-  // Beside a host, this computer is not where the person starts.
+  // Beside a host, the pane for this computer does not get the first focus.
   const isSecond = useOtherKind(pane) === 'remote' && kind === 'local'
   const takesFocus = isActive && isOpen && !connectId && !isSecond
   useEffect(() => {

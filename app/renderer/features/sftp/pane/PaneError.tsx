@@ -4,7 +4,7 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { type PaneModel, usePane } from './pane-model.ts'
 
-/** Stands in for the error of a pane that cannot simply reconnect. */
+/** Replaces the error of a pane that cannot just reconnect. */
 export interface LostNotice {
   message: string
   action?: { label: string; run: () => void }

@@ -9,7 +9,7 @@ import { Menu } from '../../../kit/layers/Menu.tsx'
 import { type PaneModel, usePane } from './pane-model.ts'
 import { breadcrumbs } from './typed-path.ts'
 
-/** The path to type in, and the folders above it to choose from. */
+/** The path as an editable field and as a list of parent folders. */
 export function PathBar({ pane }: { pane: PaneModel }) {
   const { t } = useTranslation('sftp')
   const path = usePane(pane, (state) => state.path)
@@ -18,7 +18,7 @@ export function PathBar({ pane }: { pane: PaneModel }) {
   const isIdle = usePane(pane, ({ status }) => status === 'idle')
   const field = useRef<HTMLInputElement>(null)
 
-  // The deepest folders say most.
+  // Scrolls to the end, since the deepest folders tell most.
   useEffect(() => {
     const input = field.current!
     const observer = new ResizeObserver(() => {

@@ -17,7 +17,7 @@ export function SelectionBar({ pane }: { pane: PaneModel }) {
 
   function clear(): void {
     pane.dispatch({ type: 'clearSelection' })
-    // The button goes with the selection.
+    // The button disappears with the selection.
     focusList(pane)
   }
 

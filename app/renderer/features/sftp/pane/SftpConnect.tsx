@@ -6,7 +6,7 @@ import { ConnectScreen } from '../../connect/ConnectScreen.tsx'
 import { canLeadOn, leadOn } from '../../connect/failure-actions.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
 
-/** The progress id of the pane's connect screen, while that is up. */
+/** The progress id of the pane's connect screen while that is shown. */
 export function useSftpConnectUp(pane: PaneModel): string | undefined {
   const id = usePane(pane, ({ target }) => sftpProgressIdOf(target))
   return useConnectProgress(({ views }) => (id && id in views ? id : undefined))

@@ -21,7 +21,7 @@ export function TargetPicker({ target, onPick }: { target: PaneTarget; onPick: (
     if (value !== chosen) onPick(host ? { kind: 'host', hostId: host.id, label: host.label } : LOCAL)
   }
 
-  // While nothing is chosen, this is the one thing to do here: it keeps its words.
+  // Until a target is chosen this is the main control, so it keeps its label.
   const isEmpty = target.kind === 'none'
   return (
     <Combobox

@@ -10,7 +10,7 @@ export const isFileLike = ({ type, linkTargetType }: FsEntry): boolean => type =
 export const hasFolder = (entries: readonly FsEntry[]): boolean => entries.some(({ type }) => type === 'dir')
 export const pathsOf = (entries: readonly FsEntry[]): string[] => entries.map(({ path }) => path)
 
-/** Folders come first in both directions. Entries that compare equal keep their order. */
+/** Folders come first in both directions. The sort is stable. */
 export function sortEntries(entries: readonly FsEntry[], key: SortKey, direction: SortDir): FsEntry[] {
   const sign = direction === 'asc' ? 1 : -1
   const orders: Record<SortKey, (a: FsEntry, b: FsEntry) => number> = {

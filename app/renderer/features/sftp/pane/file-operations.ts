@@ -17,7 +17,7 @@ import { reportFailure } from '../failures.ts'
 import { pathsOf } from './entries.ts'
 import type { PaneModel } from './pane-model.ts'
 
-// Each of these reports its own outcome and lists the folder again. One over several entries stops at its first failure.
+// Each of these reports its own result and refreshes the folder. One for several entries stops at the first error.
 
 export const mkdir = (pane: PaneModel, name: string) =>
   run(pane, 'sftp:error.mkdir', async (target) => {
@@ -70,7 +70,7 @@ export function canTrash({ state: { fsTarget, home } }: PaneModel, entries: FsEn
   return hasTrash && !(home && entries.some(({ path }) => isInTrash(home, path)))
 }
 
-/** What the trash cannot take is offered for deleting. */
+/** Offers to delete what cannot be moved to the trash. */
 export const moveToTrash = (pane: PaneModel, entries: FsEntry[]) =>
   run(pane, 'sftp:error.trash', async (target) => {
     if (target.kind !== 'sftp') throw new VelmarchError('VALIDATION', 'This pane has no trash')
@@ -79,7 +79,7 @@ export const moveToTrash = (pane: PaneModel, entries: FsEntry[]) =>
       await invoke('sftp.trash.move', { sftpId: target.sftpId, entries: views })
       return i18n.t('sftp:toast.trashed', { count: entries.length })
     } catch (error) {
-      // Once the pane shows another machine, these paths name other files.
+      // If the pane now shows another machine, these paths would be other files.
       if (!isVelmarchError(error, TRASH_MOVE_FAILED) || pane.state.fsTarget !== target) throw error
       const left = entries.slice(Math.max(0, pathsOf(entries).indexOf(detailText(error, 'path') ?? '')))
       queueFileDialog(pane, {
@@ -91,7 +91,7 @@ export const moveToTrash = (pane: PaneModel, entries: FsEntry[]) =>
     }
   })
 
-/** `change` returns the title of its success, if it has one. */
+/** `change` may return the title of the success toast. */
 async function run(
   pane: PaneModel,
   failure: Extract<TextKey<'sftp'>, `sftp:error.${string}`>,
@@ -105,7 +105,7 @@ async function run(
   } catch (error) {
     reportFailure(i18n.t(failure), error)
   }
-  // Also after a failure: the entries before it are changed.
+  // Also after an error, since earlier entries have changed.
   await pane.refresh()
 }
 

@@ -4,7 +4,7 @@ export const paneElementId = ({ owner, side }: PaneModel): string => `sftp-${own
 export const listId = (pane: PaneModel): string => `${paneElementId(pane)}-list`
 export const rowId = (pane: PaneModel, index: number): string => `${listId(pane)}-row-${index}`
 
-/** Whether the pane has a list on screen to take it. */
+/** Returns false if the pane has no visible list. */
 export function focusList(pane: PaneModel): boolean {
   const list = document.getElementById(listId(pane))
   list?.focus()

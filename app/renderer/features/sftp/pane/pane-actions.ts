@@ -18,7 +18,7 @@ import { isDirLike, isFileLike, pathsOf } from './entries.ts'
 import type { PaneModel } from './pane-model.ts'
 import { selectedEntries } from './pane-state.ts'
 
-// What keys, menus and drops do with entries, short of changing them: for that see file-operations.ts.
+// Actions for keys, menus and drops that do not change the entries. Those that do are in file-operations.ts.
 
 export function goInto(pane: PaneModel, entry: FsEntry): void {
   if (isDirLike(entry)) void pane.goTo(entry.path)
@@ -32,7 +32,7 @@ export function openEntry(pane: PaneModel, entry: FsEntry): void {
   else goInto(pane, entry)
 }
 
-/** Whether there was exactly one entry to rename. */
+/** Returns whether exactly one entry was selected. */
 export function renameSelected(pane: PaneModel): boolean {
   const [entry, ...others] = selectedEntries(pane.state)
   if (!entry || others.length > 0) return false
@@ -40,7 +40,7 @@ export function renameSelected(pane: PaneModel): boolean {
   return true
 }
 
-/** A large tree is counted before its transfer has a card: until then the pane is busy. */
+/** The pane shows that it is busy until the transfer has its card: a large folder is counted first. */
 export function requestTransfer(pane: PaneModel, src: TransferSource, dst: TransferDestination): void {
   pane
     .showWork(transfers.start(src, dst, currentSettings()['sftp.conflictDefault']))
@@ -65,7 +65,7 @@ export function copyPaths(entries: FsEntry[]): void {
   void copyText(pathsOf(entries).join('\n'), i18n.t('sftp:toast.pathCopied', { count: entries.length }))
 }
 
-/** In a program of this computer. Where the system's own choice is refused, the person is asked for one. */
+/** Opens the file in a local program. If the system's default program is refused, the person has to choose one. */
 export async function editInPlace(
   pane: PaneModel,
   entry: FsEntry,

@@ -23,7 +23,9 @@ export function startDrag({ state, side }: PaneModel, entry: FsEntry, { dataTran
   dataTransfer.effectAllowed = 'copy'
 }
 
-/** For a list whose folder rows carry their index in `data-folder`. `dropDir` is where a drop would go just now. */
+/**
+ * Makes a list a drop target. Its folder rows need their index in `data-folder`. `dropDir` is the current destination.
+ */
 export function useDrop(pane: PaneModel) {
   const [dropDir, setDropDir] = useState<string>()
 
@@ -59,7 +61,7 @@ function copyDropped(pane: PaneModel, data: DataTransfer, dir: string): void {
   const { fsTarget, path } = pane.state
   if (!fsTarget || !dir) return
   const destination = { target: fsTarget, dir }
-  // What a browser or an archive lets one drag may lie in no file.
+  // Items dragged out of a browser or an archive may not exist as files.
   const files = Array.from(data.files, pathForFile).filter(Boolean)
   if (files.length > 0) return requestTransfer(pane, { target: LOCAL, paths: files }, destination)
 
@@ -68,7 +70,7 @@ function copyDropped(pane: PaneModel, data: DataTransfer, dir: string): void {
   requestTransfer(pane, { target: dragged.fsTarget, paths: dragged.paths }, destination)
 }
 
-/** Any program may have started the drag. */
+/** The data may come from any program. */
 function parseDragged(text: string): Dragged | undefined {
   try {
     const { fsTarget, paths, side } = JSON.parse(text)
@@ -76,7 +78,7 @@ function parseDragged(text: string): Dragged | undefined {
     const hasPaths = Array.isArray(paths) && paths.length > 0 && paths.every((path) => typeof path === 'string')
     return isTarget && hasPaths ? { fsTarget, paths, side } : undefined
   } catch {
-    // Not JSON, or not an object with a target: nothing of ours was dropped.
+    // Not JSON, or without a target: it was not dragged from a pane.
     return undefined
   }
 }

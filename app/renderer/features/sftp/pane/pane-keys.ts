@@ -16,10 +16,10 @@ const STEPS: Partial<Record<string, number>> = {
   End: Infinity,
   Home: -Infinity,
 }
-/** From the row's left edge, in pixels: beside the icon. */
+/** Opens a row's menu beside the icon, in pixels from the left edge. */
 const MENU_INDENT = 24
 
-/** Whether the list has acted on the key. Any other goes on to the window. */
+/** Returns whether the list handled the key. All others go on to the window. */
 export function handleListKey(pane: PaneModel, event: KeyboardEvent): boolean {
   const { key, shiftKey, altKey } = event
   const hasModifier = event.ctrlKey || event.metaKey

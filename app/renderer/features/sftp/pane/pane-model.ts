@@ -34,17 +34,17 @@ const SUDO_REASONS = [
   'no-answer',
 ] as const
 
-/** One side of a file browser: it opens its target and lists folders. Of all that it asks, the latest alone counts. */
+/** One side of a file browser: opens its target and lists folders. Only the newest request counts. */
 export class PaneModel {
   readonly owner: string
   readonly side: Side
   readonly store = createStore<SftpPaneState>(() => initialState(currentSettings()['sftp.showHidden']))
-  /** Numbers openings and listings alike. */
+  /** The number of the newest request, whether it opens a target or lists a folder. */
   #latest = 0
-  /** The folder that is asked for and not yet shown. */
+  /** The requested folder, until it is shown. */
   #wanted: string | undefined
 
-  /** `owner`: the id of the SFTP pane, which holds the channels of both its sides. */
+  /** `owner` is the id of the SFTP pane, which owns the channels of both sides. */
   constructor(owner: string, side: Side) {
     this.owner = owner
     this.side = side
@@ -54,7 +54,7 @@ export class PaneModel {
     return this.store.getState()
   }
 
-  /** Where a new channel to the same machine goes on. */
+  /** The folder to start with when the same machine is reconnected. */
   get folder(): string | undefined {
     return this.state.path || this.#wanted
   }
@@ -63,13 +63,13 @@ export class PaneModel {
     this.store.setState((state) => reducer(state, action), true)
   }
 
-  /** An open channel of the former target stays, for its transfers and edits, until the tab closes. */
+  /** The previous target's channel stays open for its transfers and edits until the tab closes. */
   show(target: PaneTarget): void {
     if (this.state.fsTarget) void this.#open(target)
     else this.replace(target)
   }
 
-  /** Like `show`, and gives up the former target's channel. */
+  /** Like `show`, but closes the previous target's channel. */
   replace(target: PaneTarget, initialPath?: string): void {
     releasePaneTarget(this.owner, this.state.target)
     void this.#open(target, initialPath)
@@ -91,7 +91,7 @@ export class PaneModel {
     return this.#list(path)
   }
 
-  /** A folder that is on its way is not given up for the one that it will replace. */
+  /** If another folder has been requested, refreshes that and not the one that it replaces. */
   async refresh(): Promise<void> {
     const { status, path, home } = this.state
     if (status !== 'connecting') await this.#list(this.#wanted ?? (path || home))
@@ -113,7 +113,7 @@ export class PaneModel {
     if (this.state.status === 'loading' || this.state.path) void this.refresh()
   }
 
-  /** The pane shows that it is busy until the work has ended. */
+  /** Shows the pane as busy until the work has ended. */
   showWork<Result>(work: Promise<Result>): Promise<Result> {
     this.dispatch({ type: 'working', change: 1 })
     return work.finally(() => this.dispatch({ type: 'working', change: -1 }))
@@ -136,7 +136,7 @@ export class PaneModel {
       await this.#list(this.#wanted ?? (folder || opened.home))
     } catch (error) {
       if (number !== this.#latest) return
-      // The host was reached: what sudo said tells more than the connect screen can.
+      // The host was reached, so the output of sudo tells more than the connect screen.
       if (detailText(error, 'sudo')) cancelConnect(target)
       this.dispatch({ type: 'error', message: openingFailure(error) })
     }
@@ -155,7 +155,7 @@ export class PaneModel {
     if (number !== this.#latest) return
     this.#wanted = undefined
     this.dispatch({ ...outcome, keepsDraft })
-    // The first folder was nobody's choice.
+    // The initial folder was not chosen by the person, so it is not remembered.
     if (outcome.type === 'loaded' && target.kind === 'host' && status !== 'connecting')
       setRememberedPath(target.hostId, outcome.path)
   }
@@ -164,7 +164,7 @@ export class PaneModel {
 export const usePane = <Value>(pane: PaneModel, select: (state: SftpPaneState) => Value): Value =>
   useStore(pane.store, select)
 
-/** A file that is not there has a code of its own: what is not found here is the channel. */
+/** A missing file has a code of its own, so "NOT_FOUND" means the channel. */
 const isChannelLost = (error: unknown): boolean =>
   ['CONNECTION_LOST', 'NOT_CONNECTED', 'NOT_FOUND', 'CORE_CRASHED'].some((code) => isVelmarchError(error, code))
 
@@ -177,7 +177,7 @@ async function firstFolder(target: PaneTarget): Promise<string | null | undefine
   if (target.kind === 'local') return currentSettings()['sftp.downloadDir']
   if (target.kind !== 'host') return undefined
   const { hostId } = target
-  // A host that cannot be read has no start folder.
+  // If the host cannot be loaded, it has no start folder.
   const startFolder = () =>
     invoke('hosts.resolve', { hostId }).then(
       ({ sftpStartPath }) => sftpStartPath.value,

@@ -15,24 +15,24 @@ import type { PathProblem } from './typed-path.ts'
 export interface SftpPaneState {
   target: PaneTarget
   status: 'idle' | 'connecting' | 'loading' | 'ready' | 'error'
-  /** Set once the target is open. */
+  /** Null until the target is open. */
   fsTarget: FsTarget | null
   home: string
   transport: OpenedTarget['transport'] | null
-  /** The folder that is shown; empty before the first listing. */
+  /** The folder shown; empty before the first listing. */
   path: string
-  /** What was typed into the path field; null while it shows the path. */
+  /** The text typed into the path field; null while that shows the path. */
   pathDraft: string | null
   pathProblem: PathProblem | null
-  /** By name. Comparing names is the slow part of sorting, and from this order every other is one pass away. */
+  /** Sorted by name. Comparing names is the slow part of sorting, and from here any other order needs only one pass. */
   entries: readonly FsEntry[]
-  /** As they are shown, and the paths of those. */
+  /** In display order, with their paths. */
   sortedEntries: readonly FsEntry[]
   order: readonly string[]
   error: string | null
-  /** The error is the end of the channel: only a new one helps. */
+  /** The error means that the channel has closed, so only a new one helps. */
   isChannelLost: boolean
-  /** Requests under way, other than listings. */
+  /** The number of running requests other than listings. */
   working: number
   showHidden: boolean
   sortKey: SortKey
@@ -48,7 +48,7 @@ export type SftpPaneAction =
   | ({ type: 'connected' } & OpenedTarget)
   | { type: 'relabel'; label: string }
   | { type: 'loading' }
-  /** `keepsDraft`: nobody asked for another folder, so what is being typed stays. */
+  /** `keepsDraft`: the person did not ask for another folder, so the typed path stays. */
   | { type: 'loaded'; path: string; entries: readonly FsEntry[]; keepsDraft?: boolean }
   | { type: 'error'; message: string; isChannelLost?: boolean; keepsDraft?: boolean }
   | { type: 'working'; change: 1 | -1 }
@@ -135,14 +135,14 @@ export function reducer(state: SftpPaneState, action: SftpPaneAction): SftpPaneS
   }
 }
 
-/** A folder is shown, although a newer listing may be on its way. */
+/** Whether a folder is shown, even if a newer listing is loading. */
 export const isUsable = ({ status, path }: SftpPaneState): boolean =>
   status === 'ready' || (status === 'loading' && path !== '')
 
 export const selectedEntries = ({ sortedEntries, selection }: SftpPaneState): FsEntry[] =>
   sortedEntries.filter(({ path }) => selection.ids.has(path))
 
-/** What a row's menu or drag acts on. */
+/** The entries that a row's menu or drag acts on. */
 export const scopeOf = (state: SftpPaneState, entry: FsEntry): FsEntry[] =>
   state.selection.ids.has(entry.path) ? selectedEntries(state) : [entry]
 

@@ -23,12 +23,12 @@ export function expandHome(draft: string, home: string): string {
     : `${home.replace(/\/+$/, '')}/${rest}`
 }
 
-/** The folders from the root down to the path itself. */
+/** All folders from the root to the path itself. */
 export function breadcrumbs(path: string): string[] {
   if (path === '') return []
   const separator = separatorOf(path)
   const names = path.split(separator).filter(Boolean)
-  // Of a network path, the share is the first thing that can be listed.
+  // In a network path, the share is the first part that can be listed.
   const isShare = separator === '\\' && path.startsWith('\\\\')
   const drive = isShare ? `\\\\${names.splice(0, 2).join('\\')}` : separator === '\\' ? (names.shift() ?? '') : ''
   const root = drive + separator

@@ -11,7 +11,7 @@ interface CardProps {
   actions: ReactNode
 }
 
-/** The frame of a transfer, in the queue or unfinished. In a wide panel its parts stand side by side. */
+/** The frame of a queued or unfinished transfer. In a wide panel, its parts are side by side. */
 export function Card({ heading, route: { from, to, dir, hint }, children, actions }: CardProps) {
   return (
     <li className="grid items-center gap-x-5 gap-y-1.5 rounded-lg border bg-surface px-3 py-2 @xl:grid-cols-[minmax(0,1fr)_minmax(0,1fr)_minmax(9rem,auto)]">
@@ -32,7 +32,7 @@ interface RequestButtonProps extends ButtonProps {
   failureTitle: string
 }
 
-/** Takes no second press while its request runs: that would start the transfer twice. */
+/** Ignores further clicks while its request runs, which would start the transfer twice. */
 export function RequestButton({ request, failureTitle, ...button }: RequestButtonProps) {
   const { mutate, isPending } = useMutation({
     mutationFn: request,

@@ -37,7 +37,7 @@ const TONES = {
   failed: { badge: 'danger', bar: 'danger' },
 } as const
 
-/** Reads its own item, so that a report of progress draws one card. */
+/** Subscribes to its own item, so that a progress event renders one card. */
 export function TransferCard({ xferId, ...reveal }: RevealProps & { xferId: string }) {
   const { t } = useTranslation('sftp')
   const item = useTransfersStore(({ items }) => items[xferId])
@@ -96,7 +96,7 @@ function Actions({ item, canReveal, onReveal }: RevealProps & { item: TransferIt
           {t('transfers.cancel')}
         </Button>
       )}
-      {/* One button in one place, so that the keyboard stays on it. */}
+      {/* A single button whose action changes, so that it keeps the focus. */}
       {status !== 'ok' && (
         <StepButton xferId={xferId} step={isRunning(item) ? 'pause' : status === 'paused' ? 'resume' : 'retry'} />
       )}

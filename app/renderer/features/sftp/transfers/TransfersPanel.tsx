@@ -22,11 +22,11 @@ import { type RevealProps, TransferCard } from './TransferCard.tsx'
 import { useTransferCount } from './TransfersToggle.tsx'
 import { UnfinishedCard } from './UnfinishedCard.tsx'
 
-/** For the bottom of a column, of which it takes a third. */
+/** Takes a third of its column, at the bottom. */
 export function TransfersPanel(props: RevealProps) {
   const { t } = useTranslation('sftp')
   const isOpen = useTransfersPanel(({ open }) => open)
-  // The toast of a failure must not lie on its Retry.
+  // An error toast must not cover the Retry button.
   useEffect(() => (isOpen ? holdToastRightInset('11.5rem') : undefined), [isOpen])
   if (!isOpen) return null
   return (

@@ -26,7 +26,7 @@ export function progressPercent({ bytesDone, totalBytes, status }: TransferItem)
 export const wasSkipped = ({ status, skipped, totalFiles }: TransferItem): boolean =>
   status === 'ok' && skipped > 0 && skipped >= totalFiles
 
-/** What a transfer that ended well has left out. */
+/** What a successful transfer has skipped. */
 export function skippedNote(item: TransferItem): string | undefined {
   if (wasSkipped(item)) return i18n.t('sftp:transfers.skipped')
   return item.status === 'ok' && item.skipped > 0

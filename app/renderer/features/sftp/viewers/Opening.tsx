@@ -1,6 +1,6 @@
 import { Spinner } from '../../../kit/icons.tsx'
 
-/** Appears after a moment, so that a file that opens quickly shows no flicker. */
+/** Shown after a delay, so that a file that opens quickly causes no flicker. */
 export function Opening({ children }: { children: string }) {
   return (
     <output className="m-auto flex items-center gap-2 text-muted transition-opacity delay-200 starting:opacity-0">

@@ -29,7 +29,7 @@ export function PreviewDialog({ pane, path, onClose }: { pane: PaneModel; path: 
   const files = useMemo(() => entries.filter(isFileLike), [entries])
   const { info, error } = usePreview(fsTarget, path)
   const body = useRef<HTMLDivElement>(null)
-  // A film would play on behind the lock.
+  // A video would otherwise keep playing behind the lock screen.
   useCloseOnLock(onClose)
 
   const index = files.findIndex((file) => file.path === path)
@@ -43,7 +43,7 @@ export function PreviewDialog({ pane, path, onClose }: { pane: PaneModel; path: 
     replaceFileDialog(pane, { kind: 'preview', path: file.path })
   }
 
-  // On the window: a button that is disabled under the keyboard leaves the focus nowhere.
+  // On the window, because nothing has the focus after the focused button was disabled.
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const { key, target } = event
     if (event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented || isAppBlocked()) return
@@ -116,7 +116,7 @@ export function PreviewDialog({ pane, path, onClose }: { pane: PaneModel; path: 
   )
 }
 
-/** Holds the preview of one file open. One whose answer comes after its time is closed all the same. */
+/** Keeps the preview of one file open. If the answer comes too late, that preview is closed, too. */
 function usePreview(target: FsTarget | null, path: string): { info?: PreviewInfo; error?: string } {
   const [result, setResult] = useState<{ info?: PreviewInfo; error?: string; path: string }>()
   useEffect(() => {

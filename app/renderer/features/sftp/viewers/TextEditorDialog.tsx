@@ -21,7 +21,7 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
   const [isAsking, setAsking] = useState(false)
   const name = shownName(basename(path))
   const requestClose = () => (file.isDirty ? setAsking(true) : onClose())
-  // The toast of one save must not lie on the button for the next.
+  // The toast after saving must not cover the Save button.
   useEffect(() => holdToastRightInset('max(14rem, 50vw - 23rem)'), [])
   const save = () => void file.save()
 
@@ -61,7 +61,7 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
         </>
       }
     >
-      {/* The pane's own Reconnect lies behind this dialog, which cannot be left without losing the text. */}
+      {/* The pane's own Reconnect button is behind this dialog, which cannot be closed without losing the text. */}
       {isCutOff && file.state && <PaneError pane={pane} />}
       {file.state ? (
         <TextEditor label={t('editor.content', { name })} state={file.state} onChange={file.setState} onSave={save} />

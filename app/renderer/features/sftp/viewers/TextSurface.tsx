@@ -4,13 +4,13 @@ import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } fro
 
 interface TextSurfaceProps {
   label: string
-  /** Read once: the surface owns the text from then on. */
+  /** Only the initial state: the editor then holds the text itself. */
   initial: EditorState
   onChange?: (state: EditorState) => void
   viewRef?: RefObject<EditorView | null>
 }
 
-/** Plain text with the numbers of its lines. One that can be edited takes the focus. */
+/** Plain text with line numbers. If editable, it takes the focus. */
 export function TextSurface({ onChange, viewRef, ...props }: TextSurfaceProps) {
   const [{ label, initial }] = useState(props)
   const parent = useRef<HTMLDivElement>(null)

@@ -5,7 +5,10 @@ export interface Match {
 
 const MAX_MATCHES = 10_000
 
-/** In any case, and never overlapping. By a pattern, because lower-casing "İ" would shift every match after it. */
+/**
+ * Case-insensitive, without overlaps. Uses a regular expression, because lower-casing "İ" would shift all later
+ * matches.
+ */
 export function findMatches(text: string, query: string): Match[] {
   if (query === '') return []
   return text

@@ -11,7 +11,7 @@ import { sftpIdOf } from '../../../workspace/files/targets.ts'
 import type { PaneModel } from '../pane/pane-model.ts'
 import { byteCount, editableText } from './text-state.ts'
 
-/** A remote file while it is edited. It is read once, and saved over whatever channel the pane has by then. */
+/** The text of a remote file while it is edited. Read once, and saved through the pane's current channel. */
 export function useRemoteText(pane: PaneModel, path: string) {
   const [saved, setSaved] = useState<Text>()
   const [state, setState] = useState<EditorState>()
@@ -47,7 +47,7 @@ export function useRemoteText(pane: PaneModel, path: string) {
       toast({ title: i18n.t('sftp:editor.saveFailed'), description: messageOf(error), variant: 'error' })
     }
     setSaving(false)
-    // After a failure too: the pane finds out whether its channel is gone.
+    // Also after an error, so that the pane notices a lost channel.
     await pane.refresh()
   }
 

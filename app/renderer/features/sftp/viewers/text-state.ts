@@ -2,10 +2,10 @@ import { history, historyKeymap, standardKeymap } from '@codemirror/commands'
 import { EditorState, type Extension, StateField, type Text } from '@codemirror/state'
 import { EditorView, drawSelection, highlightSpecialChars, keymap, lineNumbers } from '@codemirror/view'
 
-// A text area lays out all of its text for every key, and one with a million lines takes the window down with it.
-// CodeMirror draws only the lines in view.
+// A textarea lays out its whole text at every key, and a million lines freeze the window. CodeMirror renders only
+// visible lines.
 
-/** In UTF-8. Kept up from the changes, so that a key does not cost a pass over the whole text. */
+/** The length in UTF-8, updated from the changes so that a key press does not scan the whole text. */
 export const byteCount = StateField.define<number>({
   create: ({ doc }) => bytesOf(doc),
   update(count, { changes, startState }) {
@@ -31,7 +31,7 @@ const look = EditorView.theme({
   '.cm-gutters': { border: 'none', background: 'var(--velmarch-surface-hover)', color: 'var(--velmarch-muted)' },
   '.cm-lineNumbers .cm-gutterElement': { padding: '0 0.625rem' },
   '.cm-specialChar': { color: 'var(--velmarch-danger)' },
-  // Also while the find field has the focus: the selection is the match.
+  // Also while the find field has the focus, because the selection marks the match.
   '.cm-selectionBackground': { background: 'color-mix(in srgb, var(--velmarch-accent) 30%, transparent) !important' },
 })
 

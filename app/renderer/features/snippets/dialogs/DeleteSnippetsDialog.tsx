@@ -7,7 +7,7 @@ import { deleteRecords } from '../actions.ts'
 import type { SnippetRow } from '../rows.ts'
 
 interface DeleteSnippetsDialogProps {
-  /** One at least. */
+  /** Has at least one row. */
   rows: readonly SnippetRow[]
   onDeleted: () => void
   onClose: () => void

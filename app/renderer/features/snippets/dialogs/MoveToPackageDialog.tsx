@@ -16,7 +16,7 @@ interface MoveToPackageDialogProps {
 
 const NONE = ''
 
-/** A package holds snippets of its own vault only. */
+/** A package can only contain snippets of its own vault. */
 export function MoveToPackageDialog({ rows, packages, onClose }: MoveToPackageDialogProps) {
   const { t } = useTranslation('snippets')
   const [packageId, setPackageId] = useState(NONE)

@@ -21,7 +21,7 @@ interface PackagesDialogProps {
   onClose: () => void
 }
 
-/** Makes, renames and deletes packages. */
+/** Creates, renames and deletes packages. */
 export function PackagesDialog({ packages, counts, rows, onClose }: PackagesDialogProps) {
   const { t } = useTranslation(['snippets', 'common'])
   const { data: vaults } = useVaults()

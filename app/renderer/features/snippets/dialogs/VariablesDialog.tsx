@@ -13,7 +13,7 @@ interface VariablesDialogProps {
   onClose: () => void
 }
 
-/** Asks for what a script leaves open, before each run. The values are kept nowhere. */
+/** Asks for a script's variables before each run. The values are not stored. */
 export function VariablesDialog({ snippet: { name, script }, submitLabel, onSubmit, onClose }: VariablesDialogProps) {
   const { t } = useTranslation('snippets')
   const [values, setValues] = useState(() => defaultValues(script))

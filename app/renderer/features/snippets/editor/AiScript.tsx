@@ -17,11 +17,11 @@ interface AiScriptProps {
   request: AiRequestHandle
   hasScript: boolean
   onWritten: (result: AiResult) => void
-  /** Leaves the editor, and then goes on. */
+  /** Closes the editor, and then calls the given function. */
   leave: RequestClose
 }
 
-/** Has the script written from a description. Nothing while help by AI is off. */
+/** Writes the script from a description. Renders nothing while AI is off. */
 export function AiScript({ request, hasScript, onWritten, leave }: AiScriptProps) {
   const { t } = useTranslation(['snippets', 'terminal'])
   const state = useAiState()
@@ -56,7 +56,7 @@ export function AiScript({ request, hasScript, onWritten, leave }: AiScriptProps
   }
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
-    // It would save the snippet.
+    // Enter would submit the form and save the snippet.
     event.preventDefault()
     start()
   }

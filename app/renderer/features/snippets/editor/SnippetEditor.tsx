@@ -19,16 +19,16 @@ import { type SnippetDraft, draftErrors, draftOf, saveDraft } from './draft.ts'
 import { KindField, NameFields, ScriptField, ShortcutField } from './fields.tsx'
 
 interface SnippetEditorProps {
-  /** None for a new one. */
+  /** Undefined for a new snippet. */
   snippet: Snippet | undefined
-  /** The package that a new one begins with. */
+  /** The initial package of a new snippet. */
   packageId: string | null
   packages: readonly SnippetPackage[]
   onSaved: (snippetId: string) => void
   onClose: () => void
 }
 
-/** As they stand in the form, so that the topmost fault gets the keyboard. */
+/** In the order of the form, so that the first invalid field gets the focus. */
 const ORDER = ['name', 'script', 'shortcut']
 
 export function SnippetEditor({ snippet, packageId, packages, onSaved, onClose }: SnippetEditorProps) {
@@ -44,7 +44,7 @@ export function SnippetEditor({ snippet, packageId, packages, onSaved, onClose }
   const hasAi = useAiState() === 'ready'
   const errors = draftErrors(t, draft, snippet?.id)
   const change = (patch: Partial<SnippetDraft>) => setDraft((old) => ({ ...old, ...patch }))
-  // A stored snippet stays in its vault; a new one goes where its package is.
+  // A stored snippet stays in its vault; a new one is created in the vault of its package.
   const offered = packages.filter(({ vaultId }) =>
     snippet ? vaultId === snippet.vaultId : !isViewOnly(vaults, vaultId),
   )

@@ -8,7 +8,7 @@ import { type SnippetEditorRequest, closeSnippetEditor, useSnippetEditor } from 
 
 const SnippetEditor = lazyNamed(() => import('./SnippetEditor.tsx'), 'SnippetEditor')
 
-/** The snippet editor, over whichever screen asked for it. */
+/** The snippet editor, which opens over any screen. */
 export function SnippetEditorHost() {
   const { request } = useSnippetEditor()
   return (
@@ -33,7 +33,7 @@ function Editor({ request }: { request: SnippetEditorRequest }) {
 
   function close(): void {
     closeSnippetEditor()
-    // By then the panel has given the focus back, and does not take it from the terminal again.
+    // One frame later, after the closing panel has restored the focus.
     if (returnPaneId) requestAnimationFrame(() => focusTerminal(returnPaneId))
   }
   return (

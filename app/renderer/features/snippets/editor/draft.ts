@@ -20,7 +20,7 @@ export interface SnippetDraft {
   packageId: string | null
   kind: SnippetKind
   script: string
-  /** An accelerator, kept in the settings of this device; empty for none. */
+  /** An accelerator, stored in this device's settings; empty for none. */
   shortcut: string
 }
 
@@ -35,7 +35,7 @@ export const draftOf = (snippet: Snippet | undefined, packageId: string | null):
   shortcut: (snippet && currentSettings().snippetShortcuts[snippet.id]) ?? '',
 })
 
-/** What keeps the draft from being saved, in words. */
+/** Translated messages for everything that prevents saving. */
 export function draftErrors(t: T, draft: SnippetDraft, snippetId: string | undefined) {
   const { name, script } = validateSnippetForm(draft)
   return {
@@ -70,7 +70,10 @@ function shortcutError(t: T, accelerator: string, snippetId = ''): string | unde
   }
 }
 
-/** Gives the snippet's id. Of a stored one only what was edited changes: the rest may be newer than the draft. */
+/**
+ * Returns the snippet's id. Of a stored snippet only the edited fields change, since the others may be newer than the
+ * draft.
+ */
 export async function saveDraft(
   draft: SnippetDraft,
   initial: SnippetDraft,
@@ -80,7 +83,7 @@ export async function saveDraft(
   const { shortcut, kind, ...texts } = { ...draft, name: draft.name.trim() }
   const id = snippet ? await change(snippet) : await create()
   if (shortcut !== initial.shortcut)
-    // The snippet itself is saved: a failure here must not have the person save a new one twice.
+    // The snippet itself is saved: an error here must not make the person save a new one twice.
     await patchSettings({
       snippetShortcuts: withSnippetShortcut(currentSettings().snippetShortcuts, id, shortcut),
     }).catch(reportError)
@@ -106,5 +109,5 @@ export async function saveDraft(
   }
 }
 
-/** A command has none. */
+/** A command is stored without `kind`. */
 const withKind = (kind: SnippetKind) => (kind === 'command' ? {} : { kind })

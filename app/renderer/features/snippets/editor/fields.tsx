@@ -18,7 +18,7 @@ export interface DraftFieldsProps {
   change: (patch: Partial<SnippetDraft>) => void
 }
 
-/** Of a script with faults everywhere, as many as one can attend to. */
+/** The most problems of a script that are listed. */
 const PROBLEMS_SHOWN = 5
 const NO_PACKAGE = ''
 const SYNTAX = ['syntax.send', 'syntax.wait', 'syntax.secret', 'syntax.pause'] as const
@@ -88,7 +88,7 @@ export function ScriptField({ draft, errors, form, change, readOnly }: DraftFiel
         label={t(isMacro ? 'macro:steps' : 'form.script')}
         htmlFor="snippet-script"
         help={isMacro ? 'snippet.macroSteps' : 'snippet.script'}
-        // The text shows its braces: nothing is filled in for them.
+        // The text contains literal braces, so it is translated without parameters.
         hint={t(isMacro ? 'macro:hint' : 'form.scriptHint')}
         error={problems && <Problems texts={problems} />}
         {...tracked}
@@ -128,7 +128,7 @@ export function ShortcutField({ draft, errors, form, change }: DraftFieldsProps)
       help="snippet.shortcut"
       hint={t('form.shortcutHint')}
       {...form.field('shortcut', undefined)}
-      // A refused key is told at once: nothing is left half typed here.
+      // Shown at once, because a recorded shortcut is never half typed.
       error={errors.shortcut}
     >
       <div className="flex items-center gap-2">
@@ -160,7 +160,7 @@ function Problems({ texts }: { texts: readonly string[] }) {
   )
 }
 
-/** What stands between backquotes is shown as code. */
+/** Renders text between backquotes as code. */
 function Marked({ text }: { text: string }) {
   return text.split('`').map((part, at) =>
     at % 2 === 0 ? (

@@ -19,13 +19,13 @@ interface HostOutputProps {
   onClose: () => void
 }
 
-/** All that one host printed. What it printed to act on a terminal is played, not shown. */
+/** The complete output of one host. Control sequences are interpreted, not shown. */
 export function HostOutput({ run, host, onBack, onClose }: HostOutputProps) {
   const { t } = useTranslation(['snippets', 'common'])
   const { runId, title } = run
   const { hostId, label, status, truncated, error } = host
   const output = useQuery({
-    // Another run of the same command prints something else.
+    // Includes the status, because a rerun has other output.
     queryKey: ['fleet.run.output', runId, hostId, status, host.durationMs],
     queryFn: async () => terminalText((await invoke('fleet.run.output', { runId, hostId })).text),
     gcTime: 0,

@@ -6,7 +6,7 @@ import { CloseIcon, Spinner } from '../../../kit/icons.tsx'
 import { failedCount, progressText } from './progress.ts'
 import { dismissRun, useFleetRuns } from './store.ts'
 
-/** Every run on many hosts, until it is dismissed. A few are in view, and the rest scroll. */
+/** A line for each run on many hosts until it is dismissed. Shows a few at a time; the rest scroll. */
 export function RunLines({ onOpen }: { onOpen: (runId: string) => void }) {
   const { t } = useTranslation(['snippets', 'common'])
   const { runs } = useFleetRuns()

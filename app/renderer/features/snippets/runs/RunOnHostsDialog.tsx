@@ -18,7 +18,7 @@ import { askForRun } from './store.ts'
 interface RunOnHostsDialogProps {
   snippet: Snippet
   values: SnippetValues
-  /** The run's results are to be shown. */
+  /** Called with the started run, whose results can then be shown. */
   onRun: (runId: string) => void
   onClose: () => void
 }
@@ -37,7 +37,7 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
 
   const isComplete = count > 0 && !isOverTerminals && !hasTooMany(targets)
   const { submit, canSubmit, isBusy, error } = useSubmit(isComplete, async () => {
-    // Saved hosts may have been deleted since.
+    // Some saved hosts may have been deleted since.
     const chosen = targets.mode === 'tags' ? targets : tickedTargets(picked.map(({ id }) => id))
     if (isKept) await keepTargets(snippet, chosen)
     if (output === 'terminals') {
@@ -87,7 +87,7 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
 const savedTargets = ({ targetHostIds, targetTagRule }: Snippet): FleetTargets =>
   targetTagRule ? { mode: 'tags', rule: targetTagRule } : tickedTargets(targetHostIds)
 
-/** The run goes on without it: a shared snippet, for one, can keep no hosts of another vault. */
+/** An error does not stop the run. A shared snippet, for example, cannot store hosts of another vault. */
 async function keepTargets(snippet: Snippet, targets: FleetTargets): Promise<void> {
   try {
     await updateEntity(snippet, (newest) => {

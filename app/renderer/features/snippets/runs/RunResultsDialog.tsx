@@ -20,7 +20,7 @@ import { askForRun, useFleetRuns } from './store.ts'
 
 const COLUMNS = ['host', 'status', 'exit', 'time', 'output'] as const
 
-/** Host by host, how a run goes and what it printed. Closing it leaves the run going. */
+/** The progress and output of a run for each host. Closing the dialog does not stop the run. */
 export function RunResultsDialog({ runId, onClose }: { runId: string; onClose: () => void }) {
   const run = useFleetRuns(({ runs }) => runs.find((other) => other.runId === runId))
   const [shownHostId, setShownHostId] = useState<string>()
@@ -120,7 +120,7 @@ function Cells({ host, onShow }: { host: RunHost; onShow: (hostId: string) => vo
   )
 }
 
-/** Most commands take less than one. */
+/** With decimals, since most commands take less than a second. */
 const secondsText = (ms: number): string =>
   new Intl.NumberFormat(uiLocale(), {
     style: 'unit',

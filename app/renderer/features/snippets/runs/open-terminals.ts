@@ -12,7 +12,7 @@ import { bindSession } from '../../../workspace/status.ts'
 import { tabOps } from '../../../workspace/tab-ops.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 
-/** As many as one request takes. */
+/** The limit of one request. */
 export const TERMINALS_MAX = 64
 
 interface Started {
@@ -20,13 +20,13 @@ interface Started {
   host: Host
 }
 
-/** A terminal for each host, into which the main process types the snippet once the shell is there. */
+/** Opens a terminal for each host. The main process types the snippet once the shell is ready. */
 export async function runInNewTerminals(
   { id: snippetId }: Snippet,
   values: SnippetValues,
   hosts: readonly Host[],
 ): Promise<void> {
-  // The widget's code comes first: output that finds no terminal is lost.
+  // Loaded first, because output that arrives before its terminal exists is lost.
   await import('../../../workspace/terminal/widget.ts')
   const { results } = await invoke('snippets.runOnHosts', { snippetId, values, hostIds: hosts.map(({ id }) => id) })
   const started = results.flatMap(({ sessionId, hostId }): Started[] => {
@@ -46,7 +46,7 @@ export async function runInNewTerminals(
     })
 }
 
-/** Panes and sessions are joined in one step: a pane without a session would open one of its own. */
+/** Connects panes and sessions in one step: a pane without a session would open one of its own. */
 function openTab(started: readonly Started[]): void {
   const tabId = tabOps.openWorkspace(
     started.map(({ host: { id: hostId, label: title } }) => ({ target: { hostId }, protocol: 'ssh', title })),

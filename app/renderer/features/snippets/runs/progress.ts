@@ -7,7 +7,7 @@ const FINAL: ReadonlySet<RunHost['status']> = new Set(['done', 'failed', 'cancel
 
 const endedCount = ({ hosts }: FleetRunView): number => hosts.filter(({ status }) => FINAL.has(status)).length
 
-/** Those that another run is offered for. */
+/** The number of hosts that can be run again. */
 export const failedCount = ({ hosts }: FleetRunView): number =>
   hosts.filter(({ status }) => status === 'failed' || status === 'cancelled').length
 

@@ -3,20 +3,20 @@ import type { FleetRunView } from '#contract/ipc/views/fleet'
 import { invoke, on } from '../../../bridge.ts'
 import { ignoreFailure } from '../../../state/subscriptions.ts'
 
-/** The main process keeps no more finished runs than this, and so no output of older ones. */
+/** The main process keeps only this many finished runs, so there is no output of older ones. */
 const FINISHED_KEPT = 20
 
-/** The runs on many hosts, the newest first, until the person dismisses them. Also those of the command line. */
+/** The runs on many hosts, newest first, until they are dismissed. Includes those of the command line. */
 export const useFleetRuns = create<{ runs: readonly FleetRunView[] }>(() => ({ runs: [] }))
 const { getState, setState } = useFleetRuns
 
 export const followFleetRuns = (): (() => void) => on('fleet.run.state', noteRun)
 
-/** Starts a run or runs one again, and gives its id. */
+/** Starts or repeats a run, and returns its id. */
 export async function askForRun(request: () => Promise<FleetRunView>): Promise<string> {
   const before = getState().runs
   const view = await request()
-  // A quick run ends before its answer comes, and its last event counts.
+  // A short run may end before this answer arrives, and then its last event is newer.
   const heard = getState().runs.find(({ runId }) => runId === view.runId)
   if (!heard || before.includes(heard)) noteRun(view)
   return view.runId
@@ -24,7 +24,7 @@ export async function askForRun(request: () => Promise<FleetRunView>): Promise<s
 
 export function dismissRun(runId: string): void {
   setState(({ runs }) => ({ runs: runs.filter((run) => run.runId !== runId) }))
-  // Another window may have forgotten it already.
+  // Another window may have dismissed it already.
   ignoreFailure(invoke('fleet.run.forget', { runId }))
 }
 

@@ -9,7 +9,7 @@ import { Question } from './Question.tsx'
 
 export function TelnetWarningDialog({ hostId, label, proceed, close }: QueuedProps<'telnetWarning'>) {
   const { t } = useTranslation('terminal')
-  // A warning that could not be remembered only comes again.
+  // If this cannot be saved, the warning just shows again next time.
   const confirm = () => invoke('telnet.setWarned', { hostId }).catch(notifyError).then(proceed).catch(notifyPaneLimit)
   return (
     <Question
@@ -22,7 +22,7 @@ export function TelnetWarningDialog({ hostId, label, proceed, close }: QueuedPro
   )
 }
 
-/** The pane goes on as the quick connection that it is. */
+/** The pane stays a quick connection. */
 export function SaveHostDialog({ target: { username, address, port }, close }: QueuedProps<'saveHost'>) {
   const { t } = useTranslation('terminal')
 

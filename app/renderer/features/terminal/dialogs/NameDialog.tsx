@@ -16,12 +16,12 @@ interface NameDialogProps {
   proposal: string
   requiredKey?: FieldError
   failedTitle?: string
-  /** Gets the trimmed name. When it fails the dialog stays, for another try. */
+  /** Called with the trimmed name. If it rejects, the dialog stays open. */
   onSave: (name: string) => Promise<void>
   close: () => void
 }
 
-/** Asks for the name under which something is saved. */
+/** Asks for a name to save something under. */
 export function NameDialog({
   title,
   description,

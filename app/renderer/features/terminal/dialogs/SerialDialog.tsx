@@ -17,7 +17,9 @@ import { tabs } from '../../../workspace/tabs.ts'
 type Line = Extract<SessionTarget, { serial: unknown }>['serial']
 
 interface SerialForm extends Pick<Line, 'stopBits' | 'parity' | 'flow'> {
-  /** Nothing until the person chooses or types: the first port that is found, or else the system's usual device. */
+  /**
+   * Undefined until the person chooses or types: then it is the first port found, or else the system's usual device.
+   */
   port?: string
   path?: string
   speed: string
@@ -34,7 +36,7 @@ const FLOWS = ['none', 'rtscts', 'xonxoff'] as const
 
 export function SerialDialog({ close }: QueuedProps<'serial'>) {
   const { t } = useTranslation(['terminal', 'forms', 'forwarding'])
-  // Never an earlier answer: cables come and go.
+  // Not cached, because ports change when cables are plugged in.
   const list = useQuery({ queryKey: ['serial.list'], queryFn: () => invoke('serial.list'), gcTime: 0, staleTime: 0 })
   const ports = list.data?.ports ?? []
   const { values, change, bind } = useDraft<SerialForm>({
@@ -88,7 +90,7 @@ export function SerialDialog({ close }: QueuedProps<'serial'>) {
           help="serial.path"
           hint={t('serial.pathHint')}
           value={path}
-          // A list that arrives late must not replace what is being typed.
+          // A list that arrives late must not replace the typed text.
           onValueChange={(text) => change({ port, path: text })}
           {...validation.field('device', errors.device && t(errors.device))}
         />
@@ -131,7 +133,7 @@ export function SerialDialog({ close }: QueuedProps<'serial'>) {
 }
 
 interface ChoiceProps<Value extends string> extends SelectProps<Value> {
-  /** Of both its label and its help. */
+  /** The key of both its label and its help. */
   name: 'port' | 'baud' | 'dataBits' | 'stopBits' | 'parity' | 'flow'
   hint?: ReactNode
   required?: boolean

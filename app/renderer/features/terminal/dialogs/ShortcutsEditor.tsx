@@ -11,7 +11,7 @@ export function ShortcutsEditor({ close }: QueuedProps<'shortcuts'>) {
       open
       onOpenChange={close}
       size="lg"
-      // As high as it may be, so that filtering does not move the field under the hand.
+      // Full height, so that filtering does not move the search field.
       className="h-[46rem]"
       title={t('shortcuts.title')}
       description={t('shortcuts.description')}

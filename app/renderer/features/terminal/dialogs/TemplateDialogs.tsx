@@ -47,11 +47,11 @@ export function TemplatesDialog({ close }: QueuedProps<'templates'>) {
   const { t } = useTranslation(['terminal', 'common'])
   const { data: templates, error } = useEntities('workspace_template')
   const [renamingId, setRenamingId] = useState<string>()
-  /** Its next press deletes. */
+  /** The row whose next click deletes it. */
   const [armedId, setArmedId] = useState<string>()
 
   function rename(id: string, name: string): void {
-    // By the time it is saved, another row may be being renamed.
+    // By the time this is saved, the person may be renaming another row.
     const end = () => setRenamingId((current) => (current === id ? undefined : current))
     if (!isBlank(name)) renameTemplate(id, name).then(end, notifyError)
   }
@@ -112,7 +112,7 @@ export function TemplatesDialog({ close }: QueuedProps<'templates'>) {
   )
 }
 
-/** A double click must neither open every session twice nor confirm the deletion that it asked for. */
+/** A double click must neither open every session twice nor confirm its own deletion. */
 const once = (act: () => unknown) => (event: MouseEvent) => {
   if (event.detail <= 1) act()
 }

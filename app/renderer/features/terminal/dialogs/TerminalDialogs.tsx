@@ -2,7 +2,7 @@ import { Suspense, createElement, useState } from 'react'
 import { getDialog, useRegistered } from '../../../frame/registry.ts'
 import { closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 
-/** The oldest question of the workspace, over whichever screen is shown. */
+/** Shows the oldest pending question of the workspace, over any screen. */
 export function TerminalDialogs() {
   const dialog = useWorkspaceDialogs(({ dialogs }) => dialogs[0])
   const component = useRegistered(() => dialog && getDialog(dialog.kind))
@@ -13,7 +13,8 @@ export function TerminalDialogs() {
     setAnswered(answered + 1)
   }
   return (
-    // Each starts afresh, on its safe button: the key that agreed to one must not agree to the next.
+    // A new key for each, so that it starts on its safe button: a key press that confirmed one must not confirm the
+    // next.
     <Suspense key={`${answered} ${'paneId' in dialog ? dialog.paneId : ''}`}>
       {createElement(component, { ...dialog, close })}
     </Suspense>

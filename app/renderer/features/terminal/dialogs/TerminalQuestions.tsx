@@ -104,10 +104,10 @@ export function BroadcastDialog({ paneIds, sessionIds, data, awaiting, close }: 
   )
 }
 
-/** A text may be one line of megabytes, and nobody reads that far. */
+/** The text may be a single line of megabytes. */
 const shorten = (text: string): string => (text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}…` : text)
 
-/** A tab stop, so that it can be scrolled without a pointer. */
+/** Focusable, so that it can be scrolled with the keyboard. */
 function Preview({ text }: { text: string }) {
   return (
     <pre tabIndex={0} className={`${codeClass} max-h-56 overflow-y-auto`}>

@@ -5,7 +5,7 @@ import { subscribeRegisteredEntries } from '../../../workspace/session-menu-entr
 import { useWorkspaceStatus } from '../../../workspace/status.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 
-/** Every tab and every pane has a menu. Only the open one is built, and kept current. */
+/** Every tab and pane has a menu. Only the open one is built and updated. */
 export function useLiveEntries(isOpen: boolean, build: () => MenuEntry[]): MenuEntry[] {
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   useEffect(() => {
@@ -19,7 +19,7 @@ export function useLiveEntries(isOpen: boolean, build: () => MenuEntry[]): MenuE
   return isOpen ? build() : []
 }
 
-/** It runs once the menu has given the focus back, so that what it opens may take the focus from there. */
+/** Runs after the menu has restored the focus, so that the action can move it. */
 export const entry = (id: string, label: string, onSelect: () => unknown, isEnabled = true): ActionEntry => ({
   id,
   label,

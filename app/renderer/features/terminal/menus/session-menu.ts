@@ -26,7 +26,7 @@ export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane,
   const { paneId } = pane
   const { reconnect, disconnect, sftp, share, log, clear, reset } = terminalEntries(t, pane)
   return [
-    // A pane without a status is about to connect by itself.
+    // A pane without a status is about to connect automatically.
     { ...reconnect, disabled: reconnect.disabled || paneStatus(paneId).state === 'idle' },
     disconnect,
     sftp,
@@ -47,13 +47,13 @@ export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane,
   ]
 }
 
-/** The side panel works on the pane that has the focus. */
+/** Focuses the pane first, because the side panel works on the focused one. */
 function openSnippets(paneId: string): void {
   tabs.focusPane(paneId)
   openSidePanel('snippets')
 }
 
-/** What the session menu and the tab menu both offer. Without a terminal, all of it is disabled. */
+/** Entries of both the session menu and the tab menu. All disabled without a terminal. */
 export function terminalEntries(t: TFunction<'terminal'>, pane: TerminalPane | undefined) {
   const isLive = pane !== undefined && LIVE_STATES.has(paneStatus(pane.paneId).state)
   const hasFiles = pane?.spec.protocol === 'ssh' && pane.sessionId !== null

@@ -43,7 +43,7 @@ export function tabMenuEntries(t: TFunction<'terminal'>, tab: Tab): MenuEntry[] 
       () => tabs.toggleViewMode(id),
       isSplit,
     ),
-    // "Group 0 tabs" would say nothing.
+    // Hidden for less than two tabs.
     ...(selected.length > 1
       ? [entry('group', t('tabs.groupSelected', { count: selected.length }), groupSelectedTabs, canGroup)]
       : []),

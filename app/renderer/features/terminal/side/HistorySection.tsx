@@ -11,7 +11,7 @@ import { pasteGuard } from '../../../workspace/terminal/paste-guard.ts'
 
 const ROW_HEIGHT = 60
 
-/** The commands of the pane's host, the newest first; without a saved host, those of every host. */
+/** The commands of the pane's host, newest first; without a saved host, those of all hosts. */
 export function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
   const { t } = useTranslation('terminal')
   const isConnected = useIsConnected(pane?.paneId)
@@ -57,7 +57,7 @@ export function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
   )
 }
 
-/** A command of several lines is never typed, since each line end would run it: it goes in as a paste, after a question. */
+/** A command with several lines is pasted after a confirmation and never typed, because each line end would run it. */
 function typeCommand(paneId: string, command: string, run: boolean): void {
   if (!insertText(paneId, command)) {
     const { sanitized: text, lineCount, byteLength } = pasteGuard(command)

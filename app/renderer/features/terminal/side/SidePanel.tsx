@@ -11,7 +11,7 @@ import { HistorySection } from './HistorySection.tsx'
 import { SnippetsSection } from './SnippetsSection.tsx'
 import { ThemesSection } from './ThemesSection.tsx'
 
-/** Beside the panes of a tab. It works on the terminal that has the focus there. */
+/** A panel beside the panes of a tab. It works on the focused terminal. */
 export function SidePanel({ tab }: { tab: Tab }) {
   const { t } = useTranslation('terminal')
   const chosen = useTerminalUi(({ sidePanelTab }) => sidePanelTab)

@@ -25,7 +25,7 @@ interface SnippetItemProps {
   onRunInAll: (request: RunInAllRequest) => void
 }
 
-/** A script with variables first opens their fields, and acts when it is chosen again. */
+/** For a script with variables, the first click shows their fields, and the second one runs it. */
 export function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   const { t } = useTranslation(['terminal', 'macro'])
   const [values, setValues] = useState<SnippetValues>()

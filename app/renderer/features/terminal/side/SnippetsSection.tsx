@@ -11,7 +11,7 @@ import { SnippetItem } from './SnippetItem.tsx'
 
 const ROW_HEIGHT = 76
 
-/** Every saved snippet, to be used in the pane. */
+/** All saved snippets, to use in the pane. */
 export function SnippetsSection({ pane }: { pane: TerminalPane | undefined }) {
   const { t } = useTranslation('terminal')
   const { data: snippets, isPending } = useSnippetsList()
@@ -39,7 +39,7 @@ export function SnippetsSection({ pane }: { pane: TerminalPane | undefined }) {
       <VirtualList
         items={shown}
         estimateSize={ROW_HEIGHT}
-        // A row keeps the values that were typed into it.
+        // Keyed, so that a row keeps the values typed into it.
         getKey={keyOf}
         className="flex-1 px-1.5"
         empty={!isPending && <p className="px-1.5 text-muted">{t('snippets.empty')}</p>}

@@ -22,7 +22,7 @@ export function ThemesSection({ tab, pane }: { tab: Tab; pane: TerminalPane | un
   return pane ? <SessionThemes tab={tab} pane={pane} /> : <p className="px-3 text-muted">{t('themes.noSession')}</p>
 }
 
-/** Pointing at a theme shows it on the pane; only a click keeps it, and only for this session. */
+/** Hovering over a theme previews it in the pane; a click keeps it for this session. */
 function SessionThemes({ tab, pane: { paneId, title } }: { tab: Tab; pane: TerminalPane }) {
   const { t } = useTranslation('terminal')
   const { customThemes, terminalThemeId } = useSettings(({ settings }) => settings)
@@ -90,7 +90,7 @@ function SessionThemes({ tab, pane: { paneId, title } }: { tab: Tab; pane: Termi
   )
 }
 
-/** Where the pane stands among the others; nothing for one that is alone. */
+/** The pane's position among the others; undefined if there is only one. */
 function placeOf(t: TFunction<'terminal'>, layout: Layout, paneId: string): string | undefined {
   if (layout.type === 'pane') return undefined
   const paneIds = leafIds(layout)

@@ -18,7 +18,7 @@ import { groupSelectedTabs, selectedTabs } from './selection.ts'
 import { TabItem } from './TabItem.tsx'
 import { WorkspaceControls } from './WorkspaceControls.tsx'
 
-/** The window's tabs, with the way to start one and the controls of the one on screen. */
+/** The window's tabs, with a button for a new one and the controls of the visible one. */
 export function TabBar() {
   const { t } = useTranslation(['terminal', 'common'])
   const workspace = useTabsStore()
@@ -35,10 +35,10 @@ export function TabBar() {
   const density = densityAt(stripRem)
 
   const groupText = t('tabs.groupSelected', { count: selected.length })
-  // In words only while they cost the tabs nothing.
+  // Shows a text only if that does not shrink the tabs.
   const isGroupInWords = density < 2 && densityAt(stripRem - groupText.length * CHAR_REM) === density
 
-  /** A tab under the pointer has had the drag first. */
+  /** Whether the pointer is over the empty part of the bar. A tab below the pointer handles the event first. */
   const isOverFreeStrip = (event: DragEvent) => carries(event, PANE_MIME) && !event.defaultPrevented
 
   function dragOver(event: DragEvent): void {
@@ -136,7 +136,7 @@ const NewTabButton = memo(function NewTabButton() {
   )
 })
 
-/** The width of the element that gets the returned ref; 0 while there is none. */
+/** The width in rem of the element with the returned ref; 0 without an element. */
 function useWidthRem(): [number, RefCallback<HTMLElement>] {
   const [width, setWidth] = useState(0)
   const measure = useCallback((element: HTMLElement | null) => {

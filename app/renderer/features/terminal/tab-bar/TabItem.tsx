@@ -28,10 +28,10 @@ import { type DropZone, useTabDrop } from './tab-drop.ts'
 
 interface TabItemProps {
   tab: Tab
-  /** It is the tab on screen. */
+  /** Whether its panes are visible. */
   isShown: boolean
   isSelected: boolean
-  /** The Tab key stops at one tab; the arrow keys reach the others. */
+  /** Only one tab is reached with Tab; the arrow keys move to the others. */
   isTabStop: boolean
 }
 
@@ -41,7 +41,7 @@ const ZONE_CLASSES: Record<DropZone, string> = {
   after: 'border-r-2',
 }
 
-/** A change of the active tab draws two of these, however many there are. */
+/** Memoized: when the active tab changes, only two of these render. */
 export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabStop }: TabItemProps) {
   const { t } = useTranslation('terminal')
   const { id, title, focusedPaneId } = tab
@@ -63,7 +63,7 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
   useEffect(() => {
     const strip = element.current?.closest('[role=tablist]')
     if (!isShown || !strip) return undefined
-    // Told once at the start, with the frame's own layout, and again when the controls beside the tabs take their room.
+    // Called at the start, and again when the controls beside the tabs change their width.
     const width = new ResizeObserver(() => element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
     width.observe(strip)
     return () => width.disconnect()
@@ -149,7 +149,7 @@ function choose({ shiftKey, ctrlKey, metaKey }: MouseEvent | KeyboardEvent, tabI
   clearSelection()
   const wasShown = useTabsStore.getState().activeTabId === tabId
   tabs.activateTab(tabId)
-  // A terminal that comes on screen takes the keyboard by itself.
+  // A terminal that becomes visible takes the focus by itself.
   if (wasShown) returnKeyboard()
 }
 
@@ -164,7 +164,7 @@ function handleKey(event: KeyboardEvent<HTMLElement>, tabId: string): void {
 }
 
 function endRenaming(rename?: () => void): void {
-  // Whoever has clicked elsewhere keeps the focus there.
+  // If the person has clicked elsewhere, the focus stays there.
   const isEndedByKey = document.activeElement?.closest('[role=tab]')
   rename?.()
   useTerminalUi.setState({ renamingTabId: null })

@@ -33,7 +33,7 @@ import { entry, separator, useLiveEntries } from '../menus/live-entries.ts'
 import { tabMenuEntries } from '../menus/tab-menu.ts'
 import type { Density } from './density.ts'
 
-/** A panel or a bar beside the terminal. Pressing it runs its action. */
+/** A panel or bar beside the terminal. Its button runs an action. */
 interface Tool {
   action: ActionId
   label: string
@@ -41,7 +41,7 @@ interface Tool {
   isOn: boolean
 }
 
-/** At the right end of the strip, for the tab on screen. Each control names its keys. */
+/** Controls for the visible tab at the right end of the tab bar. Each shows its shortcut. */
 export function WorkspaceControls({ tab, density }: { tab: Tab; density: Density }) {
   const { t } = useTranslation('terminal')
   const keys = useToolKeys()
@@ -152,7 +152,7 @@ function TabMenu({ tab, foldedTools }: { tab: Tab; foldedTools: Tool[] }) {
 
 type ControlProps = ComponentProps<'button'> & Pick<ButtonProps, 'variant'> & { label: string; face: Icon | string }
 
-/** A word while there is room for one, an icon otherwise. */
+/** Shows a text if there is room, else an icon. */
 function Control({ label, face: Face, ...button }: ControlProps) {
   return typeof Face === 'string' ? (
     <Button size="sm" aria-label={label} title={label} {...button}>
@@ -196,5 +196,5 @@ function useToolKeys() {
   }
 }
 
-/** A switch that is clicked leaves the keyboard in the terminal. */
+/** Clicking a toggle keeps the focus in the terminal. */
 const keepFocus = (event: { preventDefault(): void }): void => event.preventDefault()

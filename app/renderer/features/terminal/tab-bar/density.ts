@@ -1,17 +1,20 @@
-/** From 1 on the controls are icons, from 2 the overview button is one too, and at 3 the tools fold into the tab menu. */
+/**
+ * From 1 on the controls are icons, from 2 on the overview button is an icon, too, and at 3 the tools are in the tab
+ * menu.
+ */
 export type Density = 0 | 1 | 2 | 3
 
-// In rem. What the tabs want is estimated from the length of their titles, so that no text has to be laid out for it.
+// In rem. The width of the tabs is estimated from the length of their titles, so that no text has to be laid out.
 const TAB_COMFORT_REM = 10
 const TAB_MIN_REM = 6
 const TAB_CHROME_REM = 5
 export const CHAR_REM = 0.5
 export const GAP_REM = 0.25
-/** What the figures below allow for the overview button's text, which some languages exceed. */
+/** The length of the overview button's text that the values below assume. Some languages exceed it. */
 const OVERVIEW_CHARS = 17
-/** All but the tabs at the first three levels, beside a terminal. */
+/** The width of everything but the tabs at the first three levels, for a terminal. */
 const STRIP_FIXED_REM = [34, 29.5, 22] as const
-/** All but the tabs and the workspace controls, beside any other pane. */
+/** The width of everything but the tabs and the workspace controls, for any other pane. */
 const STRIP_BARE_REM = 12.5
 
 export function tabsWantRem(titles: readonly string[]): number {
@@ -20,7 +23,7 @@ export function tabsWantRem(titles: readonly string[]): number {
   return titles.reduce((sum, title) => sum + want(title) + GAP_REM, -GAP_REM)
 }
 
-/** The roomiest level that leaves the tabs what they want. The width is 0 until it has been measured. */
+/** The lowest level that leaves enough room for the tabs. The width is 0 until it has been measured. */
 export function stripDensity(
   widthRem: number,
   titles: readonly string[],

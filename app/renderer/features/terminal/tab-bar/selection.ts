@@ -3,18 +3,18 @@ import { tabOps } from '../../../workspace/tab-ops.ts'
 import { findTab, useTabsStore } from '../../../workspace/tabs-store.ts'
 import { useTerminalUi } from '../../../workspace/terminal-ui.ts'
 
-// Tabs are selected to be grouped into one. The first that was selected receives the others.
+// Tabs are selected to be grouped into one. The others are merged into the first selected one.
 
 const select = (selectedTabIds: string[]): void => useTerminalUi.setState({ selectedTabIds })
 
-/** Without those that have been closed since. */
+/** Without tabs that have been closed. */
 export const selectedTabs = (ids = useTerminalUi.getState().selectedTabIds): string[] => ids.filter(findTab)
 
 export function clearSelection(): void {
   if (useTerminalUi.getState().selectedTabIds.length > 0) select([])
 }
 
-/** From the active tab to this one. */
+/** Selects all tabs from the active one to this one. */
 export function selectRange(tabId: string): void {
   const { tabs, activeTabId } = useTabsStore.getState()
   const ids = tabs.map(({ id }) => id)
@@ -22,7 +22,7 @@ export function selectRange(tabId: string): void {
   select(ids.slice(Math.min(...ends), Math.max(...ends) + 1))
 }
 
-/** An empty selection stands for the active tab. */
+/** An empty selection means the active tab. */
 export function toggleSelected(tabId: string): void {
   const selected = selectedTabs()
   const from = selected.length > 0 ? selected : [useTabsStore.getState().activeTabId ?? tabId]

@@ -20,7 +20,7 @@ async function openTabs(...names: string[]) {
   return workspace
 }
 
-/** Its panes wait to be connected, which spares the test sixteen widgets. */
+/** Its panes wait to be connected, so that the test does not create sixteen terminals. */
 function openFullTab(): void {
   const tabId = tabOps.openWorkspace(Array.from({ length: 16 }, () => QUICK))
   for (const { paneId } of tabOps.terminalPanesOf(tabId)) setPendingConnect(paneId, true)
@@ -134,6 +134,6 @@ test('axe finds nothing serious in a coloured, broadcasting workspace with its s
   tabs.setTabColor(tabs.activeTabId()!, 'red')
   await userEvent.keyboard('{Control>}{Alt>}b{/Alt}{Shift>}T{/Shift}{/Control}')
   await expect.element(page.getByText('Theme for this session: ada@web, right pane')).toBeVisible()
-  // The colours of a theme's sample are the theme's own.
+  // The colours in a theme's sample belong to the theme.
   expect((await seriousFindings()).filter((finding) => !finding.includes('style="color'))).toEqual([])
 })

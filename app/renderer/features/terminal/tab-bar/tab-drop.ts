@@ -6,7 +6,7 @@ import { PANE_MIME, TAB_MIME, carries, hasLeft, takeDrop } from '../drag.ts'
 
 export type DropZone = 'before' | 'after' | 'merge'
 
-/** Makes a tab a target for panes and for other tabs. `zone` is where the drag over it would land. */
+/** Makes a tab a drop target for panes and other tabs. `zone` is where the current drag would land. */
 export function useTabDrop(tabId: string) {
   const [zone, setZone] = useState<DropZone>()
 
@@ -31,7 +31,7 @@ export function useTabDrop(tabId: string) {
   }
 }
 
-/** A tab's outer quarters reorder the strip; its middle takes in what is dropped. */
+/** Dropping on the outer quarters of a tab reorders the tabs; dropping on its middle merges. */
 function zoneOf(event: DragEvent): DropZone | undefined {
   if (carries(event, PANE_MIME)) return 'merge'
   if (!carries(event, TAB_MIME)) return undefined
@@ -41,7 +41,7 @@ function zoneOf(event: DragEvent): DropZone | undefined {
 }
 
 function dropTab(dragged: string, target: string, zone: DropZone): void {
-  // It may have closed on the way, or be another window's.
+  // The dragged tab may have closed meanwhile, or belong to another window.
   if (dragged === target || !findTab(dragged)) return
   if (zone === 'merge') return void tabOps.mergeTabs([target, dragged])
   const others = useTabsStore.getState().tabs.filter(({ id }) => id !== dragged)

@@ -14,7 +14,7 @@ export interface OriginListProps {
   onChange: (origins: readonly string[]) => void
 }
 
-/** Addresses of APIs, each cut down to its origin when it is added. */
+/** A list of API addresses. Each is reduced to its origin when added. */
 export function OriginList({ label, origins, max, disabled, onChange }: OriginListProps) {
   const { t } = useTranslation('teamPolicy')
   const errorId = useId()

@@ -10,7 +10,7 @@ export interface PolicyRemarksProps {
   now: number
   isBusy: boolean
   nameOf: (userId: string) => string
-  /** Nothing for somebody who may not do so. */
+  /** Undefined if the person may not do this. */
   onCancelPending?: () => void
   onRevert?: () => void
 }

@@ -18,7 +18,7 @@ import { ValueControl } from './ValueControl.tsx'
 export interface PolicyRowProps {
   entry: PolicyEntry
   item: PolicyItemView | undefined
-  /** What the person has made of it. */
+  /** The person's unsaved edit. */
   edited: PolicyDraft | undefined
   isOwner: boolean
   canManage: boolean
@@ -31,7 +31,7 @@ export interface PolicyRowProps {
 const MODES = PolicyMode.options.toReversed()
 const NOTES = { owner: 'editor.ownerOnly', raise: 'editor.raiseOnly', 'policies.manage': undefined } as const
 
-/** Drawn only when something of its own has changed: there are many, with a menu each. */
+/** Memoized, because there are many rows, each with a menu. */
 export const PolicyRow = memo(function PolicyRow(props: PolicyRowProps) {
   const { entry, item, edited, isOwner, canManage, isBusy, onEdit, children } = props
   const { t } = useTranslation('teamPolicy')

@@ -13,7 +13,7 @@ export interface ValueControlProps {
   onChange: (change: Partial<PolicyDraft>) => void
 }
 
-/** The value of a policy, beside its mode. A list of origins has `OriginList`. */
+/** The field for a policy's value, beside its mode. Lists of origins use `OriginList`. */
 export function ValueControl({ entry, draft, disabled, onChange }: ValueControlProps) {
   const { t } = useTranslation('teamPolicy')
   const { key, values, unit } = entry

@@ -13,7 +13,7 @@ import { POLICY_KEYS } from './policy-keys.ts'
 
 const entry = (key: PolicyKey) => POLICY_KEYS.find((candidate) => candidate.key === key)!
 
-/** What an edit of a stored policy comes to. */
+/** The change that results from an edit of a stored policy. */
 function edited(key: PolicyKey, edit: Partial<PolicyDraft>, item?: Omit<PolicyItemView, 'key'>) {
   const stored = item && { key, ...item }
   return { entry: entry(key), stored, draft: { ...toDraft(entry(key), stored), ...edit } }

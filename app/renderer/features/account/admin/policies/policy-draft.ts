@@ -7,20 +7,20 @@ import type { PolicyEntry } from './policy-keys.ts'
 
 export const REASON_MAX = 280
 
-/** A policy while it is edited. It keeps the values of all kinds, so that a mode chosen by mistake loses nothing. */
+/** A policy being edited. It keeps the values for all modes, so that choosing one by mistake loses nothing. */
 export interface PolicyDraft {
   mode: PolicyMode
-  /** Of a number, a choice or a version. */
+  /** The value of a number, a choice or a version. */
   text: string
   on: boolean
   origins: readonly string[]
   reason: string
 }
 
-/** Null takes the policy away. */
+/** Null removes the policy. */
 export type PolicyChange = PolicyItemInput | { key: string; value: null }
 
-/** The name of a text of "editor.errors", with what goes into it. */
+/** A key of the texts in "editor.errors", with its parameters. */
 export interface DraftProblem {
   error: 'reason' | 'range' | 'rangeZero' | 'semver' | 'origin' | 'raiseOnly'
   bounds?: { min?: number; max?: number }
@@ -37,7 +37,7 @@ export function toDraft(entry: PolicyEntry, item: PolicyItemView | undefined): P
   }
 }
 
-/** What saving the draft would sign; nothing where the team has signed just that. */
+/** The change that saving the draft would sign, or undefined if the team has signed the same already. */
 export function changeOf(
   entry: PolicyEntry,
   item: PolicyItemView | undefined,
@@ -53,7 +53,7 @@ export function changeOf(
   return { key, value, mode, ...(reason && { reason }) }
 }
 
-/** Why the draft cannot be saved by this person. */
+/** Why this person cannot save the draft. */
 export function problemOf(
   entry: PolicyEntry,
   item: PolicyItemView | undefined,
@@ -71,7 +71,7 @@ export function problemOf(
   return { error: values.kind === 'semver' ? 'semver' : 'origin' }
 }
 
-/** Whether only the owner may make this change: fewer days delete records. */
+/** Whether only the owner may make this change: a shorter time deletes records. */
 function raiseOnlyRefuses(
   { changedBy }: Pick<PolicyEntry, 'changedBy'>,
   item: PolicyItemView | undefined,
@@ -82,32 +82,32 @@ function raiseOnlyRefuses(
   return (item.mode === 'locked' && change.mode === 'default') || days(change.value) < days(item.value)
 }
 
-/** The same change for the owner to sign. */
+/** The same change as a proposal to the owner. */
 export function proposalOf(change: PolicyChange): ProposalOpInput {
   if (change.value === null) return { kind: 'policies.remove', op: { key: change.key } }
   return { kind: 'policies.set', op: change }
 }
 
 /**
- * The order in which changes can be signed one by one: single sign-on goes before passkeys are required, since a team
- * cannot require both.
+ * The order in which the changes can be signed one by one: turning off required single sign-on goes before requiring
+ * passkeys, since a team cannot require both.
  */
 export function inSigningOrder(changes: readonly PolicyChange[]): PolicyChange[] {
   const isFirst = ({ key, value }: PolicyChange): boolean => key === 'auth.requireSso' && value !== true
   return changes.toSorted((a, b) => Number(isFirst(b)) - Number(isFirst(a)))
 }
 
-/** Until then the prior value applies on this device. */
+/** Until this time, the previous value applies on this device. */
 export const pendingUntil = (item: PolicyItemView | undefined): number | undefined =>
   item?.prior && (item.pendingUntil ?? item.effectiveAt)
 
-/** The web origin of a typed address, in the one form that a team signs. */
+/** The web origin of a typed address, normalized as in signed policies. */
 export function normaliseOrigin(text: string): string | undefined {
   const url = URL.parse(text.trim())
   return url && !url.username && !url.password && ORIGIN.test(url.origin) ? url.origin : undefined
 }
 
-/** What a new policy begins with: the strictest value, or a usual number. */
+/** The initial value of a new policy: the strictest, or a common number. */
 function firstValue({ values, start }: PolicyEntry): PolicyValue {
   switch (values.kind) {
     case 'switch':
@@ -138,5 +138,5 @@ function rawValue(kind: PolicyEntry['values']['kind'], { text, on, origins }: Po
 
 const isBadReason = (reason: string): boolean => reason.length > REASON_MAX || hasUnsafeChars(reason)
 
-/** 0 keeps for ever. */
+/** 0 means for ever. */
 const days = (value: PolicyValue | undefined): number => (value === 0 ? Infinity : Number(value))

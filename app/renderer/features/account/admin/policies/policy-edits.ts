@@ -3,15 +3,15 @@ import type { PolicyDraft } from './policy-draft.ts'
 
 interface Edit {
   draft: PolicyDraft
-  /** It would change the team, and has not been sent. */
+  /** Whether the edit would change the team and has not been sent. */
   isUnsent: boolean
 }
 
 type Edits = ReadonlyMap<string, Edit>
 
 /**
- * What the person has edited, by policy. A team that was signed anew takes away only what it holds by then; the rest
- * stays, whoever signed. The actions stay the same functions, so that an edit draws one row and not all.
+ * The person's edits, by policy. When the team is signed again, edits that it now contains are dropped; the others
+ * stay, whoever signed. The callbacks are stable, so that an edit renders one row and not all.
  */
 export function usePolicyEdits(epoch: number | null | undefined) {
   const [edits, setEdits] = useState<Edits>(new Map())

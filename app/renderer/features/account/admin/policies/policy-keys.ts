@@ -4,7 +4,7 @@ export const POLICY_GROUPS = ['signIn', 'device', 'ssh', 'data', 'retention'] as
 
 interface Presentation {
   group: (typeof POLICY_GROUPS)[number]
-  /** Of a number, with what a new policy begins with. */
+  /** The unit of a number, and the initial value of a new policy. */
   unit?: 'minutes' | 'seconds' | 'hours' | 'days'
   start?: number
 }
@@ -12,7 +12,7 @@ interface Presentation {
 /** A policy of the catalogue as the editor shows it. */
 export type PolicyEntry = PolicyRow & Presentation
 
-/** In the order in which they are shown. */
+/** In display order. */
 const PRESENTATION: Readonly<Record<PolicyKey, Presentation>> = {
   'auth.require2fa': { group: 'signIn' },
   'auth.requirePasskey': { group: 'signIn' },

@@ -8,7 +8,7 @@ import type { ReportTexts } from './report-text.ts'
 
 const SOURCE_TONE = { signed: 'primary', server: 'neutral', device: 'warning' } as const
 
-/** A table's rows cannot be virtual, so only so many are drawn, and more as its end comes into view. */
+/** Table rows cannot be virtualized, so this many are rendered, and more when the end comes into view. */
 const ROWS_AT_ONCE = 200
 
 export interface ReportTableProps {

@@ -5,13 +5,13 @@ import { DATE_AND_TIME, formatDate } from '../../../../format/dates.ts'
 import { i18n, uiLocale } from '../../../../i18n/i18n.ts'
 import { fileNameOf } from '../../teams/file-name.ts'
 
-/** By id, as the person knows them. */
+/** Display names by id. */
 export interface ReportNames {
   user: (userId: string) => string
   vault: (vaultId: string) => string
 }
 
-/** A table as a person reads it, on screen and in every export. */
+/** A table as text, for the screen and every export. */
 export interface ReportTexts {
   header: { label: string; source: string }[]
   rows: { cells: string[]; highlight: boolean }[]
@@ -37,7 +37,7 @@ export function reportCsv({ header, rows }: ReportTexts): string {
   return lines.map((cells) => `${cells.map(csvCell).join()}\r\n`).join('')
 }
 
-/** What the main process prints. */
+/** The document that the main process prints. */
 export function reportDocument(report: TeamReport, texts: ReportTexts, teamName: string): ReportDocument {
   const { header, rows, notes } = texts
   return {
@@ -52,7 +52,7 @@ export const reportTitle = (id: TeamReport['id']): string => i18n.t(`teamPolicy:
 export const builtAt = ({ generatedAt }: TeamReport): string =>
   i18n.t('teamPolicy:reports.generated', { when: formatDate(generatedAt, DATE_AND_TIME) })
 
-/** "Platform-access-2026-03-09", by the date in UTC. */
+/** "Platform-access-2026-03-09", with the date in UTC. */
 export function reportFileStem(report: TeamReport, teamName: string): string {
   const day = new Date(report.generatedAt).toISOString().slice(0, 10)
   return `${fileNameOf(teamName)}-${report.id}-${day}`

@@ -13,9 +13,9 @@ import { helpScope } from '../../../../kit/help/help-scope.ts'
 import { ROLE_NAME_MAX, roleName } from './role-name.ts'
 
 export interface RoleDialogProps {
-  /** None makes a new one. */
+  /** Undefined to create a new role. */
   role?: TeamRoleView
-  /** The names of its holders whom this device has not verified. */
+  /** Names of members with this role whose safety number is not verified on this device. */
   unverifiedHolders: readonly string[]
   onSave: (name: string, perms: Permission[]) => Promise<unknown>
   onClose: () => void

@@ -20,7 +20,7 @@ import { readTeamState } from './team-state.ts'
 
 type OpenDialog = { kind: 'new' } | { kind: 'edit' | 'delete'; role: TeamRoleView }
 
-/** The team's own roles. Only its owner changes them. */
+/** The team's custom roles. Only the owner can change them. */
 export function RolesEditor({ team, view }: { team: TeamView; view: TeamTrustView }) {
   const { t } = useTranslation('teamPolicy')
   const [dialog, setDialog] = useState<OpenDialog>()

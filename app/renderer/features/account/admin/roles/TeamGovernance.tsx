@@ -18,20 +18,20 @@ import { readTeamState } from './team-state.ts'
 
 const SWITCHES = ['adminsMayDeleteVaults', 'deleteApproval', 'relaxApproval'] as const
 
-/** In minutes. A team signs no other. */
+/** In minutes. A signed state allows no other values. */
 const RELAX_DELAYS = [0, 15, 60, 240, 1440]
 
 type Edits = Partial<TeamGovernanceView>
 
 export interface TeamGovernanceProps {
   teamId: string
-  /** Of the signed state that the rest comes from. */
+  /** The epoch of the signed state that the other props come from. */
   epoch: number | null
   governance: TeamGovernanceView
   isOwner: boolean
 }
 
-/** What the owner lets others do on their own. */
+/** What the owner allows admins and roles to do without approval. */
 export function TeamGovernance({ teamId, epoch, governance, isOwner }: TeamGovernanceProps) {
   const { t } = useTranslation('teamPolicy')
   const hintId = useId()
@@ -110,7 +110,7 @@ export function TeamGovernance({ teamId, epoch, governance, isOwner }: TeamGover
   }
 }
 
-/** Only what the team has not signed already. */
+/** Only the edits that differ from the signed state. */
 function differing(edits: Edits, governance: TeamGovernanceView): Edits {
   const names = Object.keys(edits) as (keyof TeamGovernanceView)[]
   return Object.fromEntries(names.flatMap((name) => (edits[name] === governance[name] ? [] : [[name, edits[name]]])))

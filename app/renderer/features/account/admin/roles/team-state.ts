@@ -3,8 +3,8 @@ import { VelmarchError } from '#core-model/errors'
 import { invoke } from '../../../../bridge.ts'
 
 /**
- * The team as it is signed now. Roles and governance are replaced as a whole, and a list made from what the window last
- * read would take back what another device has signed since.
+ * Reads the team's current signed state. Roles and governance are replaced as a whole, so a list based on older data
+ * would undo what another device has signed since.
  */
 export async function readTeamState(teamId: string): Promise<TeamTrustView> {
   const view = (await invoke('teams.trust')).find((team) => team.teamId === teamId)

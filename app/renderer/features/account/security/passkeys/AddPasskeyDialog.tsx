@@ -11,7 +11,7 @@ import { WaitingDialog } from '../../browser/WaitingDialog.tsx'
 import { type Proof, useReauth } from '../reauth.tsx'
 import { NameField, nameError } from './NameField.tsx'
 
-/** A person may have to fetch their phone or a security key. */
+/** Long enough to fetch a phone or a security key. */
 const WAIT_MS = 300_000
 
 interface AddPasskeyDialogProps {

@@ -20,16 +20,16 @@ import { printArea } from './print-area.ts'
 
 export type RecoveryKit = InvokeAnswer<'recovery.create'>
 
-/** Whoever reads the file can take over the account. */
+/** Anyone who reads the file can take over the account. */
 const OWNER_ONLY = 0o600
 
 interface KitSheetProps {
   kit: RecoveryKit
-  /** Not stored: the application locked before the person said so. */
+  /** `isStored` is false if the application locked before the person confirmed it. */
   onDone: (isStored: boolean) => void
 }
 
-/** The one time that the key shows, so only "Done" closes it. */
+/** The key is shown only once, so only "Done" closes this. */
 export function KitSheet({ kit, onDone }: KitSheetProps) {
   const { t } = useTranslation('account')
   const [isStored, setStored] = useState(false)
@@ -43,7 +43,7 @@ export function KitSheet({ kit, onDone }: KitSheetProps) {
       defaultPath: 'Velmarch Recovery Kit.txt',
       filters: [{ name: t('recovery.saveFilter'), extensions: ['txt'] }],
     })
-    // The system's dialog stays open when the lock closes this one.
+    // The system's file dialog stays open when the lock closes this one.
     if (!path || !isMounted.current) return
     try {
       const data = toB64(utf8(kit.text))

@@ -25,11 +25,11 @@ import { useSharedFields } from '../../signed-out/shared-fields.ts'
 import type { SignInDialogProps } from '../../signed-out/sign-in-dialog.ts'
 import { RecoverSsoDialog } from './RecoverSsoDialog.tsx'
 
-/** How things stand with one server's single sign-on. */
+/** The state of single sign-on with one server. */
 interface SignOn {
-  /** A ticket is for this server alone. */
+  /** A ticket is valid only for this server. */
   serverUrl: string
-  /** Without one, the server has asked for it. */
+  /** Undefined while the server asks for one. */
   ticket?: SsoTicket
   error?: string
 }
@@ -158,7 +158,7 @@ export function RecoverDialog({ shared, onShared, onClose, onConnected, onSwitch
   )
 }
 
-/** The password is new, but the account's team lets nobody in without its own single sign-on. */
+/** Whether the password was changed although the sign-in failed: the account's team requires its own single sign-on. */
 function wasReset(failure: unknown): boolean {
   if (!isVelmarchError(failure, 'SSO_REQUIRED')) return false
   return memberOf(memberOf(failure.details, 'details'), 'passwordReset') === true

@@ -8,14 +8,14 @@ import { WaitingDialog } from '../../browser/WaitingDialog.tsx'
 
 interface RecoverSsoDialogProps {
   serverUrl: string
-  /** Why the person is asked again. */
+  /** Why the person has to sign in again. */
   error: string | undefined
   onTicket: (ticket: SsoTicket) => void
   onBack: () => void
   onClose: () => void
 }
 
-/** Some servers reset a password only for those who have shown who they are in the browser. */
+/** Some servers reset a password only after a single sign-on in the browser. */
 export function RecoverSsoDialog({ serverUrl, error, onTicket, onBack, onClose }: RecoverSsoDialogProps) {
   const { t } = useTranslation('account')
   const [step, setStep] = useState<{ isWaiting: boolean; url?: string; error?: string }>({ isWaiting: false, error })
@@ -24,7 +24,7 @@ export function RecoverSsoDialog({ serverUrl, error, onTicket, onBack, onClose }
   useEffect(() => {
     if (!isWaiting) return undefined
     return startSsoExchange(serverUrl, undefined, {
-      // Only a team's own provider asks for it.
+      // Only called for a team's own provider, which is not used here.
       onConfirm: () => {},
       onStarted: (url) => setStep({ isWaiting: true, url }),
       onTicket: (ticket) => finish(ticket),

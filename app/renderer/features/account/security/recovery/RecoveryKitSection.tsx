@@ -41,7 +41,7 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
   async function create() {
     try {
       const made = await keys.run(() => invoke('recovery.create'))
-      // Whoever has left the page meanwhile has lost the old kit and never sees the new one.
+      // If the person has left the page, the old kit is invalid and the new one was never shown.
       if (!isMounted.current) toast({ title: t('recovery.lost'), variant: 'warning' })
       setKit(made)
       setLoss(undefined)

@@ -1,6 +1,6 @@
 import './print-area.css'
 
-/** Prints what is marked with `data-print-area`, and nothing else of the window. */
+/** Prints only the element marked with `data-print-area`. */
 export function printArea(): void {
   const { classList } = document.documentElement
   classList.add('velmarch-printing')

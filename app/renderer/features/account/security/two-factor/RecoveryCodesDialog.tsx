@@ -9,11 +9,11 @@ import { useCloseOnLock } from '../../../../state/lock.ts'
 interface RecoveryCodesDialogProps {
   codes: readonly string[]
   onDone: () => void
-  /** The codes are gone, and perhaps nobody has kept them. */
+  /** The application has locked, and the codes may not have been saved. */
   onLock: () => void
 }
 
-/** The one time that the codes show, so only "Done" closes it. */
+/** The codes are shown only once, so only "Done" closes this. */
 export function RecoveryCodesDialog({ codes, onDone, onLock }: RecoveryCodesDialogProps) {
   const { t } = useTranslation('account')
   useContentProtection()

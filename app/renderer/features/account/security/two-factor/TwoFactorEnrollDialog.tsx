@@ -73,7 +73,7 @@ export function TwoFactorEnrollDialog({ onClose, onEnabled }: TwoFactorEnrollDia
   )
 }
 
-/** A secret of its own for each opening. */
+/** Creates a new secret each time the dialog opens. */
 function useSetup() {
   const [setup, setSetup] = useState<InvokeAnswer<'account.2fa.setup'>>()
   const [failure, setFailure] = useState<string>()

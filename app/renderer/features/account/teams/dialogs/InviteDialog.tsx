@@ -32,7 +32,7 @@ export function InviteDialog({ team, onClose }: { team: TeamView; onClose: () =>
       title={t('teams.inviteTitle', { team: team.name })}
       description={t(isMailed ? 'teams.inviteBody' : 'teams.inviteByHand')}
       submitLabel={t(isMailed ? 'teams.invite' : 'teams.inviteMember')}
-      // What was sent stays sent.
+      // After an invite was sent there is nothing to cancel.
       cancelLabel={link && t('common:actions.close')}
       busy={isBusy}
       error={error}

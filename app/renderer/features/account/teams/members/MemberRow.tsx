@@ -16,10 +16,10 @@ interface MemberRowProps {
   view: TeamTrustView | undefined
   member: MemberOfTeam
   trust: MemberTrust
-  /** This account owns the team. */
+  /** Whether this account owns the team. */
   isOwner: boolean
   hasMenu: boolean
-  /** Other rows have a menu, and this one lines up with them. */
+  /** Leaves space for the menu that other rows have. */
   isIndented: boolean
   onRemove: (member: MemberOfTeam) => void
 }

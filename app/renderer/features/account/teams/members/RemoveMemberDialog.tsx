@@ -13,14 +13,14 @@ import { refreshTeams } from '../trust-queries.ts'
 import { nameOf } from '../member-name.ts'
 import { explained } from '../refusals.ts'
 
-/** What becomes of the member's account. */
+/** What happens to the member's account. */
 export type RemoveMode = InvokeInput<'teams.removeMember'>['mode']
 
 interface RemoveMemberDialogProps {
   team: TeamView
   member: MemberOfTeam
   mode: RemoveMode
-  /** None for whom the account is not theirs to delete. */
+  /** Undefined if the person may not delete the member's account. */
   onModeChange: ((mode: RemoveMode) => void) | undefined
   onRemoved: () => void
   onClose: () => void

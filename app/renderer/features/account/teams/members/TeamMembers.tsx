@@ -17,7 +17,7 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
   const { t } = useTranslation('account')
   const [dialog, setDialog] = useState<'invite' | 'restore'>()
   const [leaver, setLeaver] = useState<MemberOfTeam>()
-  // Kept for the next removal: whoever clears out a team does so in one way.
+  // Kept for the next removal, since people who remove several members mostly choose the same.
   const [removeMode, setRemoveMode] = useState<RemoveMode>('convert')
   const trust = useMemberTrust(team, view, meId)
   const isOwner = team.ownerId === meId
@@ -26,7 +26,7 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
   const isRemovable = ({ userId, role }: MemberOfTeam) =>
     mayRemove && role !== 'owner' && (isOwner || !hasRole(view, userId))
   const hasMenus = team.members.some(isRemovable)
-  // Without a signed list the person looks first at who would get a new key.
+  // Without a signed list, the person first has to see who would get a new key.
   const mayRotate = view?.secured === true && mayChange(view, isOwner, 'vaults.rotate')
   const close = () => setDialog(undefined)
 

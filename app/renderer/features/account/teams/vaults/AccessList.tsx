@@ -19,7 +19,7 @@ import { useNow } from '../../../../state/clock.ts'
 import { explained } from '../refusals.ts'
 import { refreshVaultMembers, type useVaultMembers } from './vault-members.ts'
 
-/** A longer list would push the team's other vaults out of sight, and is opened by hand. */
+/** A longer list starts collapsed, so that it does not push the other vaults out of sight. */
 const MAX_UNFOLDED = 8
 
 interface AccessListProps {
@@ -98,7 +98,7 @@ interface AccessChoiceProps extends Pick<VaultMemberView, 'userId' | 'permission
 
 function AccessChoice({ vaultId, userId, permission, isLive, label }: AccessChoiceProps) {
   const { t } = useTranslation('account')
-  // Shows at once, and gives way to the list once that has been read again.
+  // Shows the choice at once, until the list has been fetched again.
   const [chosen, setChosen] = useState<VaultAccess | 'none'>()
   const { submit } = useSubmit(true, async (choice: VaultAccess | 'none') => {
     setChosen(choice)
@@ -112,7 +112,7 @@ function AccessChoice({ vaultId, userId, permission, isLive, label }: AccessChoi
   const remove = { value: 'none', label: t('teams.removeAccess') } as const
   const edit = { value: 'edit', label: t('teams.canEdit') } as const
   const view = { value: 'view', label: t('teams.canView') } as const
-  // To change what has ended would give it back without an end. A new access asks for one.
+  // Changing an expired access would renew it without an end date, so the person has to give a new one.
   const options = isLive ? [edit, view, remove] : [{ ...(permission === 'edit' ? edit : view), disabled: true }, remove]
   return (
     <Select

@@ -11,7 +11,7 @@ import { useStepUp } from '../step-up.tsx'
 import { nameOf } from '../member-name.ts'
 import { explained } from '../refusals.ts'
 
-/** Others than the owner may ask for it, too, where the owner allows that. */
+/** Members other than the owner may do this if the owner allows it. */
 export function mayDeleteVault(isOwner: boolean, view: TeamTrustView | undefined): boolean {
   if (isOwner) return true
   const isPermitted = view?.version === 3 && view.myPerms?.includes('vaults.delete')
@@ -22,7 +22,7 @@ interface DeleteVaultDialogProps {
   team: TeamView
   vault: Vault
   isOwner: boolean
-  /** The vault stays until the owner has approved. */
+  /** Called when the deletion waits for the owner's approval. */
   onProposed: () => void
   onClose: () => void
 }
@@ -32,7 +32,7 @@ export function DeleteVaultDialog({ team, vault, isOwner, onProposed, onClose }:
   const stepUp = useStepUp()
   const { submit, isBusy, error } = useSubmit(true, async () => {
     const { proposed } = await explained(stepUp.run(() => invoke('teams.vaults.delete', { vaultId: vault.id })))
-    // Either way the team's lists have changed, that of its proposals among them.
+    // In both cases the team's lists have changed, including its proposals.
     for (const queryKey of [['teams'], queryKeys.vaults]) void queryClient.invalidateQueries({ queryKey })
     if (proposed) onProposed()
     onClose()

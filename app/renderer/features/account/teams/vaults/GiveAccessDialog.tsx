@@ -22,9 +22,9 @@ import { refreshVaultMembers } from './vault-members.ts'
 interface GiveAccessDialogProps {
   team: TeamView
   vault: Vault
-  /** Anybody else gives no more than they have, and not for good. */
+  /** Anyone else can only give access that they have themselves, and only for a limited time. */
   isOwner: boolean
-  /** Those of the vault. */
+  /** The members who have access to the vault. */
   members: readonly VaultMemberView[]
   view: TeamTrustView | undefined
   onClose: () => void

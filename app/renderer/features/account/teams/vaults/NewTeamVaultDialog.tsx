@@ -14,7 +14,7 @@ import { errorIf, validateName } from '../../../../validation/fields.ts'
 import { refreshTeams } from '../trust-queries.ts'
 import { explained } from '../refusals.ts'
 
-/** A single team is chosen already. */
+/** Preselects the team if there is only one. */
 export function NewTeamVaultDialog({ teams, onClose }: { teams: readonly TeamView[]; onClose: () => void }) {
   const { t } = useTranslation('account')
   const id = useId()

@@ -24,12 +24,12 @@ import { useVaultMembers } from './vault-members.ts'
 interface VaultMembersProps {
   team: TeamView
   vault: Vault
-  /** This account owns the team. */
+  /** Whether this account owns the team. */
   isOwner: boolean
   view: TeamTrustView | undefined
 }
 
-/** A team's vault, and who has access to it. */
+/** A team's vault and the members who have access to it. */
 export function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) {
   const { t } = useTranslation(['account', 'teamPolicy', 'logs'])
   const members = useVaultMembers(vault.id)

@@ -61,7 +61,7 @@ export function VaultsSection({ onOpenTeam }: Pick<SubPageProps, 'onOpenTeam'>) 
 
 interface VaultRowProps {
   vault: Vault
-  /** None where the server no longer lists the vault's team. */
+  /** Undefined if the server no longer lists the vault's team. */
   team: TeamView | undefined
   onOpenTeam: (teamId: string) => void
 }

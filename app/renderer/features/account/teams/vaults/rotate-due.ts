@@ -4,7 +4,7 @@ import { attempt, toast } from '../../../../kit/layers/toast.ts'
 import { explained } from '../refusals.ts'
 import { refreshTeams } from '../trust-queries.ts'
 
-/** Gives the vaults that somebody has lost a new key. One that fails stays marked. */
+/** Rotates the key of each vault that a member has lost access to. If one fails, it stays marked. */
 export async function rotateDueVaults(teamId: string): Promise<void> {
   const vaults = await invoke('vaults.list')
   const due = vaults.filter((vault) => vault.teamId === teamId && vault.rotationRequired && vault.permission !== 'view')

@@ -5,11 +5,11 @@ import { refreshTeams } from '../trust-queries.ts'
 
 const membersKey = (vaultId: string) => ['teams', 'vaultMembers', vaultId]
 
-/** Who has access to a team's vault, beside the team's owner. */
+/** Members with access to a team's vault, apart from the team's owner. */
 export const useVaultMembers = (vaultId: string) =>
   useQuery({ queryKey: membersKey(vaultId), queryFn: () => invoke('teams.vaultMembers', { vaultId }) })
 
-/** After a change of who has access. Ends once the new list shows. */
+/** Call this after access has changed. Settles once the new list shows. */
 export function refreshVaultMembers(vaultId: string): Promise<void> {
   refreshTeams()
   return queryClient.invalidateQueries({ queryKey: membersKey(vaultId) })

@@ -75,7 +75,7 @@ test('whose role allows it shares a vault: for a while, and no more of it than t
   await dialogButton('Give access').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(main.asked('teams.setVaultMember')).toMatchObject([{ userId: CLEO, expiresAt: expect.any(Number) }])
-  // The rest is not theirs.
+  // Only the owner may do the rest.
   for (const name of ['Invite a member', 'New team vault', 'Actions for Production'])
     expect(button(name).elements()).toEqual([])
   expect(page.getByRole('combobox').elements()).toEqual([])

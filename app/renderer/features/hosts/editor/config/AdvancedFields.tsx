@@ -34,7 +34,7 @@ export function AdvancedFields() {
   )
 }
 
-/** Its children, then the single-value fields of the section. */
+/** A subgroup of fields: `children` first, then the section's single-value fields. */
 function Subgroup({ section, children }: { section: keyof typeof SCALAR_FIELDS; children?: ReactNode }) {
   const { t } = useTranslation('hosts')
   const title = t(`editor.sections.${section}`)

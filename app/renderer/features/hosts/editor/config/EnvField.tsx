@@ -37,7 +37,7 @@ function Variables({ rows, onChange }: { rows: readonly EnvRow[]; onChange: (row
       aria-label={t(member === 'name' ? 'editor.envName' : 'editor.envValue')}
       className="font-mono"
       spellCheck={false}
-      // Only a row that was just added is empty.
+      // Only a newly added row is empty.
       autoFocus={member === 'name' && row.name === ''}
       value={row[member]}
       onChange={({ target }) => onChange(rows.with(index, { ...row, [member]: target.value }))}

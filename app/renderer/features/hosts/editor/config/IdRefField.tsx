@@ -9,7 +9,7 @@ import { formatValue } from './hints.ts'
 
 export interface IdRefFieldProps {
   fieldKey: 'identityId' | 'keyId' | 'startupSnippetId'
-  /** A note under the picker. */
+  /** A note below the picker. */
   children?: ReactNode
 }
 
@@ -30,7 +30,7 @@ export function IdRefField({ fieldKey, children }: IdRefFieldProps) {
       .map((row) => ({ value: row.id, label: row.label }))
       .sort(byLabel)
   }, [fieldKey, vaultId, identities, keys, snippets])
-  // A record that has gone, or lies elsewhere, is still what the field holds.
+  // Shows the current value even if its record was deleted or is in another vault.
   const isForeign = own && !candidates.some(({ value }) => value === own)
 
   return (

@@ -19,7 +19,7 @@ export function ProxyField() {
 
   function change(patch: Partial<ProxySpec>): void {
     const { username, password, ...rest } = { type: TYPES[0], host: '', port: USUAL_PORT, ...proxy, ...patch }
-    // SOCKS4 knows no password.
+    // SOCKS4 has no passwords.
     set({ ...rest, ...(username && { username }), ...(password && rest.type !== 'socks4' && { password }) })
   }
 

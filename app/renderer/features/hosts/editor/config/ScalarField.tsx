@@ -37,7 +37,7 @@ function BooleanField({ field: { key } }: { field: Descriptor<'boolean'> }) {
         label={frame.label}
         help={frame.help}
         checked={checked}
-        // What is on can always be turned off.
+        // A setting that is on can always be turned off.
         disabled={Boolean(blocked) && !checked}
         onCheckedChange={set}
       />
@@ -108,7 +108,7 @@ function WholeNumberField({ field: { key, min, max } }: { field: Descriptor<'num
 
 function FractionField({ field: { key, min, max } }: { field: Descriptor<'number'> }) {
   const { id, own, inherited, set, frame } = useConfigField(key)
-  // The browser reports "1." as empty: the text is kept as it is until the field is left.
+  // The browser reports "1." as empty, so the typed text is kept until the field loses the focus.
   const [typed, setTyped] = useState<string>()
   return (
     <Field {...frame}>

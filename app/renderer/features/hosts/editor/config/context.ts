@@ -9,14 +9,14 @@ import { inheritedHint } from './hints.ts'
 import type { EditorRecords } from './records.ts'
 import type { Errors } from './validation.ts'
 
-/** What the host editor and the group editor put around their field editors. */
+/** What the host and group editors provide to their field editors. */
 export interface ConfigEdit {
   draft: ConfigDraft
   change: (patch: Partial<ConfigDraft>) => void
   inherited: ResolvedHostConfig
   effective: ResolvedHostConfig
   records: EditorRecords
-  /** Of the host or the group. */
+  /** The id of the host or group. */
   id: string
   errors: Errors
   form: FormValidation
@@ -30,7 +30,7 @@ export function useConfigEdit(): ConfigEdit {
   return edit
 }
 
-/** One inheritable field: its own value, the way to change it, and all that its `Field` shows. */
+/** One inheritable field: its own value, its setter, and the props of its `Field`. */
 export function useConfigField<Key extends FieldKey>(key: Key) {
   const { t } = useTranslation('hosts')
   const edit = useConfigEdit()
@@ -39,7 +39,7 @@ export function useConfigField<Key extends FieldKey>(key: Key) {
   const name: FieldKey = key
   const inherited: ResolvedHostConfig[Key]['value'] = edit.inherited[key].value
 
-  /** `undefined` goes back to inheriting. */
+  /** `undefined` makes the field inherit again. */
   function set(value: ConfigOverrides[Key]): void {
     const next = { ...config, [key]: value }
     if (value === undefined) delete next[key]

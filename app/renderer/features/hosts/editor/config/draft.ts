@@ -6,9 +6,9 @@ export interface EnvRow {
   value: string
 }
 
-/** What a host or a group sets itself, while it is edited. An absent key inherits; no key ever holds `undefined`. */
+/** A host's or group's own settings while they are edited. An absent key inherits; no key is ever `undefined`. */
 export interface ConfigDraft {
-  /** Never with `env`: a map could hold neither an unfinished row nor a name twice. */
+  /** Without `env`, which is edited as rows: a map cannot hold an unfinished row or a duplicate name. */
   config: ConfigOverrides
   envOverride: boolean
   envRows: readonly EnvRow[]
@@ -22,7 +22,7 @@ export function splitConfig({ env, ...config }: ConfigOverrides = {}): ConfigDra
 export function joinConfig({ config, envOverride, envRows }: ConfigDraft): ConfigOverrides {
   const env = Object.fromEntries(filledRows(envRows).map(({ name, value }) => [name, value]))
   const joined = envOverride ? { ...config, env } : { ...config }
-  // Blanks that were pasted with them are no error, but the record takes none.
+  // Spaces from pasting are not reported as an error, but must not be saved.
   for (const key of ['wakeMac', 'wakeAddress', 'knockSequence'] as const)
     if (typeof joined[key] === 'string') joined[key] = joined[key].trim() || null
   return joined

@@ -8,7 +8,7 @@ type KeyOf<Value> = {
   [Key in InheritableField]: NonNullable<ConfigOverrides[Key]> extends Value ? Key : never
 }[InheritableField]
 
-/** The fields that have an editor. The two of tmux are set by its picker, and an editor keeps them. */
+/** Fields that have an editor. The two for tmux are set by its own picker, and kept by the editors. */
 export type FieldKey = Exclude<InheritableField, 'tmuxAttach' | 'tmuxSession'>
 export type SelectKey = 'agentForwarding' | 'themeId' | 'tabColor' | 'charset' | 'termType' | 'backspace'
 
@@ -16,7 +16,7 @@ export type ScalarDescriptor =
   | { kind: 'boolean'; key: FieldKey & KeyOf<boolean> }
   | { kind: 'number'; key: FieldKey & KeyOf<number>; min: number; max: number }
   | { kind: 'select'; key: SelectKey }
-  /** Emptied, a "text" inherits again and a "nullableText" is none. */
+  /** When emptied, a "text" inherits again, and a "nullableText" becomes null. */
   | { kind: 'text' | 'nullableText'; key: FieldKey & KeyOf<string> }
 
 export type Descriptor<Kind> = ScalarDescriptor & { kind: Kind }
@@ -28,7 +28,7 @@ const nullableText = (key: Descriptor<'text'>['key']) => ({ kind: 'nullableText'
 const number = (key: Descriptor<'number'>['key'], min: number, max: number) =>
   ({ kind: 'number', key, min, max }) as const
 
-/** The single-value fields of the advanced section, by its subgroups and in their order. */
+/** The single-value fields of the advanced section, by subgroup and in display order. */
 export const SCALAR_FIELDS = {
   startup: [text('startupCommand')],
   network: [nullableText('knockSequence'), number('knockDelayMs', 0, KNOCK_DELAY_MAX_MS)],
@@ -75,7 +75,7 @@ export const SCALAR_FIELDS = {
 
 export const ADVANCED_SCALARS: readonly ScalarDescriptor[] = Object.values(SCALAR_FIELDS).flat()
 
-/** The error slots inside the advanced section, from the top down. */
+/** The error slots of the advanced section, from top to bottom. */
 export const ADVANCED_FIELDS: readonly string[] = [
   'proxyHost',
   'proxyPort',
@@ -93,7 +93,7 @@ export const BASIC_CONFIG_KEYS: readonly string[] = [
   'credentialsFromPersonal',
 ]
 
-/** Where a field's help is not named after its key. */
+/** Fields whose help is not named after their key. */
 const HELP_NAMES = {
   sshPort: 'port',
   identityId: 'identity',
@@ -110,6 +110,6 @@ const isRenamed = (key: FieldKey): key is keyof typeof HELP_NAMES => key in HELP
 
 export const helpOf = (key: FieldKey): HelpId => `host.${isRenamed(key) ? HELP_NAMES[key] : key}`
 
-/** Values of a picker that stand for an absent key and for null. They never reach a record. */
+/** Values in pickers for an absent key and for null. They are never saved. */
 export const INHERIT = '__inherit__'
 export const NONE = '__none__'

@@ -33,7 +33,7 @@ export const SELECT_OPTIONS: Record<SelectKey, (t: T) => Option[]> = {
   ],
 }
 
-/** The line under a field. A default that is nothing needs none. */
+/** The line below a field. None for an empty default. */
 export function inheritedHint(
   t: T,
   key: FieldKey,

@@ -5,7 +5,9 @@ import { useHostResolver } from '../../../../state/host-resolver.ts'
 
 export type EditorRecords = ReturnType<typeof useEditorRecords>
 
-/** What a draft can refer to. Names come from every vault; only the editor's own offers choices. */
+/**
+ * The records that a draft can refer to. Names are resolved from every vault; choices come only from the editor's own.
+ */
 export function useEditorRecords(vaultId: string) {
   const { data: allHosts } = useHosts()
   const snippets = useById(useSnippetsList().data)
@@ -13,7 +15,7 @@ export function useEditorRecords(vaultId: string) {
   return { vaultId, hosts, snippets, ...useHostResolver() }
 }
 
-/** What the level would get if it set nothing, and what it gets as it is. */
+/** The settings that the host or group would inherit without its own, and those that it has. */
 export const resolveDraft = ({ resolve }: EditorRecords, level: Resolvable) => ({
   inherited: resolve({ ...level, config: {} }),
   effective: resolve(level),

@@ -9,7 +9,7 @@ import { validateKnockFields, validateWakeFields } from '../../../../validation/
 import { type ConfigDraft, type EnvRow, filledRows } from './draft.ts'
 import { ADVANCED_SCALARS } from './fields.ts'
 
-/** By error slot, ready to be shown. */
+/** Translated messages by error slot. */
 export type Errors = Readonly<Partial<Record<string, string>>>
 
 export function configErrors({ config, envOverride, envRows }: ConfigDraft): Errors {
@@ -31,7 +31,7 @@ export function configErrors({ config, envOverride, envRows }: ConfigDraft): Err
   }
 }
 
-/** The first fault of the way to a host or a group with this id. */
+/** The first error in the chain of jump hosts of a host or group with this id. */
 export function chainError(id: string, chain: readonly string[], hosts: ReadonlyMap<string, Host>): string | undefined {
   const checked = validateHostChain({ id }, chain, hosts)
   if (checked.ok) return undefined

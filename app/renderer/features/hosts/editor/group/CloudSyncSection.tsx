@@ -23,7 +23,7 @@ import { type CloudDraft, clearCloudCredentials, useCloudCredentialStatus } from
 export interface CloudSyncSectionProps {
   draft: CloudDraft
   onChange: (patch: Partial<CloudDraft>) => void
-  /** As it is stored; none for a new one. */
+  /** The stored group; undefined for a new one. */
   group: Group | undefined
 }
 

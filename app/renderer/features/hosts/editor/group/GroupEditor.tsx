@@ -31,7 +31,7 @@ const BASIC_FIELDS = ['name', 'parent', 'sshPort', 'username']
 
 export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'groupEditor'>, 'library'>) {
   const { t } = useTranslation('hosts')
-  // One id for as long as the editor is open: a second try after a failure must not make a second group.
+  // The id stays the same while the editor is open: a second try after an error must not create a second group.
   const [opened] = useState(() => group ?? newRecord(place.vaultId, Date.now()))
   const { id, vaultId } = opened
   const records = useEditorRecords(vaultId)
@@ -64,7 +64,7 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   }
 
   const { submit, isBusy, error } = useSubmit(!viewOnly, async () => {
-    // A group that is filled already may be so by a teammate's device, whose credentials never come here.
+    // A synced group may be filled by a teammate's device, whose credentials are never sent here.
     const isSupplied = hasCredentials || group?.cloudSync?.enabled === true
     const problem = cloudDraftError(draft.cloud, isSupplied)
     if (problem) throw new Error(t(problem))

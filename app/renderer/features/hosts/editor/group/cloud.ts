@@ -3,7 +3,7 @@ import { AWS_REGION_RE, type CloudSyncConfig } from '#core-model/hosts/hosts'
 import { invoke } from '../../../../bridge.ts'
 import { queryClient } from '../../../../state/queries.ts'
 
-/** Stored credentials never come back to a window: their three fields start empty, and empty keeps them. */
+/** Windows never get stored credentials: their three fields start empty, and stay unchanged if left empty. */
 export type CloudDraft = ReturnType<typeof initialCloudDraft>
 
 const DEFAULT_REFRESH_MINUTES = 60
@@ -19,7 +19,7 @@ export const initialCloudDraft = (stored: CloudSyncConfig | undefined) => ({
   sessionToken: '',
 })
 
-/** `isSupplied`: the link works without new credentials. */
+/** `isSupplied`: syncing works without new credentials. */
 export function cloudDraftError(draft: CloudDraft, isSupplied: boolean) {
   if (!draft.enabled) return undefined
   if (!AWS_REGION_RE.test(draft.region)) return 'cloud.errors.region'
@@ -28,7 +28,7 @@ export function cloudDraftError(draft: CloudDraft, isSupplied: boolean) {
   return hasId || isSupplied ? undefined : 'cloud.errors.credentialsRequired'
 }
 
-/** A link that is turned off keeps its settings. */
+/** Turning sync off keeps its settings. */
 export function cloudSyncFromDraft(
   draft: CloudDraft,
   stored: CloudSyncConfig | undefined,
@@ -61,7 +61,7 @@ export async function clearCloudCredentials(groupId: string): Promise<void> {
   await refreshStatus(groupId)
 }
 
-/** Whether this device holds credentials for the group. */
+/** Whether this device has credentials for the group. */
 export function useCloudCredentialStatus(groupId: string | undefined): boolean {
   const { data } = useQuery({
     queryKey: statusKey(groupId),

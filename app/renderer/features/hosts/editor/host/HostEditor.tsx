@@ -41,7 +41,7 @@ export function HostEditor(props: HostEditorProps) {
     onClose()
   }
 
-  // A host of an included file would be back at the next reading.
+  // A host from an included file would reappear when the file is next read.
   const deleteButton = host && !entry?.readOnly && (
     <DeleteButton title={t('editor.deleteHostTitle')} label={host.label} onConfirm={remove} />
   )

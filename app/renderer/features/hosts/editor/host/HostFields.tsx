@@ -53,7 +53,7 @@ export function OrganiseFields({ editing }: { editing: HostEditing }) {
           records={records}
           value={draft.parentGroupId}
           onValueChange={(parentGroupId) => change({ parentGroupId })}
-          // Only a new host may be written into the ssh_config file, and none leaves it this way.
+          // A new host can be created in the linked ssh_config group, but existing ones cannot be moved in or out here.
           hiddenIds={stored ? [linkedGroupId(link)] : []}
           disabled={entry !== undefined}
         />

@@ -11,10 +11,10 @@ export interface TagInputProps {
   suggestions: readonly string[]
 }
 
-/** As many as a host can carry, and as long as a tag's name can be. */
+/** The limits of a host's tags and of a tag's name. */
 const MAX_TAGS = 64
 const MAX_NAME_LENGTH = 64
-/** The rest are a few letters away. */
+/** The others appear after typing a few letters. */
 const SHOWN_SUGGESTIONS = 8
 
 export function TagInput({ id, value, onChange, suggestions }: TagInputProps) {
@@ -65,7 +65,7 @@ export function TagInput({ id, value, onChange, suggestions }: TagInputProps) {
         onBlur={() => add(text)}
       />
       {offered.length > 0 && (
-        // Leaving the box would add the half-typed name before the chosen one.
+        // Blurring the field would add the half-typed name before the clicked one.
         <div className="flex flex-wrap gap-1.5" onMouseDown={(event) => event.preventDefault()}>
           {offered.slice(0, SHOWN_SUGGESTIONS).map((name) => (
             <Chip key={name} onClick={() => add(name)}>

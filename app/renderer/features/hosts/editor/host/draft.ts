@@ -8,7 +8,7 @@ import { type ConfigDraft, joinConfig, splitConfig } from '../config/draft.ts'
 import { type Errors, configErrors } from '../config/validation.ts'
 
 export interface HostDraft extends ConfigDraft, Pick<Host, 'label' | 'address' | 'parentGroupId' | 'tagIds' | 'notes'> {
-  /** Typed, and matching no tag of the vault. They are made when the host is saved. */
+  /** Names that match no tag in the vault. Their tags are created when the host is saved. */
   newTagNames: readonly string[]
   osOverride: OsId | null
 }
@@ -22,7 +22,7 @@ export function draftFrom(host: Partial<Host> & Pick<Host, 'parentGroupId'>): Ho
 export const newDraft = (parentGroupId: string | null, prefill?: HostPrefill): HostDraft =>
   draftFrom({ ...prefill, parentGroupId })
 
-/** All but the jump chain, which depends on what the host inherits. */
+/** All errors except those of the jump chain, which depends on inherited settings. */
 export const hostDraftErrors = (draft: HostDraft): Errors => ({
   label: errorText(validateName(draft.label)),
   address: errorText(validateHostAddress(draft.address.trim())),
@@ -46,7 +46,7 @@ export function shownTagNames({ tagIds, newTagNames }: HostDraft, tags: readonly
   return [...tagIds.flatMap((id) => tags.find((tag) => tag.id === id)?.name ?? []), ...newTagNames]
 }
 
-/** From the whole list of names. Ids that name no tag of the vault stay on the host unseen. */
+/** Applies the complete list of names. Ids of unknown tags stay on the host. */
 export function changeTags({ tagIds }: HostDraft, names: readonly string[], tags: readonly Tag[]) {
   const unseen = tagIds.filter((id) => !tags.some((tag) => tag.id === id))
   return {

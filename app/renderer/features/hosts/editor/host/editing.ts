@@ -18,7 +18,7 @@ import { linkErrors } from './link-errors.ts'
 export type HostEditorProps = Omit<HostsDialogProps<'hostEditor'>, 'library'>
 export type HostEditing = ReturnType<typeof useHostEditing>
 
-/** The draft of one open host editor, its relation to the stored host and to the ssh_config file, and its save. */
+/** The draft of an open host editor, its conflicts with the stored host and the ssh_config file, and saving. */
 export function useHostEditing({ host, place, prefill, onClose }: HostEditorProps) {
   const vaultId = host?.vaultId ?? place.vaultId
   const records = useEditorRecords(vaultId)
@@ -28,7 +28,7 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
   const [draft, setDraft] = useState(pristine)
 
   const live = records.hosts.get(id)
-  /** The version that the draft is known to replace. */
+  /** The stored version that the draft replaces. */
   const [base, setBase] = useState(host)
   const link = useSshConfigLink()
   const entry = linkedHost(link, id)
@@ -48,7 +48,7 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
   )
 
   async function save(): Promise<void> {
-    // Once the question has been put, saving is its answer.
+    // Saving again after the question was shown is the person's answer.
     if (entry && !hasLinkConflict) {
       const now = linkedHost(await invoke('sshConfig.state'), id)
       if (now && now.version !== linkVersion) return setLinkConflict(true)
@@ -102,7 +102,7 @@ function stalenessOf(base: Host, live: EntityView<'host'> | undefined): 'deleted
   return live.updatedAt === base.updatedAt ? undefined : 'changed'
 }
 
-/** The tags are read anew: a save that failed may have made some of them already. */
+/** Fetches the tags again: an earlier save that failed may have created some of them. */
 async function resolveTagIds({ tagIds, newTagNames }: HostDraft, vaultId: string): Promise<string[]> {
   if (newTagNames.length === 0) return tagIds
   const tags = (await invoke('entities.list', { type: 'tag', vaultId })).filter((row) => row.type === 'tag')

@@ -6,7 +6,10 @@ import { linkedGroupId, linkedHost, shortPath } from '../../../../state/ssh-conf
 import type { Errors } from '../config/validation.ts'
 import type { HostDraft } from './draft.ts'
 
-/** What the linked ssh_config file would not take. Such a save succeeds, and a moment later the link undoes it. */
+/**
+ * Values that the linked ssh_config file cannot hold. Saving them would succeed, but the link would undo it a moment
+ * later.
+ */
 export function linkErrors(
   draft: HostDraft,
   opened: Pick<Host, 'id' | 'config'>,

@@ -71,7 +71,7 @@ function BlockView({ block }: { block: Block }) {
 
 function Licenses({ title, packages, text }: LicenseGroup) {
   return (
-    // Together they fill hundreds of pages: only what is in view is laid out.
+    // The documents fill hundreds of pages, so only the visible part is laid out.
     <section className="mt-2 flex flex-col gap-3 border-t pt-4 [contain-intrinsic-size:auto_50rem] [content-visibility:auto]">
       <h3 className={sectionTitleClass}>{title}</h3>
       <p className="text-sm whitespace-pre-line text-muted">{packages.join('\n')}</p>

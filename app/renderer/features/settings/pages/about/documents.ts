@@ -1,4 +1,4 @@
-// The long documents of the about page, in English only. Import this module late: the licences alone are large.
+// The long documents of the about page, in English only. Import this module lazily: the licences alone are large.
 import packageLicenses from 'virtual:licenses'
 import settings from '../../../../i18n/en/settings.json' with { type: 'json' }
 import { THEME_DEFINITIONS } from '../../../../workspace/theme-definitions.ts'
@@ -56,7 +56,7 @@ A system without a mark in the collection shows a plain picture from Lucide (ISC
 
 const { privacy } = settings
 
-/** Made of the privacy page's own texts, so that the two cannot come to differ. */
+/** Built from the texts of the privacy page, so that the two cannot differ. */
 const PRIVACY_DOC = `${privacy.intro}
 
 # ${privacy.noTelemetry}

@@ -1,4 +1,4 @@
-// The small dialect of the application's own documents. Whatever it does not know is paragraph text.
+// A small subset of Markdown for the application's own documents. Unknown syntax becomes paragraph text.
 
 export type Block =
   | { kind: 'heading'; level: number; text: string }
@@ -17,7 +17,7 @@ export function parseMarkdownLite(text: string): Block[] {
   const blocks: Block[] = []
   const paragraph: string[] = []
 
-  /** Ends the paragraph. */
+  /** Adds blocks, and ends the current paragraph. */
   function emit(...next: Block[]): void {
     if (paragraph.length > 0) blocks.push({ kind: 'paragraph', text: inlineText(paragraph.splice(0).join(' ')) })
     blocks.push(...next)

@@ -23,7 +23,7 @@ export const PRIVACY_FEATURES = [
 ] as const
 export type PrivacyFeature = (typeof PRIVACY_FEATURES)[number]
 
-/** The part of the application that does the sending. */
+/** The part of the application that sends the data. */
 export const SENDERS: Record<PrivacyFeature, string> = {
   connections:
     'The connection engine (velmarch-core). If you turn on the check of which hosts answer, it also opens a plain connection to the ports of your saved hosts.',

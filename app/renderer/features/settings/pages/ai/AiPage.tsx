@@ -41,7 +41,7 @@ export function AiPage() {
 function ProviderRows({ provider }: { provider: AiProviderConfig }) {
   const { t } = useTranslation('settings')
   const { save } = useSettingRow('ai.provider')
-  /** A new key looks like the old one here, so what a test said of that is dropped by hand. */
+  /** Windows cannot tell a new key from the old one, so this counter invalidates earlier test results. */
   const [keyChanges, setKeyChanges] = useState(0)
   const change = (fields: Partial<AiProviderConfig>) => save((stored) => stored && { ...stored, ...fields })
 

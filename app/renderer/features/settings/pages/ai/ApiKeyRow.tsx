@@ -10,7 +10,7 @@ import { Input } from '../../../../kit/controls/Input.tsx'
 import { choiceRowClass } from '../../../../kit/styles.ts'
 import { Row } from '../../rows/Row.tsx'
 
-/** Takes a new key, and never shows the saved one. What is typed does not outlive the field. */
+/** Sets a new key, and never shows the stored one. The typed text is dropped with the field. */
 export function ApiKeyRow(props: { provider: AiProviderConfig; onChange: (apiKey: string | undefined) => void }) {
   const { provider, onChange } = props
   const { t } = useTranslation('settings')
@@ -29,7 +29,7 @@ export function ApiKeyRow(props: { provider: AiProviderConfig; onChange: (apiKey
       label={t('ai.apiKey')}
       help="settings.ai.apiKey"
       className={choiceRowClass}
-      // It stays when the address changes, and goes to the new one with the next request.
+      // The key is kept when the address changes, and the next request sends it there.
       description={
         isSaved
           ? joinSentences(t('ai.apiKeySaved'), t('ai.apiKeySentTo', { host: aiAddressHost(provider.baseUrl) }))

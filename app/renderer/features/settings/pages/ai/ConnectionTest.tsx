@@ -12,14 +12,14 @@ import { useSettingsPage } from '../../context.ts'
 import { Row } from '../../rows/Row.tsx'
 import { type AiTestReport, TEST_TONE, aiTestKey, statusNow } from './test-view.ts'
 
-/** Asks the saved provider for its models, one of which can then be picked. */
+/** Fetches the list of models from the saved provider, and lets the person choose one. */
 export function ConnectionTest(props: { provider: AiProviderConfig; onPickModel: (model: string) => void }) {
   const { provider, onPickModel } = props
   const { t } = useTranslation('settings')
   const { settled } = useSettingsPage()
   const test = useMutation({
     async mutationFn() {
-      // Pressing the button has just left a field, which saves it.
+      // Pressing the button has just blurred a field, which saves it.
       await settled()
       const testedFor = aiTestKey(currentSettings()['ai.provider'])
       const failed = (error: unknown): AiTestReport => ({

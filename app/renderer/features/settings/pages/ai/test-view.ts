@@ -17,11 +17,11 @@ export const TEST_TONE: Readonly<Record<AiTestStatus, 'info' | 'warning' | 'dang
   'not-configured': 'danger',
 }
 
-/** What was tested. The model is no part of it: the report lists them all. */
+/** Identifies what was tested. Without the model, since the report lists all models. */
 export const aiTestKey = (provider: AiProviderConfig | null): string =>
   provider ? `${provider.kind}|${provider.baseUrl}|${provider.apiKey ?? ''}` : ''
 
-/** How the report stands to the provider on screen now; nothing when it was about another. */
+/** The report's result for the provider on screen; undefined if another provider was tested. */
 export function statusNow(
   { status, models }: AiTestReport,
   testedFor: string,

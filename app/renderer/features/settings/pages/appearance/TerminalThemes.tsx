@@ -56,7 +56,7 @@ const Tile = memo(function Tile({ id, name, theme, isSelected }: ThemeChoice & {
         onClick={() => void set('terminalThemeId', id)}
       >
         <span className="truncate pr-5">{name}</span>
-        {/* Each sample runs the highlighter, and there may be over 200. */}
+        {/* Rendered only when visible: each sample runs the highlighter, and there may be over 200. */}
         <span style={{ backgroundColor: theme.background }} className="grid h-18 grid-cols-1 rounded-md">
           {isInView && <ThemeSample theme={theme} name={name} />}
         </span>

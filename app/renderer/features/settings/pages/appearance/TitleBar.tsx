@@ -9,7 +9,7 @@ import { attempt } from '../../../../kit/layers/toast.ts'
 const useChrome = () =>
   useQuery({ queryKey: ['window', 'chrome'], queryFn: () => invoke('window.chrome'), staleTime: 0 })
 
-/** The choice is no setting: the main process needs it before any profile is open. */
+/** Not stored in the settings: the main process needs this choice before any profile is open. */
 export function TitleBarRow() {
   const { t } = useTranslation('settings')
   const { data: chrome, refetch } = useChrome()

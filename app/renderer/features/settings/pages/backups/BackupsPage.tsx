@@ -29,7 +29,7 @@ export function BackupsPage() {
   const [warnings, setWarnings] = useState<string[]>([])
   const busy = running !== undefined
 
-  /** One request at a time. The list is read again after a failure too. */
+  /** Runs one request at a time, and refreshes the list even after an error. */
   function run(request: () => Promise<unknown>, what: typeof running = 'other') {
     if (busy) return
     setRunning(what)
@@ -84,7 +84,7 @@ export function BackupsPage() {
 function useSnapshots() {
   const query = useQuery({ queryKey: ['snapshots'], queryFn: () => invoke('snapshots.list'), staleTime: 0 })
   const { refetch } = query
-  // A sync that changes anything takes a snapshot first.
+  // A sync takes a snapshot before it changes anything.
   useEffect(() => on('sync.state', ({ status }) => void (status !== 'syncing' && refetch())), [refetch])
   return query
 }

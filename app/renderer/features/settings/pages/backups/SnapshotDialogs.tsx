@@ -15,7 +15,7 @@ import { planDetail, reasonAndTime } from './labels.ts'
 
 interface SnapshotDialogProps {
   busy: boolean
-  /** Shows the request's failure; the dialog then stays. */
+  /** Runs a request. On an error, shows it and keeps the dialog open. */
   run: (request: () => Promise<unknown>) => void
   onClose: () => void
 }

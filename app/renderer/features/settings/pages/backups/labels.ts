@@ -6,7 +6,7 @@ type T = TFunction<'settings'>
 
 const KINDS = ['hosts', 'keys', 'snippets'] as const
 
-/** What every text about a snapshot names it by. */
+/** How all texts refer to a snapshot. */
 export const reasonAndTime = (t: T, { reason, appVersion, createdAt }: SnapshotView) => ({
   reason: t(`backups.reason.${reason}`, { version: appVersion }),
   when: formatDate(createdAt, DATE_AND_TIME),
@@ -15,7 +15,7 @@ export const reasonAndTime = (t: T, { reason, appVersion, createdAt }: SnapshotV
 export const countsLabel = (t: T, counts: SnapshotCounts): string =>
   KINDS.map((kind) => t(`backups.${kind}`, { count: counts[kind] })).join(' · ')
 
-/** Only the kinds that there are some of. */
+/** Lists only the types with a count above 0. */
 export function planDetail(t: T, counts: SnapshotCounts): string {
   const all = { ...counts, others: counts.total - counts.hosts - counts.keys - counts.snippets }
   return [...KINDS, 'others' as const]

@@ -24,7 +24,7 @@ const EXAMPLE = `export VELMARCH_TOKEN=${TOKEN_PREFIX}…
 velmarch-cli hosts
 velmarch-cli help`
 
-/** The token itself lives only here, between its making and "Done". */
+/** The only place that holds the token itself, from its creation until "Done". */
 type OpenDialog =
   | { kind: 'new' }
   | { kind: 'made'; token: string; name: string }
@@ -42,7 +42,7 @@ export function CliPage() {
 
   function revoke({ id }: CliTokenView) {
     close()
-    // Another window may have revoked it, so the list is read again after a failure too.
+    // Refreshed even after an error, because another window may have revoked it.
     void attempt(() => invoke('cli.tokens.revoke', { id })).then(() => tokens.refetch())
   }
 

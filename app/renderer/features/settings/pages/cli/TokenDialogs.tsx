@@ -31,7 +31,7 @@ export function NewTokenDialog({ defaultFolder, onClose, onMade }: NewTokenDialo
   const [isTried, setTried] = useState(false)
   const [folderId, expiryId] = [useId(), useId()]
   const copiesFiles = scopes.includes('sftp')
-  // The default may be known only once the dialog is open.
+  // The default may arrive only after the dialog has opened.
   const folder = (typedFolder ?? defaultFolder).trim()
   const needed = missing()
   const { submit, isBusy, error } = useSubmit(!needed, create)
@@ -120,7 +120,7 @@ export function NewTokenDialog({ defaultFolder, onClose, onMade }: NewTokenDialo
   )
 }
 
-/** The one time that the token shows, so only "Done" closes it. */
+/** The token is shown only once, so only "Done" closes this. */
 export function MadeTokenDialog({ token, name, onClose }: { token: string; name: string; onClose: () => void }) {
   const { t } = useTranslation('settings')
   return (

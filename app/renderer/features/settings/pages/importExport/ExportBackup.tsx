@@ -42,7 +42,7 @@ export function ExportBackup() {
     return attempt(async () => {
       const report = await invoke('import.backup', { path, password })
       setWarnings(report.warnings)
-      // A backup may bring one.
+      // The backup may contain an image.
       void announceBackgroundImage()
       toast({
         title: t('importExport.restoreDone', { count: createdCount(report) + report.updated }),
@@ -123,9 +123,9 @@ interface PasswordActionProps {
   hint?: string
   minLength: number
   button: string
-  /** Whether it was done. If not, the password stays for another try. */
+  /** Returns whether it succeeded. If not, the password stays for another try. */
   action: (password: string) => Promise<boolean>
-  /** This action or its neighbour is under way. */
+  /** Whether this or the other action is running. */
   isHeld: boolean
   onBusy: (isBusy: boolean) => void
 }

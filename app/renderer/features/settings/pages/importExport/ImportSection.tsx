@@ -33,14 +33,14 @@ export function ImportSection() {
     setError(undefined)
     setStep({ name: 'source' })
   }
-  // The main process forgets its previews under the lock.
+  // The main process drops its previews when the application locks.
   useCloseOnLock(() => step.name === 'preview' && backToSource())
   useScreenIntent('importExport', ({ kind }) => {
     const wanted = IMPORT_KINDS.find(({ value }) => value === kind)
     if (wanted) change({ kind: wanted.value })
   })
 
-  /** After a failure the step stays where it is, with the message. */
+  /** After an error, the step stays and shows the message. */
   function advance(request: () => Promise<Step>) {
     setError(undefined)
     setBusy(true)

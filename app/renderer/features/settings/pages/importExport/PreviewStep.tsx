@@ -18,7 +18,7 @@ const CONFLICT_CHOICES = ['skip', 'replace', 'duplicate'] as const
 
 interface PreviewStepProps {
   preview: ImportPreviewView
-  /** None until the person has chosen: the first that can be written to is taken. */
+  /** Undefined until the person chooses: the default is the first writable vault. */
   targetVaultId: string | undefined
   busy: boolean
   failure: ReactNode
@@ -41,10 +41,10 @@ export function PreviewStep(props: PreviewStepProps) {
   const [touchedKeys, setTouchedKeys] = useState(new Map<string, boolean>())
   const choiceOf = (draftId: string) => choices[draftId] ?? 'skip'
   const isTicked = (path: string) => touchedKeys.get(path) ?? !isShared
-  // The draft has an entry for each host that names a file; the person decides once for the file.
+  // The draft has an entry for each host with a key file, but the person decides once for each file.
   const keyFiles = useMemo(() => [...new Set(draft.keysToParse.map(({ path }) => path))], [draft])
 
-  // The button that led here is gone.
+  // Gets the focus, because the button that led here is gone.
   const summary = useRef<HTMLParagraphElement>(null)
   useEffect(() => summary.current?.focus(), [])
 
@@ -141,7 +141,7 @@ interface ListingProps<Item> {
   children: (item: Item) => ReactNode
 }
 
-/** Nothing without items; each of 20,000 hosts may bring one. */
+/** Renders nothing without items. Each of 20,000 hosts may have one. */
 function Listing<Item>({ title, help, hint, action, items, children }: ListingProps<Item>) {
   if (items.length === 0) return null
   return (

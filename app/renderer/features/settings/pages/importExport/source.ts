@@ -2,7 +2,7 @@ import type { InvokePayload } from '#contract/ipc/invoke'
 import type { ImportKind, ImportReport } from '#core-model/records/import-records'
 import { platform } from '../../../../bridge.ts'
 
-/** The formats' own names, the same in every language. */
+/** Proper names of the formats, which are not translated. */
 export const IMPORT_KINDS: { value: ImportKind; label: string }[] = [
   { value: 'ssh_config', label: 'ssh_config' },
   { value: 'known_hosts', label: 'known_hosts' },
@@ -20,7 +20,7 @@ export interface Source {
   mode: 'file' | 'paste' | 'registry'
   path: string
   content: string
-  /** By CSV field, the heading of its column. */
+  /** The column heading for each CSV field. */
   headings: Record<string, string>
 }
 

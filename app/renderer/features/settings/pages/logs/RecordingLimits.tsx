@@ -22,7 +22,7 @@ export function RecordingLimits() {
     problemIn(RECORDING_MAX_SIZE_MB)(text) ??
     (Number(text) > storage.value ? t('recordings.aboveStorage', { mb: storage.value }) : undefined)
 
-  /** One part never takes more than the space of all, and the two rows should say the same. */
+  /** The limit for one part is never above that for all recordings, so both rows are kept consistent. */
   async function saveStorage(text: string) {
     const mb = Number(text)
     const isAbove = maxSize.value > mb

@@ -20,7 +20,7 @@ const EMPTY = { name: '', regex: '', caseSensitive: false }
 
 export interface NewNotificationRuleProps {
   rules: readonly NotificationRule[]
-  /** Whether it was saved. */
+  /** Resolves to whether it was saved. */
   onAdd: (rule: NotificationRule) => Promise<boolean>
 }
 
@@ -43,7 +43,7 @@ export function NewNotificationRule({ rules, onAdd }: NewNotificationRuleProps) 
     setDraft(EMPTY)
     const { name, regex, caseSensitive } = draft
     const rule = { id: newId(), name: name.trim(), regex, ...(caseSensitive && { caseSensitive }) }
-    // Unless more has been typed since.
+    // Restores the text after an error, unless something else was typed meanwhile.
     if (!(await onAdd(rule))) setDraft((since) => (since === EMPTY ? draft : since))
   }
 

@@ -100,7 +100,7 @@ function SwitchDialog({ profile: { id, name }, onClose }: { profile: ProfileView
       onClose()
     },
   })
-  // After a success it stays, busy, until the window is reloaded with the other profile.
+  // After a success the button stays busy until the window reloads with the other profile.
   return (
     <ConfirmDialog
       open

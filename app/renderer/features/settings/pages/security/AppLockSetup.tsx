@@ -12,7 +12,7 @@ import { toast } from '../../../../kit/layers/toast.ts'
 import { PageFrame } from '../../../../kit/screens/PageFrame.tsx'
 import { applyLockState, useCloseOnLock } from '../../../../state/lock.ts'
 
-/** A profile without the system's secret storage asks for more, and says so itself. */
+/** A profile without the system's secret storage requires a longer code, and reports that itself. */
 const MIN_CODE = 4
 const CODE_FIELD = { type: 'password', required: true } as const
 

@@ -15,7 +15,7 @@ export function OpenWithEditor() {
   const entries = Object.entries(value)
 
   function add() {
-    // The first entry that fits wins, and an object would put a key of digits before all others.
+    // The first matching entry counts, and an object would list a purely numeric key before all others.
     const key = extension.trim().replace(/^\d+$/, '.$&')
     if (!key) return
     void save((stored) => ({ ...stored, [key]: command }))

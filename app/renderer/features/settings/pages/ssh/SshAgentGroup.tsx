@@ -33,7 +33,7 @@ export function SshAgentGroup() {
   })
   const test = useMutation({
     async mutationFn() {
-      // Pressing the button has just left the path field, whose saves decide which agent is meant.
+      // Pressing the button has just blurred the path field, which saves which agent is meant.
       await settled()
       return invoke('sshAgent.test', { source: currentSettings()['ssh.agentSource'] })
     },

@@ -14,7 +14,7 @@ export function KeywordRules() {
   const { row, value, save } = useSettingRow('keywordHighlight')
   const change = (edit: (rules: Rules) => Rules) => save((stored) => ({ ...stored, rules: edit(stored.rules) }))
 
-  // Rules are found by their pattern: an earlier save may have moved them by the time this one is made.
+  // Rules are identified by their pattern, because an earlier save may move them before this one runs.
   const recolour = (regex: string, color: string) =>
     change((rules) => rules.map((rule) => (rule.regex === regex ? { regex, color } : rule)))
   const remove = (regex: string) => change((rules) => rules.filter((rule) => rule.regex !== regex))

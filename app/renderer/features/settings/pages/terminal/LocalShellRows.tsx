@@ -9,7 +9,7 @@ import { ChoiceRow } from '../../rows/ChoiceRow.tsx'
 import { useSettingRow } from '../../rows/SettingRows.tsx'
 import { TextFieldRow } from '../../rows/TextFieldRow.tsx'
 
-/** Values of the choice only; never stored. */
+/** Only used in the picker, never stored. */
 const DEFAULT_SHELL = 'default'
 const CUSTOM_SHELL = 'custom'
 
@@ -38,7 +38,8 @@ export function LocalShellRows() {
   }
 
   return (
-    // The search finds this before the shells are known, and whichever row it then holds.
+    // The id is on a wrapper, so that the search finds the setting whichever row is inside, and before the shells are
+    // loaded.
     <div id={`setting-${settingKey}`}>
       {hasChoice && (
         <ChoiceRow

@@ -25,7 +25,7 @@ const KEYWORD_SWATCHES = [
 
 export interface NewKeywordRuleProps {
   rules: KeywordHighlightRule[]
-  /** Whether it was saved. */
+  /** Resolves to whether it was saved. */
   onAdd: (rule: KeywordHighlightRule) => Promise<boolean>
 }
 
@@ -84,10 +84,10 @@ function patternProblem(t: TFunction<'settings'>, regex: string, rules: KeywordH
   try {
     new RegExp(regex, 'gi')
   } catch (error) {
-    // The engine's message begins with the words that ours does.
+    // Our text starts with the same words as the engine's message.
     return t('keywords.errorInvalid', { message: messageOf(error).replace(/^Invalid regular expression: /, '') })
   }
-  // The highlighter would skip it: one long line could hang the window.
+  // The highlighter would skip such a pattern, because one long line could block the window.
   const shape = unsafeRegexShape(regex)
   if (shape) return t(`notifications.ruleError.${shape}`)
   return rules.some((rule) => rule.regex === regex) ? t('keywords.errorDuplicate') : undefined

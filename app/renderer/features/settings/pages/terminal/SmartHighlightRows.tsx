@@ -43,7 +43,7 @@ export function SmartHighlightRows() {
   )
 }
 
-/** What this set alone does to lines that it knows. */
+/** Sample lines that are coloured by this rule set only. */
 function SetSample({ id, isOn }: { id: RuleSetId; isOn: boolean }) {
   const { t } = useTranslation('settings')
   const theme = useTerminalTheme()

@@ -65,7 +65,7 @@ export function ThemeEditor({ title, initial, onSave, onCancel }: ThemeEditorPro
 
   function select(field: ColorField) {
     setSelected(field)
-    // In one column the picker lies below all the rows.
+    // In a single column, the picker is below all the rows.
     picker.current?.scrollIntoView({ block: 'nearest' })
   }
 

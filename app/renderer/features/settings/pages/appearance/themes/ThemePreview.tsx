@@ -11,7 +11,7 @@ import { BOX_FIELDS, PREVIEW_LINES, type Part } from './preview-lines.ts'
 
 export interface ThemePreviewProps {
   values: ThemeDraft
-  /** The field whose parts stand out. */
+  /** The field to highlight in the preview. */
   highlight?: ColorField
   onPick?: (field: ColorField) => void
 }

@@ -9,7 +9,7 @@ import {
 } from '../../../../../theme/theme-colours.ts'
 import { type FieldError, validateColor } from '../../../../../validation/fields.ts'
 
-/** Of a stored theme's name, and of each of its colours. */
+/** The limit for a stored theme's name, and for each of its colours. */
 export const MAX_TEXT_LENGTH = 64
 
 export type Draft = ThemeDraft & { id: string; name: string }
@@ -20,7 +20,7 @@ export const draftFrom = (theme: ThemeDraft, name: string, id = `custom-${newId(
   ...coloursOf(theme),
 })
 
-/** Nothing while the foreground or the background is missing. */
+/** Undefined while the foreground or the background is missing. */
 export function toStored(draft: Draft): CustomTerminalTheme | undefined {
   const { foreground, background, ...others } = coloursOf(draft)
   if (!foreground || !background) return undefined
@@ -35,7 +35,7 @@ export function colourProblem(field: ColorField, draft: Draft): FieldError {
 export const differs = (a: Draft, b: Draft): boolean =>
   a.name !== b.name || COLOR_FIELDS.some((field) => a[field] !== b[field])
 
-/** An edited theme keeps its place; a new one comes last. */
+/** An edited theme keeps its position; a new one is added at the end. */
 export function withTheme(themes: CustomTerminalTheme[], theme: CustomTerminalTheme): CustomTerminalTheme[] {
   const at = themes.findIndex(({ id }) => id === theme.id)
   return at < 0 ? [...themes, theme] : themes.with(at, theme)

@@ -1,6 +1,6 @@
 import type { ColorField } from '../../../../../theme/theme-colours.ts'
 
-/** Plain text, text in a field's colour, or parts on a ground of that colour. */
+/** Plain text, text in a field's colour, or parts on a background of that colour. */
 export type Part = string | [field: ColorField, content: string | Part[]]
 
 /** Groups of lines in which every field shows at least once. The lines of a group may stand side by side. */

@@ -5,7 +5,7 @@ import { toUnit } from '../../../../../theme/colour.ts'
 import type { ColorField, ThemeDraft } from '../../../../../theme/theme-colours.ts'
 import { type Draft, MAX_TEXT_LENGTH, draftFrom } from './draft.ts'
 
-/** A real theme has some ten kilobytes, and the file is read on the window's own thread. */
+/** A real theme has about 10 KB, and the file is parsed on the window's main thread. */
 const MAX_FILE_BYTES = 1024 * 1024
 
 const FIELD_BY_NAME = new Map<string, ColorField>([
@@ -18,7 +18,7 @@ const FIELD_BY_NAME = new Map<string, ColorField>([
   ...THEME_COLOURS.map((field, index) => [`Ansi ${index} Color`, field] as const),
 ])
 
-/** A new theme with the colours of an ".itermcolors" or JSON file. */
+/** Creates a theme with the colours of an ".itermcolors" or JSON file. */
 export async function readThemeFile(file: File): Promise<Draft> {
   if (file.size > MAX_FILE_BYTES) throw invalid('Theme file is larger than 1 MiB')
   const parse = /\.itermcolors$/i.test(file.name) ? parseItermColors : parseJsonTheme
@@ -27,7 +27,7 @@ export async function readThemeFile(file: File): Promise<Draft> {
   return draftFrom(theme, name.slice(0, MAX_TEXT_LENGTH).toWellFormed())
 }
 
-/** Goes through the text once: a pattern for a whole entry would search to the end for each tag that is not closed. */
+/** Scans the text once: a regular expression for a whole entry would search to the end for each unclosed tag. */
 function parseItermColors(text: string): TerminalTheme {
   const colours: ThemeDraft = {}
   for (const entry of text.split('</dict>').slice(0, -1)) {
