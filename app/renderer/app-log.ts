@@ -7,10 +7,10 @@ import { useLockState } from './state/lock.ts'
 
 type SentRecord = SendPayload<'log.write'>['records'][number]
 
-/** As many as one message may carry. */
+/** The most that one message may contain. */
 const HELD_MAX = 50
 
-/** Passes the page's log on to the main process, which drops every send under the lock: records wait until it is off. */
+/** Sends the page's log to the main process. That drops all messages while locked, so records wait for the unlock. */
 export function installAppLog(): () => void {
   let held: SentRecord[] = []
 
@@ -21,7 +21,7 @@ export function installAppLog(): () => void {
     try {
       send('log.write', { records })
     } catch {
-      // There is nowhere left to say so.
+      // There is nowhere left to report this.
     }
   }
 

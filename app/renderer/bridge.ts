@@ -18,7 +18,7 @@ export function bridge(): Bridge {
   return velmarch
 }
 
-/** A failure rejects with the code, message and details that the main process gave. */
+/** Rejects with the code, message and details from the main process. */
 export async function invoke<C extends InvokeChannel>(
   channel: C,
   ...input: InvokePayload<C> extends void ? [] : [InvokePayload<C>]
@@ -28,7 +28,7 @@ export async function invoke<C extends InvokeChannel>(
   return answer.value as InvokeAnswer<C>
 }
 
-/** What the main process drops, while locked for instance, is simply lost. */
+/** Messages that the main process drops, as it does while locked, are lost. */
 export function send<C extends SendChannel>(channel: C, payload: SendPayload<C>): void {
   bridge().send(channel, payload)
 }

@@ -16,12 +16,12 @@ installAppLog()
 applyUiScale(readUiScale())
 restoreAppLook()
 applyWindowChrome()
-// Before the first frame, which would otherwise be an English one.
+// Before the first frame, which would otherwise be in English.
 await applyFrameLanguage()
 
 const root = document.getElementById('root')
 if (!root) throw new Error('#root missing')
-// At once, so that the first frame is not an empty one.
+// Synchronously, so that the first frame is not empty.
 flushSync(() =>
   createRoot(root).render(
     <StrictMode>
@@ -31,7 +31,7 @@ flushSync(() =>
 )
 
 let isReady = false
-// Asking for their files takes time too, which the first frame does not wait for.
+// Even requesting these files takes time, which the first frame must not wait for.
 setTimeout(async () => {
   await applyLanguageChoice(savedChoice())
   await loadFeatures()

@@ -11,7 +11,7 @@ export function setHighlightProbe(reader: typeof readHighlight): void {
   readHighlight = reader
 }
 
-/** What automation may read of a window. Only development builds open one with it. */
+/** Gives tests access to the state of a window. Only development builds open a window with it. */
 export function installTestProbe(target: Window, isReady: () => boolean): void {
   const probe = {
     ready: isReady,

@@ -8,15 +8,15 @@ import { Kbd } from './Kbd.tsx'
 import { shortcutPlatform } from './shortcuts.ts'
 
 export interface KeyRecorderProps {
-  /** Read out before the key. */
+  /** Read by screen readers before the key. */
   label: string
-  /** Shown while there is none. */
+  /** Shown while there is no key. */
   placeholder: string
   accelerator: string
   onRecord: (accelerator: string) => void
 }
 
-/** Shows a key, and once pressed takes the next combination: no shortcut, menu key or dialog hears that one. */
+/** Shows a key. Once pressed, it records the next combination, which then triggers no shortcut, menu or dialog. */
 export function KeyRecorder({ label, placeholder, accelerator, onRecord }: KeyRecorderProps) {
   const { t } = useTranslation('terminal')
   const [isRecording, setRecording] = useState(false)

@@ -60,7 +60,7 @@ const ARIA_KEYS = names({
 export const toShortcutPlatform = (platform: string): ShortcutPlatform =>
   platform === 'darwin' || platform === 'win32' ? platform : 'linux'
 
-/** The one spelling in which accelerators are compared: "shift+control+w" is "Ctrl+Shift+W". */
+/** The canonical form for comparing accelerators: "shift+control+w" becomes "Ctrl+Shift+W". */
 export function normalizeAccelerator(accelerator: string, platform: string): string {
   const modifiers = new Set<string>()
   let key: string | undefined
@@ -74,7 +74,7 @@ export function normalizeAccelerator(accelerator: string, platform: string): str
   return [...MODIFIER_ORDER.filter((modifier) => modifiers.has(modifier)), ...(key ? [key] : [])].join('+')
 }
 
-/** For menus and hints. */
+/** The form shown in menus and hints. */
 export function formatAccelerator(accelerator: string, platform: string): string {
   const text = normalizeAccelerator(accelerator, platform)
   if (platform !== 'darwin') return text
@@ -83,7 +83,7 @@ export function formatAccelerator(accelerator: string, platform: string): string
     .join('')
 }
 
-/** What stands on each key cap. */
+/** The text of each key cap. */
 export function keyCaps(accelerator: string, platform: string): string[] {
   const parts = partsOf(accelerator)
   return platform === 'darwin' ? parts.map((part) => MAC_MODIFIERS.get(part) ?? MAC_ARROWS.get(part) ?? part) : parts
@@ -99,8 +99,8 @@ export function ariaKeyShortcuts(platform: string, ...accelerators: string[]): s
 }
 
 /**
- * Nothing for a modifier alone and for a key that makes text: one that an input method takes, or one with AltGr, which
- * Windows reports as Ctrl and Alt. Keys are read by their place, so that neither layout nor Shift changes a shortcut.
+ * Undefined for a modifier alone and for a key that types text: one that an input method handles, or one with AltGr,
+ * which Windows reports as Ctrl and Alt. Uses the physical key, so that neither layout nor Shift changes a shortcut.
  */
 export function eventToAccelerator(event: KeyboardEvent): string | undefined {
   if (isComposing(event) || event.getModifierState('AltGraph') || MODIFIER_KEYS.has(event.key)) return undefined
@@ -111,10 +111,10 @@ export function eventToAccelerator(event: KeyboardEvent): string | undefined {
   return [...MODIFIER_ORDER.filter((modifier) => isHeld[modifier]), key].join('+')
 }
 
-/** The key belongs to an input method. The one that begins a composition shows only by its key code. */
+/** Whether an input method handles the key. The key that begins a composition is recognizable only by its key code. */
 export const isComposing = (event: KeyboardEvent): boolean => event.isComposing || event.keyCode === 229
 
-/** The plus key is written "+" alone, or as a second plus at the end. */
+/** The plus key is written as "+" alone, or as a second plus at the end. */
 export function partsOf(accelerator: string): string[] {
   const parts = accelerator.split('+').filter(Boolean)
   return accelerator === '+' || accelerator.endsWith('++') ? [...parts, '+'] : parts

@@ -10,13 +10,16 @@ const overrides: Registrations = new Map()
 
 export const registerAction = (id: ActionId, handler: ActionHandler): (() => void) => register(handlers, id, handler)
 
-/** For a screen while it is shown, so that a key means the screen's own command there. */
+/** Used by a screen while it is shown, so that a key runs the screen's own command. */
 export const registerActionOverride = (id: ActionId, override: ActionHandler): (() => void) =>
   register(overrides, id, override)
 
 export const hasAction = (id: ActionId): boolean => Boolean(handlers.get(id)?.length || overrides.get(id)?.length)
 
-/** Asks the newest override, then the newest handler. Keys, menus and the palette all pass here, so the lock stops them here. */
+/**
+ * Runs the newest override, else the newest handler. Keys, menus and the palette all use this, so the lock is checked
+ * here.
+ */
 export function runAction(id: ActionId): boolean {
   if (isAppBlocked()) return false
   return [overrides, handlers].some((registrations) => {
@@ -25,7 +28,9 @@ export function runAction(id: ActionId): boolean {
   })
 }
 
-/** Their default keys mean something to shells and terminal programs: Ctrl+E, Ctrl+L, Ctrl+/, Alt with a digit. */
+/**
+ * Actions whose default keys have a meaning in shells and terminal programs: Ctrl+E, Ctrl+L, Ctrl+/, Alt with a digit.
+ */
 export const yieldsToTerminal = (id: ActionId): boolean =>
   id.startsWith('nav.') || ['sidebar.toggle', 'hosts.edit', 'help.field', 'terminal.local'].includes(id)
 

@@ -1,14 +1,14 @@
 import { ACTION_IDS, type ActionId, DEFAULT_SHORTCUTS, type ShortcutMap } from '#core-model/settings/shortcuts'
 import { type ShortcutPlatform, normalizeAccelerator, partsOf } from './accelerators.ts'
 
-/** The other actions that have this key. */
+/** The other actions with this key. */
 export function conflictsFor(map: ShortcutMap, actionId: ActionId, accelerator: string, platform: string): ActionId[] {
   const wanted = normalizeAccelerator(accelerator, platform)
   if (wanted === '') return []
   return ACTION_IDS.filter((id) => id !== actionId && normalizeAccelerator(map[id] ?? '', platform) === wanted)
 }
 
-/** A key that types something needs Ctrl, Cmd or Alt with it; a function key may stand alone. */
+/** A key that types text needs Ctrl, Cmd or Alt; a function key may be used alone. */
 export function isValidAccelerator(accelerator: string, platform: string): boolean {
   const parts = partsOf(normalizeAccelerator(accelerator, platform))
   const key = parts.pop() ?? ''
@@ -16,7 +16,7 @@ export function isValidAccelerator(accelerator: string, platform: string): boole
   return /^F\d\d?$/.test(key) || parts.some((modifier) => modifier !== 'Shift')
 }
 
-/** The default needs no override; the actions in `unbind` are left without a key. */
+/** The default key needs no override; the actions in `unbind` lose their key. */
 export function rebind(
   overrides: ShortcutMap,
   actionId: ActionId,

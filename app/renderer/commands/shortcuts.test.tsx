@@ -47,7 +47,7 @@ test.each(['linux', 'darwin'] as const)('every action runs by its key and by the
         .replace(/^\d$/, 'Digit$&')
         .replace(/^(Left|Right|Up|Down)$/, 'Arrow$&')
     const [ctrlKey, metaKey, altKey, shiftKey] = ['Ctrl', 'Cmd', 'Alt', 'Shift'].map((name) => parts.includes(name))
-    // As on a layout whose keys type other characters.
+    // Simulates a layout whose keys type other characters.
     dispatchKey({ key: key.length === 1 ? 'ж' : key, code, ctrlKey, metaKey, altKey, shiftKey })
   }
   for (const actionId of ACTION_IDS) main.emit('app.command', { actionId })

@@ -17,27 +17,27 @@ import { runAction, yieldsToTerminal } from './actions.ts'
 
 const NO_OVERRIDES: ShortcutSettings = { shortcuts: {}, shortcutsLocal: {} }
 
-/** A page without the bridge counts as Linux. */
+/** Without the bridge, a page counts as running on Linux. */
 export const shortcutPlatform = (): ShortcutPlatform =>
   'velmarch' in globalThis ? toShortcutPlatform(platform()) : 'linux'
 
-/** The accelerator in force for an action; empty when it has none. */
+/** The current accelerator of an action; empty when it has none. */
 export const shortcutOf = (settings: ShortcutSettings, id: string): string =>
   effectiveShortcuts(settings, shortcutPlatform())[id] ?? ''
 
 export const useShortcut = (id: string): string => useSettings(({ settings }) => shortcutOf(settings, id))
 
-/** The same as a person reads it. */
+/** The same, formatted for people. */
 export const shortcutHintOf = (settings: ShortcutSettings, id: string): string =>
   formatAccelerator(shortcutOf(settings, id), shortcutPlatform())
 
 export const useShortcutHint = (id: string): string => useSettings(({ settings }) => shortcutHintOf(settings, id))
 
-/** Editors, and whatever records a shortcut, keep every key that is pressed inside them. */
+/** Editors and shortcut recorders handle every key that is pressed inside them. */
 export const keepsItsKeys = (target: EventTarget | null): boolean => isInside(target, '[data-shortcuts="local"]')
 export const isInTerminal = (target: EventTarget | null): boolean => isInside(target, '.xterm')
 
-/** Other listeners of the window still hear the key; the page does not. */
+/** Stops the page from seeing the key; other listeners on the window still get it. */
 export function takeKey(event: KeyboardEvent): void {
   event.preventDefault()
   event.stopPropagation()
@@ -45,11 +45,11 @@ export function takeKey(event: KeyboardEvent): void {
 
 interface DispatcherOptions {
   platform: ShortcutPlatform
-  /** Nothing until the settings are loaded. */
+  /** Undefined until the settings are loaded. */
   getSettings: () => ShortcutSettings | undefined
 }
 
-/** A key-down listener for the window's capture phase. */
+/** Creates a key-down listener for the window's capture phase. */
 export function createShortcutDispatcher({ platform, getSettings }: DispatcherOptions): (event: KeyboardEvent) => void {
   let table: { settings: ShortcutSettings; bindings: Map<string, Binding> } | undefined
   return (event) => {
@@ -65,7 +65,10 @@ export function createShortcutDispatcher({ platform, getSettings }: DispatcherOp
 
 interface Binding {
   id: ActionId
-  /** A focused terminal gets the key. Not one that the person chose, and none with Cmd, which no terminal program sees. */
+  /**
+   * Whether a focused terminal gets the key instead. Not for keys that the person chose, nor with Cmd, which no
+   * terminal program sees.
+   */
   yields: boolean
 }
 

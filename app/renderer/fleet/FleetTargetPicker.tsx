@@ -16,18 +16,18 @@ export interface FleetTargetPickerProps {
   onChange: (targets: FleetTargets) => void
   hosts: readonly Host[]
   tags: readonly Tag[]
-  /** Of the list of hosts. */
+  /** The help for the list of hosts. */
   help: HelpId
 }
 
-/** How many of a rule's hosts are named. */
+/** How many of the matching hosts are named. */
 const NAMED_MAX = 5
 
 export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetTargetPickerProps) {
   const { t } = useTranslation('hosts')
   const id = useId()
   const [lastRule, setLastRule] = useState<TagRule>({ tagIds: [], match: 'any' })
-  // Those that come ticked stand first, where they are seen. Ticking moves none.
+  // Initially selected hosts come first, where they are visible. Selecting more does not reorder the list.
   const [first] = useState(() => (value.mode === 'hosts' ? value.hostIds : new Set<string>()))
   const options = useMemo(
     () =>

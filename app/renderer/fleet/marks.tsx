@@ -1,7 +1,7 @@
 import { SeverityIcon } from '../kit/display/SeverityIcon.tsx'
 import { DashIcon, HistoryIcon, Spinner } from '../kit/icons.tsx'
 
-/** How a job on many hosts stands on one of them. */
+/** The icon and text for each state of a host in a job on many hosts. */
 export const HOST_MARKS = {
   waiting: <HistoryIcon className="text-subtle" />,
   connecting: <Spinner className="text-muted" />,

@@ -18,7 +18,7 @@ export function formatBytes(bytes: number): string {
 
 export const formatRate = (bytesPerSec: number): string => `${formatBytes(Math.round(bytesPerSec))}/s`
 
-/** "2h 5m", "3m 4s" or "5s", in every language. */
+/** "2h 5m", "3m 4s" or "5s", the same in every language. */
 export function formatEta(ms: number | null | undefined): string {
   if (typeof ms !== 'number' || !Number.isFinite(ms)) return MISSING
   const seconds = Math.max(0, Math.round(ms / 1000))
@@ -29,7 +29,7 @@ export function formatEta(ms: number | null | undefined): string {
 
 export const formatMtime = (ms: number): string => formatDate(ms, DATE_AND_TIME)
 
-/** Day and time within this year, else the date alone. */
+/** Day and time within this year, else only the date. */
 export function formatMtimeShort(ms: number, now = Date.now()): string {
   return formatDate(ms, new Date(ms).getFullYear() === new Date(now).getFullYear() ? DAY_AND_TIME : DATE)
 }

@@ -2,7 +2,7 @@ import { uiLocale } from '../i18n/i18n.ts'
 
 let collator: { locale: string; compare: Intl.Collator['compare'] } | undefined
 
-/** The order of names in the interface's locale, "web 9" before "web 10". Far quicker than `localeCompare`. */
+/** Compares names in the interface's locale, "web 9" before "web 10". Much faster than `localeCompare`. */
 export function compareNames(a: string, b: string): number {
   const locale = uiLocale()
   if (collator?.locale !== locale) collator = { locale, compare: new Intl.Collator(locale, { numeric: true }).compare }

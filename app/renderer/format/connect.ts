@@ -3,17 +3,17 @@ import type { ConnectTextKey } from '#core-model/connect/connect-text'
 import { formatDecimal } from '#core-model/i18n/messages'
 import { i18n, uiLocale } from '../i18n/i18n.ts'
 
-/** A text about a connection, not yet in any language. */
+/** A text about a connection, to be translated. */
 export interface ConnectMessage {
   key: ConnectTextKey
   params?: Record<string, string | number>
 }
 
-/** In the interface's language. A placeholder without a parameter stays empty. */
+/** Translates the text. A placeholder without a parameter becomes empty. */
 export const formatConnectText = ({ key, params }: ConnectMessage): string =>
   i18n.t(`connect:${key}`, { replace: params, missingInterpolationHandler: () => '' })
 
-/** The time that the connection itself took: what was spent waiting for the person does not count. */
+/** The time that the connection took, without the time spent waiting for the person. */
 export function connectElapsedMs({ startedAt, endedAt, waitedMs, wait }: ConnectProgress, now: number): number {
   const end = endedAt ?? now
   return Math.max(0, end - startedAt - waitedMs - (wait ? Math.max(0, end - wait.since) : 0))
@@ -27,11 +27,11 @@ export function formatConnectTime(ms: number): string {
   return s > 0 ? i18n.t('notify:duration.ms', { m, s }) : i18n.t('notify:duration.m', { m })
 }
 
-/** The proxy and the jump hosts, in the order they are passed. */
+/** The proxy and the jump hosts, in order. */
 export const namesBetween = ({ waypoints }: ConnectProgress): string[] =>
   waypoints.flatMap(({ kind, label }) => ((kind === 'proxy' || kind === 'jump') && label ? [label] : []))
 
-/** One line about a connection that has come up. */
+/** One line about a successful connection. */
 export function connectSummary(progress: ConnectProgress): ConnectMessage | undefined {
   if (progress.phase !== 'ready' || progress.endedAt === undefined) return undefined
   const time = formatConnectTime(connectElapsedMs(progress, progress.endedAt))

@@ -1,18 +1,18 @@
 import { uiLocale } from '../i18n/i18n.ts'
 
-/** Stands where a size or a time is not known. */
+/** Shown for an unknown size or time. */
 export const MISSING = '—'
 
 export const DATE = { dateStyle: 'medium' } as const
 export const DATE_AND_TIME = { dateStyle: 'medium', timeStyle: 'short' } as const
-/** For a time that is near: without its year. */
+/** For a recent or near time: without the year. */
 export const DAY_AND_TIME = { day: 'numeric', month: 'short', hour: 'numeric', minute: '2-digit' } as const
 export const TIME = { timeStyle: 'short' } as const
 
-/** Making a format takes a hundred times as long as using it, and a folder has a date in every row. */
+/** Creating a formatter takes a hundred times as long as using it, and a folder has a date in every row. */
 const formats = new WeakMap<Intl.DateTimeFormatOptions, { locale: string; format: Intl.DateTimeFormat }>()
 
-/** In the interface's locale. `style` is a constant: its format is kept. */
+/** Formats in the interface's locale. `style` must be a constant, because its formatter is cached. */
 export function formatDate(ms: number, style: Intl.DateTimeFormatOptions): string {
   if (!(ms > 0) || Number.isNaN(new Date(ms).getTime())) return MISSING
   const locale = uiLocale()
@@ -24,7 +24,7 @@ export function formatDate(ms: number, style: Intl.DateTimeFormatOptions): strin
   return formats.get(style)!.format.format(ms)
 }
 
-/** As in the locale's own short time: "1:34 AM", but "01:34" in German. */
+/** Follows the locale's own short time: "1:34 AM", but "01:34" in German. */
 function hourStyle(locale: string): 'numeric' | '2-digit' {
   const parts = new Intl.DateTimeFormat(locale, TIME).formatToParts(new Date(2000, 0, 1, 1))
   return parts.some(({ type, value }) => type === 'hour' && value.length > 1) ? '2-digit' : 'numeric'

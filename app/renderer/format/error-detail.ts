@@ -4,7 +4,7 @@ interface ErrorDetail {
   kind?: string
 }
 
-/** Takes anything that was thrown, and the error records of the core. */
+/** Accepts anything that was thrown, and the error records of the core. */
 function describeError(error: unknown): ErrorDetail {
   if (typeof error !== 'object' || error === null) return { message: String(error) }
   const path = detailText(error, 'path')
@@ -15,13 +15,13 @@ function describeError(error: unknown): ErrorDetail {
 const formatErrorDetail = ({ message, path, kind }: ErrorDetail): string =>
   `${message}${path ? ` (${path})` : ''}${kind ? ` [${kind}]` : ''}`
 
-/** "Permission denied (/etc/shadow) [SFTP_PERMISSION_DENIED]". A path that the message names is not said twice. */
+/** "Permission denied (/etc/shadow) [SFTP_PERMISSION_DENIED]". Leaves out a path that the message already contains. */
 export function errorLine(error: unknown): string {
   const { path, ...detail } = describeError(error)
   return formatErrorDetail(path && !detail.message.endsWith(path) ? { ...detail, path } : detail)
 }
 
-/** One text of an error's details. */
+/** A text from an error's details. */
 export const detailText = (error: unknown, name: string): string | undefined => textAt(memberOf(error, 'details'), name)
 
 function textAt(record: unknown, name: string): string | undefined {
@@ -29,6 +29,6 @@ function textAt(record: unknown, name: string): string | undefined {
   return typeof value === 'string' ? value : undefined
 }
 
-/** Of anything: nothing where there is no such member. */
+/** A member of any value, or undefined if it has none of that name. */
 export const memberOf = (record: unknown, name: string): unknown =>
   typeof record === 'object' && record !== null ? Reflect.get(record, name) : undefined

@@ -4,7 +4,7 @@ import type { Host } from '#core-model/hosts/hosts'
 
 const MINUTE_MS = 60_000
 
-/** With the user and the port that the host sets itself; what it would inherit is not shown. */
+/** Includes the user and port if the host sets them itself, but not inherited ones. */
 export function hostTarget({
   address,
   config,
@@ -16,7 +16,7 @@ export function hostTarget({
   return config.sshPort ? `${user}${bracketAddress(address)}:${config.sshPort}` : user + address
 }
 
-/** How long ago, for a text in the plural form of `count`. */
+/** How long ago, for a translated text with the plural form of `count`. */
 export function agoParts(at: number, now: number): { unit: 'now' | 'minutes' | 'hours' | 'days'; count: number } {
   const age = now - at
   if (age >= DAY_MS) return { unit: 'days', count: Math.floor(age / DAY_MS) }

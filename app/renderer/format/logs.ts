@@ -5,7 +5,7 @@ import { formatEta } from './bytes.ts'
 const KIB = 1024
 const MIB = 1024 * KIB
 
-/** The size of a log or a recording, in the units of their limits. */
+/** The size of a log or recording, in the same units as their limits. */
 export function formatBytes(bytes: number): string {
   const locale = uiLocale()
   if (bytes < KIB) return `${bytes} ${byteUnit('B', locale)}`
@@ -15,7 +15,7 @@ export function formatBytes(bytes: number): string {
 
 export const formatDuration = (startedAt: number, endedAt: number): string => formatEta(endedAt - startedAt)
 
-/** "web-1-2026-03-09-0705": a name that every file system takes. */
+/** "web-1-2026-03-09-0705": a name that every file system accepts. */
 export function exportFileStem(hostLabel: string, startedAt: number): string {
   const host = (hostLabel || 'local').replace(/[^\w.-]+/g, '-').replace(/^-+|-+$/g, '') || 'session'
   const at = new Date(startedAt)

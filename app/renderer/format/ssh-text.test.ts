@@ -20,7 +20,7 @@ test.each([
   expect(text).toBe(expected)
 })
 
-/** The command, made to print what it would do. */
+/** Runs the command so that ssh only prints its configuration. */
 const dryRun = (command: string) => ['-c', command.replace('ssh', 'ssh -G -F none')]
 
 test('ssh reads the jump hosts as they are meant', () => {

@@ -15,7 +15,11 @@ const SSH_PORT = 22
 const TELNET_PORT = 23
 export const FORWARD_FLAGS = { local: '-L', remote: '-R', dynamic: '-D' }
 
-export const hostSshCommand = (host: SshTarget, jump?: readonly SshTarget[]): string => sshCommand([], host, jump)
+export function hostSshCommand(host: SshTarget, jump: readonly SshTarget[] = []): string {
+  // ssh refuses an IPv6 jump host without brackets, even if there is no port.
+  const hops = jump.map((hop) => userPart(hop.username) + bracketAddress(hop.address) + portPart(hop))
+  return sshCommand([...portOption(host), ...(hops.length > 0 ? ['-J', hops.join(',')] : [])], host)
+}
 
 export function ruleToSshCommand(
   rule: Omit<RuleFields, 'label' | 'hostId' | 'autoStart'>,
@@ -40,21 +44,18 @@ export function linkTargetLabel(link: LinkTarget): string {
   return `${userPart(link.username)}${bracketAddress(link.address)}:${linkPort(link)}`
 }
 
-/** Whether the label already says who logs in, so that a prompt need not say it again. */
+/** Whether the label already contains the user name, so that a prompt need not repeat it. */
 export function labelNamesUser(label: string, username: string | null | undefined): boolean {
   return Boolean(username) && label.startsWith(`${username}@`)
 }
 
-function sshCommand(options: string[], host: SshTarget, jump: readonly SshTarget[] = []): string {
-  // ssh refuses an IPv6 hop without brackets, also when no port follows.
-  const hops = jump.map((hop) => userPart(hop.username) + bracketAddress(hop.address) + portPart(hop))
-  const route = [...portOption(host), ...(hops.length > 0 ? ['-J', hops.join(',')] : [])]
-  const target = userPart(host.username) + host.address
-  // Others may have written the record: a user name such as "-oProxyCommand=…" must not become an option.
-  return ['ssh', ...options, ...route, ...(target.startsWith('-') ? ['--'] : []), target].map(quoted).join(' ')
+function sshCommand(options: string[], { username, address }: SshTarget): string {
+  const target = userPart(username) + address
+  // A teammate may have written the record: a user name such as "-oProxyCommand=…" must not become an option.
+  return ['ssh', ...options, ...(target.startsWith('-') ? ['--'] : []), target].map(quoted).join(' ')
 }
 
-/** Options and addresses in brackets stay as a person would type them. */
+/** Quotes a word for the shell if needed. Options and addresses in brackets stay as a person would type them. */
 const quoted = (word: string): string => (/^[\w@%+=:,./[\]-]+$/.test(word) ? word : shellWord(word))
 
 const userPart = (username: SshTarget['username']): string => (username ? `${username}@` : '')

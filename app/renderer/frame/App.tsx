@@ -21,7 +21,7 @@ import { Sidebar } from './Sidebar.tsx'
 import { TabStrip } from './TabStrip.tsx'
 import { TitleBar } from './TitleBar.tsx'
 
-/** The root of every window. It names no feature: all that it shows comes from the registry. */
+/** The root of every window. It knows no feature: everything shown comes from the registry. */
 export function App({
   platform = 'linux',
   queryClient = windowClient,
@@ -52,7 +52,7 @@ export function App({
   )
 }
 
-/** Under the lock it keeps its state and its size, and can be neither seen nor reached, whatever the overlay does. */
+/** While locked, this keeps its state and size but can be neither seen nor focused, whatever the overlay does. */
 function Body() {
   const items = useRegistered(getNavItems)
   const isAppBlocked = useIsAppBlocked()

@@ -14,7 +14,7 @@ import { ignoreFailure } from '../state/subscriptions.ts'
 import { useIsAppBlocked } from '../state/lock.ts'
 import { currentSettings } from '../state/settings.ts'
 
-/** The main process's menu, for windows where the system shows no menu bar. */
+/** The application's menu, for windows without a system menu bar. */
 export function AppMenu({ platform }: { platform: string }) {
   const { t } = useTranslation()
   const isAppBlocked = useIsAppBlocked()
@@ -22,7 +22,7 @@ export function AppMenu({ platform }: { platform: string }) {
   const [isOpen, setOpen] = useState(false)
   if (isAppBlocked && isOpen) setOpen(false)
 
-  // Copy, Cut and Select all act on what had the focus before the menu took it.
+  // Copy, Cut and Select all act on what had the focus before the menu opened.
   const prior = useRef<HTMLElement>(null)
   function notePrior(): void {
     const focused = document.activeElement
@@ -70,7 +70,7 @@ function useMenuModel(isAppBlocked: boolean): MenuNode[] {
   return model
 }
 
-/** Alt, pressed and let go with nothing in between, and F10 outside a terminal. */
+/** Calls back for Alt, pressed and released with nothing in between, and for F10 outside a terminal. */
 function listenForMenuKeys(onKey: (event: KeyboardEvent) => void): () => void {
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }

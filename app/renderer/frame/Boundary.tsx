@@ -3,7 +3,7 @@ import { createLogger } from '#core-model/logger'
 import { retryFailedLoads } from './lazy.ts'
 
 interface BoundaryProps {
-  /** For the log. */
+  /** Used in the log. */
   name: string
   children: ReactNode
   whileLoading?: ReactNode
@@ -12,7 +12,7 @@ interface BoundaryProps {
 
 const logger = createLogger('routes')
 
-/** Around what a feature draws: its fault is logged and takes nothing else in the window down. */
+/** Wraps what a feature renders: an error is logged, and does not affect the rest of the window. */
 export class Boundary extends Component<BoundaryProps, { failure?: { error: unknown } }> {
   override state: { failure?: { error: unknown } } = {}
 

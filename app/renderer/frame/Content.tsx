@@ -19,7 +19,7 @@ export function Content({ items }: { items: NavItem[] }) {
 
   return (
     <>
-      {/* Kept behind the other screens: taking down every terminal and building it up again would be felt. */}
+      {/* Stays mounted behind other screens, because recreating every terminal would take noticeable time. */}
       <div className={cn('absolute inset-0', !tabId && '-z-10 [content-visibility:hidden]')}>
         <Page name="tabs">
           {renderer ? createElement(renderer, { tabId }) : tabId && <FocusedPane tabId={tabId} />}
@@ -46,7 +46,7 @@ function Page({ name, children }: { name: string; children: ReactNode }) {
   )
 }
 
-/** Shows only when the wait is long enough to be noticed; the usual one of a few frames would be a flicker. */
+/** Shown only after a delay, because loading usually takes a few frames. */
 function Waiting({ title }: { title: string }) {
   return (
     <div className="size-full text-muted transition-opacity delay-300 starting:opacity-0">
@@ -55,7 +55,7 @@ function Waiting({ title }: { title: string }) {
   )
 }
 
-/** What is left of a tab without the terminal feature, which draws layouts. */
+/** Shows the focused pane of a tab when the terminal feature, which renders layouts, is missing. */
 function FocusedPane({ tabId }: { tabId: string }) {
   const { t } = useTranslation()
   const pane = useTabsStore((workspace) => workspace.panes[activeTab(workspace)?.focusedPaneId ?? ''])

@@ -10,10 +10,10 @@ import { useWorkspaceStatus } from '../workspace/status.ts'
 import { Boundary } from './Boundary.tsx'
 import { getPrompt, useRegistered } from './registry.ts'
 
-/** A question can overtake the answer that binds its session to a pane; this is how long it waits for one. */
+/** A question may arrive before its session is connected to a pane, and waits this long for it. */
 const OWNER_GRACE_MS = 1500
 
-/** Draws the main process's questions that no connect screen shows, one at a time. */
+/** Shows the main process's questions, one at a time, unless a connect screen shows them. */
 export function PromptHost() {
   const prompt = useDialogPrompt()
   const component = useRegistered(() => prompt && getPrompt(prompt.kind))
@@ -47,7 +47,7 @@ function useDialogPrompt(): Prompt | undefined {
     return orphans.includes(prompt.promptId) ? 'dialog' : 'waiting'
   }
 
-  // As one text, so that the timer starts anew only when the set changes.
+  // Joined to a string, so that the timer restarts only when the set changes.
   const waiting = queue.flatMap((prompt) => (placeOf(prompt) === 'waiting' ? [prompt.promptId] : [])).join('\n')
   useEffect(() => {
     if (!waiting) return undefined
@@ -55,14 +55,14 @@ function useDialogPrompt(): Prompt | undefined {
     return () => clearTimeout(timer)
   }, [waiting])
 
-  // An older question that becomes a dialog waits its turn: it must not get what is typed for the one that shows.
+  // An older question that becomes a dialog has to wait: it must not get what is typed for the visible one.
   const dialogs = queue.filter((prompt) => placeOf(prompt) === 'dialog')
   const shown = dialogs.find(({ promptId }) => promptId === shownId) ?? dialogs[0]
   if (shown?.promptId !== shownId) setShownId(shown?.promptId)
   return shown
 }
 
-/** A question whose feature is missing can still be denied. */
+/** If the feature for a question is missing, the person can still deny it. */
 function UnsupportedPrompt({ prompt: { promptId, kind } }: { prompt: Prompt }) {
   const { t } = useTranslation()
   const dismiss = () => usePromptsStore.getState().dismiss(promptId)

@@ -25,7 +25,7 @@ export function Sidebar({ items }: { items: NavItem[] }) {
   return (
     <nav
       aria-label={t('app.sidebar')}
-      // The self-check of a build knows by this that the page has come up.
+      // The self-check of a build looks for this to know that the page has rendered.
       data-testid="sidebar"
       onKeyDown={moveFocus}
       className={cn(
@@ -54,7 +54,7 @@ const NavButton = memo(function NavButton({ item, selected, collapsed }: NavButt
   const hint = formatAccelerator(shortcut, shortcutPlatform())
   const label = t(item.titleKey)
 
-  // A hint that does not fit beside the label wraps to a line out of sight, and the tooltip shows it instead.
+  // A hint that does not fit beside the label wraps to a hidden line, and the tooltip shows it instead.
   const line = useRef<HTMLSpanElement>(null)
   const [isHintDropped, setHintDropped] = useState(false)
   const measure = () => setHintDropped(line.current !== null && line.current.scrollHeight > line.current.clientHeight)

@@ -17,7 +17,7 @@ const TONE = { idle: 'on', syncing: 'busy', offline: 'off', error: 'error' } as 
 export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
   const { t } = useTranslation(['common', 'account'])
   const { isSynchronising, state } = useSync()
-  // Without a PIN or passphrase there is nothing to lock with.
+  // Without a PIN or passphrase, the application cannot be locked.
   const canLock = useLockState(({ status }) => status?.hasPin === true)
   const status = state?.status ?? 'idle'
   const count = state?.teamsAttention ?? 0
@@ -36,7 +36,7 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
       >
         <StateDot tone={state ? TONE[status] : 'off'} label={t(`sidebarFooter.${label}`)} compact={collapsed} />
       </span>
-      {/* A team or a vault that waits to be accepted shows nowhere else until it is. */}
+      {/* The only place that shows a team or vault waiting to be accepted. */}
       {attention && (
         <Tooltip side="right" content={attention}>
           <IconButton

@@ -22,7 +22,7 @@ export function TabStrip() {
   )
 }
 
-/** Keeps the tabs within reach without the terminal feature's strip. */
+/** A simple tab bar, used when the terminal feature is missing. */
 function PlainTabs() {
   const { t } = useTranslation()
   const { tabs: open, activeTabId } = useTabsStore()

@@ -14,18 +14,18 @@ import { toggleSidebar, useSidebarCollapsed } from './sidebar-state.ts'
 import { TopResizeGrips, WindowControls } from './WindowControls.tsx'
 import './title-bar.css'
 
-/** A double click on one of these is the control's own. */
+/** A double click on one of these does not maximise the window. */
 const CONTROLS = 'button, a, input, select, textarea, [role=tab], [role=button], [role=menuitem], [draggable=true]'
 
 const dimsClass = 'transition-opacity in-data-dimmed:opacity-60'
 
-/** `children` is the tab strip. */
+/** `children` is the tab bar. */
 export function TitleBar({ platform, children }: { platform: string; children?: ReactNode }) {
   const { style, controls } = useWindowChrome()
   const collapsed = useSidebarCollapsed()
   const isAppBlocked = useIsAppBlocked()
   const isAligned = !collapsed && style !== 'inset' && !(style === 'frameless' && controls === 'left')
-  // The bar answers to the pointer behind a modal dialog, so that the window can be moved; what it holds does not.
+  // The bar stays active behind a modal dialog, so that the window can be moved; its contents do not.
   const contentClass = cn('in-data-scroll-locked:pointer-events-none', isAppBlocked && 'invisible')
 
   return (
@@ -45,7 +45,7 @@ export function TitleBar({ platform, children }: { platform: string; children?: 
   )
 }
 
-/** For the top of an overlay that covers the window, which can then still be moved, maximised and closed. */
+/** The title bar of an overlay that covers the window, which can still be moved, maximised and closed. */
 export function LockedTitleBar({ state = 'locked' }: { state?: 'locked' | 'unavailable' }) {
   if (useWindowChrome().style === 'system') return null
   return (
@@ -63,7 +63,7 @@ function Bar({ state, children }: { state?: string; children: ReactNode }) {
   const { focused, maximized, fullscreen } = useWindowState()
   const isFrameless = style === 'frameless'
 
-  // Both clicks count: the sidebar's toggle moves at the first, and leaves the second to the bar.
+  // Both clicks must hit the bar: the sidebar's toggle moves at the first one, so the second hits the bar.
   const beganOnBar = useRef(false)
   const isHandle = (event: MouseEvent) => style !== 'system' && isOnEmptyPart(event)
 
@@ -87,11 +87,11 @@ function Bar({ state, children }: { state?: string; children: ReactNode }) {
   )
 }
 
-/** Events of a menu bubble up to the bar that opened it, although the menu lies outside. */
+/** React also passes on events of a menu to the bar that opened it, although the menu is in a portal. */
 const isOnEmptyPart = ({ target, currentTarget }: MouseEvent): boolean =>
   target instanceof Element && currentTarget.contains(target) && !target.closest(CONTROLS)
 
-/** The mark stands above the sidebar's icons, and the name above their labels. */
+/** The logo is aligned with the sidebar's icons, and the name with their labels. */
 function Brand({ showsName }: { showsName: boolean }) {
   const { t } = useTranslation()
   return (

@@ -45,7 +45,7 @@ function WindowButton({ action, label, icon: Picture }: { action: WindowControlA
       type="button"
       aria-label={label}
       title={label}
-      // The focus stays where it is: after maximising, the person types on.
+      // Keeps the focus, so that the person can go on typing after maximising.
       onMouseDown={(event) => event.preventDefault()}
       onClick={() => windowControl(action)}
       className={cn(
@@ -64,7 +64,7 @@ export function TopResizeGrips() {
   return GRIPS.map(([edge, className]) => <Grip key={edge} edge={edge} className={className} />)
 }
 
-/** Each report counts from the start of the drag, so that at most one a frame loses nothing. */
+/** Each message has the distance from the start of the drag, so at most one a frame is enough. */
 function Grip({ edge, className }: { edge: Edge; className: string }) {
   const drag = useRef<{ x: number; y: number; dx: number; dy: number; frame?: number }>(undefined)
 

@@ -10,14 +10,14 @@ import { ignoreFailure, mirror } from '../state/subscriptions.ts'
 
 export type ControlsSide = 'left' | 'right'
 
-/** Chosen by the main process before it made the window, and fixed for the life of the page. */
+/** Chosen by the main process before it creates the window, and constant for the page. */
 export interface WindowChrome {
   style: ChromeStyle
   controls: ControlsSide
 }
 
 export const NEW_WINDOW_ACCELERATOR = 'CmdOrCtrl+Shift+N'
-/** At a root font size of 16 px, with its bottom border. */
+/** At a root font size of 16 px, including its bottom border. */
 const TITLEBAR_HEIGHT_PX = 40
 const OWN_STYLES = ['overlay', 'inset', 'frameless'] as const
 
@@ -66,7 +66,7 @@ export function openNewWindow(): void {
 
 const titleBarHeightPx = (scale: UiScale): number => Math.floor((TITLEBAR_HEIGHT_PX / 16) * UI_SCALE_ROOT_PX[scale])
 
-/** For a colour that is not six hexadecimal digits the main process takes its own. */
+/** The main process ignores colours that are not six hexadecimal digits. */
 function titleBarColors(root = document.documentElement): Omit<TitleBarLook, 'scheme' | 'height'> {
   const style = getComputedStyle(root)
   const colors = Object.entries({ color: 'surface', symbolColor: 'fg', inactiveSymbolColor: 'muted' }).map(
@@ -75,7 +75,7 @@ function titleBarColors(root = document.documentElement): Omit<TitleBarLook, 'sc
   return Object.fromEntries(colors.filter(([, color]) => /^#[\da-f]{6}$/.test(color)))
 }
 
-/** Where the system paints its window buttons inside our bar, they must match it. */
+/** Where the system draws its window buttons inside our title bar, they have to match it. */
 export function reportTitleBarLook(scheme: Scheme, scale: UiScale): void {
   const { style } = useChromeStore.getState()
   if (style !== 'overlay' && style !== 'inset') return

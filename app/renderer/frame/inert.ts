@@ -1,9 +1,11 @@
 import { useLayoutEffect } from 'react'
 
-/** Marks the child of the body that stays usable while everything else is hidden. */
+/** Marks the child of the body that stays usable while all others are inert. */
 export const LOCK_ROOT_ATTR = 'data-lock-root'
 
-/** While `locked`, every other child of the body, also one that comes later, takes no input and is not read out. */
+/**
+ * While `locked`, every other child of the body is inert and hidden from screen readers, including those added later.
+ */
 export function useInertBehind(locked: boolean): void {
   useLayoutEffect(() => {
     if (!locked) return undefined
@@ -24,7 +26,7 @@ export function useInertBehind(locked: boolean): void {
 
 function hide(element: Element): () => void {
   const wasInert = element.hasAttribute('inert')
-  // What a modal dialog has hidden is the dialog's to show again, and it may be gone by the unlock.
+  // Elements hidden by a modal dialog are restored by that dialog, which may be gone by the unlock.
   const ownHiding = element.hasAttribute('data-aria-hidden') ? null : element.ariaHidden
   element.toggleAttribute('inert', true)
   element.ariaHidden = 'true'

@@ -9,8 +9,8 @@ export function retryFailedLoads(): void {
   failedLoads.clear()
 }
 
-/** React's `lazy` for a module that names its component. */
-export function lazyNamed<Name extends string, Props extends object>(
+/** React's `lazy` for a module with a named export. */
+export function lazyNamed<Name extends string, Props>(
   load: () => Promise<Record<Name, ComponentType<Props>>>,
   name: Name,
 ): ComponentType<Props> {

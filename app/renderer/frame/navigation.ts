@@ -12,7 +12,7 @@ type TabScope = 'sftp' | 'all'
 
 export const useSessionsUi = create<{ view: 'active' | 'history' }>(() => ({ view: 'active' }))
 
-/** A destination that owns tabs shows the most recent one. Sessions, chosen while its tab is shown, gives its overview. */
+/** Shows a destination. One that owns tabs shows its most recent one; choosing Sessions again shows its overview. */
 export function navigateTo(id: string): void {
   const item = getNav(id)
   const isOnItsTab = workspaceVisible() && activeTabScope(useTabsStore.getState()) === 'all'
@@ -30,13 +30,13 @@ export function openSettingsSection(sectionId: string): void {
   navigateTo('settings')
 }
 
-/** `page`: one of those that the account's own page leads to. */
+/** `page` is a sub-page of the account page. */
 export function openAccountPage(page: string): void {
   requestIntent('account', { sub: page })
   openSettingsSection('account')
 }
 
-/** The Sessions screen itself, even while tabs are open. */
+/** Shows the Sessions screen itself, even while tabs are open. */
 export function showSessionsOverview(view: 'active' | 'history' = 'active'): void {
   useSessionsUi.setState({ view })
   useUiStore.getState().setActiveNav('sessions')

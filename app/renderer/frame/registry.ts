@@ -13,16 +13,16 @@ export interface NavItem {
   id: string
   titleKey: TextKey
   order: number
-  /** "top" when absent. */
+  /** "top" by default. */
   placement?: 'top' | 'bottom'
   icon: ComponentType<{ className?: string }>
   component?: ComponentType
-  /** It stands for the tabs: choosing it returns to the most recent one. */
+  /** Represents the tabs: choosing it returns to the most recent one. */
   workspace?: boolean
-  /** Its pages are the tabs of this scope; `openTab` opens the first. */
+  /** Its pages are the tabs of this kind; `openTab` opens the first one. */
   tabScope?: 'sftp'
   openTab?: () => void
-  /** The count on its button; 0 shows none. */
+  /** The number on its button; 0 shows none. */
   useBadge?: () => number
 }
 
@@ -41,11 +41,11 @@ export interface PaneProps<Kind extends Pane['kind'] = Pane['kind']> {
 
 export interface PromptProps<Kind extends PromptKind = PromptKind> {
   prompt: Prompt<Kind>
-  /** To be called exactly once. */
+  /** Must be called exactly once. */
   respond: (response: PromptResponse<Kind>) => void
 }
 
-/** Each dialog acts on its record itself, and takes itself off the queue with `close` however it ends. */
+/** Each dialog handles its record itself, and always calls `close` at the end, which removes it from the queue. */
 export type QueuedProps<Kind extends WorkspaceDialog['kind'] = WorkspaceDialog['kind']> = DialogOf<Kind> & {
   close: () => void
 }
@@ -56,12 +56,12 @@ export interface PaneSlotProps {
   isFocused: boolean
 }
 
-/** What a feature shows in every terminal pane that is on screen. */
+/** A component that a feature shows in every visible terminal pane. */
 export interface PaneSlotEntry {
   id: string
   /**
-   * "header" is among the header's badges, "strip" a row under it, and "side" a column at the terminal's right. An
-   * "overlay" places itself over the terminal, above those of a lower order, and the keys typed in it are its own.
+   * "header" is among the header's badges, "strip" a row below it, and "side" a column to the right of the terminal. An
+   * "overlay" positions itself over the terminal, above those of a lower order, and handles the keys typed in it.
    */
   slot: 'header' | 'strip' | 'side' | 'overlay'
   order: number
@@ -80,7 +80,7 @@ const tabRenderer = new Map<'only', ComponentType<{ tabId?: string }>>()
 
 const useVersion = create(() => ({ version: 0 }))
 
-// The frame knows no feature by name: each adds itself here while it loads. Every registration returns its undoing.
+// The frame knows no feature by name: each registers itself here while it loads. Every function returns its undo.
 export const registerNav = (item: NavItem) => register(navItems, item.id, item)
 export const registerOverlay = (entry: Entry) => register(overlays, entry.id, entry)
 export const registerTitleBarTool = (id: string, order: number, component: ComponentType) =>
@@ -95,7 +95,7 @@ export const registerDialog = <Kind extends WorkspaceDialog['kind']>(
 ) => register(dialogs, kind, component)
 export const registerPaneSlot = (entry: PaneSlotEntry) => register(paneSlots, entry.id, entry)
 export const registerTabStrip = (component: ComponentType) => register(tabStrip, 'only', component)
-/** It stays mounted, without a `tabId`, while another screen is shown. */
+/** Stays mounted, without a `tabId`, while another screen is shown. */
 export const registerTabRenderer = (component: ComponentType<{ tabId?: string }>) =>
   register(tabRenderer, 'only', component)
 
@@ -116,10 +116,10 @@ export function defaultNavId(items = getNavItems()): string | undefined {
 
 export const subscribeRegistry = (listener: () => void): (() => void) => useVersion.subscribe(listener)
 
-/** Draws the component again only when what it reads has changed. */
+/** Re-renders the component only when the value has changed. */
 export const useRegistered = <Value>(read: () => Value): Value => useVersion(useShallow(read))
 
-/** The last registration under a key wins, and survives the undoing of an earlier one. */
+/** The last registration for a key wins, and stays when an earlier one is undone. */
 function register<Key, Value>(entries: Map<Key, Value>, key: Key, value: Value): () => void {
   const announce = () => useVersion.setState(({ version }) => ({ version: version + 1 }))
   entries.set(key, value)

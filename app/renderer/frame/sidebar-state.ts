@@ -7,7 +7,7 @@ const SIDEBAR_AUTO_COLLAPSE_REM = 62.5
 
 const sidebarAutoCollapsePx = (scale: UiScale): number => SIDEBAR_AUTO_COLLAPSE_REM * UI_SCALE_ROOT_PX[scale]
 
-/** In pixels, since a media query's rem ignores the root's font size. */
+/** In pixels, because rem in a media query ignores the root's font size. */
 const narrowQuery = (): string => `(max-width: ${sidebarAutoCollapsePx(currentUiScale()) - 0.02}px)`
 
 const isNarrow = (): boolean => matchMedia(narrowQuery()).matches
@@ -32,7 +32,7 @@ export function useSidebarCollapsed(): boolean {
   return useUiStore(({ sidebarCollapsed }) => sidebarCollapsed ?? narrow)
 }
 
-/** From the first toggle on, the window's width no longer decides. */
+/** After the first toggle, the window's width no longer matters. */
 export function toggleSidebar(): void {
   const collapsed = !isSidebarCollapsed()
   useUiStore.getState().setSidebarCollapsed(collapsed)

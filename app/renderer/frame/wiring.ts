@@ -21,7 +21,7 @@ import { requestCloseTab } from '../workspace/close-requests.ts'
 import { createSnippetShortcutDispatcher } from '../workspace/snippets/shortcuts.ts'
 import { tabs } from '../workspace/tabs.ts'
 
-/** Joins the window to the main process and to the keyboard, for as long as its root is mounted. */
+/** Connects the window to the main process and the keyboard while its root is mounted. */
 export function wireWindow(platform: string, client: QueryClient): () => void {
   if (!useSettings.getState().loaded) void loadSettings()
   return stopAll(
@@ -48,11 +48,13 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
 }
 
 function runMenuCommand(id: ActionId): void {
-  // Only the hosts screen can edit a host, and only while it is shown.
+  // Only the hosts screen can edit a host, so it is shown first if needed.
   if (!runAction(id) && id === 'hosts.edit') runAction('nav.hosts')
 }
 
-/** A destination has its action while it is registered, so that no key, menu or palette leads to a missing screen. */
+/**
+ * A destination has an action only while it is registered, so that no key, menu or palette leads to a missing screen.
+ */
 function followDestinations(): () => void {
   const registerAll = () =>
     stopAll(

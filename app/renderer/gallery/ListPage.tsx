@@ -21,7 +21,7 @@ import { HOSTS, MENU, say } from './samples.ts'
 
 const LOADED = { isPending: false, error: null, refetch: say('Try again') }
 
-/** Put together the way that every list screen is. */
+/** Built like every list screen. */
 export function ListPage() {
   const list = useRecordList(useMemo(() => HOSTS.map((row) => ({ row, text: row.label })), []))
   const count = list.selected.length

@@ -17,7 +17,7 @@ const STEPS = [
   { id: 'place', title: 'Where it is', fields: ['address', 'port'] },
 ] as const
 
-/** Put together the way that every editor is. */
+/** Built like every editor. */
 export function SampleEditor({ viewOnly, onClose }: { viewOnly: boolean; onClose: () => void }) {
   const { t } = useTranslation(['forms', 'forwarding'])
   const [mode, setMode] = useState(useDefaultFormMode())

@@ -9,7 +9,7 @@ export function Specimens({ children }: { children: ReactNode }) {
   )
 }
 
-/** Small things of one kind, side by side. */
+/** Small components of one kind, side by side. */
 export function Specimen({ title, children }: { title: string; children: ReactNode }) {
   return (
     <FormSection title={title}>

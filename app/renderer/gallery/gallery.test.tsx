@@ -12,7 +12,7 @@ test.each(PAGES)('axe finds nothing serious on the page %s, in either scheme', a
       <Page />
     </div>,
   )
-  // High enough that no specimen is scrolled out of axe's sight.
+  // High enough that axe sees every component.
   await page.viewport(1400, 1600)
   for (const scheme of ['light', 'dark'] as const) {
     applyAppTheme(scheme)

@@ -1,4 +1,4 @@
-// Every component of the kit in every state, for whoever works on it: `npm run gallery`. No build includes this page.
+// Shows every component of the kit in every state: `npm run gallery`. Not part of any build.
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import '../i18n/catalogues.ts'

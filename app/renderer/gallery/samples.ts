@@ -4,7 +4,7 @@ import { toast } from '../kit/layers/toast.ts'
 
 const ROLES = ['web', 'db', 'cache', 'build', 'edge']
 
-/** As many as an import may bring. */
+/** As many as an import may contain. */
 export const HOSTS = Array.from({ length: 20_000 }, (_, index) => ({
   id: `host-${index}`,
   label: `${ROLES[index % ROLES.length]}-${index % 3 === 0 ? 'prod' : 'staging'}-${String(index + 1).padStart(2, '0')}`,

@@ -17,7 +17,7 @@ interface InstallResultsProps {
   keyRow: KeyView
   hostIds: readonly string[]
   results: ReadonlyMap<string, InstallResult>
-  /** Of the run that has ended. */
+  /** The result of a finished run. */
   counts: InstallCounts | undefined
 }
 
@@ -25,7 +25,7 @@ type HostView = EntityView<'host'>
 
 const TONES = { waiting: 'off', running: 'busy', added: 'on', present: 'on', failed: 'error' } as const
 
-/** How each host fared, and the offer to log in with the key where it arrived. */
+/** The result for each host, and the offer to log in with the key where it was installed. */
 export function InstallResults({ keyRow, hostIds, results, counts }: InstallResultsProps) {
   const { t } = useTranslation('keychain')
   const { data: hosts = [] } = useHosts()
@@ -36,7 +36,7 @@ export function InstallResults({ keyRow, hostIds, results, counts }: InstallResu
   const [appliedIds, setAppliedIds] = useState<ReadonlySet<string>>(new Set())
   const [question, setQuestion] = useState<{ host: HostView; identity: IdentityView }>()
   const box = useRef<HTMLDivElement>(null)
-  // In a low window the results start below the fold.
+  // In a low window, the results would be out of sight.
   useEffect(() => {
     box.current?.scrollIntoView({ block: 'nearest' })
   }, [results, counts])

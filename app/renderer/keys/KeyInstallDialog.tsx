@@ -18,7 +18,7 @@ export interface KeyInstallDialogProps {
   onClose: () => void
 }
 
-/** Open for as long as it is mounted. Closing it stops a run before its next host. */
+/** Open while mounted. Closing it stops a run before its next host. */
 export function KeyInstallDialog({ keyId, hostIds = [], onClose }: KeyInstallDialogProps) {
   const { t } = useTranslation('keychain')
   const id = useId()
@@ -49,7 +49,7 @@ export function KeyInstallDialog({ keyId, hostIds = [], onClose }: KeyInstallDia
   }
 
   function changeKey(next: string) {
-    // The results would offer to log in with a key that no host has been given.
+    // The old results would offer to log in with a key that was installed nowhere.
     if (next !== key?.id) forget()
     chooseKey(next)
   }

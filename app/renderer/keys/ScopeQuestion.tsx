@@ -15,7 +15,7 @@ interface ScopeQuestionProps {
   onCancel: () => void
 }
 
-/** Whether a key goes to a shared identity, and so to all its hosts, or to one host alone. */
+/** Asks whether a key is for a shared identity, and so for all its hosts, or for one host only. */
 export function ScopeQuestion({ host, identity, keyLabel, onAnswer, onCancel }: ScopeQuestionProps) {
   const { t } = useTranslation('keychain')
   const isHostFixed = useViewOnly(host.vaultId)

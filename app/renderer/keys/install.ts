@@ -11,10 +11,12 @@ export type InstallResult =
 
 export type InstallCounts = Record<'added' | 'present' | 'failed', number>
 
-/** What changes for a host that logs in through an identity. */
+/** What to change for a host that logs in through an identity. */
 export type KeyScope = 'identity' | 'host-only'
 
-/** One host after another, since each may ask for its password. An abort lets the running request end. */
+/**
+ * One host after the other, since each may ask for its password. After an abort, the running request still finishes.
+ */
 export async function installOnHosts(
   keyId: string,
   hostIds: readonly string[],
@@ -35,7 +37,7 @@ export async function installOnHosts(
   return counts
 }
 
-/** Makes the host log in with the key, and tells which record that took. */
+/** Makes the host log in with the key, and returns which record was changed. */
 export async function applyKeyToHost(
   host: EntityView<'host'>,
   keyId: string,
@@ -46,7 +48,7 @@ export async function applyKeyToHost(
     await updateEntity(through.identity, (identity) => ({ ...identity, keyId }))
     return 'identity'
   }
-  // An identity that has been deleted still beats the host's own key.
+  // Even a deleted identity has precedence over the host's own key.
   const hasIdentity = Boolean(host.config.identityId)
   if (!hasIdentity && host.config.keyId === keyId) return 'already'
   await updateEntity(host, (newest) => {

@@ -6,7 +6,7 @@ export type CertificateView = EntityView<'certificate'>
 
 export const CERT_EXPIRY_WARNING_MS = 7 * 86_400_000
 
-/** Names of algorithms, the same in every language. */
+/** Names of algorithms, which are not translated. */
 const TYPE_LABELS: Record<KeyView['keyType'], string> = {
   ed25519: 'Ed25519',
   rsa: 'RSA',
@@ -26,7 +26,7 @@ export const hasPublicKey = ({ publicKey }: Pick<KeyView, 'publicKey'>): boolean
 
 export const isSecurityKeyType = (type: string): boolean => type.startsWith('sk-')
 
-/** A label as a file name that is neither hidden nor a path. */
+/** The label as a file name that is neither hidden nor a path. */
 export const keyFileBaseName = (label: string): string => label.replace(/[^\w.-]+/g, '_').replace(/^[._]+/, '') || 'key'
 
 export function certStatus(validBefore: number, now: number): 'valid' | 'expiring' | 'expired' {

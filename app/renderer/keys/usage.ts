@@ -13,8 +13,9 @@ export interface Usage {
 type Login = Pick<Host['config'], 'keyId' | 'identityId'>
 
 /**
- * What logs in with these keys or identities: whatever names them, itself or through an identity, and the hosts that
- * get them from a group or a personal credential. No `usage` until every list has been read.
+ * Finds what logs in with these keys or identities: the records that refer to them, directly or through an identity,
+ * and the hosts that inherit them from a group or a personal credential. `usage` is undefined until every list is
+ * loaded.
  */
 export function useUsage(...usedIds: string[]): { usage?: Usage; error?: Error } {
   const lists = [useIdentities(), useGroups(), useHosts(), usePersonalCredentials()] as const
@@ -30,7 +31,7 @@ export function useUsage(...usedIds: string[]): { usage?: Usage; error?: Error }
     const names = ({ keyId, identityId }: Login) => ids.has(keyId) || usingIds.has(identityId)
     const usingGroups = groups.filter(({ config }) => names(config))
 
-    // Resolving every host is the costly part, and of use only where something hands the login down.
+    // Resolving every host is slow, and needed only where the login is inherited.
     const isHandedDown = usingGroups.length > 0 || credentials?.some(names)
     function inherits(host: Host): boolean {
       const { keyId, identityId } = resolve(host)

@@ -4,14 +4,14 @@ import { i18n } from '../i18n/i18n.ts'
 import { currentSettings } from '../state/settings.ts'
 import { toast } from './layers/toast.ts'
 
-/** Whether the clipboard took the text. A failure has been shown; a success only with a title for it. */
+/** Returns whether the text was copied. An error has been shown already; a success only if there is a title for it. */
 export async function copyText(text: string, copiedTitle?: string): Promise<boolean> {
   const isCopied = await copy(() => navigator.clipboard.writeText(text))
   if (isCopied && copiedTitle) toast({ title: copiedTitle })
   return isCopied
 }
 
-/** Goes through the main process, which keeps the text out of clipboard histories and clears it again. */
+/** Copies through the main process, which keeps the text out of clipboard histories and clears it later. */
 export async function copySecret(text: string, copiedTitle: string): Promise<boolean> {
   if (!(await copy(() => invoke('clipboard.writeSecret', { text })))) return false
   const seconds = currentSettings()['security.clipboardClearSec']

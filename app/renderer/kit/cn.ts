@@ -1,4 +1,4 @@
-/** Joins class names. Nothing is resolved: a class that a caller may overrule is written with the `preset:` variant. */
+/** Joins class names without resolving conflicts: use the `preset:` variant for classes that a caller may override. */
 export function cn(...classes: (string | false | null | undefined)[]): string {
   return classes.filter(Boolean).join(' ')
 }

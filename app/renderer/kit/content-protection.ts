@@ -10,8 +10,8 @@ let isAskedFor = false
 let release: ReturnType<typeof setTimeout> | undefined
 
 /**
- * Keeps the window out of screenshots for as long as anything that asks for it is shown. Gives whether the system does
- * so: not every one can.
+ * Keeps the window out of screenshots while any component that asks for it is mounted. Returns whether the system
+ * supports that.
  */
 export function useContentProtection(isActive = true): boolean {
   useEffect(() => (isActive ? hold() : undefined), [isActive])
@@ -24,13 +24,13 @@ function hold(): () => void {
   if (!isAskedFor) ask(true)
   return () => {
     holders -= 1
-    // One dialog may give way to the next, and the protection must not lapse between them.
+    // Delayed, so that the protection does not lapse when one dialog replaces another.
     if (holders === 0) release = setTimeout(() => ask(false))
   }
 }
 
 function ask(enabled: boolean): void {
   isAskedFor = enabled
-  // A secret is shown without protection too; it is only not claimed then.
+  // If this fails, the secret is still shown, but without claiming protection.
   ignoreFailure(invoke('window.setContentProtection', { enabled }).then((answer) => useProtection.setState(answer)))
 }

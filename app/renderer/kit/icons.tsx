@@ -64,7 +64,7 @@ import {
 import type { ReactNode } from 'react'
 import { cn } from './cn.ts'
 
-/** Icons draw in the text colour and are hidden from assistive technology: the control that holds one has the name. */
+/** Icons use the text colour and are hidden from screen readers: the surrounding control has the accessible name. */
 export interface IconProps {
   className?: string
 }
@@ -153,13 +153,13 @@ const DEVICES: Partial<Record<string, LucideIcon>> = {
   desktop: Monitor,
 }
 
-/** A kind that only a newer version knows draws nothing and keeps its place. */
+/** A kind that is unknown to this version leaves an empty space. */
 export function DeviceIcon({ kind, className }: IconProps & { kind: string }) {
   const Picture = Object.hasOwn(DEVICES, kind) ? DEVICES[kind] : undefined
   return Picture ? <Picture aria-hidden className={cn(iconClass, className)} /> : <Line className={className} />
 }
 
-/** The frame for a drawing of our own, 16 units wide, with the family's stroke. */
+/** The frame for a custom icon, 16 units wide, with the same stroke as the others. */
 export function Line({ className, children }: IconProps & { children?: ReactNode }) {
   return (
     <svg aria-hidden viewBox="0 0 16 16" strokeWidth={1.4} {...OUTLINE} className={cn(iconClass, className)}>

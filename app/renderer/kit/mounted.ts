@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react'
 
-/** For a request that may outlive its component. */
+/** For requests that may end after their component was unmounted. */
 export function useMounted(): RefObject<boolean> {
   const isMounted = useRef(false)
   useEffect(() => {

@@ -1,16 +1,16 @@
-/** Recipes that several components share, so that what does the same looks the same. */
+/** Class names that several components share, so that similar controls look the same. */
 
 /** Menus, lists and popovers. */
 export const floatingClass = 'z-floating rounded-lg border bg-raised text-text shadow-floating outline-none'
 
-/** Between something that floats and what opened it, and between it and the edge of the window, in pixels. */
+/** Distance of a floating element from its trigger and from the edge of the window, in pixels. */
 export const FLOATING_OFFSETS = { sideOffset: 4, collisionPadding: 8 } as const
 
-/** An entry of a menu or of a picker's list. The highlight is its focus mark. */
+/** An entry of a menu or of a picker's list. The highlight also shows the focus. */
 export const entryClass =
   'flex min-h-control-sm cursor-default items-center gap-3 rounded-sm px-2 py-1 outline-none highlighted:text-on-primary highlighted:**:text-on-primary! preset:highlighted:bg-primary'
 
-/** The frame of whatever is typed in or picked from. Its focus ring lies on the border, so that nothing clips it. */
+/** The frame of text fields and pickers. The focus ring is on the border, so that it is never clipped. */
 export const fieldFrameClass =
   'min-w-0 rounded-md border border-control bg-surface text-text -outline-offset-1 preset:w-full enabled:hover:border-muted disabled:cursor-not-allowed disabled:opacity-50 view-only:cursor-default! view-only:border-transparent! view-only:bg-hover view-only:opacity-100!'
 
@@ -18,7 +18,7 @@ export const invalidClass = 'aria-invalid:border-danger! aria-invalid:outline-da
 
 export const inputClass = `${fieldFrameClass} preset:h-control preset:px-2.5`
 
-/** The closed `Select` or `Combobox`, and the size of its list. */
+/** A closed `Select` or `Combobox`. */
 export const pickerClass = `${inputClass} flex items-center gap-2 text-left`
 export const pickerListClass =
   'max-h-(--radix-popper-available-height) max-w-(--radix-popper-available-width) min-w-(--radix-popper-anchor-width)'
@@ -28,15 +28,15 @@ export const screenTitleClass = 'text-xl font-semibold'
 export const detailTitleClass = 'text-lg font-semibold wrap-anywhere'
 export const sectionTitleClass = 'text-base font-semibold'
 
-/** Commands, keys and the contents of files, in a box of their own. */
+/** A box for commands, keys and file contents. */
 export const codeClass =
   'rounded-md bg-hover px-3 py-2 font-mono text-sm/5 wrap-anywhere whitespace-pre-wrap select-text'
 
 /** The small label of a fact or a column. */
 export const captionClass = 'text-xs font-semibold tracking-wider text-muted uppercase'
 
-/** A settings row. A part of full width, such as `RowError`, goes on a line of its own. */
+/** A settings row. A full-width part, such as `RowError`, goes on a line of its own. */
 export const rowClass = 'flex min-h-row w-full flex-wrap items-center gap-x-4 gap-y-1.5 px-3 py-2'
 
-/** A settings row with a choice control, which goes under the label while the `SettingsGroup` is narrow. */
+/** A settings row with a choice control, which moves below the label while the `SettingsGroup` is narrow. */
 export const choiceRowClass = `${rowClass} @max-lg/settings:flex-col @max-lg/settings:flex-nowrap @max-lg/settings:items-start`

@@ -11,7 +11,7 @@ import { attempt } from '../kit/layers/toast.ts'
 import { useVaults } from '../state/entities.ts'
 import { queryKeys } from '../state/queries.ts'
 
-/** A switch for each vault: whether what its sessions print is kept. */
+/** A switch for each vault that turns session logs on or off. */
 export function VaultLoggingRows() {
   const { t } = useTranslation('logs')
   const client = useQueryClient()

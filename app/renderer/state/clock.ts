@@ -1,6 +1,6 @@
 import { useMemo, useSyncExternalStore } from 'react'
 
-/** The time, read anew every `stepMs`. Without a step it stands still, and no timer runs. */
+/** The current time, updated every `stepMs`. Without a step it is constant, and no timer runs. */
 export function useNow(stepMs: number | undefined): number {
   const clock = useMemo(() => startClock(stepMs), [stepMs])
   return useSyncExternalStore(clock.subscribe, clock.read)

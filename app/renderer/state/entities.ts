@@ -9,7 +9,7 @@ import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { entitiesQuery, queryKeys, useEntities } from './queries.ts'
 
-/** Each of these lists every vault, unless one is named. */
+/** These list the records of all vaults, or of the given one. */
 export const useHosts = (vaultId?: string) => useEntities('host', vaultId)
 export const useGroups = (vaultId?: string) => useEntities('group', vaultId)
 export const useTags = (vaultId?: string) => useEntities('tag', vaultId)
@@ -22,14 +22,14 @@ export const useConnectionHistory = () => useEntities('connection_history')
 
 export const useVaults = () => useQuery({ queryKey: queryKeys.vaults, queryFn: () => invoke('vaults.list') })
 
-/** The person's own logins for the hosts of shared vaults. */
+/** The person's own logins for hosts in shared vaults. */
 export function usePersonalCredentials() {
   const { data: vaults } = useVaults()
   const home = personalVault(vaults ?? [])
   return useQuery({ ...entitiesQuery('personal_credential', home?.id), enabled: home !== undefined })
 }
 
-/** What every record begins with, for one that goes into the person's own vault. */
+/** The common fields of a new record in the personal vault. */
 export async function newPersonalRecord() {
   const vault = personalVault(await invoke('vaults.list'))
   if (!vault) throw new VelmarchError('NOT_FOUND', 'No personal vault')
@@ -51,7 +51,7 @@ export function useById<Row extends { id: string }>(rows: readonly Row[] | undef
   return useMemo(() => byId(rows), [rows])
 }
 
-/** Changes the record as it is stored now: saving the cached one would undo what another device has changed since. */
+/** Changes the currently stored record: saving the cached one would undo newer changes from another device. */
 export async function updateEntity<Row extends EntityView>(
   { id }: Row,
   change: (newest: Row) => Row,

@@ -4,7 +4,7 @@ import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
 import { byId, useById, useGroups, useIdentities, useKeysList, usePersonalCredentials } from './entities.ts'
 import { useSettings } from './settings.ts'
 
-/** Resolves hosts and drafts in the window, and gives the records that it does so with. */
+/** Resolves hosts and drafts in the window, and returns the records that it uses. */
 export function useHostResolver() {
   const { data: storedIdentities } = useIdentities()
   const { data: credentials } = usePersonalCredentials()
@@ -30,7 +30,7 @@ export function useHostResolver() {
   return { groups, identities, keys, resolve }
 }
 
-/** A window is never given a stored password, but a hint is to show that there is one. */
+/** Windows never get stored passwords, but hints have to show that there is one. */
 function withPassword<Row extends { hasPassword?: boolean }>(row: Row) {
   return { ...row, password: row.hasPassword ? SECRET_PLACEHOLDER : null }
 }

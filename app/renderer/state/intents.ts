@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 
-/** What a screen can be asked to do once it is shown. */
+/** What a screen can be asked to do when it is shown. */
 export interface Intents {
   hosts: { newHost?: boolean; select?: string; edit?: boolean; group?: string }
   importExport: { kind: string }
@@ -16,12 +16,12 @@ export interface Intents {
 
 export const useIntents = create<{ pending: Partial<Intents> }>(() => ({ pending: {} }))
 
-/** Replaces what the screen was asked before. */
+/** Replaces an earlier request to the screen. */
 export function requestIntent<Screen extends keyof Intents>(screen: Screen, intent: Intents[Screen] | undefined): void {
   useIntents.setState(({ pending }) => ({ pending: { ...pending, [screen]: intent } }))
 }
 
-/** A screen that cannot act yet returns false, and is offered the intent again after its next render. */
+/** If a screen cannot act yet it returns false, and gets the intent again after its next render. */
 export function useScreenIntent<Screen extends keyof Intents>(
   screen: Screen,
   handle: (intent: Intents[Screen]) => boolean | void,

@@ -5,7 +5,10 @@ import type { LockState } from '#core-model/settings/lock-state'
 import { invoke, on } from '../bridge.ts'
 import { mirror, stopAll } from './subscriptions.ts'
 
-/** `status` is the main process's last word, null before its first. Until then the page's address tells. */
+/**
+ * `status` is the latest state from the main process, at first null. Until then, the page's address tells whether it is
+ * locked.
+ */
 export const useLockState = create<{ locked: boolean; status: LockState | null }>(() => ({
   locked: new URLSearchParams(location.search).has('locked'),
   status: null,
@@ -17,16 +20,16 @@ export const useProfileState = create<{ unavailable: boolean; status: ProfileSta
 
 export const applyLockState = (status: LockState): void => useLockState.setState({ locked: status.locked, status })
 
-/** The person has read where the profile that did not open went. */
+/** Called after the person has read where the data of the profile that did not open was moved. */
 export function forgetRecovered(): void {
   useProfileState.setState(({ status }) => ({ status: status && { ...status, recovered: null } }))
 }
 
-/** The profile overlay has the window. */
+/** Whether the profile overlay covers the window. */
 export const isProfileInTheWay = ({ unavailable, status } = useProfileState.getState()): boolean =>
   unavailable || Boolean(status?.recovered)
 
-/** The window follows both itself, so that the lock holds for keys even before, or without, the overlay that shows it. */
+/** Follows both states independently of the overlay, so that keys are blocked even before, or without, it showing. */
 export function followLock(): () => void {
   return stopAll(
     mirror<LockState>(
@@ -42,7 +45,7 @@ export function followLock(): () => void {
   )
 }
 
-/** Locked, or without a profile: no key, menu, palette or drag may act. */
+/** Whether the window is locked or has no profile: no key, menu, palette or drag may act then. */
 export const isAppBlocked = (): boolean => useLockState.getState().locked || isProfileInTheWay()
 
 export function useIsAppBlocked(): boolean {
@@ -50,7 +53,7 @@ export function useIsAppBlocked(): boolean {
   return useProfileState(isProfileInTheWay) || isLocked
 }
 
-/** Calls the listener when the window can be used again: what it asked meanwhile was refused, what it missed is gone. */
+/** Calls the listener when the window can be used again. Its requests were refused meanwhile, and events were lost. */
 export function onAppUnblocked(listener: () => void): () => void {
   let wasBlocked = isAppBlocked()
   function check(): void {

@@ -10,7 +10,7 @@ interface Snapshot {
 
 interface NotificationsStore extends Snapshot {
   loaded: boolean
-  /** What each session notifies about; empty also while the hub has not answered. */
+  /** The notification triggers of each session; empty until the main process has answered. */
   triggers: Record<string, NotifyTrigger[]>
 }
 
@@ -18,16 +18,16 @@ const EMPTY: NotificationsStore = { items: [], unread: 0, loaded: false, trigger
 
 export const useNotificationsStore = create<NotificationsStore>(() => EMPTY)
 
-/** Requests to the main process's hub. What they change comes back as events. */
+/** Requests to the main process. Their results arrive as events. */
 export const notifications = {
-  /** Without ids, all of them. */
+  /** Without ids, marks all of them. */
   markRead: (ids?: string[]): void => ignoreFailure(invoke('notifications.markRead', ids ? { ids } : {})),
   remove: (id: string): void => ignoreFailure(invoke('notifications.remove', { id })),
   clear: (): void => ignoreFailure(invoke('notifications.clear')),
 
   loadTriggers(sessionId: string): void {
     if (useNotificationsStore.getState().triggers[sessionId]) return
-    // At once, so that menus drawn at the same moment ask only once.
+    // Set at once, so that menus that render together send only one request.
     keepTriggers(sessionId, [])
     ignoreFailure(invoke('notifications.triggers', { sessionId }).then((list) => keepTriggers(sessionId, list)))
   },
@@ -37,7 +37,7 @@ export const notifications = {
   },
 }
 
-/** For as long as the window can be used. Returns the function that ends it, and leaves nothing to be read. */
+/** Follows the list while the window can be used. Returns the function that stops it and clears the list. */
 export function followNotifications(): () => void {
   return stopAll(
     mirror<Snapshot>(

@@ -4,7 +4,7 @@ import type { DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy/
 
 type VaultId = string | null | undefined
 
-/** Each question answers with a block, or with nothing when no team objects. */
+/** Each function returns the policy that forbids something, or undefined if it is allowed. */
 export function policyQuestions(
   policies: DevicePolicies,
   vaults: readonly Pick<Vault, 'id' | 'teamId' | 'permission'>[],
@@ -12,7 +12,7 @@ export function policyQuestions(
 ) {
   const teamOf = (vaultId: VaultId) => vaults.find(({ id }) => id === vaultId)?.teamId
 
-  /** The vault's team sets the key to the forbidding value or, where none is named, at all. */
+  /** The block if the vault's team sets the policy to the forbidding value or, if none is given, at all. */
   function blockOf(vaultId: VaultId, key: PolicyKey, forbidding?: PolicyValue): PolicyBlock | undefined {
     const teamId = teamOf(vaultId)
     if (!teamId) return undefined
@@ -29,7 +29,7 @@ export function policyQuestions(
   return {
     keyStaysInTeam,
     copyOut,
-    /** There are other vaults to write to, and none of them may take the items. */
+    /** Set if there are other writable vaults, but policies forbid copying the items to any of them. */
     copyOutNowhere: (sourceVaultIds: readonly string[]) => {
       const blocks = vaults
         .filter(({ id, permission }) => permission !== 'view' && !sourceVaultIds.includes(id))

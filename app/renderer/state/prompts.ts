@@ -9,7 +9,7 @@ import { send } from '../bridge.ts'
 
 export type Prompt<Kind extends PromptKind = PromptKind> = Extract<PromptRequestMessage, { kind: Kind }>
 
-/** The kinds that a pane's connect screen can answer. */
+/** The kinds of questions that a pane's connect screen can show. */
 export const CONNECT_PROMPT_KINDS: ReadonlySet<PromptKind> = new Set([
   'hostkey-new',
   'hostkey-changed',
@@ -17,7 +17,7 @@ export const CONNECT_PROMPT_KINDS: ReadonlySet<PromptKind> = new Set([
   'passphrase',
 ] as const)
 
-/** What a question gets that is dismissed without an answer. */
+/** The answer that is sent when a question is dismissed. */
 const DENY_RESPONSES: { [Kind in PromptKind]: PromptResponse<Kind> } = {
   'hostkey-new': { accept: false },
   'hostkey-changed': { accept: false },
@@ -32,12 +32,12 @@ const DENY_RESPONSES: { [Kind in PromptKind]: PromptResponse<Kind> } = {
 interface PromptsStore {
   /** The main process's open questions to this window, oldest first. */
   queue: Prompt[]
-  /** A question that is queued already changes nothing: after an unlock all pending ones come again. */
+  /** Ignores a question that is already queued: after an unlock, all pending ones are sent again. */
   push: (prompt: Prompt) => void
   respond: (promptId: string, response: PromptResponse<PromptKind>) => void
-  /** Drops the questions of a connection attempt that has ended. The main process has withdrawn them itself. */
+  /** Removes the questions of a connection attempt that has ended. The main process has withdrawn them already. */
   withdraw: (progressId: string) => void
-  /** Without an answer. */
+  /** Removes a question without an answer. */
   drop: (promptId: string) => void
   dismiss: (promptId: string) => void
 }
@@ -69,9 +69,12 @@ export const usePromptsStore = create<PromptsStore>((set, get) => {
   }
 })
 
-/** Work on many hosts, while its dialog shows. Their questions cover that one after another, so each offers its Cancel. */
+/**
+ * A job on many hosts while its dialog is open. The questions of its hosts cover that dialog, so each one has a Cancel
+ * button for the job.
+ */
 export const useCoveredJob = create<{ job?: { cancelLabel: string; cancel: () => void } }>(() => ({}))
 
-/** The connection attempt that a question belongs to. */
+/** The progress id of the connection attempt that a question belongs to. */
 export const promptProgressId = ({ payload }: Prompt): string | undefined =>
   'progressId' in payload ? payload.progressId : undefined

@@ -10,7 +10,7 @@ import { sshRouteTo } from './ssh-route.ts'
 const ACCOUNT_STATUS_KEY = ['account', 'status'] as const
 export const TEAMS_KEY = ['teams', 'list'] as const
 const TEAMS_STALE_MS = 10_000
-/** For the moment a team screen opens. */
+/** How long team data stays fresh, so that opening a team screen fetches it only once. */
 export const TEAMS_OPEN_STALE_MS = 2000
 
 export const queryKeys = {
@@ -19,7 +19,7 @@ export const queryKeys = {
   vaults: ['vaults'] as const,
 }
 
-/** A change of one of these can alter what any host resolves to, or which of its references are missing. */
+/** A change of one of these types can change the resolved settings of any host, or which references are missing. */
 const RESOLVE_INPUTS: ReadonlySet<EntityType> = new Set([
   'host',
   'group',
@@ -31,7 +31,7 @@ const RESOLVE_INPUTS: ReadonlySet<EntityType> = new Set([
 ] as const)
 
 export function createQueryClient(): QueryClient {
-  // The main process answers whether or not the machine is online.
+  // The main process answers even if the machine is offline.
   const networkMode = 'always'
   return new QueryClient({
     defaultOptions: {
@@ -50,20 +50,20 @@ export function entitiesQuery<Type extends EntityType>(type: Type, vaultId?: str
   })
 }
 
-/** Of every vault, unless one is named. */
+/** The records of all vaults, or of the given one. */
 export const useEntities = <Type extends EntityType>(type: Type, vaultId?: string) =>
   useQuery(entitiesQuery(type, vaultId))
 
 export const useAccountStatus = () =>
   useQuery({ queryKey: ACCOUNT_STATUS_KEY, queryFn: () => invoke('account.status') })
 
-/** After a request that has changed the account, or who is signed in. */
+/** Call this after a request that has changed the account, or signed in or out. */
 export const refreshAccountStatus = (): void => void queryClient.invalidateQueries({ queryKey: ACCOUNT_STATUS_KEY })
 
 export const useTeams = (staleTime = TEAMS_STALE_MS) =>
   useQuery({ queryKey: TEAMS_KEY, queryFn: () => invoke('teams.list'), staleTime })
 
-/** What a host inherits and what it sets itself. Nothing is asked without a host. */
+/** The inherited and own settings of a host. Disabled without an id. */
 export const useResolvedHost = (hostId: string | null) =>
   useQuery({
     queryKey: ['hosts.resolve', hostId],
@@ -82,7 +82,7 @@ export const useSshRoute = (host: Pick<Host, 'id' | 'address'> | undefined) =>
 export const useAppInfo = (enabled = true) =>
   useQuery({ queryKey: ['app', 'info'], queryFn: () => invoke('app.info'), staleTime: 0, enabled })
 
-/** Marks cached answers stale when the main process reports a change, and all of them after a time under the lock. */
+/** Marks cached answers as stale when the main process reports a change, and all of them after an unlock. */
 export function subscribeEntityInvalidation(client: QueryClient): () => void {
   const invalidate = (...queryKey: string[]) => void client.invalidateQueries({ queryKey })
   const refreshList = listRefresher(client)
@@ -92,7 +92,7 @@ export function subscribeEntityInvalidation(client: QueryClient): () => void {
       invalidate('vaults')
       if (status !== lastStatus && status !== 'syncing') {
         invalidate('teams')
-        // Another window may have signed in or out, and another device may have revoked this one.
+        // Another window may have signed in or out, or another device may have revoked this one.
         invalidate(...ACCOUNT_STATUS_KEY)
       }
       lastStatus = status
@@ -108,8 +108,8 @@ export function subscribeEntityInvalidation(client: QueryClient): () => void {
 }
 
 /**
- * One reading of a list at a time, and one more for all that changed meanwhile. The main process finishes a listing
- * that nobody waits for any more, so a stream of changes would pile them up there and never show one.
+ * Fetches a list once at a time, and once more for all changes that happened meanwhile. The main process finishes a
+ * request even if nobody waits for it any more, so a stream of changes would pile up requests and never show a result.
  */
 function listRefresher(client: QueryClient): (type: EntityType) => Promise<void> {
   const reading = new Set<EntityType>()

@@ -5,17 +5,17 @@ import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { invoke, on } from '../bridge.ts'
 
-/** Filled in by the build. */
+/** Defined by the build. */
 declare const DEFAULT_SETTINGS: SettingsView
 
 const logger = createLogger('settings')
 
 interface SettingsStore {
-  /** A copy of the main process's record. Only what changed is a new object, so readers may compare by identity. */
+  /** A copy of the main process's settings. Unchanged values keep their identity. */
   settings: SettingsView
-  /** The first request has ended, one way or the other. */
+  /** Whether the first request has ended, successfully or not. */
   loaded: boolean
-  /** These are the stored settings, not the defaults that stand in after a failed request. */
+  /** Whether these are the stored settings, and not the defaults that are used after an error. */
   isStored: boolean
 }
 
@@ -26,7 +26,7 @@ export const useSetting = <Key extends keyof SettingsView>(key: Key): SettingsVi
 
 export const currentSettings = (): SettingsView => useSettings.getState().settings
 
-/** Never fails: under the lock, for instance, the window runs on what it has. */
+/** Never fails: if the request is refused, as while locked, the window uses what it has. */
 export async function loadSettings(): Promise<SettingsView> {
   try {
     return adopt(await invoke('settings.get'))
@@ -39,14 +39,14 @@ export async function loadSettings(): Promise<SettingsView> {
 
 export const subscribeSettings = (): (() => void) => on('settings.changed', adopt)
 
-/** The window never shows a value that the main process has not accepted. */
+/** The window only shows values that the main process has accepted. */
 export async function patchSettings(patch: SettingsPatch): Promise<SettingsView> {
   return adopt(await invoke('settings.set', { patch }))
 }
 
 /**
- * Calls `apply` once the stored settings are here, and again whenever one of the named ones changes. The defaults that
- * stand in under the lock would undo the language and the look that a window remembers from its last start.
+ * Calls `apply` when the stored settings have arrived, and again whenever one of the given keys changes. Never with the
+ * defaults, which would reset the language and look that the window remembers from its last start.
  */
 export function followSettings(keys: (keyof SettingsView)[], apply: (settings: SettingsView) => void): () => void {
   if (useSettings.getState().isStored) apply(currentSettings())

@@ -9,7 +9,7 @@ export type LinkedHost = SshConfigLinkState['hosts'][number]
 const LINK_KEY = ['sshConfig.state']
 const CONFIG_IN_HOME = /[\\/]\.ssh[\\/]config$/
 
-/** Nothing until the main process has answered, or when it could not. */
+/** Undefined until the main process has answered, and after an error. */
 export function useSshConfigLink(): SshConfigLinkState | undefined {
   useEffect(() => on('sshConfig.changed', (state) => queryClient.setQueryData(LINK_KEY, state)), [])
   return useQuery({ queryKey: LINK_KEY, queryFn: () => invoke('sshConfig.state') }).data
@@ -19,11 +19,11 @@ export function linkedHost(state: SshConfigLinkState | undefined, hostId: string
   return state?.enabled ? state.hosts.find((host) => host.hostId === hostId) : undefined
 }
 
-/** The folder that mirrors the file: no host may be moved into it or out of it. */
+/** The group that mirrors the file: hosts cannot be moved into it or out of it. */
 export const linkedGroupId = (state: SshConfigLinkState | undefined): string | undefined =>
   (state?.enabled && state.groupId) || undefined
 
-/** With "~" for the home folder. */
+/** Shortens the home folder to "~". */
 export function shortPath({ path }: Pick<SshConfigLinkState, 'path'>, file: string): string {
   const home = path.replace(CONFIG_IN_HOME, '')
   const rest = file.slice(home.length)

@@ -1,9 +1,11 @@
-/** For requests whose failure the person could do nothing about, and whose answer an event or a later request brings. */
+/** For requests whose failure needs no message, because an event or a later request brings the same result. */
 export function ignoreFailure(request: Promise<unknown>): void {
   request.catch(() => {})
 }
 
-/** Follows one state of the main process: asks once, then listens. An event that overtakes the answer is newer, and wins. */
+/**
+ * Follows a state of the main process: fetches it once, then listens. An event that arrives before the answer is newer.
+ */
 export function mirror<State>(
   ask: () => Promise<State>,
   listen: (listener: (state: State) => void) => () => void,
@@ -21,7 +23,7 @@ export function mirror<State>(
   }
 }
 
-/** One way to end several things. */
+/** Combines several functions that stop something into one. */
 export function stopAll(...stops: (() => void)[]): () => void {
   return () => stops.forEach((stop) => stop())
 }

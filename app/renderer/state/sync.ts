@@ -25,7 +25,7 @@ const followFolderSync: Follow<FolderSyncStatus> = (apply) =>
 function useMirrored<State>(follow: Follow<State>): State | undefined {
   const [state, setState] = useState<State>()
   const isAppBlocked = useIsAppBlocked()
-  // Under the lock the request is refused and the event dropped, so each unlock asks anew.
+  // While locked, the request is refused and events are dropped, so it is fetched again after each unlock.
   useEffect(() => (isAppBlocked ? undefined : follow(setState)), [isAppBlocked, follow])
   return state
 }

@@ -1,7 +1,7 @@
 import { useVaults } from './entities.ts'
 import { useTeamPolicy } from './team-policy.ts'
 
-/** Where records of these vaults can be copied or moved to. */
+/** The vaults to which records of these vaults can be copied or moved. */
 export function useTargetVaults(sourceIds: readonly string[]) {
   const { data: vaults = [] } = useVaults()
   const { copyOut } = useTeamPolicy()
@@ -10,7 +10,7 @@ export function useTargetVaults(sourceIds: readonly string[]) {
   )
   return {
     offered: others.filter(({ id }) => !copyOut(sourceIds, id)),
-    /** The team that keeps its records from one of the others. */
+    /** The policy that forbids copying to one of the other vaults. */
     block: others.map(({ id }) => copyOut(sourceIds, id)).find(Boolean),
     isOnly: others.length === 0,
   }

@@ -6,7 +6,7 @@ import { policyQuestions } from './policy-blocks.ts'
 import { useTeams } from './queries.ts'
 import { useVaults } from './entities.ts'
 
-/** Tells in advance what a team will refuse. A check that the main process does not repeat must wait for `loaded`. */
+/** Tells in advance what a team will refuse. If the main process does not check it again, wait for `loaded`. */
 export function useTeamPolicy() {
   const { data: policies } = useQuery({
     queryKey: ['teams', 'policy', 'device'],
@@ -16,7 +16,7 @@ export function useTeamPolicy() {
   const { data: teams } = useTeams()
   return useMemo(
     () => ({
-      // Without the vaults no team would be found, and everything would seem allowed.
+      // Without the vaults, no team would be found, and everything would seem allowed.
       loaded: policies !== undefined && vaults !== undefined,
       ...policyQuestions(policies ?? NO_POLICIES, vaults ?? [], teams ?? []),
     }),

@@ -4,17 +4,17 @@ import { readStored, writeStored } from './storage.ts'
 const SIDEBAR_KEY = 'velmarch.sidebar.collapsed'
 
 interface UiStore {
-  /** Null is the default destination. */
+  /** Null for the default destination. */
   activeNav: string | null
   /** Whether the content area shows the destination's screen or the active tab. */
   view: 'nav' | 'tabs'
   paletteOpen: boolean
-  /** The most recent last. */
+  /** The most recent one is last. */
   modals: string[]
-  /** The section that the settings screen is to open at; it clears this when it has. */
+  /** The section that the settings screen should open, which then clears this. */
   settingsSection: string | null
   settingsCategory: string
-  /** Null until the person chooses: the window's width decides. */
+  /** Null until the person chooses: then the window's width decides. */
   sidebarCollapsed: boolean | null
   setActiveNav: (id: string) => void
   showTabs: () => void

@@ -9,7 +9,7 @@ export interface Hsv {
 
 const RGB = /^rgba?\(\s*([\d.]+%?)(?:\s*,\s*|\s+)([\d.]+%?)(?:\s*,\s*|\s+)([\d.]+%?)\s*(?:[,/]\s*[\d.]+%?\s*)?\)$/i
 
-/** Reads #rgb, #rrggbb and rgb(), each with or without an alpha, which is dropped. */
+/** Parses #rgb, #rrggbb and rgb(), with or without an alpha value, which is dropped. */
 export function parseColor(text: string): Channels | null {
   const [, ...parts] = RGB.exec(text.trim()) ?? []
   if (parts.length === 0) return channels(text.trim().replace(/^(#[\da-f]{3})[\da-f]$/i, '$1'))
@@ -28,13 +28,13 @@ export function sameColor(a: string, b: string): boolean {
   return hex !== null && hex === normalizeHex(b)
 }
 
-/** The colour `amount` of the way from `under` to `over`. */
+/** Blends two colours. `amount` is the share of `over`. */
 export function mixColors(under: string, over: string, amount: number): string | null {
   const [from, to] = [normalizeHex(under), normalizeHex(over)]
   return from && to && mix(to, from, toUnit(amount))
 }
 
-/** A grey has no hue and takes the hint, so that a picker dragged to grey and back keeps its own. */
+/** A grey has no hue and uses the hint, so that a colour picker dragged to grey and back keeps its hue. */
 function rgbToHsv([red, green, blue]: Channels, hueHint = 0): Hsv {
   const largest = Math.max(red, green, blue)
   const delta = largest - Math.min(red, green, blue)

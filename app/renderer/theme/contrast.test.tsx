@@ -8,7 +8,7 @@ import { applyAppPalette, applyAppTheme } from './theme.ts'
 const PLAIN = ['bg-background', 'bg-surface', 'bg-raised']
 const HOVERED = ['bg-surface-hover', ...PLAIN.map((ground) => `${ground} bg-hover`)]
 
-/** A ground is its layers from the bottom up. */
+/** A background is a list of layers from bottom to top. */
 const NEEDS: [ratio: number, marks: string[], grounds: string[]][] = [
   [4.5, ['text-text', 'text-muted', 'text-subtle'], [...PLAIN, ...HOVERED, 'bg-primary-surface']],
   [4.5, ['text-on-primary'], ['bg-primary', 'bg-danger']],
@@ -45,7 +45,7 @@ test.each(APP_THEME_IDS.flatMap((theme) => (['light', 'dark'] as const).map((sch
 
 const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
 
-/** The colour that comes of laying these utilities over each other, each inside the one before. */
+/** The resulting colour of these utilities in nested elements. */
 function paint(container: HTMLElement, layers: string): string {
   let parent = container
   for (const layer of layers.split(' ')) {

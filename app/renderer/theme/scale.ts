@@ -6,7 +6,7 @@ const SCALE_KEY = 'velmarch.ui.scale'
 export const UI_SCALES = ['compact', 'default', 'large'] as const
 export type UiScale = (typeof UI_SCALES)[number]
 
-/** The root font size, which every size of the interface follows. The style sheet has the same numbers. */
+/** The root font size, on which every size of the interface depends. The style sheet has the same numbers. */
 export const UI_SCALE_ROOT_PX: Readonly<Record<UiScale, number>> = { compact: 15, default: 16, large: 18 }
 
 export const readUiScale = (): UiScale => readStored(SCALE_KEY, UI_SCALES) ?? 'default'
@@ -27,7 +27,7 @@ export function setUiScale(scale: UiScale): void {
   adopt(scale)
 }
 
-/** The scale belongs to the computer, so a choice made in another window holds here too. */
+/** The scale applies to the whole computer, so this window follows changes from other windows. */
 export function followUiScale(): () => void {
   const onStored = ({ key }: StorageEvent) => key === SCALE_KEY && adopt(readUiScale())
   addEventListener('storage', onStored)

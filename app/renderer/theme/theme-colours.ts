@@ -4,7 +4,7 @@ import { mixColors, parseColor } from './colour.ts'
 type AnsiField = (typeof THEME_COLOURS)[number]
 export type ColorField = (typeof BASE)[number] | (typeof CURSOR)[number] | AnsiField
 
-/** A terminal theme as it is being typed. */
+/** A terminal theme being edited. */
 export type ThemeDraft = Partial<Record<ColorField, string>>
 
 const BASE = ['foreground', 'background'] as const
@@ -40,13 +40,13 @@ const DEFAULT_TERMINAL_ANSI: Readonly<Record<AnsiField, string>> = {
   brightWhite: '#ffffff',
 }
 
-/** The share of the foreground in a selection background that the theme does not set. */
+/** The share of the foreground colour in the default selection background. */
 const SELECTION_TINT = 0.3
 
 export const isOptionalField = (field: ColorField): boolean => !BASE.some((required) => required === field)
 export const hasUseHint = (field: ColorField): field is AnsiField => field in DEFAULT_TERMINAL_ANSI
 
-/** Whether anything is typed there, readable or not. */
+/** Whether anything was typed, valid or not. */
 export const isSet = (field: ColorField, values: ThemeDraft): boolean => Boolean(values[field]?.trim())
 
 export function effectiveColor(field: ColorField, values: ThemeDraft): string {
@@ -54,7 +54,7 @@ export function effectiveColor(field: ColorField, values: ThemeDraft): string {
   return parseColor(own) ? own : inheritedColor(field, values)
 }
 
-/** What a field shows while it has no readable colour of its own. */
+/** The colour of a field without a valid one of its own. */
 export function inheritedColor(field: ColorField, values: ThemeDraft): string {
   switch (field) {
     case 'foreground':

@@ -12,7 +12,7 @@ type AppTheme = Settings['appTheme']
 const PALETTE_ELEMENT_ID = 'velmarch-app-palette'
 const PREFERS_LIGHT = '(prefers-color-scheme: light)'
 
-/** The style variable of each role, without its "--velmarch-". */
+/** The CSS variable for each role, without its prefix "--velmarch-". */
 const VARIABLES: [keyof Palette, string][] = [
   ['background', 'bg'],
   ['surface', 'surface'],
@@ -32,7 +32,7 @@ const VARIABLES: [keyof Palette, string][] = [
   ['overlay', 'overlay'],
 ]
 
-/** Without a mark the style sheet follows the system. */
+/** Without `data-theme`, the style sheet follows the system. */
 export function applyAppTheme(theme: AppTheme, root = document.documentElement): void {
   if (theme === 'system') delete root.dataset['theme']
   else root.dataset['theme'] = theme
@@ -50,7 +50,7 @@ export function useAppScheme(): Scheme {
   return useSyncExternalStore(subscribeOsScheme, () => appScheme(theme))
 }
 
-/** Empty for the default theme without an accent, which the style sheet holds already. */
+/** Empty for the default theme without an accent, which the style sheet already contains. */
 function appPaletteCss(themeId: string, accent: string | null): string {
   const light = appPalette(themeId, 'light', accent)
   const dark = appPalette(themeId, 'dark', accent)
@@ -70,11 +70,11 @@ export function applyAppPalette(themeId: string, accent: string | null, page = d
   if (css === '') return element.remove()
   element.id = PALETTE_ELEMENT_ID
   if (element.textContent !== css) element.textContent = css
-  // Last, so that it follows every other style.
+  // Last, so that it overrides all other styles.
   page.head.append(element)
 }
 
-/** Under the lock the settings cannot be read, so a window starts with the look that they last gave one. */
+/** While locked, the settings cannot be read, so a window starts with the last known look. */
 export function restoreAppLook(): void {
   const defaults = currentSettings()
   const accent = readStoredText('velmarch.ui.accent')

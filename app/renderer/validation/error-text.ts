@@ -1,5 +1,5 @@
 import { i18n } from '../i18n/i18n.ts'
 import type { FieldError } from './fields.ts'
 
-/** What a check has found, in the interface's language. */
+/** Translates the result of a field's validation. */
 export const errorText = (key: FieldError): string | undefined => key && i18n.t(key)

@@ -4,7 +4,7 @@ import { isValidHostAddress } from '#core-model/hosts/host-address'
 import { SSO_ORGANIZATION_RE } from '#core-model/files/names'
 import type { TextKey } from '../i18n/keys.ts'
 
-/** The catalogue key of what is wrong with a typed text; none when it may be saved. The main process checks again. */
+/** The text key of a validation error, or undefined for valid text. The main process validates again. */
 export type FieldError = ErrorKey | undefined
 type ErrorKey = Extract<TextKey<'forms' | 'forwarding'>, `${string}:errors.${string}`>
 
@@ -40,7 +40,7 @@ export function validateSsoOrganization(value: string, optional = false): FieldE
   return errorIf(!SSO_ORGANIZATION_RE.test(value.trim()), 'forms:errors.organizationInvalid')
 }
 
-/** Blanks are a password too. */
+/** A password may consist of spaces. */
 export function validatePasswordPresent(value: string): FieldError {
   return errorIf(value === '', 'forms:errors.passwordRequired')
 }
@@ -54,7 +54,7 @@ export function validatePasswordConfirm(password: string, confirm: string): Fiel
   return errorIf(confirm !== password, 'forms:errors.passwordMismatch')
 }
 
-/** Judges the form alone: a colour that passes may still be unreadable, and then counts as not set. */
+/** Checks only the format: a valid colour may still be unreadable, and then counts as not set. */
 export function validateColor(value: string, optional = true): FieldError {
   if (isBlank(value)) return errorIf(!optional, 'forms:errors.colorRequired')
   const isColor = /^(?:#(?:[\da-f]{3}|[\da-f]{6}|[\da-f]{8})|rgba?\([\d\s.,%]+\))$/i.test(value.trim())
@@ -71,7 +71,7 @@ export function isWholeNumber(text: string, min: number, max: number): boolean {
 
 export const errorIf = (isWrong: boolean, key: ErrorKey): FieldError => (isWrong ? key : undefined)
 
-/** The fields in error and no others: an empty record may be saved. */
+/** Only the fields with an error. An empty result means that the record can be saved. */
 export function onlyErrors<const Checked extends Record<string, string | undefined>>(
   checked: Checked,
 ): Partial<Checked> {

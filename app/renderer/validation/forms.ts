@@ -34,7 +34,7 @@ export interface HostForm extends WakeFields, KnockFields {
   address: string
   portText: string
   username: string
-  /** Only while a proxy is chosen. */
+  /** Only validated when a proxy is selected. */
   proxyHost?: string | null
   tmuxSession?: string
 }
@@ -42,7 +42,7 @@ export interface HostForm extends WakeFields, KnockFields {
 export interface KeyImportForm {
   label: string
   hasKeyData: boolean
-  /** Already a text to show. */
+  /** A translated message. */
   parseError?: string | null
   encrypted: boolean
   passphrase: string

@@ -8,7 +8,7 @@ export type RuleFields = Pick<
   'label' | 'kind' | 'hostId' | 'bindAddress' | 'bindPort' | 'destHost' | 'destPort' | 'autoStart'
 >
 
-/** A forwarding rule as its form holds it: the ports are still texts. */
+/** A forwarding rule in its form, where the ports are still strings. */
 export type RuleDraft = Required<Omit<RuleFields, 'bindPort' | 'destPort'>> & { bindPort: string; destPort: string }
 
 const LOOPBACK = '127.0.0.1'
@@ -71,12 +71,14 @@ export function validateRuleForm(draft: RuleDraft) {
   })
 }
 
-/** Whether others on the network can reach a port bound there. An empty address is saved as the loopback. */
+/**
+ * Whether other computers can reach a port bound to this address. An empty address is saved as the loopback address.
+ */
 export function bindExposesNetwork(address: string): boolean {
   return !isBlank(address) && !isLoopbackHost(address.trim())
 }
 
-/** Where a browser on this device finds a local forward, once its port is known. */
+/** The URL to open a local forward in a browser on this device, once its port is known. */
 export function forwardBrowserUrl(
   rule: Pick<RuleFields, 'kind' | 'bindAddress'>,
   port: number | null | undefined,

@@ -13,7 +13,7 @@ import { shellValue, useLocalShells } from './local-shells.ts'
 import { openLocalTerminal } from './open-local.ts'
 import { openJoinShare } from './share/shares.ts'
 
-/** Everything that can be started. An entry runs its action, so that it does just what the shortcut does. */
+/** Everything that can be started. Entries run the same actions as the shortcuts. */
 export function NewSessionMenu({ trigger, align }: { trigger: ReactElement; align?: MenuProps['align'] }) {
   const { t } = useTranslation('sessions')
   const [isOpen, setOpen] = useState(false)
@@ -60,7 +60,7 @@ export function NewSessionButton() {
   )
 }
 
-/** A core that has not started yet is taken to open serial lines. It is asked only while the entry is shown. */
+/** Until the core has started, it is assumed to support serial lines. Asked only while the entry is shown. */
 export function useSerialEntry(isShown = true): ActionEntry {
   const { t } = useTranslation('terminal')
   const { data: info } = useAppInfo(isShown)

@@ -11,7 +11,9 @@ const TONES = {
   error: 'bg-danger',
 }
 
-/** How a pane stands, or the worst of several. Only terminals have a status: open files must not read "Not connected". */
+/**
+ * The status of a pane, or the worst of several. Only terminals have one: a file pane must not show "Not connected".
+ */
 export function StatusDot({ paneIds }: { paneIds: readonly string[] }) {
   const { t } = useTranslation('terminal')
   const dot = useWorkspaceStatus(({ panes }) => worstDot(paneIds.map((paneId) => statusDot(panes[paneId]))))

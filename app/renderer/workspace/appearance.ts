@@ -3,7 +3,7 @@ import { normalizeFontSize, normalizeLineHeight } from '#core-model/appearance/f
 import type { Settings } from '#core-model/settings/settings'
 import { without } from '../state/without.ts'
 
-/** How one terminal differs from its host and the settings. It lasts as long as the pane, and is never saved. */
+/** Overrides of the look of one terminal. They last as long as the pane, and are never saved. */
 export type SessionAppearance = Partial<
   Pick<
     Settings,
@@ -45,7 +45,7 @@ export function resetSessionAppearance(paneId: string): void {
   if (paneId in getState().byPane) setState(({ byPane }) => ({ byPane: without(byPane, paneId) }))
 }
 
-/** A split or a duplicate looks like what it copies; nothing but the theme goes along. */
+/** A split or duplicated pane gets the theme of the original, but no other override. */
 export function inheritSessionTheme(from: string, to: string): void {
   const { themeId } = getSessionAppearance(from)
   if (themeId) setSessionAppearance(to, { themeId })

@@ -6,7 +6,7 @@ import { paneStatus } from './status.ts'
 import { findTab } from './tabs-store.ts'
 import { tabs } from './tabs.ts'
 
-// Every way a person closes something passes here: it closes at once, or after a question when work would be lost.
+// Every way to close something uses these functions: they close at once, or ask first if work would be lost.
 
 export function requestCloseTab(id: string): void {
   const [tab] = busyTabs([id])

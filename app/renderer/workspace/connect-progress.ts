@@ -13,16 +13,16 @@ export interface ConnectScreenConfig {
 
 export type ScreenState = 'hidden' | 'shown' | 'leaving'
 
-/** How the boat of a connect screen moves now. */
+/** The current movement of the boat in a connect screen. */
 export interface ConnectPaceMotion {
-  /** "stepped" stands for reduced motion. */
+  /** "stepped" is for reduced motion. */
   kind: 'full' | 'quick' | 'stepped'
   beat: 'depart' | 'sail' | 'hold' | 'settle' | 'arrive' | 'leave' | 'done'
-  /** The index of the waypoint that it heads for. */
+  /** The index of the next waypoint. */
   stop: number
   from: number
   to: number
-  /** When the beat began, by the wall clock. */
+  /** When the beat began, in wall-clock time. */
   at: number
   ms: number
   ease: 'inout' | 'out'
@@ -32,34 +32,34 @@ export interface ConnectPaceMotion {
 
 export interface ConnectScreenView {
   screen: Exclude<ScreenState, 'hidden'>
-  /** The paced record, which may lag behind the real one. */
+  /** The progress to display, which may be behind the real one. */
   progress: ConnectProgress
   skippable: boolean
   motion?: ConnectPaceMotion
 }
 
-/** Decides when the connect screen of one attempt after another is up, and what it draws. */
+/** Decides when the connect screen for a series of attempts is visible, and what it shows. */
 export interface ConnectScreenControl {
   update(progress: ConnectProgress | null): void
   configure(config: ConnectScreenConfig): void
   skip(): boolean
-  /** None while the screen is hidden. */
+  /** Undefined while the screen is hidden. */
   view(): ConnectScreenView | undefined
   dispose(): void
 }
 
 type CreateControl = (config: ConnectScreenConfig, onChange: () => void) => ConnectScreenControl
 
-/** By progress id, which is the session's for a terminal. */
+/** By progress id. For a terminal, that is its session id. */
 interface ConnectProgressStore {
   byId: Record<string, ConnectProgress>
-  /** The screens that are up. */
+  /** The visible screens. */
   views: Record<string, ConnectScreenView>
-  /** The connection has just come up. */
+  /** Set for a few seconds after the connection is up. */
   summaries: Record<string, true>
-  /** The pane that shows an attempt that is no session of its own, such as a file pane's. */
+  /** The pane that shows an attempt without a session, such as a file pane. */
   owners: Record<string, string>
-  /** Null while no feature draws connect screens; every question is a dialog then. */
+  /** Null if no feature provides connect screens; every question is then a dialog. */
   createControl: CreateControl | null
 }
 
@@ -76,10 +76,10 @@ const { getState, setState } = useConnectProgress
 
 const controls = new Map<string, ConnectScreenControl>()
 const summaryTimers = new Map<string, ReturnType<typeof setTimeout>>()
-/** Attempts that have come up while their screen was still on. */
+/** Attempts that became ready while their screen was still visible. */
 const dueSummaries = new Set<string>()
 
-/** The feature that draws connect screens brings their pacing along, so that a window without one loads none of it. */
+/** Called by the feature that provides connect screens, so that a window without it does not load their animation. */
 export function registerConnectScreen(createControl: CreateControl): () => void {
   setState({ createControl })
   const stop = followSettings(['terminal.connectScreen', 'terminal.connectPace'], () => {
@@ -92,7 +92,7 @@ export function registerConnectScreen(createControl: CreateControl): () => void 
   }
 }
 
-/** Null: the attempt is no longer followed. */
+/** Null ends the tracking of the attempt. */
 export function applyConnectProgress(id: string, progress: ConnectProgress | null): void {
   const { byId, createControl } = getState()
   const before = byId[id]
@@ -109,7 +109,7 @@ export function applyConnectProgress(id: string, progress: ConnectProgress | nul
   showDueSummary(id)
 }
 
-/** Possible only once the attempt is ready. */
+/** Only possible when the attempt is ready. */
 export const skipConnectScreen = (id: string): boolean => controls.get(id)?.skip() ?? false
 
 export function setConnectOwner(id: string, paneId: string | null): void {

@@ -1,11 +1,11 @@
 import { create } from 'zustand'
 
-/** The questions of the workspace. A feature adds its kind here, and draws it through `registerDialog`. */
+/** The dialogs of the workspace. A feature adds its kind here, and provides the component through `registerDialog`. */
 export type WorkspaceDialog =
   | { kind: 'confirmClose'; scope: 'tab' | 'pane' | 'disconnect'; id: string; title: string; busy: Busy }
-  /** `running` is the titles of the busy ones. */
+  /** `running` has the titles of tabs with running commands. */
   | { kind: 'confirmCloseMany'; tabIds: string[]; running: string[]; transfers: boolean }
-  /** Without a tab, all of them. */
+  /** Null saves all tabs. */
   | { kind: 'saveTemplate'; tabId: string | null }
   | { kind: 'templates' }
   | { kind: 'serial' }
@@ -15,7 +15,7 @@ export type WorkspaceDialog =
   | { kind: 'saveSnippet'; script: string }
   | { kind: 'telnetWarning'; hostId: string; label: string; proceed: () => void }
   | { kind: 'paste'; paneId: string; text: string; lineCount: number; byteLength: number }
-  /** `bracketed`: the program takes several lines as one paste. */
+  /** `bracketed`: the program accepts several lines as one paste. */
   | {
       kind: 'aiInsert'
       paneId: string
@@ -28,25 +28,25 @@ export type WorkspaceDialog =
   | { kind: 'osc52'; paneId: string; text: string }
   | { kind: 'link'; url: string }
   | { kind: 'upload'; paneId: string; files: File[]; reason: 'many' | 'large'; bytes: number }
-  /** `awaiting` is the panes that stand at a password prompt. */
+  /** `awaiting` has the panes that show a password prompt. */
   | { kind: 'broadcast'; paneIds: string[]; sessionIds: string[]; data: string; awaiting: string[] }
   | { kind: 'share'; paneId: string; sessionId: string }
   | { kind: 'joinShare' }
   | { kind: 'saveHost'; paneId: string; target: { username: string; address: string; port: number } }
 
-/** The work that closing would end. */
+/** The work that closing would interrupt. */
 export type Busy = 'command' | 'transfers' | 'both'
 
 export type DialogOf<Kind extends WorkspaceDialog['kind']> = Extract<WorkspaceDialog, { kind: Kind }>
 
-/** Shown one at a time, the oldest first. */
+/** Shown one at a time, oldest first. */
 export const useWorkspaceDialogs = create<{ dialogs: WorkspaceDialog[] }>(() => ({ dialogs: [] }))
 
 export function openDialog(dialog: WorkspaceDialog): void {
   useWorkspaceDialogs.setState(({ dialogs }) => ({ dialogs: [...dialogs, dialog] }))
 }
 
-/** For a dialog with a key of its own, which may be held down or pressed again while it stands. */
+/** For a dialog with a shortcut, which may be held down or pressed again while the dialog is open. */
 export function openOnce(dialog: WorkspaceDialog): void {
   if (!useWorkspaceDialogs.getState().dialogs.some(({ kind }) => kind === dialog.kind)) openDialog(dialog)
 }
@@ -55,7 +55,7 @@ export function closeDialog(dialog: WorkspaceDialog): void {
   useWorkspaceDialogs.setState(({ dialogs }) => ({ dialogs: dialogs.filter((other) => other !== dialog) }))
 }
 
-/** The key that closes may be pressed again while its question stands. */
+/** Ignores a second press of the closing shortcut while its question is open. */
 export function askToClose(question: Omit<DialogOf<'confirmClose'>, 'kind'>): void {
   const isAsked = useWorkspaceDialogs
     .getState()
@@ -63,7 +63,7 @@ export function askToClose(question: Omit<DialogOf<'confirmClose'>, 'kind'>): vo
   if (!isAsked) openDialog({ kind: 'confirmClose', ...question })
 }
 
-/** A program may ask without end: a pane has one such question, with the newest text. */
+/** A program may send many requests: a pane has one such question, with the newest text. */
 export function askToCopy(paneId: string, text: string): void {
   const { dialogs } = useWorkspaceDialogs.getState()
   const dialog: WorkspaceDialog = { kind: 'osc52', paneId, text }

@@ -11,17 +11,17 @@ import { without } from '../state/without.ts'
 /** Both by rule id. */
 export interface Forwards {
   all: Readonly<Record<string, FwdStatus>>
-  /** Why the last start from this window failed. */
+  /** The errors of starts from this window. */
   startErrors: Readonly<Record<string, string>>
 }
 
-/** The window's copy of the forwards' states. It is empty while nothing holds the sync. */
+/** A copy of the forwards' states. Empty while no component uses it. */
 export const useForwards = create<Forwards>(() => ({ all: {}, startErrors: {} }))
 
 let users = 0
 let stopSync: (() => void) | undefined
 
-/** Returns the release function, which counts once. */
+/** Returns the release function. Calling that twice has no further effect. */
 function acquireForwardSync(): () => void {
   if (users++ === 0) stopSync = followForwards()
   let isHeld = true
@@ -60,7 +60,9 @@ const runningCount = (all: Forwards['all']): number => Object.values(all).filter
 export const errorOf = ({ all, startErrors }: Forwards, ruleId: string): string | undefined =>
   startErrors[ruleId] ?? all[ruleId]?.error?.message
 
-/** Holds the sync while the component is shown, and draws it again only when what it selects has changed. */
+/**
+ * Keeps the states synchronized while the component is mounted, and re-renders it only when the selected value changes.
+ */
 export function useForwardStatus<Value>(select: (forwards: Forwards) => Value): Value {
   useEffect(acquireForwardSync, [])
   return useForwards(select)
@@ -68,9 +70,9 @@ export function useForwardStatus<Value>(select: (forwards: Forwards) => Value): 
 
 export const useRunningForwards = (): number => useForwardStatus(({ all }) => runningCount(all))
 
-/** Asks again after a time under the lock, during which no event comes. */
+/** Fetches the states again after an unlock, since no events arrive while locked. */
 function followForwards(): () => void {
-  /** The states that are older than the awaited answer; any other has come since, and wins. */
+  /** The states from before the request. Any other one is newer than its answer. */
   let older: Forwards['all'] | undefined
 
   function ask(): void {

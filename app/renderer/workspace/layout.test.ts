@@ -28,7 +28,7 @@ test.each<[string, Layout | null]>([
   ['row(A 67, C 33)', removePane(row, 'B')],
   ['B', removePane(pair, 'A')],
   ['nothing', removePane(leaf('A'), 'A')],
-  // The row that is left of the column joins the outer one.
+  // The remaining inner row is merged into the outer one.
   ['row(A 50, C 25, D 25)', removePane(splitPane(nested, 'C', 'D', 'right'), 'B')],
   ['row(C 50, column(B 50, A 50) 50)', swapPanes(nested, 'A', 'C')],
   ['row(A 50, column(B 25, C 75) 50)', setSplitSizes(nested, [1], [1, 3])],
@@ -50,7 +50,7 @@ test('a neighbour faces the pane; the larger overlap wins, then the first', () =
   expect((['left', 'up', 'down'] as const).map((side) => neighbor(nested, 'C', side))).toEqual(['A', 'B', null])
   expect(neighbor(setSplitSizes(nested, [1], [1, 3]), 'A', 'right')).toBe('C')
   expect(neighbor(gridLayout(['A', 'B', 'C', 'D']), 'D', 'up')).toBe('B')
-  // Thirds differ in their last digit once they are added up.
+  // Thirds have rounding errors when added up.
   const thirds = makeSplit('row', [leaf('A'), makeSplit('column', ['B', 'C', 'D'].map(leaf))])
   expect(neighbor(thirds, 'A', 'right')).toBe('B')
 })

@@ -1,8 +1,8 @@
 import { MAX_PANES_PER_TAB } from '#core-model/records/workspace-limits'
 
 /**
- * How a tab arranges its panes. A split has at least two children, none of them a split of its own direction, and one
- * size for each, in percent. Trees are never edited: every function here returns a new one.
+ * How a tab arranges its panes. A split has at least two children, none of them a split in the same direction, and a
+ * size in percent for each. Trees are immutable: every function here returns a new one.
  */
 export type Layout = Leaf | Split
 export interface Leaf {
@@ -19,7 +19,7 @@ export interface Split {
 export type SplitSide = 'right' | 'down'
 export type Direction = 'left' | 'right' | 'up' | 'down'
 
-/** In the unit square. */
+/** Coordinates from 0 to 1. */
 interface Rect {
   x: number
   y: number
@@ -29,18 +29,18 @@ interface Rect {
 
 export const MAX_PANES = MAX_PANES_PER_TAB
 
-/** Edges that meet differ by less than this after the shares are multiplied out. */
+/** The tolerance for comparing edges, which have rounding errors. */
 const EPS = 1e-6
 
 export const leaf = (paneId: string): Leaf => ({ type: 'pane', paneId })
 
-/** Depth first: the order of a tab's panes everywhere. */
+/** Depth first. Panes of a tab are always in this order. */
 export const leafIds = (tree: Layout): string[] =>
   tree.type === 'pane' ? [tree.paneId] : tree.children.flatMap(leafIds)
 
 export const countLeaves = (tree: Layout): number => leafIds(tree).length
 
-/** Sizes that cannot be used, such as those of a damaged saved workspace, count as equal shares. */
+/** Invalid sizes, as from a damaged saved workspace, are replaced by equal ones. */
 export function normalizeSizes(sizes: readonly number[], count: number): number[] {
   const isUsable = sizes.length === count && sizes.every((size) => Number.isFinite(size) && size > 0)
   if (!isUsable) return Array.from({ length: count }, () => 100 / count)
@@ -48,7 +48,7 @@ export function normalizeSizes(sizes: readonly number[], count: number): number[
   return sizes.map((size) => (size * 100) / sum)
 }
 
-/** A row inside a row becomes one row, and a split of one child is that child. */
+/** Merges a row inside a row, and replaces a split of one child by that child. */
 export function makeSplit(direction: Split['direction'], children: Layout[], sizes: number[] = []): Layout {
   const parts = sharesOf({ children, sizes }).flatMap(({ child, share }) =>
     child.type === 'split' && child.direction === direction
@@ -65,21 +65,21 @@ export function makeSplit(direction: Split['direction'], children: Layout[], siz
   }
 }
 
-/** The new pane takes half of the target's room. */
+/** The new pane takes half of the target's space. */
 export function splitPane(tree: Layout, target: string, newPane: string, side: SplitSide): Layout {
   if (!leafIds(tree).includes(target)) throw new Error(`Pane ${target} is not in the layout`)
   const pair = makeSplit(side === 'right' ? 'row' : 'column', [leaf(target), leaf(newPane)])
   return replaceLeaf(tree, target, pair)!
 }
 
-/** Null when it was the only one. */
+/** Null if it was the only pane. */
 export const removePane = (tree: Layout, paneId: string): Layout | null => replaceLeaf(tree, paneId, null)
 
 export function swapPanes(tree: Layout, a: string, b: string): Layout {
   return a === b ? tree : mapPaneIds(tree, (paneId) => (paneId === a ? b : paneId === b ? a : paneId))
 }
 
-/** `path` is the child indices that lead from the root to the split. */
+/** `path` has the child indexes from the root to the split. */
 export function setSplitSizes(tree: Layout, [index, ...rest]: readonly number[], sizes: number[]): Layout {
   if (tree.type === 'pane') return tree
   if (index === undefined) return { ...tree, sizes: normalizeSizes(sizes, tree.children.length) }
@@ -95,7 +95,7 @@ export function mapPaneIds(tree: Layout, rename: (paneId: string) => string): La
   return paneId === tree.paneId ? tree : leaf(paneId)
 }
 
-/** Side by side, each as wide as its share of the panes. */
+/** Places both side by side, with widths in proportion to their number of panes. */
 export const mergeLayouts = (a: Layout, b: Layout): Layout => makeSplit('row', [a, b], [countLeaves(a), countLeaves(b)])
 
 function paneRects(tree: Layout, room: Rect = { x: 0, y: 0, w: 1, h: 1 }): Map<string, Rect> {
@@ -111,7 +111,7 @@ function paneRects(tree: Layout, room: Rect = { x: 0, y: 0, w: 1, h: 1 }): Map<s
   )
 }
 
-/** The nearest pane that faces this one on that side; of equally near ones, the one that faces more of it. */
+/** The nearest pane on that side; of several equally near ones, the one with the longest common edge. */
 export function neighbor(tree: Layout, paneId: string, direction: Direction): string | null {
   const rects = paneRects(tree)
   const from = rects.get(paneId)
@@ -133,7 +133,7 @@ export function neighbor(tree: Layout, paneId: string, direction: Direction): st
   return best.id
 }
 
-/** As square as it gets; the last row may be shorter. */
+/** As square as possible; the last row may have fewer panes. */
 export function gridLayout(paneIds: readonly string[]): Layout {
   if (paneIds.length === 0) throw new Error('gridLayout needs at least one pane')
   const perRow = Math.ceil(Math.sqrt(paneIds.length))

@@ -4,13 +4,13 @@ import { invoke } from '../bridge.ts'
 
 export type LocalShell = InvokeAnswer<'terminal.shells'>['shells'][number]
 
-/** The shells of this computer; none until they are known. */
+/** The shells of this computer; empty while loading. */
 export function useLocalShells(enabled = true): LocalShell[] {
   const queryFn = () => invoke('terminal.shells')
   return useQuery({ queryKey: ['terminal', 'shells'], queryFn, staleTime: Infinity, enabled }).data?.shells ?? []
 }
 
-/** What is stored for a chosen shell: its path, unless several share that, as the distributions of WSL do. */
+/** The value to store for a shell: its path, or its id if several share the path, like the distributions of WSL. */
 export const shellValue = ({ id, path }: LocalShell, all: readonly LocalShell[]): string =>
   all.filter((shell) => shell.path === path).length > 1 ? id : path
 

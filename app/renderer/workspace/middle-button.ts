@@ -3,7 +3,10 @@ import { requestCloseTab } from './close-requests.ts'
 
 const MIDDLE_BUTTON = 1
 
-/** To be spread on a tab. It closes at the release, which on Linux would otherwise paste into the focused terminal. */
+/**
+ * Props for a tab. It closes when the button is released, which on Linux would otherwise paste into the focused
+ * terminal.
+ */
 export const closedByMiddleButton = (tabId: string) => ({
   onMouseDown(event: MouseEvent): void {
     if (event.button === MIDDLE_BUTTON) event.preventDefault()

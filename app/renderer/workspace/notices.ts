@@ -6,7 +6,7 @@ export function notifyError(error: unknown, title: string = i18n.t('terminal:err
   toast({ title, description: messageOf(error), variant: 'error' })
 }
 
-/** For whatever may add a pane to a full tab. */
+/** For actions that may add a pane to a full tab. */
 export function notifyPaneLimit(error: unknown, title?: string): void {
   if (isVelmarchError(error, 'PANE_LIMIT')) notifyError(i18n.t('terminal:limit.body'), i18n.t('terminal:limit.title'))
   else notifyError(error, title)

@@ -5,7 +5,7 @@ import type { CheckEntry, MenuEntry } from '../kit/layers/menu-entries.ts'
 import { notifications, useNotificationsStore } from '../state/notifications.ts'
 import { ignoreFailure } from '../state/subscriptions.ts'
 
-/** What the session tells the person of; without a session it cannot be chosen. */
+/** What the session sends notifications about. Disabled without a session. */
 export function notifyMenuEntry(sessionId: string | null): MenuEntry {
   const entry = { id: 'notify', label: i18n.t('notifications:notify.menu') }
   if (!sessionId) return { ...entry, disabled: true, submenu: [] }
@@ -27,11 +27,11 @@ export function notifyMenuEntry(sessionId: string | null): MenuEntry {
 export const notifyTriggerEntry = (sessionId: string, trigger: NotifyTrigger): CheckEntry =>
   switchEntry(sessionId, trigger, [trigger])
 
-/** All that suits a session in which a coding agent works. */
+/** Turns on all triggers that suit a session with a coding agent. */
 export const notifyPresetEntry = (sessionId: string): CheckEntry =>
   switchEntry(sessionId, 'preset', AGENT_PRESET_TRIGGERS)
 
-/** On while all of them are. */
+/** Checked if all of its triggers are on. */
 function switchEntry(
   sessionId: string,
   name: NotifyTrigger | 'preset',
@@ -50,7 +50,7 @@ function switchEntry(
 
 function sessionTriggers(sessionId: string): readonly NotifyTrigger[] {
   const known = useNotificationsStore.getState().triggers[sessionId]
-  // Not at once: a menu that is being drawn must change no state.
+  // Delayed, because state must not change while a menu renders.
   if (!known) queueMicrotask(() => notifications.loadTriggers(sessionId))
   return known ?? []
 }

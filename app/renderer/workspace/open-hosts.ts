@@ -12,12 +12,12 @@ interface SavedHost {
   label: string
 }
 
-/** A tab each, together in a new one, or beside the focused pane of an open one. */
+/** One tab for each host, all together in a new tab, or beside the focused pane of an existing tab. */
 export type HostPlacement = 'tab' | 'newWorkspace' | { addTo: string }
 
 /**
- * The panes are there at once, since the next key is meant for them and not for the terminal that had the focus. Never
- * fails: what goes wrong ends in a toast, and the sessions placed until then stay.
+ * Opens the panes synchronously, so that the next key goes to them and not to the previously focused terminal. Never
+ * fails: an error shows as a toast, and the panes opened until then stay.
  */
 export async function openHosts(hosts: readonly SavedHost[], placement: HostPlacement = 'tab'): Promise<void> {
   if (hosts.length === 0) return
@@ -36,7 +36,7 @@ export async function openHosts(hosts: readonly SavedHost[], placement: HostPlac
   await Promise.all(starts)
 }
 
-/** The first time for a host, only after a warning. */
+/** Warns before the first connection to a host. */
 export async function openTelnet(host: SavedHost): Promise<void> {
   try {
     const proceed = () => void tabs.openSession(hostSpec(host, 'telnet'))
@@ -47,7 +47,10 @@ export async function openTelnet(host: SavedHost): Promise<void> {
   }
 }
 
-/** Mosh takes the place of SSH where the host or one of its groups enables it. The runtime connects only idle panes. */
+/**
+ * Uses Mosh instead of SSH if the host or one of its groups enables it. The pane is not idle meanwhile, so the runtime
+ * does not connect it.
+ */
 async function chooseProtocol(paneId: string, host: SavedHost): Promise<void> {
   patchPane(paneId, { state: 'connecting' })
   const isWaiting = () => paneStatus(paneId).state === 'connecting' && tabs.getPane(paneId) !== undefined

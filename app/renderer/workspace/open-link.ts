@@ -13,7 +13,7 @@ import { tabs } from './tabs.ts'
 
 export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: string; message: string | null }
 
-/** Opens a terminal, and for an sftp link then the files on its connection. Ends when the attempt has. */
+/** Opens a terminal, and for an sftp link then the files over its connection. Settles when the attempt has ended. */
 export async function openConnectLink(link: ConnectLink): Promise<LinkResult> {
   const paneId = tabs.openSession({ target: linkTarget(link), protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
   const sessionId = await readySession(paneId)
@@ -34,7 +34,7 @@ export function noteUnsupported({ unsupported }: ConnectLink): void {
   toast({ title, description: unsupported.join(' · ') })
 }
 
-/** Null when the attempt fails or the pane is closed first. */
+/** Null if the attempt fails or the pane is closed first. */
 function readySession(paneId: string): Promise<string | null> {
   return new Promise((resolve) => {
     const stop = stopAll(useTabsStore.subscribe(check), useWorkspaceStatus.subscribe(check))

@@ -6,7 +6,7 @@ const PREFIX = 'SFTP · '
 export const sftpTitle = (label: string): string => PREFIX + label
 export const sftpLabel = (title: string): string => (title.startsWith(PREFIX) ? title.slice(PREFIX.length) : title)
 
-/** Shows the host's open file pane, if it has one. Like the two below, it gives the pane's id. */
+/** Shows the host's open file pane, or opens one. Like the two functions below, returns the pane's id. */
 export const openSftpForHost = ({ id, label }: { id: string; label: string }): string =>
   tabs.openSftp({ hostId: id, title: sftpTitle(label) })
 

@@ -2,11 +2,11 @@ import { newId } from '#core-model/ids'
 import type { SessionOpenRequest } from '#core-model/connect/session-request'
 import { i18n } from '../i18n/i18n.ts'
 
-/** What a terminal's session is opened with. */
+/** The parameters for opening a terminal's session. */
 export type TerminalSpec = Pick<SessionOpenRequest, 'target' | 'protocol' | 'tmuxSession'> & { title?: string }
 
 interface PaneBase {
-  /** Kept for the pane's whole life, also when it moves to another tab. */
+  /** Stays the same for the pane's whole life, even if it moves to another tab. */
   paneId: string
   title: string
 }
@@ -20,13 +20,13 @@ export interface TerminalPane extends PaneBase {
 export interface SftpPane extends PaneBase {
   kind: 'sftp'
   hostId: string | null
-  /** The terminal session whose connection it browses. */
+  /** The terminal session whose connection the file pane uses. */
   sessionId: string | null
-  /** How to reach the machine again when that session had no saved host. */
+  /** How to reconnect to the machine if that session had no saved host. */
   origin?: TerminalSpec
-  /** Reopened at start, and not yet connected. */
+  /** Restored at the start, and not connected yet. */
   restored?: true
-  /** It still asks which host to open. */
+  /** Still shows the picker for a host. */
   picker?: true
 }
 
@@ -57,14 +57,14 @@ export function terminalPane(spec: TerminalSpec, panes: Panes, paneId = newId())
   }
 }
 
-/** A copied terminal opens a session of its own. */
+/** A copied terminal opens its own session. */
 export function clonePane(pane: Pane, paneId: string, panes: Panes): Pane {
   const isNumbered = pane.kind === 'sftp' || hostIdOf(pane) !== null
   const title = isNumbered ? numbered(panes, baseTitle(pane.title), pane.kind) : pane.title
   return pane.kind === 'terminal' ? { ...pane, paneId, title, sessionId: null } : { ...pane, paneId, title }
 }
 
-/** "web", or "web (2)" and so on while other panes of the kind have that title. */
+/** "web", or "web (2)" and so on if other panes of this kind have that title. */
 export function numbered(panes: Panes, base: string, kind: Pane['kind'], except?: string): string {
   const others = Object.values(panes).filter((pane) => pane.kind === kind && pane.paneId !== except)
   const taken = new Set(others.map(({ title }) => title))
@@ -73,7 +73,7 @@ export function numbered(panes: Panes, base: string, kind: Pane['kind'], except?
   return title
 }
 
-/** Of a saved host's terminal. The tmux session that it joins tells it from the host's others. */
+/** The title of a saved host's terminal. With a tmux session, it includes that. */
 export const hostTerminalTitle = (label: string, tmuxSession?: string): string =>
   tmuxSession ? `${label} · ${tmuxSession}` : label
 

@@ -1,6 +1,6 @@
 import type { PaneSpec } from '#core-model/records/workspace'
 
-/** By pane id: the saved form of a reopened host pane, until its session is there to enter the folder again. */
+/** The saved form of each restored host pane by pane id, until its session is ready to return to the saved folder. */
 export const restoreSpecs = new Map<string, Extract<PaneSpec, { kind: 'host' }>>()
 
 export function takeRestoreSpec(paneId: string): PaneSpec | undefined {

@@ -8,21 +8,21 @@ import { restoreSpecs } from './restore-specs.ts'
 import { paneStatus } from './status.ts'
 import { insertTab, mustTab, replaceTab, useTabsStore } from './tabs-store.ts'
 
-// Tabs in the form that templates and the last session keep. Saved forms are compared as JSON text, so every record
-// here is written with its fields in one order.
+// Tabs in the format of templates and of the last session. Saved tabs are compared as JSON, so every record here must
+// be written with its fields in the same order.
 
 type FolderOf = (paneId: string) => string | undefined
 
-/** The saved form has no place for the settings of a line. */
+/** The saved format does not include the parameters of a serial line. */
 export const DEFAULT_SERIAL_LINE = { baud: 115_200, dataBits: 8, stopBits: '1', parity: 'none', flow: 'none' } as const
 
-/** Fails when one of its panes cannot be saved. */
+/** Throws if one of its panes cannot be saved. */
 export function toWorkspaceTab(tabId: string): WorkspaceTab {
   const { title, layout, viewMode, focusedPaneId } = mustTab(tabId)
   return { title, root: toLayoutNode(layout, liveFolder), viewMode, focusedPaneId }
 }
 
-/** Without the panes that cannot be saved; null when that leaves none. */
+/** Leaves out panes that cannot be saved; null if none is left. */
 export function toSavableWorkspaceTab(tabId: string): WorkspaceTab | null {
   const { title, layout: whole, viewMode, focusedPaneId, color } = mustTab(tabId)
   const layout = leafIds(whole)
@@ -32,7 +32,7 @@ export function toSavableWorkspaceTab(tabId: string): WorkspaceTab | null {
   const kept = leafIds(layout)
   return {
     title,
-    // A pane that still waits to be connected keeps the folder that it was saved with.
+    // A pane that still waits to be connected keeps its saved folder.
     root: toLayoutNode(layout, (paneId) => liveFolder(paneId) ?? restoreSpecs.get(paneId)?.cwd),
     viewMode,
     focusedPaneId: kept.includes(focusedPaneId) ? focusedPaneId : kept[0]!,
@@ -42,7 +42,7 @@ export function toSavableWorkspaceTab(tabId: string): WorkspaceTab | null {
 
 export const isSavable = (pane: Pane): boolean => pane.kind === 'terminal' && !('quick' in pane.spec.target)
 
-/** Behind the active tab, in their order. Gives the ids of the new tabs. */
+/** Opens the tabs after the active one. Returns their ids. */
 export const openWorkspaceTabs = (saved: readonly WorkspaceTab[]): string[] => saved.map(openWorkspaceTab)
 
 function openWorkspaceTab({ title, root, viewMode, focusedPaneId, color }: WorkspaceTab): string {

@@ -8,10 +8,10 @@ import { openShareDialog } from './share/shares.ts'
 import { paneStatus } from './status.ts'
 import { tabs } from './tabs.ts'
 
-/** What the actions read of an open session. Each passes over a row that lacks what it needs. */
+/** An open session, with what the actions need. An action ignores one that lacks a field. */
 export interface SessionRef {
   kind: 'terminal' | 'sftp' | 'forward'
-  /** A forward has none. */
+  /** Undefined for a forward. */
   paneId?: string
   sessionId: string | null
   title: string
@@ -27,14 +27,14 @@ export function reconnectSession({ kind, paneId }: SessionRef): void {
   if (kind === 'terminal' && paneId) void reconnect(paneId)
 }
 
-/** The pane stays. While a command runs in it, only after a question. */
+/** Keeps the pane. Asks first if a command is running in it. */
 export function disconnectSession({ kind, paneId, title }: SessionRef): void {
   if (kind !== 'terminal' || !paneId) return
   if (paneStatus(paneId).running) askToClose({ scope: 'disconnect', id: paneId, title, busy: 'command' })
   else disconnect(paneId)
 }
 
-/** A second one of its kind, in a new tab. */
+/** Opens another one of the same kind in a new tab. */
 export function duplicateSession({ paneId }: SessionRef): void {
   const pane = paneId ? tabs.getPane(paneId) : undefined
   if (pane?.kind === 'terminal') tabs.openSession(pane.spec, { fromPaneId: pane.paneId })

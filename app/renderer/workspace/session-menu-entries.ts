@@ -1,16 +1,19 @@
 import type { MenuEntry } from '../kit/layers/menu-entries.ts'
 import type { TerminalPane } from './panes.ts'
 
-/** "session" is the menu in a terminal's header; "tab" that of a tab, which acts on its focused terminal. */
+/** "session" is the menu in a terminal's header; "tab" is that of a tab, which applies to its focused terminal. */
 export type SessionMenu = 'session' | 'tab'
 
-/** What a feature offers for a terminal. It stands after the menu's own entries for the session. */
+/** A feature's menu entries for a terminal, shown after the built-in ones. */
 export interface SessionMenuEntries {
   order: number
   menus: readonly SessionMenu[]
-  /** Called each time an open menu is drawn. */
+  /** Called each time an open menu renders. */
   entriesFor(pane: TerminalPane): MenuEntry[]
-  /** For the state that labels and ticks depend on, followed while a menu is open. Returns the unsubscribe function. */
+  /**
+   * Subscribes to the state that labels and check marks depend on, while a menu is open. Returns the unsubscribe
+   * function.
+   */
   subscribe?(listener: () => void): () => void
 }
 

@@ -6,20 +6,20 @@ import { without } from '../state/without.ts'
 type SessionStateEvent = EventPayload<'session.state'>
 
 export interface PaneStatus {
-  /** "disconnected" waits for the person to connect it. */
+  /** "disconnected" waits until the person connects it. */
   state: SessionStateEvent['state'] | 'idle' | 'disconnected'
-  /** Output came while the pane was not on screen. */
+  /** There was output while the pane was hidden. */
   unread: boolean
   /** The last line asks for a password. */
   awaitingInput: boolean
-  /** The connection waits for the answer to a prompt. */
+  /** The connection waits for the answer to a question. */
   asking?: boolean
-  /** A command runs, as the shell's marks tell. */
+  /** A command is running, according to the shell's marks. */
   running?: boolean
   cwd?: string
   remoteTitle?: string
   attempt?: number
-  /** The quick tries to reconnect are used up. */
+  /** The first, quick attempts to reconnect have failed; from now on they are less frequent. */
   steady?: boolean
   error?: { code: number | string; message: string; kind?: string }
   connectedAt?: number
@@ -31,17 +31,17 @@ export interface PaneStatus {
 interface WorkspaceStatus {
   panes: Record<string, PaneStatus>
   sessionToPane: Record<string, string>
-  /** Restored panes that have not been started. */
+  /** Restored panes that are not connected yet. */
   pendingConnect: Record<string, true>
-  /** The last state of sessions without a pane: it can overtake the answer of "session.open". */
+  /** The latest state of sessions without a pane, since an event may arrive before the answer to "session.open". */
   early: Record<string, SessionStateEvent>
 }
 
-/** The worst first. */
+/** Worst first. */
 const DOTS = ['error', 'awaiting', 'unread', 'connecting', 'ready'] as const
 export type StatusDot = (typeof DOTS)[number] | 'none'
 
-/** How a session stands, in the few words that a person is told. */
+/** The text for each state of a session. */
 export const STATE_WORDS = {
   idle: 'connecting',
   connecting: 'connecting',
@@ -55,7 +55,7 @@ export const STATE_WORDS = {
 
 const IDLE: PaneStatus = { state: 'idle', unread: false, awaitingInput: false }
 
-/** The sessions of other windows are never bound here. This is more than open at once: 32 tabs of 16 panes. */
+/** States of other windows' sessions are never used. This is more than can be open at once: 32 tabs of 16 panes. */
 const EARLY_MAX = 512
 const LAST_LINE_MAX = 512
 const CONTROL_SEQUENCE = /\x1b(?:\[[\d;?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\\]^_])/g
@@ -70,14 +70,14 @@ const { getState, setState } = useWorkspaceStatus
 
 export const paneStatus = (paneId: string): PaneStatus => getState().panes[paneId] ?? IDLE
 export const usePaneStatus = (paneId: string): PaneStatus => useWorkspaceStatus(({ panes }) => panes[paneId] ?? IDLE)
-/** Only then does its session take what is typed. */
+/** Only a connected session accepts input. */
 export const useIsConnected = (paneId: string | undefined): boolean =>
   useWorkspaceStatus(({ panes }) => panes[paneId ?? '']?.state === 'ready')
 export const useIsAnyConnected = (): boolean =>
   useWorkspaceStatus(({ panes }) => Object.values(panes).some(({ state }) => state === 'ready'))
 export const paneOfSession = (sessionId: string): string | undefined => getState().sessionToPane[sessionId]
 
-/** A patch that changes nothing tells nobody: this is called for every chunk of output. */
+/** Does not notify subscribers if nothing changes, because this is called for every chunk of output. */
 export function patchPane(paneId: string, patch: Partial<PaneStatus>): void {
   const status = paneStatus(paneId)
   if ((Object.keys(patch) as (keyof PaneStatus)[]).every((field) => patch[field] === status[field])) return
@@ -149,7 +149,7 @@ export function forgetPane(paneId: string): void {
 }
 
 export function statusDot({ state, error, awaitingInput, asking, unread }: PaneStatus = IDLE): StatusDot {
-  // A shell that exits, or a session that the person closed, has not failed.
+  // A shell that exits, or a session that the person closed, is no error.
   if (state === 'error' || (state === 'closed' && error)) return 'error'
   if (awaitingInput || asking) return 'awaiting'
   if (unread) return 'unread'
@@ -159,7 +159,7 @@ export function statusDot({ state, error, awaitingInput, asking, unread }: PaneS
 
 export const worstDot = (dots: StatusDot[]): StatusDot => DOTS.find((dot) => dots.includes(dot)) ?? 'none'
 
-/** The line that the cursor stands in after a chunk of output. Only that line is looked at, however long the chunk. */
+/** The line with the cursor after a chunk of output. Scans only that line, however long the chunk is. */
 export function lastLine(tail: string, chunk: string): string {
   const lineStart = chunk.lastIndexOf('\n') + 1
   const line = lineStart > 0 ? chunk.slice(lineStart) : tail + chunk

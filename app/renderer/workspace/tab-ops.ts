@@ -34,9 +34,9 @@ import { tabs } from './tabs.ts'
 
 const current = useTabsStore.getState
 
-/** Rearranges panes inside and across tabs. A pane that moves keeps its id, and so its session and what it shows. */
+/** Rearranges panes within and between tabs. A moved pane keeps its id, and so its session and content. */
 export const tabOps = {
-  /** A second terminal on the same target; gives its id, or null when the focused pane is no terminal. */
+  /** Opens a second terminal for the same target. Returns its id, or null if the focused pane is no terminal. */
   splitFocused(split: SplitSide, tabId = tabs.activeTabId()): string | null {
     const tab = findTab(tabId)
     const pane = tab && tabs.getPane(tab.focusedPaneId)
@@ -44,7 +44,7 @@ export const tabOps = {
     return tabs.openSession(pane.spec, { tabId: tab.id, split, fromPaneId: pane.paneId })
   },
 
-  /** Whether the focus has moved. */
+  /** Returns whether the focus has moved. */
   focusDirection(direction: Direction, tabId = tabs.activeTabId()): boolean {
     const tab = findTab(tabId)
     if (!tab) return false
@@ -61,11 +61,11 @@ export const tabOps = {
 
   swapPanes(tabId: string, a: string, b: string): void {
     const tab = findTab(tabId)
-    // A pane may close while it is dragged; the other one must not be swapped for nothing.
+    // One of the panes may have closed during the drag.
     if (tab && tabOfPane(a) === tab && tabOfPane(b) === tab) replaceTab({ ...tab, layout: swapPanes(tab.layout, a, b) })
   },
 
-  /** The first tab receives the panes of the others. Gives its id. */
+  /** Moves the panes of all tabs into the first one. Returns its id. */
   mergeTabs(tabIds: string[]): string {
     const [first, ...others] = [...new Set(tabIds)].map(mustTab)
     if (!first || others.length === 0) return first?.id ?? ''
@@ -88,7 +88,7 @@ export const tabOps = {
     })
   },
 
-  /** Gives the id of the tab that holds the pane afterwards. */
+  /** Returns the id of the pane's tab. */
   movePaneToNewTab(paneId: string): string | null {
     const source = tabOfPane(paneId)
     const layout = source && removePane(source.layout, paneId)
@@ -98,7 +98,7 @@ export const tabOps = {
     return tab.id
   },
 
-  /** One tab for each pane; gives their ids, the given one first. */
+  /** Gives each pane its own tab. Returns their ids, starting with the given one. */
   splitTabIntoTabs(tabId: string): string[] {
     const source = mustTab(tabId)
     const [first, ...others] = leafIds(source.layout)
@@ -108,14 +108,14 @@ export const tabOps = {
     return [tabId, ...added.map(({ id }) => id)]
   },
 
-  /** The pane's id is the one that joining the share gave; joining twice shows the pane again. */
+  /** The pane's id comes from joining the share; joining again shows the same pane. */
   openShareGuest(shareId: string, paneId: string, title: string): string {
     if (tabs.getPane(paneId)) tabs.focusPane(paneId)
     else placePane({ kind: 'share', paneId, title, shareId })
     return paneId
   },
 
-  /** One tab with a grid of sessions; gives its id. */
+  /** Opens one tab with a grid of sessions, and returns its id. */
   openWorkspace(specs: TerminalSpec[]): string {
     if (specs.length === 0) throw new VelmarchError('VALIDATION', 'No sessions to open')
     checkPaneCount(specs.length)
@@ -142,7 +142,7 @@ export const tabOps = {
   },
 }
 
-/** With one pane on screen there are no sides: right and down mean the next, left and up the one before. */
+/** With only one pane visible there are no sides: right and down mean the next one, left and up the previous one. */
 function nextInTurn({ layout, focusedPaneId }: Tab, direction: Direction): string | null {
   const paneIds = leafIds(layout)
   const step = direction === 'right' || direction === 'down' ? 1 : -1

@@ -8,36 +8,36 @@ import type { Pane, Panes } from './panes.ts'
 
 export interface Tab {
   id: string
-  /** Follows the panes, unless it is a custom one. */
+  /** Derived from the panes, unless the person has set a custom one. */
   title: string
   customTitle: boolean
   layout: Layout
   focusedPaneId: string
   /** "focus" shows only the focused pane. */
   viewMode: 'split' | 'focus'
-  /** Typed input goes to every terminal of the tab. */
+  /** Whether typed input goes to every terminal of the tab. */
   broadcast: boolean
-  /** When absent, its host's. */
+  /** By default that of its host. */
   color?: TabColor
-  /** The workspace template it was saved to or opened from, and its saved form at that moment. */
+  /** The workspace template that it was saved to or opened from, and its saved form at that time. */
   templateId: string | null
   savedSnapshot: string | null
 }
 
 export interface Workspace {
-  /** In the order of the strip. */
+  /** In display order. */
   tabs: Tab[]
-  /** Exactly the panes of the tabs' layouts. */
+  /** Exactly the panes in the tabs' layouts. */
   panes: Panes
   activeTabId: string | null
 }
 
 export interface Placement {
   tabId?: string
-  /** Beside the focused pane; of the active tab unless one is named. */
+  /** Splits the focused pane, by default that of the active tab. */
   split?: SplitSide
   newWorkspace?: boolean
-  /** The pane that the new one copies. */
+  /** The pane that is being copied. */
   fromPaneId?: string
 }
 
@@ -71,14 +71,14 @@ export function checkPaneCount(count: number): void {
 
 interface Change {
   tabs?: Tab[]
-  /** New and changed ones. */
+  /** New and changed panes. */
   panes?: Pane[]
   activeTabId?: string | null
 }
 
 /**
- * The one way the store changes, in one step: a pane that was missing for a moment would lose its session. Panes that no
- * layout holds are dropped, titles and focus are put right, and what has not changed stays the same object.
+ * The only function that changes the store, in one step: a pane that was missing for a moment would lose its session.
+ * Removes panes that are in no layout, corrects titles and focus, and keeps the identity of unchanged objects.
  */
 export function commit({
   tabs = current().tabs,
@@ -95,17 +95,17 @@ export function commit({
   useTabsStore.setState({ tabs: hasSameTabs ? before.tabs : settled, panes, activeTabId })
 }
 
-/** Makes the tab the active one and shows it, in one step with the change. */
+/** Applies the change, and makes the tab active and visible in the same step. */
 export function activate(tabId: string, change: Change = {}): void {
   commit({ ...change, activeTabId: tabId })
   useUiStore.getState().showTabs()
 }
 
-/** The strip with this tab in place of its former self. */
+/** All tabs, with this one replacing its previous version. */
 export const withTab = (tab: Tab, tabs = current().tabs): Tab[] =>
   tabs.map((other) => (other.id === tab.id ? tab : other))
 
-/** The strip with new tabs behind the named one, or at its end. */
+/** All tabs, with new ones after the given tab or at the end. */
 export function withTabsAfter(afterId: string | null, added: Tab[], tabs = current().tabs): Tab[] {
   const at = tabs.findIndex(({ id }) => id === afterId)
   return tabs.toSpliced(at < 0 ? tabs.length : at + 1, 0, ...added)
@@ -127,14 +127,14 @@ export function newTab(layout: Layout, focusedPaneId = leafIds(layout)[0]!): Tab
   }
 }
 
-/** Behind the active tab, and shown. Gives the tab's id. */
+/** Adds a tab after the active one and shows it. Returns its id. */
 export function insertTab(layout: Layout, panes: Pane[], focus?: string): string {
   const tab = newTab(layout, focus)
   activate(tab.id, { tabs: withTabsAfter(current().activeTabId, [tab]), panes })
   return tab.id
 }
 
-/** Gives the id of the tab that the pane went into. */
+/** Returns the id of the pane's tab. */
 export function placePane(pane: Pane, { tabId, split, newWorkspace }: Placement = {}): string {
   const target = newWorkspace ? undefined : tabId ? mustTab(tabId) : split && activeTab()
   if (!target) return insertTab(leaf(pane.paneId), [pane])

@@ -19,7 +19,7 @@ const host = (title: string): TerminalSpec => ({ target: { hostId: title }, prot
 const open = (title: string) => tabOfPane(tabs.openSession(host(title)))!.id
 const grid = (titles: string) => tabOps.openWorkspace(titles.split('').map(host))
 const paneNamed = (title: string) => tabOps.allTerminalPanes().find((pane) => pane.title === title)!.paneId
-/** The active tab has a star. */
+/** The titles of all tabs, with a star for the active one. */
 const strip = () => tabs.listTabs().map(({ id, title }) => (id === tabs.activeTabId() ? `*${title}` : title))
 
 beforeEach(resetStores)

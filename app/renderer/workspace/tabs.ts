@@ -35,7 +35,7 @@ export interface SftpOptions {
   sessionId?: string | null
   title?: string
   picker?: boolean
-  /** Never show an open pane of the host instead. */
+  /** Opens another pane even if the host already has one. */
   duplicate?: boolean
   where?: Placement
   origin?: TerminalSpec
@@ -45,12 +45,14 @@ export interface SftpOptions {
 const current = useTabsStore.getState
 const allPanes = (): Pane[] => Object.values(current().panes)
 
-/** Whole tabs and single panes. The terminal runtime follows the store: it opens and closes the sessions. */
+/**
+ * Operations on whole tabs and single panes. The terminal runtime follows the store, and opens and closes the sessions.
+ */
 export const tabs = {
-  /** Gives the new pane's id. */
+  /** Returns the new pane's id. */
   openSession(spec: TerminalSpec, placement?: Placement): string {
     const pane = terminalPane(spec, current().panes)
-    // Before the pane exists, so that its terminal is made in that theme.
+    // Before the pane exists, so that its terminal is created with that theme.
     if (placement?.fromPaneId) inheritSessionTheme(placement.fromPaneId, pane.paneId)
     try {
       placePane(pane, placement)
@@ -61,7 +63,7 @@ export const tabs = {
     return pane.paneId
   },
 
-  /** Gives the id of the pane, new or shown again. */
+  /** Returns the id of the new or existing pane. */
   openSftp(options: SftpOptions = {}): string {
     const open = reusableSftpPane(options)
     const pane = open ?? sftpPane(options)
@@ -76,7 +78,7 @@ export const tabs = {
     return paneId
   },
 
-  /** After a host's label has changed. Each pane keeps its number. */
+  /** Called when a host's label has changed. Each pane keeps its number. */
   retitleHost(hostId: string, label: string, sftpTitle: string): void {
     const panes = allPanes().flatMap((pane): Pane[] => {
       const base = pane.kind === 'terminal' ? hostTerminalTitle(label, pane.spec.tmuxSession) : sftpTitle
@@ -87,7 +89,7 @@ export const tabs = {
     if (panes.length > 0) commit({ panes })
   },
 
-  /** A null host is the files of this computer. */
+  /** A null host means the files of this computer. */
   retargetSftp(paneId: string, hostId: string | null, label: string): void {
     if (tabs.getPane(paneId)?.kind !== 'sftp') return
     const title = numbered(current().panes, baseTitle(label), 'sftp', paneId)
@@ -131,13 +133,13 @@ export const tabs = {
     replaceTab(color ? { ...tab, color } : tab)
   },
 
-  /** A blank title brings the automatic one back. */
+  /** A blank title restores the automatic one. */
   renameTab(tabId: string, text: string): void {
     const title = text.trim()
     replaceTab({ ...mustTab(tabId), title, customTitle: title !== '' })
   },
 
-  /** Gives the copy's id. It neither broadcasts nor belongs to a template. */
+  /** Returns the copy's id. The copy does not broadcast, and belongs to no template. */
   duplicateTab(tabId: string): string {
     const { layout, focusedPaneId, title, customTitle, viewMode, color } = mustTab(tabId)
     const { panes } = current()

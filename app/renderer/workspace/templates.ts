@@ -9,7 +9,7 @@ import { useWorkspaceStatus } from './status.ts'
 import { type Tab, findTab, mustTab, replaceTab, useTabsStore } from './tabs-store.ts'
 import { tabs } from './tabs.ts'
 
-/** Links the tab to the new template. */
+/** Also links the tab to the new template. */
 export async function saveTemplate(tabId: string, name: string): Promise<void> {
   const saved = toWorkspaceTab(tabId)
   link(tabId, await createTemplate(name, [saved]), saved)
@@ -21,7 +21,7 @@ export async function saveAllAsTemplate(name: string): Promise<void> {
   await createTemplate(name, saved)
 }
 
-/** A template of one tab stays linked to it. */
+/** A single tab stays linked to its template. */
 export async function openTemplate(templateId: string): Promise<void> {
   const [first, ...others] = openWorkspaceTabs((await readTemplate(templateId)).tabs)
   if (!first) throw new VelmarchError('VALIDATION', 'Template has no panes')
@@ -29,7 +29,7 @@ export async function openTemplate(templateId: string): Promise<void> {
   tabs.activateTab(first)
 }
 
-/** Writes a linked tab into its template. */
+/** Saves a linked tab to its template. */
 export async function updateTemplate(tabId: string): Promise<void> {
   const { templateId } = mustTab(tabId)
   if (!templateId) throw new VelmarchError('NOT_FOUND', 'This tab is not linked to a template')
@@ -41,7 +41,7 @@ export async function updateTemplate(tabId: string): Promise<void> {
 export const renameTemplate = (templateId: string, name: string): Promise<void> =>
   changeTemplate(templateId, { name: name.trim() })
 
-/** Its tabs lose their link, so that saving one asks for a name again. */
+/** Its tabs are unlinked, so saving one asks for a name again. */
 export async function deleteTemplate(templateId: string): Promise<void> {
   await invoke('entities.delete', { ids: [templateId] })
   for (const tab of useTabsStore.getState().tabs)
@@ -54,7 +54,7 @@ function hasUnsavedChanges({ id, layout, savedSnapshot }: Tab): boolean {
   return !panes.every((pane) => pane && isSavable(pane)) || JSON.stringify(toWorkspaceTab(id)) !== savedSnapshot
 }
 
-/** Worked out when the tab or one of its folders changes, not with every change of a status. */
+/** Computed when the tab or one of its folders changes, not for every change of a status. */
 export function useUnsavedChanges(tab: Tab): boolean {
   const folders = useWorkspaceStatus(({ panes }) =>
     tab.savedSnapshot ? JSON.stringify(leafIds(tab.layout).map((paneId) => panes[paneId]?.cwd)) : '',
@@ -80,7 +80,7 @@ async function readTemplate(id: string): Promise<WorkspaceTemplate> {
   return record
 }
 
-/** The tab may have been closed while its template was being written. */
+/** The tab may have been closed while its template was being saved. */
 function link(tabId: string, templateId: string, saved: WorkspaceTab): void {
   const tab = findTab(tabId)
   if (tab) replaceTab({ ...tab, templateId, savedSnapshot: JSON.stringify(saved) })

@@ -7,17 +7,17 @@ interface TerminalUi {
   findPaneId: string | null
   sidePanelOpen: boolean
   sidePanelTab: SidePanelTab
-  /** The pane whose session appearance is being changed. */
+  /** The pane whose appearance is being edited. */
   appearancePaneId: string | null
-  /** Selected together in the tab bar. */
+  /** Tabs that are selected together in the tab bar. */
   selectedTabIds: string[]
   renamingTabId: string | null
   tabMenuOpen: boolean
-  /** Gets the focus back when the tab menu closes. */
+  /** The element to focus when the tab menu closes. */
   tabMenuFrom: HTMLElement | null
 }
 
-/** What is open on the terminal screen of this window. Nothing of it is saved. */
+/** What is open on the terminal screen of this window. None of it is saved. */
 export const useTerminalUi = create<TerminalUi>(() => ({
   findPaneId: null,
   sidePanelOpen: false,

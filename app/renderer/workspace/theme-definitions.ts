@@ -1,7 +1,7 @@
 import { THEME_COLOURS } from '#core-model/appearance/colours'
 import type { TerminalTheme } from '#core-model/settings/settings-records'
 
-/** Where a theme's colours or a font come from. */
+/** The origin of a theme's colours or of a font. */
 export interface License {
   spdxId: string
   source: string
@@ -33,7 +33,7 @@ const UPSTREAM = {
   'Night Owl': 'https://github.com/sdras/night-owl-vscode-theme',
 }
 
-/** In the order of the pickers. */
+/** In display order. */
 export const THEME_DEFINITIONS: readonly ThemeDefinition[] = [
   define('velmarch-dark', 'Velmarch Dark', 'dark', 'Velmarch', {
     background: '#10131a',

@@ -3,7 +3,7 @@ import { VelmarchError } from '#core-model/errors'
 import type { CustomTerminalTheme, TerminalTheme } from '#core-model/settings/settings-records'
 import { THEME_DEFINITIONS, type ThemeDefinition } from './theme-definitions.ts'
 
-/** Follows the application's scheme; no theme has this id. */
+/** Follows the application's colour scheme; no theme has this id. */
 export const MATCH_APP_THEME_ID = 'match-app'
 
 const findTheme = (id: string): ThemeDefinition | undefined => THEME_DEFINITIONS.find((entry) => entry.id === id)
@@ -16,7 +16,7 @@ export function getTheme(id: string): ThemeDefinition {
 
 const matchAppThemeId = (scheme?: Scheme): string => (scheme === 'light' ? 'velmarch-light' : 'velmarch-dark')
 
-/** The person's own themes come first; one that was deleted gives the fallback. */
+/** Looks among the person's own themes first. A deleted theme is replaced by the fallback. */
 export function resolveTheme(
   id: string | undefined,
   customThemes: readonly CustomTerminalTheme[],
@@ -29,7 +29,7 @@ export function resolveTheme(
   return (findTheme(builtIn(id ?? fallbackId)) ?? getTheme(builtIn(fallbackId))).theme
 }
 
-/** An id that no theme has any more gives the application's own. */
+/** If no theme has this id, returns the application's own. */
 export const themeById = (
   id?: string,
   customThemes: readonly CustomTerminalTheme[] = [],
@@ -43,7 +43,7 @@ export interface ThemeChoice {
   custom: boolean
 }
 
-/** What every theme picker lists. */
+/** The options of every theme picker. */
 export const themeChoices = (customThemes: readonly CustomTerminalTheme[]): ThemeChoice[] => [
   ...THEME_DEFINITIONS.map(({ id, name, theme }) => ({ id, name, theme, custom: false })),
   ...customThemes.map((theme) => ({ id: theme.id, name: theme.name, theme, custom: true })),

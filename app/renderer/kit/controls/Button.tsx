@@ -8,7 +8,7 @@ export interface ButtonProps extends ComponentProps<'button'> {
   variant?: ButtonVariant
   size?: keyof typeof buttonSizeClass
   align?: keyof typeof ALIGN
-  /** Its work is under way. It takes no press, but keeps the focus, which a disabled button would drop. */
+  /** While its action runs, the button ignores clicks but keeps the focus, which a disabled button would lose. */
   busy?: boolean
 }
 
@@ -50,7 +50,7 @@ export const buttonVariantClass = {
   text: quiet,
   ghost: quiet,
   danger: 'bg-danger text-on-primary shadow-control enabled:hover:brightness-110 enabled:active:brightness-95',
-  /** Leads to a question whose answer is `danger`. */
+  /** Opens a confirmation whose button is `danger`. */
   caution: `${framed} text-danger`,
   link: 'text-primary underline-offset-2 enabled:hover:underline',
 }
@@ -58,7 +58,7 @@ export const buttonVariantClass = {
 const buttonSizeClass = {
   sm: 'h-control-sm text-sm preset:px-2.5',
   md: 'h-control text-base preset:px-3',
-  /** Its label lines up with the text around it. */
+  /** Its label is aligned with the surrounding text. */
   inline: '-mx-1.5 min-h-control-sm px-1.5',
 }
 

@@ -11,7 +11,7 @@ export interface CheckboxProps extends Pick<
 > {
   checked: boolean | 'indeterminate'
   onCheckedChange: (checked: boolean) => void
-  /** Without it the box stands alone and needs an `aria-label`. */
+  /** Without a label, pass an `aria-label`. */
   label?: ReactNode
   help?: HelpId
 }

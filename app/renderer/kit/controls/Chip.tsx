@@ -6,7 +6,7 @@ import { CloseIcon } from '../icons.tsx'
 export interface ChipProps {
   children: ReactNode
   selected?: boolean
-  /** Makes it a toggle button. */
+  /** Turns it into a toggle button. */
   onClick?: () => void
   onRemove?: () => void
   removeLabel?: string

@@ -18,7 +18,7 @@ export interface ChoiceCardsProps<Value extends string> {
   disabled?: boolean
 }
 
-/** One of a few choices that each need a sentence. The choice follows the focus. */
+/** A radio group for a few options that each need a sentence. Moving the focus selects. */
 export function ChoiceCards<Value extends string>({ onValueChange, options, ...group }: ChoiceCardsProps<Value>) {
   return (
     <RadioGroup.Root {...group} className="flex flex-col gap-2">

@@ -10,7 +10,7 @@ import { invalidClass, pickerClass, pickerListClass } from '../styles.ts'
 
 export interface ComboboxProps<Value extends string> extends PickerProps<Value> {
   icon?: ReactNode
-  /** Hides the label in a narrow layout, such as "@max-md:hidden". The label is then the hover title as well. */
+  /** Hides the label in a narrow layout, such as "@max-md:hidden". The label is then also the tooltip. */
   foldClassName?: string
 }
 

@@ -3,7 +3,7 @@ import { type ButtonVariant, buttonClass, buttonVariantClass } from './Button.ts
 import { cn } from '../cn.ts'
 
 export interface IconButtonProps extends ComponentProps<'button'> {
-  /** Both the accessible name and the hover title. */
+  /** Both the accessible name and the tooltip. */
   label: string
   variant?: ButtonVariant
   size?: 'sm' | 'md'

@@ -7,7 +7,8 @@ export function Input({ ref, invalid, required, className, ...props }: Component
   const control = useFieldControl({ ...props, invalid, required })
   const element = useRef<HTMLInputElement>(null)
   useImperativeHandle(ref, () => element.current!, [])
-  // React and the browser keep the field that last had the focus after it has left the page, and it may hold a secret.
+  // React and the browser keep a reference to the last focused field after it is removed, and its value may be a
+  // secret.
   useEffect(() => {
     const input = element.current
     return () => {

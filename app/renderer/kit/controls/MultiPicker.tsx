@@ -7,19 +7,19 @@ import type { Option } from './options.ts'
 import { SearchField } from './SearchField.tsx'
 
 export interface MultiPickerProps {
-  /** None while they are being read. */
+  /** Undefined while they are loading. */
   options: readonly (Option & { detail?: string })[] | undefined
   values: readonly string[]
-  /** In the order of the options, whatever the order of the clicks. */
+  /** Called with the values in the order of the options. */
   onValuesChange: (values: string[]) => void
-  /** Of the search field. */
+  /** The id of the search field. */
   id?: string
   searchLabel?: string
   disabled?: boolean
   'aria-label': string
 }
 
-/** Any number of options to tick, with a search. */
+/** A searchable list of checkboxes, for any number of options. */
 export function MultiPicker({ options, values, onValuesChange, id, searchLabel, disabled, ...list }: MultiPickerProps) {
   const { t } = useTranslation('forms')
   const [query, setQuery] = useState('')

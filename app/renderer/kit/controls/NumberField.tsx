@@ -3,7 +3,7 @@ import { cn } from '../cn.ts'
 import { Input } from './Input.tsx'
 
 export interface NumberFieldProps extends Omit<ComponentProps<typeof Input>, 'onChange' | 'onKeyDown'> {
-  /** A text, so that it can be empty or half typed. */
+  /** A string, so that it can be empty or unfinished. */
   value: string
   onValueChange: (text: string) => void
   min?: number
@@ -11,7 +11,7 @@ export interface NumberFieldProps extends Omit<ComponentProps<typeof Input>, 'on
   step?: number
 }
 
-/** A whole number. The arrows keep it within its bounds; what is typed is for the form to judge. */
+/** An integer. The arrow keys stay within the bounds; typed text is validated by the form. */
 export function NumberField({ value, onValueChange, min, max, step = 1, className, ...props }: NumberFieldProps) {
   const number = value.trim() === '' || !Number.isFinite(Number(value)) ? undefined : Number(value)
 

@@ -4,13 +4,13 @@ import { CheckIcon } from '../icons.tsx'
 
 export interface PickRowProps extends ComponentProps<'button'> {
   selected: boolean
-  /** Read out with the check mark. */
+  /** Read by screen readers for the check mark. */
   selectedLabel: string
-  /** Shown while the pointer or the focus is on a row that is not selected. */
+  /** Shown while an unselected row is hovered or focused. */
   hoverHint?: string
 }
 
-/** One of several choices that show themselves, such as themes. The mark and the hint stand at its top right. */
+/** An option that shows what it stands for, such as a theme. The check mark and the hint are at its top right. */
 export function PickRow({ selected, selectedLabel, hoverHint, className, children, ...button }: PickRowProps) {
   return (
     <button

@@ -2,13 +2,13 @@ import type { ComponentProps } from 'react'
 import { cn } from '../cn.ts'
 
 export interface PointerButtonProps extends Omit<ComponentProps<'span'>, 'tabIndex'> {
-  /** Both the accessible name and the hover title. */
+  /** Both the accessible name and the tooltip. */
   label: string
 }
 
 /**
- * An icon button inside an option or a tab, which may hold nothing that takes the focus. Its owner offers the same by a
- * key or a menu. Its clicks do not reach the owner.
+ * An icon button inside an option or a tab, which must not contain focusable elements. The owner has to offer the same
+ * action through a key or a menu. Clicks do not reach the owner.
  */
 export function PointerButton({ label, className, onClick, ...props }: PointerButtonProps) {
   return (

@@ -12,7 +12,7 @@ export interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'onChang
   onChange: (text: string) => void
 }
 
-/** Escape clears it; once it is empty, Escape goes on to whatever lies around it. */
+/** Escape clears the field; when it is empty, Escape is passed on. */
 export function SearchField({ value, onChange, onKeyDown, className, ref, ...props }: SearchFieldProps) {
   const { t } = useTranslation()
   const input = useRef<HTMLInputElement>(null)

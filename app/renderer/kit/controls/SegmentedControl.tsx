@@ -11,7 +11,7 @@ export function SegmentedControl<Value extends string>(props: SegmentedControlPr
   const { value, options, onChange, ...aria } = props
   const enabled = options.filter(({ disabled }) => !disabled)
   const current = enabled.findIndex((option) => option.value === value)
-  // With nothing chosen the keyboard must still get in.
+  // If nothing is selected, the first option must still be reachable with Tab.
   const tabStop = enabled[Math.max(current, 0)]
 
   function onKeyDown(event: KeyboardEvent) {
@@ -48,7 +48,7 @@ export function SegmentedControl<Value extends string>(props: SegmentedControlPr
   )
 }
 
-/** -1 for a key that moves nothing. */
+/** -1 for any other key. */
 function positionAfter(key: string, current: number, count: number): number {
   if (key === 'ArrowRight' || key === 'ArrowDown') return (current + 1) % count
   if (key === 'ArrowLeft' || key === 'ArrowUp') return (current - 1 + count) % count

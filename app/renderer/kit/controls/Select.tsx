@@ -9,7 +9,7 @@ export interface SelectProps<Value extends string> extends PickerProps<Value> {
   options: readonly ShownOption<Value>[]
 }
 
-/** For a handful of options; where there may be many, take `Combobox`. */
+/** For a few options. Use `Combobox` if there may be many. */
 export function Select<Value extends string>(props: SelectProps<Value>) {
   const { value, onValueChange, options, placeholder, invalid, disabled, className, ...trigger } = props
   const control = useFieldControl({ invalid })
@@ -49,5 +49,5 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
   )
 }
 
-/** To the primitive an empty value means that nothing is chosen, but "None" may well have one. */
+/** For the Radix component an empty value means no selection, but the option "None" may have one. */
 const keyOf = ({ value }: Option): string => `=${value}`

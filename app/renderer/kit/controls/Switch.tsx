@@ -18,7 +18,9 @@ export function Switch(props: SwitchProps) {
   )
 }
 
-/** For a list's option, as `PointerButton` is: it takes no focus, and its clicks do not reach the row. */
+/**
+ * A switch inside an option of a list, like `PointerButton`: it cannot be focused, and its clicks do not reach the row.
+ */
 export function PointerSwitch({ label, checked, onToggle }: { label: string; checked: boolean; onToggle: () => void }) {
   return (
     <PointerButton

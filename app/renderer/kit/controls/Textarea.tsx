@@ -4,7 +4,7 @@ import { type FieldControlProps, useFieldControl } from './field-context.ts'
 import { fieldFrameClass, invalidClass } from '../styles.ts'
 
 export interface TextareaProps extends ComponentProps<'textarea'>, FieldControlProps {
-  /** Without a frame of its own, for an editor inside another. */
+  /** Without a border, for use inside another editor. */
   bare?: boolean
 }
 

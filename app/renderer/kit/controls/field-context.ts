@@ -1,6 +1,6 @@
 import { type AriaAttributes, createContext, use } from 'react'
 
-/** What a `Field` tells the control inside it. */
+/** State that a `Field` passes to the control inside it. */
 export const FieldContext = createContext<{ describedBy?: string; invalid: boolean; required: boolean } | null>(null)
 
 export interface FieldControlProps extends Pick<AriaAttributes, 'aria-describedby' | 'aria-invalid'> {
@@ -8,7 +8,7 @@ export interface FieldControlProps extends Pick<AriaAttributes, 'aria-describedb
   required?: boolean
 }
 
-/** The accessibility attributes of a control: its own state joined with that of the field around it. */
+/** The accessibility attributes of a control, combined with those of the surrounding field. */
 export function useFieldControl(own: FieldControlProps) {
   const field = use(FieldContext)
   const isInvalid = own.invalid || String(own['aria-invalid']) === 'true' || field?.invalid

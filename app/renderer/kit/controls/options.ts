@@ -1,13 +1,13 @@
-/** A choice of a `Select`, `Combobox` or `SegmentedControl`. */
+/** An option of a `Select`, `Combobox` or `SegmentedControl`. */
 export interface Option<Value extends string = string> {
   value: Value
   label: string
 }
 
-/** Where all choices are in view, one may be shown although it cannot be had. */
+/** Where all options are visible, unavailable ones can be shown as disabled. */
 export type ShownOption<Value extends string> = Option<Value> & { disabled?: boolean }
 
-/** What `Select` and `Combobox` have in common. */
+/** Common props of `Select` and `Combobox`. */
 export interface PickerProps<Value extends string> {
   value: Value | undefined
   onValueChange: (value: Value) => void
@@ -21,8 +21,9 @@ export interface PickerProps<Value extends string> {
 }
 
 /**
- * The options that fit what was typed: first the labels that begin with it, then those that hold it, then those that
- * hold its letters in order. Values come last and only by their start: any few letters stand in an id.
+ * The options that match the typed text, ordered by quality: label starts with it, label contains it, label contains
+ * its letters in order, value starts with it. Values match only by their start, because an id contains almost any few
+ * letters.
  */
 export function rankOptions<Item extends Option>(options: readonly Item[], typed: string): readonly Item[] {
   const query = typed.trim().toLowerCase()

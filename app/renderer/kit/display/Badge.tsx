@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 
 const TONES = {
-  // The ring keeps its shape on a selected row, which has the same tint.
+  // The ring keeps it visible on a selected row, which has the same background.
   primary: 'bg-primary-surface text-primary inset-ring inset-ring-primary/25',
-  // Without a fill: one more tint on a selected row, or on one under the pointer, would drown muted text.
+  // Without a background: another tint on a selected or hovered row would make muted text unreadable.
   neutral: 'text-muted inset-ring inset-ring-muted/40',
   warning: 'bg-warning-surface text-warning',
   danger: 'bg-danger-surface text-danger',

@@ -13,7 +13,7 @@ export function BrandMark({ small = false, className }: { small?: boolean; class
   )
 }
 
-/** The page's icon becomes the window's, in task bars and switchers. */
+/** The page's icon is also the window's, in task bars and window switchers. */
 export const WindowIcon = () => <link rel="icon" sizes="any" href={urlOf(BRAND_MARK_SMALL_SVG)} />
 
 const urlOf = (svg: string): string => `data:image/svg+xml,${encodeURIComponent(svg)}`

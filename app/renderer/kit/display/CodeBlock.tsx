@@ -6,13 +6,13 @@ import { codeClass } from '../styles.ts'
 
 export interface CodeBlockProps {
   children: string
-  /** Whether the clipboard took the text. A secret goes there by a way of its own. */
+  /** Replaces the default copying, for secrets. Returns whether the text was copied. */
   onCopy?: (text: string) => Promise<boolean>
 }
 
 export function CodeBlock({ children: text, onCopy = copyText }: CodeBlockProps) {
   const { t } = useTranslation()
-  // By text: a block that has come to show another key must not say that this one was copied.
+  // Stores the copied text, so that the mark disappears when the block shows another one.
   const [copied, setCopied] = useState<string>()
   async function copy() {
     if (await onCopy(text)) setCopied(text)

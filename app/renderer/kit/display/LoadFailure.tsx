@@ -4,7 +4,7 @@ import { Button } from '../controls/Button.tsx'
 import { WarningIcon } from '../icons.tsx'
 import { EmptyState } from './EmptyState.tsx'
 
-/** In place of what could not be read. */
+/** Replaces content that could not be loaded. */
 export function LoadFailure({ error, onRetry }: { error: unknown; onRetry?: () => unknown }) {
   const { t } = useTranslation(['terminal', 'profile'])
   return (

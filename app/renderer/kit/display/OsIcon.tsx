@@ -5,9 +5,9 @@ import { ComputerIcon, HostsIcon, type Icon, PromptIcon, icon as lineIcon } from
 import { osMark } from './os-marks.ts'
 
 export interface OsIconProps {
-  /** An icon id of the catalogue of systems. Any other shows a server. */
+  /** An icon id from the list of operating systems. Unknown ones show a server. */
   icon: string
-  /** Without it the tile is decoration. */
+  /** Without a label, screen readers skip the icon. */
   label?: string
   size?: keyof typeof SIZES
   osId?: string
@@ -20,7 +20,7 @@ const SIZES = {
   lg: 'size-11 rounded-lg',
 }
 
-/** For the systems whose mark we may not use, or that have none. */
+/** For systems without a logo, or whose logo we may not use. */
 const LINE_MARKS: Partial<Record<string, Icon>> = {
   laptop: lineIcon(Laptop),
   monitor: ComputerIcon,

@@ -5,9 +5,9 @@ export interface ProgressBarProps {
   value: number
   label: string
   tone?: keyof typeof TONES
-  /** What is read out in place of the percentage. */
+  /** Read by screen readers instead of the percentage. */
   steps?: { current: number; total: number }
-  /** A meter shows how full something is, not how far it has come. */
+  /** Use "meter" to show how full something is. */
   role?: 'progressbar' | 'meter'
   className?: string
 }
@@ -22,7 +22,7 @@ export function ProgressBar({
   role = 'progressbar',
   className,
 }: ProgressBarProps) {
-  // Nothing of nothing, as of an empty file, is not a number.
+  // A percentage of nothing, as for an empty file, is NaN.
   const percent = Math.min(100, Math.max(0, Math.round(value) || 0))
   return (
     <div

@@ -8,7 +8,7 @@ const SEVERITIES = {
   error: [ErrorIcon, 'text-danger'],
 } as const
 
-/** Each severity has a shape of its own, for those who cannot tell the colours apart. */
+/** Each severity has its own shape, for people who cannot distinguish the colours. */
 export function SeverityIcon({ severity, className }: IconProps & { severity: keyof typeof SEVERITIES }) {
   const [Picture, colour] = SEVERITIES[severity]
   return <Picture className={cn(colour, className)} />

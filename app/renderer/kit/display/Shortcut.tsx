@@ -1,6 +1,6 @@
 import { Fragment } from 'react'
 
-/** A shortcut that is already formatted, as "Ctrl+Shift+K" or "⇧⌘K". `Kbd` draws an accelerator the same way. */
+/** Shows a formatted shortcut such as "Ctrl+Shift+K" or "⇧⌘K". For an accelerator, use `Kbd`. */
 export function Shortcut({ text }: { text: string }) {
   return (
     <span className="shrink-0 whitespace-nowrap">

@@ -5,7 +5,7 @@ export type StateTone = keyof typeof DOT
 export interface StateDotProps {
   tone: StateTone
   label: string
-  /** The dot alone; the label is its hover title and is still read out. */
+  /** Shows only the dot; the label becomes the tooltip and is still read by screen readers. */
   compact?: boolean
   className?: string
 }

@@ -1,11 +1,11 @@
 import { useTranslation } from 'react-i18next'
 import { TAB_COLOR_VALUES, type TabColorName } from '#core-model/appearance/appearance'
 
-/** The same in every theme, so that "the red one" stays red. */
+/** The same colours in every theme, so that "the red one" stays red. */
 export const tabColorCss = (color: TabColorName): string =>
   `light-dark(${TAB_COLOR_VALUES[color].light}, ${TAB_COLOR_VALUES[color].dark})`
 
-/** A small square beside a title, named for those who cannot tell its colour. */
+/** A small square beside a title, with the colour's name for people who cannot see it. */
 export function TabColorMark({ color }: { color: TabColorName | null }) {
   const { t } = useTranslation()
   if (!color) return null
@@ -21,7 +21,7 @@ export function TabColorMark({ color }: { color: TabColorName | null }) {
   )
 }
 
-/** A bar along the left edge of a positioned container. */
+/** A coloured bar at the left edge of a positioned container. */
 export function TabColorEdge({ color }: { color: TabColorName | null }) {
   return (
     color && (

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { Button } from '../controls/Button.tsx'
 import { ChevronIcon } from '../icons.tsx'
 
-/** An item of a `ul` that leads to something which uses the shown record. */
+/** A list item with a link to something that uses the shown record. */
 export function UsageLink({ children, onClick }: { children: ReactNode; onClick: () => void }) {
   return (
     <li className="flex flex-col">

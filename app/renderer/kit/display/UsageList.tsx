@@ -9,7 +9,7 @@ export interface UsageListProps<Link> {
   empty: string
 }
 
-/** What uses the shown record. One key may serve thousands of hosts, so only the links in view are drawn. */
+/** Links to everything that uses the shown record. Virtualized, because one key may serve thousands of hosts. */
 export function UsageList<Link>({ links, label, onOpen, empty }: UsageListProps<Link>) {
   if (links.length === 0) return <HelpText>{empty}</HelpText>
   return (

@@ -1,7 +1,7 @@
 /** A V whose right arm is a terminal's cursor, on a tile. */
 export const BRAND_MARK_SVG = brandMark(1)
 
-/** With a larger emblem, which still reads at the size of a letter. */
+/** With a larger emblem that is still recognizable at text size. */
 export const BRAND_MARK_SMALL_SVG = brandMark(1.3)
 
 function brandMark(emblemScale: number): string {

@@ -50,11 +50,11 @@ import voidlinux from 'simple-icons/icons/voidlinux.svg?no-inline'
 import zorin from 'simple-icons/icons/zorin.svg?no-inline'
 
 export interface OsMark {
-  /** Each drawing is a file of its own, loaded when a host first shows it. */
+  /** Each logo is a file of its own, loaded when a host first shows it. */
   url: string
-  /** The share of the tile that it fills. */
+  /** The fraction of the tile that it fills. */
   scale: number
-  /** A CSS colour for both schemes. None for a mark that is black or grey. */
+  /** A CSS colour for both light and dark mode. Undefined for a black or grey logo. */
   ink?: string
 }
 
@@ -109,10 +109,10 @@ const MARKS: Record<string, [url: string, brandColour?: string]> = {
   zorin: [zorin, '#15a6f0'],
 }
 
-/** Names spelt out and hairlines, which would be lost at the usual size. */
+/** Logos with text or thin lines, which would be unreadable at the normal size. */
 const FINE_MARKS = ['cisco', 'junipernetworks', 'kalilinux', 'openbsd', 'qnap', 'synology', 'unraid', 'vmware']
 
-/** Above what a picture needs: the tile is tinted with the same colour, and thin lines fade on a dark ground. */
+/** More than images usually need: the tile is tinted with the same colour, and thin lines fade on a dark background. */
 const INK_CONTRAST = { light: 3.5, dark: 5 }
 
 const known = new Map<string, OsMark>()

@@ -4,12 +4,12 @@ import { firstControl, firstField } from '../layers/focus.ts'
 import { Form, type FormProps } from './Form.tsx'
 
 export interface EditorFormProps extends Pick<FormProps, 'onSubmit' | 'children'> {
-  /** Why the last save failed. */
+  /** The error of the last save. */
   error?: string | null
   actions: ReactNode
 }
 
-/** What `FullForm` and `Wizard` share: fields that scroll over a footer that stays, both as wide as the panel. */
+/** The common layout of `FullForm` and `Wizard`: scrolling fields over a fixed footer, both as wide as the panel. */
 export function EditorForm({ error, actions, children, ...form }: EditorFormProps) {
   const fields = useRef<HTMLDivElement>(null)
   useEffect(() => {

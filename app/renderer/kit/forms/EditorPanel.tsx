@@ -7,7 +7,7 @@ import { ViewOnlyNotice } from './ViewOnlyNotice.tsx'
 
 export interface EditorPanelProps extends Pick<DialogProps, 'open' | 'onOpenChange' | 'title' | 'dirty'> {
   viewOnly?: boolean
-  /** A `FullForm` or a `Wizard`. `cancel` closes the panel, after a question if it is dirty. */
+  /** Renders a `FullForm` or a `Wizard`. `cancel` closes the panel, after a confirmation if it is dirty. */
   children: (cancel: RequestClose) => ReactNode
 }
 

@@ -7,7 +7,7 @@ import { useSubmit } from './submit.ts'
 export interface ExportFormatDialogProps {
   title: string
   description: string
-  /** Shows its failure itself. The dialog stays until the caller closes it. */
+  /** Must show its own errors. The caller closes the dialog. */
   onExport: (format: ExportFormat) => Promise<unknown>
   onClose: () => void
 }

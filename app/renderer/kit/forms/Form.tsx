@@ -1,11 +1,11 @@
 import type { ComponentProps } from 'react'
 
 export interface FormProps extends Omit<ComponentProps<'form'>, 'onSubmit'> {
-  /** None while the form may not be sent. */
+  /** Undefined while the form cannot be submitted. */
   onSubmit: (() => unknown) | undefined
 }
 
-/** A form that checks its own fields and never leaves the page. */
+/** A form that validates its own fields and never navigates. */
 export function Form({ onSubmit, ...props }: FormProps) {
   return (
     <form
@@ -14,7 +14,7 @@ export function Form({ onSubmit, ...props }: FormProps) {
       {...props}
       onSubmit={(event) => {
         event.preventDefault()
-        // Else a dialog's form would also send the editor that opened the dialog.
+        // React would also submit the surrounding form, such as the editor that opened a dialog.
         event.stopPropagation()
         onSubmit?.()
       }}

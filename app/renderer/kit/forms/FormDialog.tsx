@@ -8,13 +8,13 @@ import { Form } from './Form.tsx'
 export interface FormDialogProps extends Omit<DialogProps, 'footer'> {
   submitLabel: string
   submitVariant?: ButtonVariant
-  /** The caller checks, saves and closes. */
+  /** The caller validates, saves and closes. */
   onSubmit: () => unknown
   busy?: boolean
   submitDisabled?: boolean
   error?: string | null
   footerStart?: ReactNode
-  /** Above the fields but not one of them: it may hold a form of its own. */
+  /** Shown above the fields, and outside the form: it may contain a form of its own. */
   lead?: ReactNode
   cancelLabel?: string
 }
@@ -28,7 +28,7 @@ export function FormDialog(props: FormDialogProps) {
     <>
       {footerStart && <div className="mr-auto flex items-center gap-2">{footerStart}</div>}
       <CancelButton label={cancelLabel} />
-      {/* Naming the form makes it that form's default button, which Enter in a field presses. */}
+      {/* With `form`, this is the default button, which Enter in a field presses. */}
       <Button type="submit" form={formId} variant={submitVariant} busy={busy} disabled={submitDisabled}>
         {submitLabel}
       </Button>

@@ -3,12 +3,12 @@ import { SectionHeader, type SectionHeaderProps } from '../display/SectionHeader
 import { SettingsGroup } from './SettingsGroup.tsx'
 
 export interface GroupProps extends Partial<SectionHeaderProps> {
-  /** A search hit on this setting lands on the whole group. */
+  /** Lets the settings search lead to the whole group. */
   settingKey?: string
   children: ReactNode
 }
 
-/** Rows in one frame, under a heading if there is a title. */
+/** Rows in a common frame, with an optional heading. */
 export function Group({ title, description, action, settingKey, children }: GroupProps) {
   return (
     <section id={settingKey && `setting-${settingKey}`} className="flex flex-col gap-2">

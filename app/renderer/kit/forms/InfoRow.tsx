@@ -4,7 +4,7 @@ import { rowClass } from '../styles.ts'
 export interface InfoRowProps {
   label: ReactNode
   value: ReactNode
-  /** The value goes under the label, whole and with its line breaks. */
+  /** Shows the value below the label, in full and with its line breaks. */
   stacked?: boolean
 }
 

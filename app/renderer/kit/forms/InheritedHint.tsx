@@ -3,7 +3,7 @@ import { colon } from '../../format/labelled.ts'
 import { Button } from '../controls/Button.tsx'
 
 export interface InheritedHintProps {
-  /** The value in force, as it is shown. Without a source it is the built-in default. */
+  /** The current value as displayed. Without a source, it is the built-in default. */
   inherited?: { value: string; sourceName?: string | null }
   onClearOverride?: () => void
 }

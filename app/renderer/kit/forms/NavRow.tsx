@@ -8,12 +8,12 @@ export interface NavRowProps {
   description?: ReactNode
   value?: ReactNode
   settingKey?: string
-  /** On the way back from what it opened. */
+  /** Set when the person returns from the page that it opened. */
   autoFocus?: boolean
   onSelect: () => void
 }
 
-/** A row that opens something else. */
+/** A row that opens another page or dialog. */
 export function NavRow({ label, description, value, settingKey, autoFocus, onSelect }: NavRowProps) {
   return (
     <div

@@ -19,7 +19,7 @@ export function managedSetting({ teamName, mode = 'locked', reason }: PolicyBloc
   return { teamName: teamName ?? '', mode, enforcement: 'APP', scope: 'team-data', reason }
 }
 
-/** Stands under a control that a team governs. */
+/** Shown below a control that a team's policy restricts. */
 export function PolicyLock({ item }: { item: PolicyLockItem }) {
   const { teamName, mode, enforcement, scope, reason, stricterUntil } = item
   const { t } = useTranslation('teamPolicy')

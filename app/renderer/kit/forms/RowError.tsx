@@ -4,7 +4,7 @@ import { ErrorText } from '../display/ErrorText.tsx'
 const SettingErrorsContext = createContext<Readonly<Partial<Record<string, string>>>>({})
 const SettingLocksContext = createContext<(settingKey: string) => ReactNode>(() => null)
 
-/** A settings page stands inside both: why a setting was not saved, by key, and the notice of a team that governs it. */
+/** A settings page provides both by setting key: the error of the last save, and the notice of a team's policy. */
 export const SettingErrorsProvider = SettingErrorsContext.Provider
 export const SettingLocksProvider = SettingLocksContext.Provider
 

@@ -7,7 +7,7 @@ export interface RowTextProps {
   label: ReactNode
   description?: ReactNode
   help?: HelpId
-  /** For the row's control to be labelled and described by. */
+  /** Ids for the `aria-labelledby` and `aria-describedby` of the row's control. */
   labelId?: string
   descriptionId?: string
   className?: string

@@ -13,7 +13,7 @@ export interface SwitchRowProps {
   onValueChange: (value: boolean) => void
   help?: HelpId
   description?: ReactNode
-  /** Lets the settings search find the row, and shows the setting's policy notice and error under it. */
+  /** Lets the search find the row, and shows the setting's policy notice and error below it. */
   settingKey?: string
   disabled?: boolean
 }
@@ -40,7 +40,7 @@ export function SwitchRow({ label, value, onValueChange, help, description, sett
           aria-describedby={description ? `${id}-description` : undefined}
         />
       </label>
-      {/* Outside the label: a click on a notice must not throw the switch. */}
+      {/* Outside the label, so that a click on a notice does not toggle the switch. */}
       <div className="-mt-1 flex flex-col gap-1 px-3 pb-2 empty:hidden">
         <RowError settingKey={settingKey} />
       </div>

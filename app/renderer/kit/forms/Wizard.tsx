@@ -17,7 +17,7 @@ export interface WizardStep {
   title: string
   help?: HelpId
   hint?: string
-  /** The fields that must be right before the next step, in the order of the form. */
+  /** The fields that must be valid before the next step, in the order of the form. */
   fields: readonly string[]
   render: (form: FormValidation) => ReactNode
 }
@@ -31,7 +31,7 @@ interface ReviewRow {
 
 export interface WizardProps {
   steps: readonly WizardStep[]
-  /** Of the fields of all steps. */
+  /** The errors of all steps. */
   errors: FormErrors
   review: readonly ReviewRow[]
   reviewExtra?: ReactNode
@@ -43,7 +43,7 @@ export interface WizardProps {
   busy?: boolean
 }
 
-/** The given steps, and a review after them. */
+/** Shows the given steps, followed by a summary. */
 export function Wizard(props: WizardProps) {
   const { steps, errors, review, reviewExtra, finishLabel, onFinish, onSkipToForm, onCancel, error, busy } = props
   const { t } = useTranslation('forms')
@@ -58,7 +58,8 @@ export function Wizard(props: WizardProps) {
   function show(next: number) {
     form.resetAttempt()
     flushSync(() => setIndex(next))
-    // The field that had the keyboard is gone: typing goes on in the new step, and Enter ends the review.
+    // The focused field was removed: the focus moves to the new step, or in the summary to the button that Enter
+    // presses.
     if (!fields.current?.contains(document.activeElement)) (firstControl(fields.current) ?? primary.current)?.focus()
   }
 
@@ -67,7 +68,7 @@ export function Wizard(props: WizardProps) {
     if (busy) return
     const faulty = steps.find((candidate) => candidate.fields.some((name) => errors[name]))
     if (!faulty) return onFinish()
-    // Drawn at once, so that its faulty field is there to take the focus.
+    // Rendered synchronously, so that the invalid field exists and can get the focus.
     flushSync(() => setIndex(steps.indexOf(faulty)))
     form.submit(errors, faulty.fields)
   }

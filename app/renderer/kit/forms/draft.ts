@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-/** The values of a form while it is being filled in. */
+/** The values of a form while it is being edited. */
 export function useDraft<Values extends object>(initial: Values) {
   const [start] = useState(initial)
   const [values, setValues] = useState(initial)
@@ -8,9 +8,9 @@ export function useDraft<Values extends object>(initial: Values) {
   return {
     values,
     change,
-    /** Compared with the values that it began with, member by member. */
+    /** Whether any value differs from the initial one. */
     isChanged: (Object.keys(start) as (keyof Values)[]).some((name) => values[name] !== start[name]),
-    /** To be spread on the control of that value. */
+    /** Props for the control of that value. */
     bind: <Name extends keyof Values>(name: Name) => ({
       value: values[name],
       onValueChange: (value: Values[Name]): void => setValues((before) => ({ ...before, [name]: value })),
@@ -18,7 +18,7 @@ export function useDraft<Values extends object>(initial: Values) {
   }
 }
 
-/** What was edited. The store may have every other field newer than the form. */
+/** Only the edited fields. The stored record may have newer values in all others. */
 export function editedFields<Fields extends object>(fields: Fields, initial: Partial<Fields>): Partial<Fields> {
   const edited: Partial<Fields> = {}
   for (const name in fields) if (fields[name] !== initial[name]) edited[name] = fields[name]

@@ -5,7 +5,7 @@ import { firstControl } from '../layers/focus.ts'
 export type FormErrors = Readonly<Partial<Record<string, unknown>>>
 export type FormValidation = ReturnType<typeof useFormValidation>
 
-/** Decides when a form shows its errors: once an edited field has been left, or once sending it has been tried. */
+/** Decides when errors show: after an edited field has lost the focus, or after an attempt to submit. */
 export function useFormValidation() {
   const [attempted, setAttempted] = useState(false)
   const [touched, setTouched] = useState<ReadonlySet<string>>(new Set())
@@ -14,7 +14,7 @@ export function useFormValidation() {
   return {
     attempted,
 
-    /** To be spread on the `Field` of that name. */
+    /** Props for the `Field` of that name. */
     field<Message>(name: string, error: Message) {
       const tracker =
         trackers.get(name) ??
@@ -24,9 +24,9 @@ export function useFormValidation() {
       return { error: attempted || touched.has(name) ? error : undefined, onBlur, registerField }
     },
 
-    /** Whether none of the named fields has an error. Else the first that has one gets the keyboard. */
+    /** Returns whether none of the fields has an error. Otherwise focuses the first one that has. */
     submit(errors: FormErrors, order: readonly string[]): boolean {
-      // The messages are drawn first: the field is then scrolled to with its own.
+      // The messages are rendered first, so that the field is scrolled into view together with its own.
       flushSync(() => setAttempted(true))
       const faulty = order.find((name) => errors[name])
       if (faulty !== undefined) trackers.get(faulty)?.reveal()
@@ -45,7 +45,7 @@ export function useFormValidation() {
 
 type FieldTracker = ReturnType<typeof trackField>
 
-/** Lives outside the drawn state: noting an edit draws nothing, and its functions stay the same between draws. */
+/** Kept outside React state: an edit causes no render, and the handlers are stable. */
 function trackField(onTouched: () => void) {
   let element: HTMLElement | null = null
   let isEdited = false

@@ -3,7 +3,9 @@ import { messageOf } from '#core-model/errors'
 import { reportError } from '../layers/toast.ts'
 import { useMounted } from '../mounted.ts'
 
-/** One request at a time, and the message of the last one that failed. Once its form has closed, that is a toast. */
+/**
+ * Runs one request at a time, and keeps the message of the last error. If the form has closed, that shows as a toast.
+ */
 export function useSubmit<Args extends unknown[]>(isComplete: boolean, request: (...args: Args) => Promise<unknown>) {
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string>()

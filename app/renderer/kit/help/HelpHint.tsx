@@ -4,10 +4,13 @@ import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform, useShortcut } from '../../commands/shortcuts.ts'
 import { cn } from '../cn.ts'
 
-/** How a help button tells the scope around it that there is help to be had. */
+/** Lets a help button tell the surrounding `HelpHintScope` that there is help. */
 export const HelpHintContext = createContext<((hasHelp: true) => void) | null>(null)
 
-/** Hands its content the line about F1 once a help button has shown inside, and from then on, so that nothing jumps. */
+/**
+ * Passes a hint about F1 to its content after a help button has first mounted inside. It then stays, so that nothing
+ * moves.
+ */
 export function HelpHintScope({ children }: { children: (hint: ReactNode) => ReactNode }) {
   const [hasHelp, register] = useState(false)
   return <HelpHintContext value={register}>{children(hasHelp && <HelpHint />)}</HelpHintContext>

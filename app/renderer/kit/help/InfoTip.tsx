@@ -11,25 +11,25 @@ import { Popover } from '../layers/Popover.tsx'
 
 export interface InfoTipProps {
   help: HelpId
-  /** Names the field where the entry's own label does not. */
+  /** The name of the field, if the help entry has no label for it. */
   label?: string
 }
 
 type TipState = 'closed' | 'hover' | 'pinned'
 
 const HOVER_OPEN_MS = 350
-/** Time to cross the gap between the button and the tip. */
+/** Time to move the pointer from the button to the tip. */
 const HOVER_CLOSE_MS = 150
-/** A longer tip is drawn wider, to fit the smallest window: the keyboard cannot scroll it. */
+/** A longer tip is wider, so that it fits into the smallest window: it cannot be scrolled with the keyboard. */
 const LONG_TEXT_CHARS = 400
-/** They take the room of two Latin letters. */
+/** Characters that are as wide as two Latin letters. */
 const WIDE_CHARS = /[\p{sc=Hira}\p{sc=Kana}\p{sc=Han}]/gu
 
-/** The ⓘ beside a field. It is no tab stop and never takes the focus: the keyboard reaches it through `helpScope`. */
+/** The ⓘ beside a field. It cannot be focused: the keyboard opens it through `helpScope`. */
 export function InfoTip({ help, label }: InfoTipProps) {
   const { t } = useTranslation()
   const [state, setState] = useState<TipState>('closed')
-  // A tip that brings its label needs no texts until it opens, which keeps them out of the window's start.
+  // A tip with its own label needs no texts until it opens, so they are not loaded when the window starts.
   const entry = useFieldHelp(help, label === undefined || state !== 'closed')
   const [side, setSide] = useState<'top' | 'bottom'>('bottom')
   const button = useRef<HTMLButtonElement>(null)
@@ -89,7 +89,7 @@ export function InfoTip({ help, label }: InfoTipProps) {
             className="-m-1 cursor-help rounded-full p-1 text-subtle hover:text-text aria-expanded:text-primary"
             onMouseDown={keepFocus}
             onClick={(event) => {
-              // The popover would toggle as well, and close a tip that hovering had opened.
+              // The popover would toggle as well, and close a tip that was opened by hovering.
               event.preventDefault()
               become(state === 'pinned' ? 'closed' : 'pinned')
             }}

@@ -8,7 +8,7 @@ import { createLogger } from '#core-model/logger'
 export interface FieldHelp {
   label: string
   summary: string
-  /** The default and the example, as far as the entry has them. */
+  /** The default and an example, if the entry has them. */
   facts: [term: string, text: string][]
   caution?: string
 }
@@ -16,7 +16,7 @@ export interface FieldHelp {
 const logger = createLogger('help')
 const useCatalogue = create<{ fieldHelp?: (id: HelpId) => FieldHelpEntry }>(() => ({}))
 
-/** The texts of a field in the window's language, once the catalogue is there. It loads when a field first wants it. */
+/** The help texts of a field in the interface's language. The catalogue is loaded when first needed. */
 export function useFieldHelp(id: HelpId, isWanted: boolean): FieldHelp | undefined {
   const { t } = useTranslation()
   const { t: helpText } = useTranslation('fieldHelp')
@@ -26,8 +26,8 @@ export function useFieldHelp(id: HelpId, isWanted: boolean): FieldHelp | undefin
   }, [isWanted, entry])
   if (!entry) return undefined
 
-  // English decides which parts there are: a translation may lag behind it.
-  // Nothing is filled in, so that the {{name}} of a snippet's help stays as it is.
+  // The English entry decides which parts exist, because a translation may be outdated. No interpolation, so that a
+  // {{name}} in the help of snippets stays as it is.
   function translated(part: keyof FieldHelpEntry, english: string): string {
     const key: string = `${id}.${part}`
     return helpText(key, { defaultValue: english, skipInterpolation: true })

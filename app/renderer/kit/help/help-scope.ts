@@ -1,7 +1,7 @@
 import type { FocusEvent, KeyboardEvent } from 'react'
 import type { HelpId } from '#core-model/help/field-help'
 
-/** Spread on the element around a control and its `InfoTip`: F1 anywhere inside opens the tip. */
+/** Props for the element around a control and its `InfoTip`: F1 anywhere inside opens the tip. */
 export const helpScope = {
   'data-help-scope': '',
   onKeyDown(event: KeyboardEvent) {
@@ -15,10 +15,10 @@ export const helpScope = {
   },
 }
 
-/** A scope whose tip stands outside it, in a heading that serves a wizard's step or the buttons of every row. */
+/** A scope whose tip is elsewhere, such as in a heading for a wizard's step or for the buttons of every row. */
 export const helpScopeOf = (help: HelpId) => ({ ...helpScope, 'data-help-scope': help })
 
-/** The action "help.field". False where there is no help, so that the key goes on to the focused control. */
+/** The action "help.field". Returns false if there is no help, so that the focused control gets the key. */
 export const toggleFocusedHelp = (): boolean => toggleHelp(document.activeElement?.closest('[data-help-scope]'))
 
 function toggleHelp(scope: Element | null | undefined): boolean {

@@ -5,7 +5,7 @@ import { DialogFrame } from './DialogFrame.tsx'
 import { takesKeys } from './focus.ts'
 
 export interface ConfirmDialogProps {
-  /** The caller turns it off, after either answer. */
+  /** The caller must set this to false after either answer. */
   open: boolean
   title: ReactNode
   description?: ReactNode
@@ -16,7 +16,7 @@ export interface ConfirmDialogProps {
   confirmDisabled?: boolean
   busy?: boolean
   onConfirm: () => void
-  /** Every other way out. */
+  /** Called when the dialog is closed in any other way. */
   onCancel: () => void
 }
 

@@ -7,15 +7,15 @@ import { FLOATING_OFFSETS } from '../styles.ts'
 
 export interface ContextMenuProps {
   items: readonly MenuEntry[]
-  /** The element that opens the menu on a right click. */
+  /** The element whose right click opens the menu. */
   children: ReactElement
   onOpenChange?: (open: boolean) => void
-  /** Where the focus goes when the menu closes, if not back to where it was. */
+  /** The element to focus when the menu closes, if not the previously focused one. */
   returnFocus?: () => HTMLElement | null | undefined
 }
 
 export function ContextMenu({ items, children, onOpenChange, returnFocus }: ContextMenuProps) {
-  // An entry that takes the focus elsewhere waits until the menu has let go of it.
+  // An entry that moves the focus runs after the menu has restored it.
   const waiting = useRef<ActionEntry>(undefined)
 
   function toggled(isOpen: boolean): void {
@@ -34,7 +34,7 @@ export function ContextMenu({ items, children, onOpenChange, returnFocus }: Cont
     const wanted = returnFocus?.()
     if (wanted) event.preventDefault()
     wanted?.focus()
-    // The primitive puts the focus back right after this call.
+    // Radix restores the focus right after this call.
     if (entry) queueMicrotask(entry.onSelect)
   }
 

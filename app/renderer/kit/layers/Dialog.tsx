@@ -4,13 +4,16 @@ import { DiscardDialog } from './DiscardDialog.tsx'
 
 export interface DialogProps extends Omit<DialogFrameProps, 'onDismiss'> {
   open: boolean
-  /** Called with false only. A caller that turns `open` off itself, after saving, passes the question by. */
+  /** Only called with false. A caller that sets `open` to false itself, after saving, skips the confirmation. */
   onOpenChange: (open: boolean) => void
-  /** It holds unsaved input: closing asks first. */
+  /** Whether there is unsaved input, so that closing has to be confirmed. */
   dirty?: boolean
 }
 
-/** A function given to it runs once the dialog has closed; anything else is ignored, so it can be a click handler. */
+/**
+ * If `then` is a function, it runs after the dialog has closed. Anything else is ignored, so this can be a click
+ * handler.
+ */
 export type RequestClose = (then?: unknown) => void
 
 const RequestCloseContext = createContext<RequestClose | null>(null)
@@ -19,7 +22,7 @@ export function Dialog({ open, ...props }: DialogProps) {
   return open && <OpenDialog {...props} />
 }
 
-/** The way out that Escape takes, question about unsaved input included. */
+/** Closes the surrounding dialog like Escape, with the confirmation for unsaved input. */
 export function useRequestClose(): RequestClose {
   const requestClose = use(RequestCloseContext)
   if (!requestClose) throw new Error('useRequestClose must be used inside a Dialog')

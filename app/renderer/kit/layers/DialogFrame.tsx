@@ -11,24 +11,24 @@ export interface DialogFrameProps {
   description?: ReactNode
   children?: ReactNode
   footer?: ReactNode
-  /** Whether Escape and a press outside close it. */
+  /** Whether Escape and a click outside close it. */
   dismissible?: boolean
   placement?: 'center' | 'side'
-  /** It changes the look of what lies behind it, which must keep its true colours. */
+  /** For a dialog that changes colours behind it, which must not be dimmed. */
   undimmed?: boolean
   size?: keyof typeof DIALOG_WIDTH
   className?: string
-  /** Prevent its default to keep the focus from going back to where it was. */
+  /** Call `preventDefault` to keep the focus from being restored. */
   onCloseAutoFocus?: (event: Event) => void
   onDismiss: () => void
 }
 
 const DIALOG_WIDTH = { md: 'w-dialog-md', lg: 'w-dialog-lg', xl: 'w-dialog-xl', full: 'h-full w-dialog-full' }
 
-/** A press on one of these is not meant for the dialog, although it lands outside. */
+/** A click on one of these does not count as outside the dialog. */
 const NOT_OUTSIDE = '[role=dialog], [data-window-chrome], [data-toast]'
 
-/** A dialog as it is drawn, modal for as long as it is mounted. Screens use `Dialog`. */
+/** The visible part of a dialog, modal while mounted. Screens use `Dialog`. */
 export function DialogFrame({
   title,
   description,
@@ -42,17 +42,17 @@ export function DialogFrame({
   onCloseAutoFocus,
   onDismiss,
 }: DialogFrameProps) {
-  // Read while rendering: by the time of the first effect a field of the dialog may have taken the focus.
+  // Read during rendering, because by the first effect a field of the dialog may have the focus.
   const [openers] = useState(noteFocus)
   const content = useRef<HTMLDivElement>(null)
   const wasClicked = useRef(false)
   const isSide = placement === 'side'
   useEffect(() => (isSide ? holdToastRightInset('calc(var(--spacing-panel) + 1rem)') : holdToastsOffDialog()), [isSide])
 
-  // Behind the lock the dialog is inert, and what is typed or pressed there must not close it.
+  // Behind the lock screen the dialog is inert, and nothing typed or clicked there may close it.
   const staysOpen = () => !dismissible || Boolean(content.current?.closest('[inert]'))
 
-  // One question may open in the place of another, with "Replace" or "Delete" under the pointer again.
+  // Another question may open in the same place, again with "Replace" or "Delete" under the pointer.
   function dropRestOfDoubleClick(event: MouseEvent) {
     wasClicked.current ||= event.detail <= 1
     if (wasClicked.current) return
@@ -71,7 +71,7 @@ export function DialogFrame({
 
   function returnFocus(event: Event) {
     onCloseAutoFocus?.(event)
-    // Whatever took the focus as the dialog closed, a new terminal for one, keeps it.
+    // If something else took the focus while the dialog closed, such as a new terminal, it keeps it.
     if (event.defaultPrevented || document.activeElement !== document.body) return
     openers.find(({ isConnected }) => isConnected)?.focus()
   }

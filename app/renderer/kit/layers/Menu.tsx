@@ -7,21 +7,21 @@ import { FLOATING_OFFSETS } from '../styles.ts'
 
 export interface MenuProps {
   trigger: ReactElement
-  /** A function is called only while the menu is open. */
+  /** A function is only called while the menu is open. */
   items: readonly MenuEntry[] | (() => readonly MenuEntry[])
   align?: 'start' | 'center' | 'end'
-  /** Of the list. */
+  /** Classes of the list. */
   className?: string
   side?: 'bottom' | 'right'
   open?: boolean
   onOpenChange?: (open: boolean) => void
-  /** Where the focus goes when the menu closes, if not to the trigger. */
+  /** The element to focus when the menu closes, if not the trigger. */
   returnFocus?: () => HTMLElement | null | undefined
 }
 
 export function Menu({ trigger, items, align = 'start', side, className, open, onOpenChange, returnFocus }: MenuProps) {
   const triggerElement = useRef<HTMLButtonElement>(null)
-  // An entry that takes the focus elsewhere waits until the menu has let go of it.
+  // An entry that moves the focus runs after the menu has restored it.
   const waiting = useRef<ActionEntry>(undefined)
 
   function choose(entry: ActionEntry) {
@@ -62,7 +62,7 @@ export function Menu({ trigger, items, align = 'start', side, className, open, o
   )
 }
 
-/** The primitive does this too, but only for a menu that was mounted when the key was pressed. */
+/** Radix does this too, but only for a menu that was already mounted when the key was pressed. */
 function enterByKeyboard({ target, currentTarget: menu, relatedTarget }: FocusEvent<HTMLElement>): void {
   if (target !== menu || relatedTarget?.closest('[role=menu]') || !menu.matches(':focus-visible')) return
   menu.querySelector<HTMLElement>('[role^=menuitem]:not([data-disabled])')?.focus()

@@ -6,7 +6,7 @@ import { type ActionEntry, type MenuEntry, isCheck, isSeparator, isSubmenu } fro
 import { FLOATING_OFFSETS, entryClass, floatingClass } from '../styles.ts'
 
 interface MenuEntriesProps {
-  /** The primitives of the drop-down menu or those of the context menu. */
+  /** The Radix components of either the drop-down or the context menu. */
   parts: Pick<
     typeof DropdownMenu,
     'Item' | 'CheckboxItem' | 'ItemIndicator' | 'Separator' | 'Sub' | 'SubTrigger' | 'SubContent' | 'Portal'
@@ -44,7 +44,8 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
             <ChevronIcon className="size-3.5 text-muted" />
           </Menu.SubTrigger>
           <Menu.Portal>
-            {/* Raised by the menu's padding and border, so that its first entry lines up with the one that opened it. */}
+            {/* Offset by the menu's padding and border, so that its first entry is aligned with the one that opened it.
+             */}
             <Menu.SubContent {...FLOATING_OFFSETS} alignOffset={-5} className={menuClass}>
               <MenuEntries parts={Menu} items={entry.submenu} onChoose={onChoose} />
             </Menu.SubContent>

@@ -9,12 +9,12 @@ export interface PopoverProps extends Pick<Primitive.PopoverContentProps, 'align
   children: ReactNode
   open?: boolean
   onOpenChange?: (open: boolean) => void
-  /** In place of the inner padding. */
+  /** Replaces the default padding. */
   className?: string
   contentProps?: Primitive.PopoverContentProps
 }
 
-/** Where popovers are drawn, if not in the body: behind the lock they would be hidden. */
+/** The container for popovers, if not the body: behind the lock they would be hidden. */
 export const PopoverHome = createContext<Element | null>(null)
 
 export function Popover(props: PopoverProps) {
@@ -29,7 +29,7 @@ export function Popover(props: PopoverProps) {
           side={side}
           className={cn(floatingClass, className)}
           onEscapeKeyDown={(event) => isEscapeTaken(event) && event.preventDefault()}
-          // A dialog lets nothing outside itself scroll, and this content lies outside it.
+          // An open dialog blocks scrolling outside itself, and this content is in a portal outside.
           onWheel={(event) => event.stopPropagation()}
           {...contentProps}
         >

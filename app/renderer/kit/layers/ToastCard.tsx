@@ -18,7 +18,7 @@ const BORDER: Record<ToastVariant, string> = {
   error: 'border-danger',
 }
 
-/** Not the primitive library's toast: that takes Escape from an open dialog and F8 from a terminal. */
+/** Not the Radix toast, which takes Escape from an open dialog and F8 from a terminal. */
 export function ToastCard({ toast: { id, title, description, variant, count, action } }: { toast: Toast }) {
   const remove = useToastStore((store) => store.remove)
   const [isPointedAt, setPointedAt] = useState(false)
@@ -53,7 +53,7 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
       onPointerDown={startSwipe}
       onMouseDown={keepFocus}
       onPointerMove={({ clientX }) => {
-        // Only a pointer that moves holds the toast, not one that happens to rest where it came up.
+        // Only a moving pointer keeps the toast open, not one that happens to rest where it appeared.
         setPointedAt(true)
         if (swipe) setSwipe({ ...swipe, by: Math.max(0, clientX - swipe.from) })
       }}

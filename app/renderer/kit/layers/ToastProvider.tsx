@@ -4,7 +4,7 @@ import { cn } from '../cn.ts'
 import { useToastStore } from './toast.ts'
 import { ToastCard } from './ToastCard.tsx'
 
-/** In a low window the buttons of a dialog reach the corner where the toasts are, so these go to the top. */
+/** In a low window, toasts would cover the buttons of a dialog, so they move to the top. */
 const CLEAR_OF_DIALOG = '[@media(height<50rem)]:top-12 [@media(height<50rem)]:bottom-auto'
 
 export function ToastProvider({ children }: { children?: ReactNode }) {
@@ -30,7 +30,7 @@ function ToastArea() {
       style={{ right: insets.length > 0 ? `min(max(${insets.join(', ')}), 100vw - 21rem)` : '1rem' }}
     >
       {toasts.map((toast) => (
-        // With the count in its key, a repeated toast starts its time over and is announced again.
+        // The count in the key makes a repeated toast restart its timer and be announced again.
         <ToastCard key={`${toast.id}:${toast.count}`} toast={toast} />
       ))}
     </div>

@@ -9,7 +9,7 @@ export interface TooltipProps {
   disabled?: boolean
 }
 
-/** Once around the window, so that moving from one tooltip to the next needs no second wait. */
+/** One for the whole window, so that moving from one tooltip to the next needs no second delay. */
 export const TooltipProvider = Primitive.Provider
 
 export function Tooltip({ content, children, side = 'top', disabled = false }: TooltipProps) {

@@ -3,7 +3,7 @@ import type { KeyboardEvent, MouseEvent } from 'react'
 const CONTROL =
   ':is(input, select, textarea, button, [role=combobox], [role=spinbutton], [tabindex]):not([tabindex="-1"], :disabled)'
 
-/** Where the keyboard should land inside an element. Help buttons are no tab stops, and so are passed over. */
+/** The control to focus inside an element. Skips help buttons, which cannot be focused. */
 export function firstControl(within: Element | null): HTMLElement | undefined {
   return [...(within?.querySelectorAll<HTMLElement>(CONTROL) ?? [])].find((control) => control.checkVisibility())
 }
@@ -20,8 +20,8 @@ export const takesKeys = { 'data-takes-keys': '' }
 let focusInPage: Element | null = null
 
 /**
- * Called as a menu or a dialog opens; gives the places where the focus may go back to, the better one first. The
- * element that has it now may be gone by then, if it belongs to another menu or dialog.
+ * Call this when a menu or dialog opens. Returns the elements that can get the focus back, best first. The currently
+ * focused one may be gone by then if it belongs to another menu or dialog.
  */
 export function noteFocus(): HTMLElement[] {
   const focused = document.activeElement
@@ -29,10 +29,7 @@ export function noteFocus(): HTMLElement[] {
   return [focused, focusInPage].filter((element) => element instanceof HTMLElement)
 }
 
-/** For a card that comes up by itself and goes when it is answered: whoever types goes on typing where they were. */
-export const keepFocus = (event: MouseEvent): void => event.preventDefault()
-
-/** For a ground that takes the focus when it is clicked: what is typed or pasted then is still meant for its form. */
+/** For a container that gets the focus when clicked: what is typed or pasted then still goes to its form. */
 export function typeIntoField({ key, ctrlKey, metaKey, target, currentTarget }: KeyboardEvent<HTMLElement>): void {
   const mayCopy = (ctrlKey || metaKey) && getSelection()?.isCollapsed === false
   if (target !== currentTarget || key === 'Tab' || key === 'Shift' || mayCopy) return

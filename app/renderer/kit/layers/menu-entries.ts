@@ -9,13 +9,13 @@ interface LabelledEntry {
   id: string
   label: string
   disabled?: boolean
-  /** It destroys something. */
+  /** Marks a destructive action. */
   danger?: boolean
 }
 
 export interface CheckEntry extends LabelledEntry {
   checked: boolean
-  /** As it is shown, already formatted. */
+  /** Formatted for display. */
   shortcut?: string
   onSelect: () => void
 }
@@ -27,9 +27,9 @@ export interface SubmenuEntry extends LabelledEntry {
 export interface ActionEntry extends LabelledEntry {
   onSelect: () => void
   description?: string
-  /** As it is shown, already formatted. */
+  /** Formatted for display. */
   shortcut?: string
-  /** It puts the focus somewhere else, where a closing menu must leave it. */
+  /** The action moves the focus, which the closing menu must not undo. */
   movesFocus?: boolean
   opensDialog?: boolean
 }
@@ -38,7 +38,7 @@ export const isSeparator = (entry: MenuEntry): entry is MenuSeparator => 'type' 
 export const isCheck = (entry: MenuEntry): entry is CheckEntry => 'checked' in entry && entry.checked !== undefined
 export const isSubmenu = (entry: MenuEntry): entry is SubmenuEntry => 'submenu' in entry && entry.submenu !== undefined
 
-/** Destructive entries last and set apart; no separator at either end or after another. */
+/** Puts destructive entries last, after a separator. Removes leading, trailing and repeated separators. */
 export function orderMenuEntries(items: readonly MenuEntry[]): MenuEntry[] {
   const isDanger = (entry: MenuEntry) => !isSeparator(entry) && entry.danger
   const joined: MenuEntry[] = [

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { messageOf } from '#core-model/errors'
 
-/** A busy one stays until it is removed. */
+/** A "busy" toast stays until it is removed. */
 export type ToastVariant = 'info' | 'success' | 'warning' | 'error' | 'busy'
 
 export interface ToastInput {
@@ -14,15 +14,15 @@ export interface ToastInput {
 export interface Toast extends ToastInput {
   id: number
   variant: ToastVariant
-  /** How often it was raised while it showed. */
+  /** How often it was shown again while visible. */
   count: number
 }
 
 interface ToastStore {
   toasts: Toast[]
-  /** CSS lengths, one for each open side panel that the toasts keep clear of. */
+  /** CSS lengths, one for each open side panel that toasts must not cover. */
   rightInsets: string[]
-  /** Of the open dialogs in the middle of the window. */
+  /** The number of open dialogs in the middle of the window. */
   dialogCount: number
   remove: (id: number) => void
 }
@@ -34,12 +34,15 @@ export const useToastStore = create<ToastStore>((set) => ({
   remove: (id) => set(({ toasts }) => ({ toasts: toasts.filter((shown) => shown.id !== id) })),
 }))
 
-/** Quicker work would only make its toast flash. */
+/** For faster work, the toast would only flash. */
 const BUSY_AFTER_MS = 500
 
 let lastId = 0
 
-/** Shows a short message and returns its id. One that shows already is counted, unless either has an action. */
+/**
+ * Shows a short message and returns its id. If the same one is visible, its count increases, unless either has an
+ * action.
+ */
 export function toast({ variant = 'info', ...input }: ToastInput): number {
   const { toasts } = useToastStore.getState()
   const same = toasts.find(
@@ -55,7 +58,7 @@ export function toast({ variant = 'info', ...input }: ToastInput): number {
   return raised.id
 }
 
-/** For work that has no dialog or button to show that it is under way. */
+/** For work without a dialog or button that shows its progress. */
 export async function withBusyToast<Result>(title: string, work: () => Promise<Result>): Promise<Result> {
   const busy: Toast = { id: ++lastId, title, variant: 'busy', count: 1 }
   const timer = setTimeout(() => useToastStore.setState(({ toasts }) => ({ toasts: [...toasts, busy] })), BUSY_AFTER_MS)
@@ -67,7 +70,7 @@ export async function withBusyToast<Result>(title: string, work: () => Promise<R
   }
 }
 
-/** Keeps the toasts this far from the right edge until the returned function is called. */
+/** Keeps toasts at this distance from the right edge until the returned function is called. */
 export function holdToastRightInset(inset: string): () => void {
   let isHeld = true
   useToastStore.setState(({ rightInsets }) => ({ rightInsets: [...rightInsets, inset] }))
@@ -80,7 +83,7 @@ export function holdToastRightInset(inset: string): () => void {
   }
 }
 
-/** Keeps the toasts off the buttons of a centred dialog until the returned function is called. */
+/** Keeps toasts away from the buttons of a centred dialog until the returned function is called. */
 export function holdToastsOffDialog(): () => void {
   const count = (by: number) => useToastStore.setState(({ dialogCount }) => ({ dialogCount: dialogCount + by }))
   count(1)
@@ -91,7 +94,7 @@ export function reportError(error: unknown): void {
   toast({ title: messageOf(error), variant: 'error' })
 }
 
-/** For the `catch` of a save that fails: a toast tells of it, and the form gets the error for a line of its own. */
+/** For the `catch` of a failed save: shows a toast, and rethrows the error for the form to show as well. */
 export function announceFailure(title: string): (error: unknown) => never {
   return (error) => {
     toast({ title, description: messageOf(error), variant: 'error' })
@@ -99,7 +102,7 @@ export function announceFailure(title: string): (error: unknown) => never {
   }
 }
 
-/** Whether the action finished. Its failure has been shown. */
+/** Returns whether the action succeeded. An error has been shown already. */
 export async function attempt(action: () => Promise<unknown>): Promise<boolean> {
   try {
     await action()

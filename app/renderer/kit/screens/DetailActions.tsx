@@ -8,7 +8,7 @@ interface DetailActionsProps {
   primaryId?: string
 }
 
-/** Stands under the title of a `DetailFrame`: at its foot they would lie below the fold, or under a toast. */
+/** Buttons below the title of a `DetailFrame`. At its end they could be out of sight, or below a toast. */
 export function DetailActions({ actions, primaryId }: DetailActionsProps) {
   if (actions.length === 0) return null
   return (

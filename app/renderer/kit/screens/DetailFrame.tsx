@@ -5,11 +5,11 @@ import { ChevronIcon } from '../icons.tsx'
 
 export interface DetailFrameProps {
   label: string
-  /** Offered only while the detail covers the list. */
+  /** The back button shows only while the detail covers the list. */
   onBack: () => void
-  /** To move the focus into the detail. */
+  /** Used to move the focus into the detail. */
   frameRef?: Ref<HTMLElement>
-  /** The first is the title block, which shares its line with the back button. */
+  /** The first child is the title, which shares its line with the back button. */
   children: ReactNode
 }
 

@@ -7,7 +7,7 @@ const HINTS = {
   certificates: 'detail.placeholderCertificates',
 } as const
 
-/** The keychain's detail pane while no single item is chosen. */
+/** The keychain's detail pane unless exactly one item is selected. */
 export function DetailPlaceholder({ tab, count }: { tab: keyof typeof HINTS; count: number }) {
   const { t } = useTranslation('keychain')
   const label = t('detail.placeholderTitle')

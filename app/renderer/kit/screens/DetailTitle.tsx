@@ -5,11 +5,11 @@ import { detailTitleClass } from '../styles.ts'
 export interface DetailTitleProps {
   title: string
   badges?: ReactNode
-  /** Lines that say more of it. */
+  /** More lines below the title. */
   children?: ReactNode
 }
 
-/** Begins a `DetailFrame`. As high as the back button beside it. */
+/** The first child of a `DetailFrame`. As high as the back button beside it. */
 export function DetailTitle({ title, badges, children }: DetailTitleProps) {
   return (
     <div>

@@ -1,14 +1,14 @@
 import { EmptyState } from '../display/EmptyState.tsx'
 
 export interface EmptyDetailProps {
-  /** Names the pane, whatever it says. */
+  /** The accessible name of the pane. */
   label: string
   /** What to do first, or how many rows are selected. */
   title: string
   description: string
 }
 
-/** The detail pane of a list while no single row is chosen. */
+/** The detail pane of a list unless exactly one row is selected. */
 export function EmptyDetail({ label, title, description }: EmptyDetailProps) {
   return (
     <aside aria-label={label} className="flex flex-1 flex-col">

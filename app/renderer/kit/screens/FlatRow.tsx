@@ -5,22 +5,22 @@ import { RowMenu, type RowMenuProps } from './RowMenu.tsx'
 export interface FlatRowProps {
   /** The cells, side by side. */
   children: ReactNode
-  /** Leaves a gutter of `pr-9` for its button, which shows on the row in hand. */
+  /** The cells need the class `pr-9`, which leaves space for the menu button of the current row. */
   menu?: RowMenuProps['items']
   menuLabel?: string
   rowProps?: ComponentProps<'div'>
   selected?: boolean
-  /** The list's keyboard cursor stands on it. */
+  /** Whether the list's keyboard cursor is on it. */
   current?: boolean
-  /** What is being dragged would land on it. */
+  /** Whether the current drag would be dropped on it. */
   dropTarget?: boolean
   className?: string
 }
 
-/** At the default scale, for a `VirtualList`'s estimate. */
+/** At the default scale, for the estimate of a `VirtualList`. */
 export const FLAT_ROW_HEIGHT = 28
 
-/** One line without a frame, for long tables such as files and logs. */
+/** A single line without a frame, for long tables such as files and logs. */
 export function FlatRow(props: FlatRowProps) {
   const { children, menu, menuLabel, rowProps, selected = false, current, dropTarget } = props
   const className = cn(

@@ -14,14 +14,14 @@ export interface ListRowProps {
   trailing?: ReactNode
   menu?: RowMenuProps['items']
   menuLabel?: string
-  /** Makes the texts a button. A list that handles clicks and keys itself gives `rowProps` instead. */
+  /** Turns the texts into a button. A list that handles clicks and keys itself passes `rowProps` instead. */
   onSelect?: () => void
   rowProps?: ComponentProps<'div'>
   selected?: boolean
-  /** The list's keyboard cursor stands on it. */
+  /** Whether the list's keyboard cursor is on it. */
   current?: boolean
   density?: 'card' | 'dense'
-  /** Goes under the first line. */
+  /** Shown below the first line. */
   children?: ReactNode
 }
 

@@ -5,11 +5,11 @@ export interface ListSearchProps {
   list: Pick<RecordListState<never>, 'query' | 'setQuery' | 'searchField'> & { rows: readonly unknown[] }
   label: string
   placeholder: string
-  /** How many rows were found, in words. */
+  /** A text with the number of results. */
   results?: string
 }
 
-/** The search of a `RecordList`, for the tool bar above it. */
+/** The search field of a `RecordList`, for the tool bar above it. */
 export function ListSearch({ list, label, placeholder, results }: ListSearchProps) {
   const { rows, query, setQuery, searchField } = list
   return (

@@ -2,17 +2,17 @@ import { useTranslation } from 'react-i18next'
 import { cn } from '../cn.ts'
 
 export interface ListSkeletonProps {
-  /** That of the rows to come, in pixels, so that nothing jumps when they do. */
+  /** The height of the rows to come in pixels, so that nothing moves when they appear. */
   rowHeight: number
   className?: string
 }
 
-/** Of each row's title, in percent. Uneven, as names are. */
+/** The width of each row's title in percent, varied like real names. */
 const TITLE_WIDTHS = [34, 46, 28, 40, 52, 30, 44, 36]
-/** From this height on a row has a tile and a second line. */
+/** From this height on, a row has an icon and a second line. */
 const TWO_LINES = 44
 
-/** Stands in for rows that are being read. It appears after a moment, so that a quick answer shows no flicker. */
+/** Placeholder for rows that are loading. Appears after a delay, so that a quick answer causes no flicker. */
 export function ListSkeleton({ rowHeight, className }: ListSkeletonProps) {
   const { t } = useTranslation()
   const hasTwoLines = rowHeight >= TWO_LINES

@@ -4,15 +4,15 @@ import { cn } from '../cn.ts'
 export interface MasterDetailProps {
   list: ReactNode
   detail: ReactNode
-  /** Which of the two shows where there is room for only one. */
+  /** Which of the two to show if there is room for only one. */
   showingDetail?: boolean
-  /** The detail takes half the width. */
+  /** Gives the detail half of the width. */
   wide?: boolean
-  /** The list alone, for its empty state. */
+  /** Shows only the list, for its empty state. */
   empty?: boolean
 }
 
-/** It fills the main area, and so can measure that for itself and for the `DetailFrame` in it. */
+/** Fills the main area, so it can use container queries for itself and for the `DetailFrame` in it. */
 export function MasterDetail({ list, detail, showingDetail = false, wide = false, empty = false }: MasterDetailProps) {
   return (
     <div className="@container/main flex size-full min-h-0 flex-1">

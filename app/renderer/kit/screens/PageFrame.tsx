@@ -9,7 +9,7 @@ export interface PageFrameProps extends Pick<
   children: ReactNode
 }
 
-/** A page of the settings or of the account: its groups one under the other, below a header that stays. */
+/** A page of the settings or the account: groups below each other, with a fixed header. */
 export function PageFrame({ children, ...header }: PageFrameProps) {
   return (
     <div className="flex size-full min-w-0 flex-col">

@@ -19,52 +19,51 @@ import type { RecordListState } from './record-list.ts'
 import { SelectionBar } from './SelectionBar.tsx'
 import { type VirtualListHandle, VirtualList } from './VirtualList.tsx'
 
-/** What a row passes on to its `ListRow`. */
-export type RecordRowProps = Pick<ListRowProps, 'selected' | 'current' | 'rowProps'> & {
-  /** Absent while nothing can be done with all the selected rows. */
-  menu?: () => MenuEntry[]
-}
+/** Props that a row passes on to its `ListRow`. */
+export type RecordRowProps = Pick<ListRowProps, 'selected' | 'current' | 'rowProps'> & { menu: MenuEntry[] }
 
 export interface RecordListProps<Row extends { id: string }> {
   list: RecordListState<Row>
-  /** Begins the ids of its rows in the page. */
+  /** The prefix of the rows' element ids. */
   name: string
   label: string
   rowHeight: number
   /** While it is the same function, a letter of the search draws only the rows that it changes. */
   renderRow: (row: Row, props: RecordRowProps) => ReactNode
-  /** Of one row, as its menu opens. */
-  menuOf: (row: Row) => MenuEntry[]
-  /** What can be done with all selected rows, beside deleting them. */
+  /**
+   * The menu of a row. For a long one, `renderRow` can pass a function instead, which is called when the menu opens.
+   */
+  menuOf?: (row: Row) => MenuEntry[]
+  /** Actions for all selected rows, besides deleting. */
   actionsOfSeveral?: readonly ActionEntry[]
   canDelete: (row: Row) => boolean
   onDelete: (rows: Row[]) => void
-  /** For the rename shortcut; false when there is nothing to edit. */
+  /** Called by the rename shortcut; returns false if there is nothing to edit. */
   onEdit?: () => boolean
-  /** For a double click. It opens the detail when absent. */
+  /** Called on a double click. Opens the detail by default. */
   onOpen?: (row: Row) => void
-  /** For Enter on the one selected row. It opens the detail when absent. */
+  /** Called on Enter with one selected row. Opens the detail by default. */
   onEnter?: () => void
-  /** Without them, one row is selected at a time. */
+  /** Without these texts, only one row can be selected. */
   selectionTexts?: Record<'bar' | 'count' | 'clear' | 'delete' | 'menuDelete', string>
-  /** The request for the rows. */
+  /** The query for the rows. */
   source: { isPending: boolean; error: Error | null; refetch: () => unknown }
   empty: ReactNode
-  /** When the search finds nothing, with the button that clears it. */
+  /** Shown when the search finds nothing, with a button to clear it. */
   noResults: { title: string; description?: string; clear: string }
-  /** Takes back what hides rows beside the search, while something does. */
+  /** Removes filters other than the search, if there are any. */
   clearFilters?: () => void
-  /** A `DetailFrame` for the one selected row. */
+  /** Renders a `DetailFrame` for the only selected row. */
   detail: (row: Row, onBack: () => void) => ReactNode
-  /** In its place while none or several are selected. */
+  /** Replaces the detail while none or several rows are selected. */
   placeholder: ReactNode
-  /** The detail takes half the width. */
+  /** Gives the detail half of the width. */
   wideDetail?: boolean
 }
 
 const GAP = 6
 
-/** The body of a list screen: rows of any number beside the detail of one, by pointer and by keyboard. */
+/** The body of a list screen: a list of any length beside the detail of one row, for pointer and keyboard. */
 export function RecordList<Row extends { id: string }>(props: RecordListProps<Row>) {
   const { list, name, label, rowHeight, renderRow, menuOf, canDelete, onDelete, onEdit, onOpen } = props
   const { actionsOfSeveral = [], onEnter, selectionTexts, source, wideDetail } = props
@@ -111,17 +110,29 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     if (cursorIndex >= 0) scroller.current?.scrollToIndex(cursorIndex)
   }, [cursorIndex])
 
-  const isOneOfSeveral = ({ id }: Row) => selected.length > 1 && nav.isSelected(id)
-  const actions: RowActions<Row> = {
-    click: ({ id }, { ctrlKey, metaKey, shiftKey }) => {
-      const toggle = ctrlKey || metaKey
-      nav.click(id, { toggle, range: shiftKey })
-      // In a narrow window the detail would cover the rows that are yet to be added.
-      list.setDetailOpen(!selectionTexts || (!toggle && !shiftKey))
-    },
-    open: onOpen ?? openDetail,
-    rightClick: ({ id }) => nav.rightClick(id),
-    menuOf: (row) => (isOneOfSeveral(row) ? menuOfSeveral : menuOf(row)),
+  function drawRow(row: Row, index: number) {
+    const isSelected = nav.isSelected(row.id)
+    const rowProps: RecordRowProps['rowProps'] = {
+      id: rowDomId(row.id),
+      role: 'option',
+      'aria-selected': isSelected,
+      'aria-posinset': index + 1,
+      'aria-setsize': rows.length,
+      onClick: ({ ctrlKey, metaKey, shiftKey }) => {
+        const toggle = ctrlKey || metaKey
+        nav.click(row.id, { toggle, range: shiftKey })
+        // In a narrow window, the detail would cover the rows that the person may want to add.
+        list.setDetailOpen(!selectionTexts || (!toggle && !shiftKey))
+      },
+      onDoubleClick: () => (onOpen ? onOpen(row) : openDetail()),
+      onContextMenu: () => nav.rightClick(row.id),
+    }
+    const menu = isSelected && selected.length > 1 ? menuOfSeveral : (menuOf?.(row) ?? [])
+    return (
+      <div key={row.id} style={{ paddingBottom: GAP }}>
+        {renderRow(row, { selected: isSelected, current: nav.cursor === row.id, menu, rowProps })}
+      </div>
+    )
   }
   const latestActions = useRef(actions)
   useLayoutEffect(() => {
@@ -179,7 +190,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         )}
         onClick={({ target, currentTarget }) => target === currentTarget && nav.clear()}
       />
-      {/* Below the rows: above, it would move the next one away from under the pointer. */}
+      {/* Below the rows: above, it would push the next row away from the pointer. */}
       {selectionTexts && selected.length > 1 && (
         <SelectionBar
           label={selectionTexts.bar}

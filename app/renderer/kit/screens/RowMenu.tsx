@@ -10,13 +10,13 @@ import { type MenuEntry, orderMenuEntries } from '../layers/menu-entries.ts'
 import { Menu } from '../layers/Menu.tsx'
 
 export interface RowMenuProps {
-  /** A function is called as the menu opens; its entries stay, also when the row comes to show another record. */
+  /** A function is called when the menu opens. Its entries then stay, even if the row is reused for another record. */
   items: readonly MenuEntry[] | (() => readonly MenuEntry[])
-  /** Of the "more" button. */
+  /** The name of the "more" button. */
   label?: string
-  /** Places the "more" button. */
+  /** Positions the "more" button. */
   moreClassName?: string
-  /** With the role "option" the button is for the pointer alone: the list's own keys open the menu. */
+  /** With the role "option", the button is only for the pointer: the list's own keys open the menu. */
   rowProps?: ComponentProps<'div'>
   selected?: boolean
   className?: string
@@ -24,19 +24,19 @@ export interface RowMenuProps {
 }
 
 interface Opening {
-  /** What the menu hangs from: the button's box, or the pointer. */
+  /** The position of the button or of the pointer. */
   anchor: DOMRect
   align: 'start' | 'end'
   built: readonly MenuEntry[]
   returnTo: HTMLElement | undefined
 }
 
-/** One element for all rows: a row that is drawn again passes over it. */
+/** One element for all rows, so that React skips it when a row renders again. */
 const MORE_ICON = <MoreIcon />
 
 /**
- * A row whose actions open from its "more" button and from a right click. The menu exists only while it is open:
- * closed ones made a list take three times as long to draw.
+ * A row whose menu opens from its "more" button and on a right click. The menu is mounted only while open: closed ones
+ * made a list take three times as long to render.
  */
 export function RowMenu(props: RowMenuProps) {
   const { items, moreClassName, rowProps, selected, className, children } = props
@@ -82,7 +82,7 @@ export function RowMenu(props: RowMenuProps) {
             onOpenChange={() => setOpening(undefined)}
             items={orderMenuEntries(typeof items === 'function' ? opening.built : items)}
             align={opening.align}
-            // Beside the pointer a long menu has the window's whole height.
+            // Beside the pointer, a long menu can use the window's whole height.
             side={opening.align === 'start' ? 'right' : 'bottom'}
             returnFocus={() => opening.returnTo}
             trigger={<span aria-label={label} className="fixed" style={boxOf(opening.anchor)} />}

@@ -12,7 +12,7 @@ export interface ScreenHeaderProps {
   backLabel?: string
   actions?: ReactNode
   toolbar?: ReactNode
-  /** Lines up with content below that is `mx-auto max-w-content` inside a scroller with a stable gutter. */
+  /** Aligns it with content below that is `mx-auto max-w-content` in a scroll container with a stable gutter. */
   contained?: boolean
 }
 
@@ -21,7 +21,7 @@ export function ScreenHeader({ title, subtitle, onBack, backLabel, actions, tool
   return (
     <header className={cn('shrink-0 border-b px-4 py-2', contained && 'overflow-hidden [scrollbar-gutter:stable]')}>
       <div className={cn('flex flex-col gap-2', contained && 'mx-auto max-w-content')}>
-        {/* As high with a subtitle as without, so that the tool bars of all screens stand in one place. */}
+        {/* The same height with and without a subtitle, so that the tool bars of all screens are in the same place. */}
         <div className="flex min-h-10 items-center gap-2">
           {onBack && (
             <IconButton label={backLabel ?? t('actions.back')} className="-ml-2" onClick={onBack}>

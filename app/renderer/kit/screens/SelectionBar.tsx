@@ -4,11 +4,11 @@ import { CloseIcon } from '../icons.tsx'
 
 export interface SelectionBarProps {
   label: string
-  /** How many are selected, in words. */
+  /** A text with the number of selected rows. */
   count: string
   clearLabel: string
   onClear: () => void
-  /** What can be done with all of them. */
+  /** Buttons that act on all of them. */
   children?: ReactNode
 }
 

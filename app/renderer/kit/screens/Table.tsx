@@ -6,15 +6,15 @@ import { VirtualList } from './VirtualList.tsx'
 
 interface TableProps<Row> {
   label: string
-  /** A `grid-cols-*` class, which the headings and the rows share. */
+  /** A `grid-cols-*` class for both headings and rows. */
   columns: string
   headings: readonly ReactNode[]
   rows: readonly Row[]
-  /** The cells of a row, side by side, each with the role `cell`. */
+  /** The cells of a row, each with the role `cell`. */
   renderCells: (row: Row) => ReactNode
 }
 
-/** A long table in a dialog, to be read and copied from. */
+/** A long read-only table for a dialog. Its text can be selected. */
 export function Table<Row>({ label, columns, headings, rows, renderCells }: TableProps<Row>) {
   const rowClass = cn('grid h-control-sm items-center gap-3 px-3 *:truncate', columns)
   return (
@@ -24,7 +24,7 @@ export function Table<Row>({ label, columns, headings, rows, renderCells }: Tabl
       aria-rowcount={rows.length + 1}
       className="flex min-h-0 flex-col rounded-lg border"
     >
-      {/* The same gutter as the rows have keeps the columns in line. */}
+      {/* The same gutter as the rows, to keep the columns aligned. */}
       <div
         role="row"
         aria-rowindex={1}

@@ -5,44 +5,47 @@ import { cn } from '../cn.ts'
 import { ListSkeleton } from './ListSkeleton.tsx'
 
 export interface VirtualListHandle {
-  /** Scrolls no further than it takes to show the row. */
+  /** Scrolls only as far as needed to show the row. */
   scrollToIndex: (index: number) => void
 }
 
-/** Further attributes go to the scrolling element. Without a role among them the list has no semantics of its own. */
+/** Other attributes are set on the scrolling element. Without a role, the list has no semantics. */
 export interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'ref' | 'children'> {
-  /** An array, or anything that makes its items when asked. */
+  /** An array, or an object that creates its items on demand. */
   items: Pick<readonly Item[], 'length' | 'at'>
-  /** In pixels. Rows are measured once they are drawn. */
+  /** In pixels. Rendered rows are measured. */
   estimateSize: number
   /**
-   * For rows with a state or the focus, which must follow their item. Without it a row is known by its place, and a new
-   * list costs nothing for the items out of view. Keep it the same function: each new one has all rows laid out again.
+   * For rows with state or focus, which must follow their item. By default a row is identified by its index, so that a
+   * new list costs nothing for the items out of view. Pass a stable function: every new one lays out all rows again.
    */
   getKey?: (item: Item) => string | number
   renderItem: (item: Item, index: number) => ReactNode
-  /** Room above the first row and below the last, in pixels. A padding class would put the scrolling off by as much. */
+  /**
+   * Space above the first and below the last row in pixels. A padding class would shift the scroll positions by as
+   * much.
+   */
   inset?: number
-  /** Rows drawn beyond each end of the view. Fewer will do where rows are high. */
+  /** Rows rendered beyond each end of the visible area. Fewer are enough for high rows. */
   overscan?: number
   /** Shown while there are no items. */
   empty?: ReactNode
-  /** Marks the list as busy; while it has no items, a skeleton stands in for them. */
+  /** Marks the list as busy, and shows a skeleton while it has no items. */
   loading?: boolean
   ref?: Ref<VirtualListHandle>
 }
 
-/** Enough that a turn of the wheel shows no gap before the next draw. */
+/** Enough that one step of the mouse wheel shows no gap before the next render. */
 const OVERSCAN_ROWS = 6
 /**
- * Near the top only so many rows get a place, and the rest are blank space. Placing 40,000 for each letter of a search
- * leaves a megabyte behind, and every twentieth letter then waits for the garbage collector.
+ * Near the top only this many rows get a position, and the rest is one blank space. Positioning 40,000 rows for each
+ * letter of a search leaves a megabyte of garbage, and every twentieth letter would wait for the garbage collector.
  */
 const TOP_ROWS = 400
-/** A listbox or a list may hold nothing but its rows. */
+/** A listbox or list may contain only its rows, so without any it has another role. */
 const WITHOUT_ROWS = { role: 'group', 'aria-multiselectable': undefined } as const
 
-/** Draws only the rows in view. It fills its parent's height, or is as high as its rows up to a `max-h-*`. */
+/** Renders only the visible rows. Fills its parent's height, or is as high as its rows up to a `max-h-*`. */
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const {
     items,
@@ -78,7 +81,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   useImperativeHandle(ref, () => ({
     scrollToIndex(index) {
       if (index < TOP_ROWS) return rows.scrollToIndex(index)
-      // The row must have its place first, and the caller may be an effect, which cannot draw at once.
+      // The row needs a position first, and the caller may be an effect, where `flushSync` is not allowed.
       queueMicrotask(() => {
         flushSync(() => setNearTop(false))
         rows.scrollToIndex(index)
@@ -98,7 +101,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
       onScrollCapture={({ currentTarget }) => setNearTop(currentTarget.scrollTop < (TOP_ROWS / 4) * estimateSize)}
       className={cn(
         'min-h-0 overflow-y-auto -outline-offset-2 [overflow-anchor:none] preset:h-full',
-        // The row with the cursor shows the focus.
+        // The row with the cursor shows the focus ring.
         props['aria-activedescendant'] && 'outline-none',
         className,
       )}

@@ -10,17 +10,17 @@ export interface ListScreenKeys {
     ReturnType<typeof useListNav>,
     'selectedIds' | 'cursor' | 'move' | 'clear' | 'toggleCursor' | 'selectEverything'
   >
-  /** The list element carries the attribute "data-" and this name. */
+  /** The name of the list element's attribute, without its prefix "data-". */
   listAttr: string
   rowDomId: (id: string) => string
   openDetail: () => void
   deleteSelected: () => void
   focusSearch: () => void
-  /** False when there is nothing to edit. */
+  /** Returns false if there is nothing to edit. */
   editCurrent: () => boolean
 }
 
-/** The keyboard of a list screen, for as long as it is mounted. Find goes to its search, rename to its editor. */
+/** The keyboard commands of a list screen while mounted. Find focuses its search, and rename opens its editor. */
 export function useListScreenKeys(options: ListScreenKeys): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented || isAppBlocked() || isEditable(event.target) || overlayOpen()) return
@@ -39,7 +39,7 @@ export function useListScreenKeys(options: ListScreenKeys): void {
   }, [])
 }
 
-/** Whether the key was used up. */
+/** Returns whether the key was handled. */
 function handleKey(event: KeyboardEvent, options: ListScreenKeys): boolean {
   const { key, shiftKey, altKey } = event
   const { nav } = options
@@ -57,7 +57,7 @@ function handleKey(event: KeyboardEvent, options: ListScreenKeys): boolean {
   else if (key.toLowerCase() === 'a' && hasCommand) nav.selectEverything()
   else if (key === 'ContextMenu' || (key === 'F10' && shiftKey && isPlain)) return openRowMenu(options)
   else {
-    // Escape stays free for the screen around the list.
+    // Otherwise the surrounding screen gets Escape.
     if (key === 'Escape' && (nav.selectedIds.length > 0 || nav.cursor !== null)) nav.clear()
     return false
   }
@@ -69,7 +69,7 @@ function openRowMenu({ nav, rowDomId }: ListScreenKeys): boolean {
   return id !== undefined && openMenuOfRow(rowDomId(id))
 }
 
-/** As a right click on it would. False when the row is not drawn. */
+/** Opens the same menu as a right click. Returns false if the row is not rendered. */
 export function openMenuOfRow(domId: string): boolean {
   const row = document.getElementById(domId)
   if (!row) return false

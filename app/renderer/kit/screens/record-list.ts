@@ -3,13 +3,13 @@ import { useListNav } from './selection.ts'
 
 export type RecordListState<Row extends { id: string }> = ReturnType<typeof useRecordList<Row>>
 
-/** A row with all that a search finds it by, in lower case. */
+/** A row with its searchable text in lower case. */
 export interface Searchable<Row> {
   row: Row
   text: string
 }
 
-/** The search, selection and detail pane of a `RecordList`. Rows are shown in the order given. */
+/** The search, selection and detail pane of a `RecordList`. Rows keep the given order. */
 export function useRecordList<Row extends { id: string }>(all: readonly Searchable<Row>[]) {
   const [query, setQuery] = useState('')
   const [isDetailOpen, setDetailOpen] = useState(false)
@@ -29,15 +29,15 @@ export function useRecordList<Row extends { id: string }>(all: readonly Searchab
     rows,
     query,
     setQuery,
-    /** For its `ListSearch`, which the keyboard of the list goes to. */
+    /** Passed to its `ListSearch`, so that the list's shortcuts can focus it. */
     searchField,
     nav,
     selected,
-    /** The row that the detail pane is about. */
+    /** The row for the detail pane. */
     single: selected.length === 1 ? selected[0] : undefined,
     isDetailOpen,
     setDetailOpen,
-    /** An id that the list lacks as yet is shown as soon as it comes. */
+    /** If the list does not have this id yet, the row is shown as soon as it arrives. */
     reveal: (id: string): void => {
       setQuery('')
       nav.select(id)

@@ -2,20 +2,20 @@ import { useMemo, useState } from 'react'
 
 export interface Selection {
   ids: ReadonlySet<string>
-  /** Where a range starts. */
+  /** The start of a range selection. */
   anchor: string | null
 }
 
 export interface ClickModifiers {
-  /** Ctrl or Cmd is held. */
+  /** Whether Ctrl or Cmd is held. */
   toggle?: boolean
-  /** Shift is held. */
+  /** Whether Shift is held. */
   range?: boolean
 }
 
 export const EMPTY_SELECTION: Selection = { ids: new Set(), anchor: null }
 
-/** `order` is the ids as the list shows them. */
+/** `order` has the ids in the order of the list. */
 export function applyClick(
   { ids, anchor }: Selection,
   id: string,
@@ -34,21 +34,21 @@ export function applyClick(
 
 export const selectAll = (order: readonly string[]): Selection => ({ ids: new Set(order), anchor: order[0] ?? null })
 
-/** Stops at both ends. Without a cursor it enters from the end that it moves away from. */
+/** Stops at both ends. Without a cursor, starts at the first or last item, depending on the direction. */
 export function stepCursor(keys: readonly string[], current: string | null, delta: number): string | null {
   const at = current === null ? -1 : keys.indexOf(current)
   if (at < 0) return keys.at(delta < 0 ? -1 : 0) ?? null
   return keys[Math.max(0, Math.min(keys.length - 1, at + delta))]!
 }
 
-/** A selection and a cursor over a list. Ids that have left `order` count as neither. */
+/** The selection and cursor of a list. Ids that are no longer in `order` are ignored. */
 export function useListNav(order: readonly string[]) {
   const [{ selection, at }, setState] = useState({ selection: EMPTY_SELECTION, at: null as string | null })
   const selectedIds = useMemo(
     () => (selection.ids.size === 0 ? [] : order.filter((id) => selection.ids.has(id))),
     [order, selection],
   )
-  // Of the selected ids only: a set of all 20,000 would be made again for each letter of a search.
+  // Only of the selected ids: a set of all 20,000 would be created again for each letter of a search.
   const selected = useMemo(() => new Set(selectedIds), [selectedIds])
   const cursor = useMemo(() => (at !== null && order.includes(at) ? at : null), [order, at])
 
@@ -64,7 +64,7 @@ export function useListNav(order: readonly string[]) {
     click,
     select,
     clear: () => setState({ selection: EMPTY_SELECTION, at: null }),
-    /** A selected row keeps the whole selection, for the menu to act on. */
+    /** If the row is selected, the whole selection stays, for the menu to act on. */
     rightClick: (id: string) => (isSelected(id) ? setState({ selection, at: id }) : select(id)),
     move: (to: 'first' | 'last' | number, extend = false) => {
       const target = typeof to === 'number' ? stepCursor(order, cursor, to) : order.at(to === 'first' ? 0 : -1)

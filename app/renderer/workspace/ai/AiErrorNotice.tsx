@@ -6,10 +6,10 @@ import { describeAiError } from './errors.ts'
 import { showAiPanel } from './panel.ts'
 
 export interface AiErrorNoticeProps {
-  /** As the request's handle has it; nothing is drawn for null. */
+  /** From the `AiRequestHandle`. Null renders nothing. */
   error: unknown
   onRetry?: () => void
-  /** When the way to the settings leads out of something that must close first. */
+  /** Set if something must close before the settings can open. */
   onOpenSettings?: () => void
 }
 

@@ -5,14 +5,14 @@ import type { AiRequestHandle } from './request.ts'
 export interface AiRunButtonProps {
   request: AiRequestHandle
   label: string
-  /** While the model is being waited for. */
+  /** Shown while waiting for the model. */
   busyLabel: string
   disabled?: boolean
   variant?: ButtonVariant
   onRun: () => void
 }
 
-/** Sends the request. Until the answer comes, it tells how long that takes and offers to cancel. */
+/** Sends the request. While waiting, it shows the elapsed time and a Cancel button. */
 export function AiRunButton(props: AiRunButtonProps) {
   const { request, label, busyLabel, disabled = false, variant = 'primary', onRun } = props
   const { t } = useTranslation('terminal')

@@ -1,14 +1,16 @@
 import type { TFunction } from 'i18next'
 import { isVelmarchError, messageOf } from '#core-model/errors'
 
-/** A failed AI request as it is shown, with the two ways on that it may offer. */
+/** A failed AI request as displayed, with up to two actions. */
 export interface AiErrorView {
   message: string
   needsSetup: boolean
   retryable: boolean
 }
 
-/** The main process words these for the person. Each with whether the settings may be the cause. */
+/**
+ * Codes whose message from the main process is shown as it is. The value tells whether the settings may be the cause.
+ */
 const WORDED_BY_MAIN: Readonly<Record<string, boolean>> = {
   AI_UNREACHABLE: true,
   AI_BAD_RESPONSE: true,
@@ -29,7 +31,7 @@ export function describeAiError(t: TFunction<'terminal'>, error: unknown): AiErr
     return { message: isWorded ? message : t('ai.errorNotConfigured'), needsSetup: true, retryable: true }
   }
   if (code === 'AI_DISABLED') {
-    // Only a team's refusal has details, and its message names the team.
+    // Only errors from a team's policy have details, and their message names the team.
     const isByTeam = isVelmarchError(error) && Boolean(error.details)
     return { message: isByTeam ? message : t('ai.errorDisabled'), needsSetup: false, retryable: false }
   }
@@ -38,7 +40,7 @@ export function describeAiError(t: TFunction<'terminal'>, error: unknown): AiErr
   return { message, needsSetup: needsSetup && !passesByItself(error), retryable: true }
 }
 
-/** The provider is busy or failing; nothing that the person set is the cause. */
+/** The provider is busy or failing, so no setting needs to change. */
 function passesByItself(error: unknown): boolean {
   const { status } = (isVelmarchError(error, 'AI_REQUEST_FAILED') && (error.details as { status?: unknown })) || {}
   return typeof status === 'number' && (status === 429 || status >= 500)

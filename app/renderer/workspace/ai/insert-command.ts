@@ -5,7 +5,9 @@ import { typeAtPrompt } from '../runtime/input.ts'
 import { getController } from '../runtime/runtimes.ts'
 import { LINE_BREAK } from '../terminal/paste-guard.ts'
 
-/** Puts a command that AI wrote at the prompt, and never runs it. Several lines go in as one paste, once approved. */
+/**
+ * Inserts a command from AI at the prompt, and never runs it. Several lines are pasted at once, after a confirmation.
+ */
 export function insertAiCommand(paneId: string, command: string): void {
   const lines = command.split(LINE_BREAK).map((line) => stripControlChars(line))
   const isFilled = (line: string) => line.trim() !== ''
@@ -18,11 +20,12 @@ export function insertAiCommand(paneId: string, command: string): void {
   openDialog({ kind: 'aiInsert', paneId, text, firstLine, ...size, bracketed: takesPastes(paneId) })
 }
 
-/** "unsafe" when the program has meanwhile turned off bracketed paste, and would run each line as it arrives. */
+/** Returns "unsafe" if the program has turned off bracketed paste meanwhile, and would run each line as it arrives. */
 export function approveAiInsert(paneId: string, text: string): 'pasted' | 'unsafe' | 'gone' {
   if (!getController(paneId)) return 'gone'
   if (!takesPastes(paneId)) return 'unsafe'
-  // Not by way of the widget: its input reaches every shell of a tab that broadcasts, also one that runs it by lines.
+  // Not through the widget, whose input goes to every shell of a broadcasting tab, including those that would run each
+  // line.
   typeAtPrompt(paneId, `\x1b[200~${text.replaceAll('\n', '\r')}\x1b[201~`)
   return 'pasted'
 }

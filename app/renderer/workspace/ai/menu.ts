@@ -4,7 +4,7 @@ import { aiState } from './availability.ts'
 import type { AiTool } from './panel.ts'
 import { runAi } from './run.ts'
 
-/** What AI can do for a terminal, set apart from what stands before it. */
+/** The AI actions for a terminal, after a separator. */
 export function aiMenuEntries(paneId: string): MenuEntry[] {
   const state = aiState()
   if (state === 'off') return []

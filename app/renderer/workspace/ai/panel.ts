@@ -3,16 +3,16 @@ import { create } from 'zustand'
 export type AiTool = 'command' | 'ask'
 
 export interface AiPanel {
-  /** The terminal that it works for. */
+  /** The terminal that the panel works with. */
   paneId: string
   tab: AiTool
-  /** The terminal's selected text as the panel was opened. */
+  /** The text that was selected in the terminal when the panel opened. */
   selection: string
-  /** A request to write a command for at once. */
+  /** A request for a command to send immediately. */
   request?: string
 }
 
-/** One panel in each window. */
+/** There is one panel in each window. */
 export const useAiPanel = create<{ panel: AiPanel | null }>(() => ({ panel: null }))
 
 export const showAiPanel = (panel: AiPanel | null): void => useAiPanel.setState({ panel })

@@ -8,10 +8,10 @@ export interface OpenPreview {
   answer: (isApproved: boolean) => void
 }
 
-/** What is about to go to an AI provider, until the person has answered. */
+/** The request that is about to be sent to an AI provider, until the person has answered. */
 export const useAiPreview = create<{ current: OpenPreview | null }>(() => ({ current: null }))
 
-/** Whether the person wants it sent. A preview that is still open is answered with no. */
+/** Returns whether the person agrees to send it. A preview that is still open is answered with no. */
 export function askAiPreview(preview: AiPreview): Promise<boolean> {
   dismissAiPreview()
   return new Promise((resolve) => {

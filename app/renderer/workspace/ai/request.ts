@@ -10,18 +10,18 @@ type AiRequestInput = Pick<InvokePayload<'ai.complete'>, 'kind' | 'prompt' | 'se
 export type AiResult = InvokeAnswer<'ai.complete'>
 
 export interface AiRequestHandle {
-  /** The model is being waited for; not while the person reads what will be sent. */
+  /** Whether the model is working. False while the person reads the preview. */
   pending: boolean
-  /** How long it has been pending. */
+  /** Seconds since it became pending. */
   seconds: number
-  /** Why the last request failed. Shown by `AiErrorNotice`. */
+  /** The error of the last request. Shown by `AiErrorNotice`. */
   error: unknown
-  /** One request at a time. Null when it was declined, cancelled or failed, and while another runs. */
+  /** Runs one request at a time. Null if it was declined, cancelled or failed, or while another is running. */
   run: (input: AiRequestInput) => Promise<AiResult | null>
   cancel: () => void
 }
 
-/** The one way of a window to an AI provider. A request ends with the component that made it. */
+/** Sends requests to the AI provider. A request is cancelled when its component unmounts. */
 export function useAiRequest(): AiRequestHandle {
   const current = useRef<string>(null)
   const [waitingSince, setWaitingSince] = useState<number | null>(null)
@@ -65,7 +65,7 @@ export function useAiRequest(): AiRequestHandle {
     current.current = null
     setWaitingSince(null)
     dismissAiPreview()
-    // It may have ended meanwhile.
+    // Fails if the request has just ended.
     ignoreFailure(invoke('ai.cancel', { requestId }))
   }, [])
 

@@ -3,7 +3,7 @@ import { getController } from '../runtime/runtimes.ts'
 import { aiState } from './availability.ts'
 import { type AiTool, showAiPanel } from './panel.ts'
 
-/** Opens a tool for a terminal, or the settings while AI needs setting up. Returns false when it is off. */
+/** Opens an AI tool for a terminal, or the settings if AI is not set up. Returns false when AI is off. */
 export function runAi(paneId: string, tab: AiTool): boolean {
   const state = aiState()
   if (state === 'needs-setup') openSettingsSection('ai')

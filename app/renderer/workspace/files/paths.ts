@@ -1,4 +1,5 @@
-// A path may be of any system, so its own form tells the separator. Never normalised: ".." may pass a link.
+// Paths may be of any system, so the separator is derived from the path itself. Never normalized, since ".." may follow
+// a link.
 
 const DRIVE = /^[a-z]:$/i
 
@@ -14,7 +15,7 @@ export function joinPath(folder: string, name: string): string {
   return folder.endsWith(separator) ? folder + name : folder + separator + name
 }
 
-/** A root is its own parent. */
+/** The parent of a root is the root itself. */
 export function parentPath(path: string): string {
   const separator = separatorOf(path)
   const trimmed = withoutEndSeparator(path)

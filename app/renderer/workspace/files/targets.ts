@@ -8,7 +8,7 @@ import { type FsTarget, isRunning, transfers, usesChannel } from './transfers.ts
 
 interface Remote {
   label: string
-  /** The id of the pane that wants a channel of its own. Without one, all who show the place share a channel. */
+  /** The id of a pane that needs a channel of its own. Without it, all panes with this target share one. */
   connectionId?: string
   asRoot?: boolean
 }
@@ -17,7 +17,7 @@ export type RemoteTarget =
   | (Remote & { kind: 'host'; hostId: string })
   | (Remote & { kind: 'session'; sessionId: string; hostId?: string })
 
-/** What one side of a file browser shows. */
+/** The target of one side of a file browser. */
 export type PaneTarget = { kind: 'none' } | { kind: 'local' } | RemoteTarget
 
 export interface OpenedTarget {
@@ -27,7 +27,7 @@ export interface OpenedTarget {
   asRoot: boolean
 }
 
-/** One channel and the panes that hold it. Its last owner closes it. */
+/** A channel and the panes that use it. The last one closes it. */
 interface Hold {
   target: RemoteTarget
   owners: Set<string>
@@ -49,14 +49,14 @@ function paneTargetKey(target: PaneTarget): string {
   return [target.kind, id, target.connectionId, target.asRoot && 'root'].filter(Boolean).join(':')
 }
 
-/** Only a saved host is ever connected to for a file pane, so only it has progress to show. */
+/** Only a saved host is connected by a file pane itself, so only that has progress to show. */
 export const sftpProgressIdOf = (target: PaneTarget): string | undefined =>
   isRemote(target) && target.hostId ? `sftp:${paneTargetKey(target)}` : undefined
 
 export const sftpIdOf = (target: FsTarget | null): string | null => (target?.kind === 'sftp' ? target.sftpId : null)
 export const fsTargetsEqual = (a: FsTarget, b: FsTarget): boolean => sftpIdOf(a) === sftpIdOf(b)
 
-/** Everyone who asks for the same key gets the same channel. */
+/** All callers with the same target share a channel. */
 export async function openPaneTarget(target: PaneTarget, owner?: string): Promise<OpenedTarget> {
   if (target.kind === 'none') throw new VelmarchError('VALIDATION', 'No target chosen')
   if (target.kind === 'local') {
@@ -71,8 +71,8 @@ export async function openPaneTarget(target: PaneTarget, owner?: string): Promis
 }
 
 /**
- * The owners keep their hold, and the next `openPaneTarget` opens a new channel. Where another owner has replaced the
- * `failed` one already, that owner's channel stays, and its transfers with it.
+ * Forgets a failed channel, so that the next `openPaneTarget` opens a new one for the same owners. If another owner has
+ * already replaced the `failed` one, that channel and its transfers stay.
  */
 export function forgetPaneTarget(target: PaneTarget, failed: FsTarget | null): void {
   const hold = holds.get(paneTargetKey(target))
@@ -86,11 +86,11 @@ export function releasePaneTarget(owner: string | undefined, target: PaneTarget)
   if (!hold || (owner && !hold.owners.delete(owner)) || hold.owners.size > 0) return
   holds.delete(paneTargetKey(target))
   if (hold.sftpId) closeChannel(hold.sftpId)
-  // An attempt that nobody waits for must not go on to ask for a password.
+  // An attempt that nobody waits for must not ask for a password.
   cancelConnect(target)
 }
 
-/** Ends the attempt if it still runs, and takes its connect screen down. */
+/** Cancels a running attempt, and closes its connect screen. */
 export function cancelConnect(target: PaneTarget): void {
   const id = sftpProgressIdOf(target)
   if (!id) return
@@ -109,7 +109,7 @@ export function paneChannels(owner: string): string[] {
   )
 }
 
-/** Its transfers are cancelled first, or they would end as failures. */
+/** Cancels its transfers first, which would otherwise end with an error. */
 function closeChannel(sftpId: string): void {
   const running = transfers.list().filter((item) => isRunning(item) && usesChannel(item, sftpId))
   const cancels = running.map(({ xferId }) => transfers.cancel(xferId))
@@ -124,7 +124,7 @@ export function setRememberedPath(hostId: string, remote: string): void {
   if (getRememberedPath(hostId) === remote) return
   const settings = currentSettings()
   const lastSftpPaths = { ...settings.lastSftpPaths, [hostId]: { ...settings.lastSftpPaths[hostId], remote } }
-  // At once: the other pane may remember its own folder before this one is saved.
+  // Updated before saving, because the other pane may save its own folder meanwhile.
   useSettings.setState({ settings: { ...settings, lastSftpPaths } })
   ignoreFailure(patchSettings({ lastSftpPaths }))
 }

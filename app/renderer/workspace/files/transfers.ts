@@ -16,7 +16,7 @@ export type TransferDestination = TransferItem['dst']
 export type FsTarget = TransferSource['target']
 type ConflictRule = InvokePayload<'xfer.start'>['conflict']
 
-/** A copy of the main process's queue. It changes with every report of progress: select as little as you can. */
+/** A copy of the main process's queue. It changes with every progress event, so select as little as possible. */
 export const useTransfersStore = create<{ items: Record<string, TransferItem>; order: string[] }>(() => ({
   items: {},
   order: [],
@@ -24,7 +24,7 @@ export const useTransfersStore = create<{ items: Record<string, TransferItem>; o
 export const useUnfinishedStore = create<{ list: UnfinishedXfer[] }>(() => ({ list: [] }))
 export const useTransfersPanel = create(() => ({ open: false }))
 
-/** Of the panel's element, while it is in the page. */
+/** The id of the panel's element. */
 export const TRANSFERS_PANEL_ID = 'sftp-transfers-panel'
 
 const { getState, setState } = useTransfersStore
@@ -39,16 +39,16 @@ export const isFinished = (item: TransferItem): boolean => !isActive(item)
 export const usesChannel = ({ src, dst }: TransferItem, sftpId: string): boolean =>
   [src.target, dst.target].some((target) => target.kind === 'sftp' && target.sftpId === sftpId)
 
-/** Told once for each transfer that this window holds. Returns the unsubscribe function. */
+/** Called once for each finished transfer that this window knows. Returns the unsubscribe function. */
 export const onTransferDone = (listener: (item: TransferItem) => void): (() => void) => endings.on(listener)
 
-/** A refusal of the main process reaches the caller, and leaves the store as it was. */
+/** If the main process refuses a request, the promise rejects and the store stays unchanged. */
 export const transfers = {
   async start(src: TransferSource, dst: TransferDestination, conflict: ConflictRule = 'ask'): Promise<string> {
     return track(startedItem(await invoke('xfer.start', { src, dst, conflict }), src, dst))
   },
 
-  /** For what another window has started. */
+  /** Loads transfers that another window has started. */
   async refresh(): Promise<void> {
     adoptAll(await listViews())
   },
@@ -66,7 +66,7 @@ export const transfers = {
     const old = getState().items[xferId]
     if (!old) return undefined
     const started = await invoke('xfer.retry', { xferId })
-    // The view names the channels that have taken the place of closed ones.
+    // The updated transfer has the new channels that replace closed ones.
     const { src, dst } = (await viewOf(started.xferId)) ?? old
     transfers.remove(xferId)
     return track(startedItem(started, src, dst))
@@ -85,7 +85,7 @@ export const transfers = {
     refreshUnfinished()
   },
 
-  /** From this window only. */
+  /** Removes it from this window only. */
   remove(xferId: string): void {
     setState(({ items, order }) => ({ items: without(items, xferId), order: order.filter((id) => id !== xferId) }))
   },
@@ -102,7 +102,7 @@ function refreshUnfinished(): void {
   ignoreFailure(invoke('xfer.unfinished.list').then((list) => useUnfinishedStore.setState({ list })))
 }
 
-/** Keeps the stores in step with the main process. One for the window. */
+/** Synchronizes the stores with the main process. Use it once in each window. */
 export function useTransfersSync(onDone?: (item: TransferItem) => void): void {
   const tell = useEffectEvent((item: TransferItem) => onDone?.(item))
   useEffect(() => {
@@ -115,7 +115,7 @@ export function useTransfersSync(onDone?: (item: TransferItem) => void): void {
     return stopAll(
       () => (isMounted = false),
       onTransferDone(tell),
-      // A window that starts under the lock is refused its first list.
+      // If the window started locked, its first request was refused.
       onAppUnblocked(() => getState().order.length === 0 && load()),
       on('xfer.progress', ({ xferId, paused, ...progress }) =>
         update(xferId, { ...progress, status: paused ? 'paused' : 'running' }),
@@ -146,14 +146,14 @@ function track(item: TransferItem): string {
   const { xferId } = item
   replaceAll([...transfers.list().filter((other) => other.xferId !== xferId), item])
   setTransfersPanelOpen(true)
-  // A short transfer has ended before its start was answered, and its event found no item.
+  // A short transfer ends before its start is answered, and its last event found no item.
   void viewOf(xferId).then((view) => view && isFinished(view) && update(xferId, view))
   return xferId
 }
 
 function finish({ xferId, ...outcome }: EventPayload<'xfer.done'>): void {
   const item = getState().items[xferId]
-  // The last report of progress may be older than the last byte.
+  // The last progress event may have been sent before the last byte.
   const whole = item &&
     outcome.status === 'ok' && {
       bytesDone: item.totalBytes,
@@ -163,7 +163,7 @@ function finish({ xferId, ...outcome }: EventPayload<'xfer.done'>): void {
   refreshUnfinished()
 }
 
-/** Neither creates an item nor changes one that has ended, so events and answers may come in any order. */
+/** Neither creates an item nor changes a finished one, so events and answers may come in any order. */
 function update(xferId: string, patch: Partial<TransferItem>): void {
   const { items } = getState()
   const before = items[xferId]
@@ -173,7 +173,7 @@ function update(xferId: string, patch: Partial<TransferItem>): void {
   if (isFinished(item)) endings.emit(item)
 }
 
-/** What this window has started meanwhile stays. */
+/** Keeps transfers that this window has started meanwhile. */
 function adoptAll(views: TransferItem[]): void {
   replaceAll([...views.filter(({ xferId }) => !getState().items[xferId]), ...transfers.list()])
 }
@@ -193,5 +193,5 @@ async function thenRefresh<Answer>(request: Promise<Answer>): Promise<Answer> {
 
 const viewOf = async (xferId: string) => (await listViews()).find((view) => view.xferId === xferId)
 
-/** Without the list, the events still keep the store right. */
+/** If this fails, events still update the store. */
 const listViews = (): Promise<TransferItem[]> => invoke('xfer.list').catch(() => [])

@@ -1,7 +1,7 @@
 import { cn } from '../../kit/cn.ts'
 import type { HighlightSegment } from './engine.ts'
 
-/** Highlighted lines, cut at the width of what holds them. */
+/** Highlighted lines, truncated at the width of their container. */
 export function Segments({ lines }: { lines: readonly HighlightSegment[][] }) {
   return lines.map((segments, line) => (
     <span key={line} className="block overflow-hidden whitespace-pre">

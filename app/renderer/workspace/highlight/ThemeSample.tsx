@@ -5,7 +5,7 @@ import { highlightConfig, minimumContrast } from './config.ts'
 import { themePalette, themeSample } from './samples.ts'
 import { Segments } from './Segments.tsx'
 
-/** What a terminal in this theme looks like under the current settings. */
+/** A preview of a terminal with this theme and the current settings. */
 export function ThemeSample({ theme, name }: { theme: TerminalTheme; name: string }) {
   const { t } = useTranslation('terminal')
   const settings = useSettings((state) => state.settings)

@@ -1,27 +1,27 @@
 import type { Role } from './roles.ts'
 
-/** UTF-16 code units from `start` up to, and without, `end`. */
+/** A range of UTF-16 code units; `end` is exclusive. */
 interface Piece {
   start: number
   end: number
 }
 
-/** A rule set claims by `role`, a keyword rule by its own `color`. */
+/** The colour of a range: a role for the rule sets, a `color` for a keyword rule. */
 export type HighlightSpan = Piece & ({ role: Role } | { color: string })
 
-/** `inDiff`: the line lies in the body of a unified diff. */
+/** `inDiff`: the line is inside a unified diff. */
 export type RuleSet = (text: string, claims: Claims, context: { inDiff: boolean }) => void
 
-/** Of one pattern in one line. */
+/** The most matches of one pattern in one line. */
 const MAX_MATCHES = 256
 
-/** Hands out the pieces of one line: whoever claims a character first keeps it. */
+/** Assigns the characters of one line to highlights: the first rule that claims a character keeps it. */
 export class Claims {
   readonly spans: HighlightSpan[] = []
-  /** The spans, and what is to stay uncoloured. */
+  /** The spans, and the ranges that must stay uncoloured. */
   readonly #taken: Piece[] = []
 
-  /** The whole piece or nothing; tells which. */
+  /** Claims the whole range or nothing. Returns whether it was free. */
   claim(span: HighlightSpan): boolean {
     if (span.end <= span.start || this.#within(span.start, span.end).length > 0) return false
     this.spans.push(span)
@@ -37,7 +37,7 @@ export class Claims {
     if (length > 0) this.#taken.push({ start, end: start + length })
   }
 
-  /** Whatever of the piece is still free. */
+  /** Claims those parts of the range that are still free. */
   fill(start: number, length: number, role: Role): void {
     let at = start
     for (const piece of this.#within(start, start + length).sort((a, b) => a.start - b.start)) {
@@ -47,7 +47,7 @@ export class Claims {
     this.add(at, start + length - at, role)
   }
 
-  /** Every match of a global pattern. */
+  /** Claims every match of a global pattern. */
   addMatches(pattern: RegExp, text: string, role: Role): void {
     for (const { index, 0: found } of scan(pattern, text)) this.add(index, found.length, role)
   }
@@ -57,7 +57,7 @@ export class Claims {
   }
 }
 
-/** The matches of a global pattern that are not empty. Empty ones count toward `most`. */
+/** The non-empty matches of a global pattern. Empty ones count towards `most`. */
 export function scan(pattern: RegExp, text: string, most = MAX_MATCHES): RegExpExecArray[] {
   const matches: RegExpExecArray[] = []
   pattern.lastIndex = 0

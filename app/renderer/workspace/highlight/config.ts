@@ -6,7 +6,7 @@ export type HighlightConfig = NonNullable<TerminalOptions['highlight']>
 
 export const NO_HIGHLIGHT: HighlightConfig = { smart: false, off: [], rules: [] }
 
-/** `smart` is given where a pane or its host has decided otherwise than the settings. */
+/** Pass `smart` if a pane or its host overrides the setting. */
 export function highlightConfig(settings: SettingsView, smart = settings.smartHighlight.enabled): HighlightConfig {
   const { smartHighlight, keywordHighlight } = settings
   return { smart, off: smartHighlight.off, rules: keywordHighlight.enabled ? keywordHighlight.rules : [] }

@@ -10,7 +10,7 @@ import { HIGHLIGHT_SAMPLES, themeSample } from './samples.ts'
 const SMART: HighlightConfig = { smart: true, off: [], rules: [] }
 const red = (regex: string) => ({ regex, color: '#f00' })
 
-/** Each span as ‹role text›. */
+/** The line with each span written as ‹role text›. */
 function marked(text: string, config: Partial<HighlightConfig> = {}): string {
   const lines = text.split('\n')
   const highlighter = compileHighlighter({ ...SMART, ...config }, () => 0)

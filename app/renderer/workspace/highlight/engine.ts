@@ -14,16 +14,16 @@ import { dates, ids, numbers, paths } from './sets/values.ts'
 
 export type RuleSetId = (typeof SMART_HIGHLIGHT_SETS)[number]
 
-/** A longer line is data, which nobody reads by its colours. */
+/** A longer line is data, which people do not read. */
 export const MAX_LINE_LENGTH = 2000
 export const MAX_USER_RULES = 64
 const MAX_KEYWORD_MATCHES = 512
-/** After this no further rule set starts on a line. */
+/** After this time, no further rule set starts on a line. */
 export const LINE_BUDGET_MS = 8
-/** A keyword rule that takes longer on one line is switched off. */
+/** A keyword rule that takes longer on one line is disabled. */
 const RULE_TRIP_MS = 40
 
-/** In their running order. */
+/** In the order in which they run. */
 const RULE_SETS: Record<RuleSetId, RuleSet> = {
   listing,
   diff,
@@ -42,21 +42,21 @@ const RULE_SETS: Record<RuleSetId, RuleSet> = {
 
 interface LineContext {
   inDiff?: boolean
-  /** False for the keyword rules alone. */
+  /** False to use only the keyword rules. */
   builtins?: boolean
 }
 
 export interface Highlighter {
   active: boolean
-  /** Some rule set is on. */
+  /** Whether any rule set is on. */
   smart: boolean
-  /** The colour of each keyword pattern, in their order. One that proves slow is taken out for good. */
+  /** Keyword patterns in order, with their colours. One that proves too slow is removed permanently. */
   keywords: Map<RegExp, string>
-  /** In ascending order. */
+  /** Returns the spans in ascending order. */
   line(text: string, context?: LineContext): HighlightSpan[]
 }
 
-/** A piece of a line, for a preview. */
+/** A part of a line, for a preview. */
 export interface HighlightSegment {
   text: string
   color?: string
@@ -99,7 +99,7 @@ export const spanColor = (span: HighlightSpan, colors: Record<Role, string>): st
 
 export const isUnderlined = (span: HighlightSpan): boolean => 'role' in span && span.role === 'link'
 
-/** Lines as a terminal with this theme would colour them. */
+/** Colours lines as a terminal with this theme would. */
 export function highlightSegments(
   lines: readonly string[],
   config: HighlightConfig,
@@ -107,7 +107,7 @@ export function highlightSegments(
   minContrast = 1,
 ): HighlightSegment[][] {
   const colors = roleColors(theme, minContrast)
-  // A preview is drawn once and its lines are short: a slow moment must not leave it half coloured.
+  // Without a time limit: a preview is rendered once, and a slow moment must not leave its short lines half coloured.
   const highlighter = compileHighlighter(config, () => 0)
   return highlightLines(highlighter, lines).map((spans, at) => {
     const text = lines[at]!
@@ -119,7 +119,7 @@ export function highlightSegments(
   })
 }
 
-/** Nothing for a rule that cannot be used: rules come from other devices too, whatever their editor let pass. */
+/** Empty for an invalid rule: rules are also synced from other devices, whose version may have accepted them. */
 function compileKeyword({ regex, color }: KeywordHighlightRule): [RegExp, string][] {
   const hex = normalizeHex(color)
   try {

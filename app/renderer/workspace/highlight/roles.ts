@@ -2,25 +2,25 @@ import { contrastRatio, ensureContrast, mix, relativeLuminance } from '#core-mod
 import { normalizeHex } from '../../theme/colour.ts'
 import { type ColorField, type ThemeDraft, inheritedColor } from '../../theme/theme-colours.ts'
 
-/** What a piece of text is. */
+/** The meaning of a piece of text, which decides its colour. */
 export type Role = keyof ReturnType<typeof roleColors>
 
-/** A highlight is never fainter than this, even where the terminal's own text may be. */
+/** The minimum contrast of a highlight, even where the terminal's own text may have less. */
 const FLOOR_CONTRAST = 2.2
 const DIM_MIX = 0.42
 const STRONG_MIX = 0.35
 
-/** A theme may be half typed: what it lacks is the default. */
+/** The colour of a field, or its default if an edited theme lacks it. */
 export const themeColor = (theme: ThemeDraft, field: ColorField): string =>
   normalizeHex(theme[field] ?? '') ?? inheritedColor(field, {})
 
-/** Every colour comes from the theme, so that highlights look at home in each. */
+/** All colours are derived from the theme, so that highlights fit into it. */
 export function roleColors(theme: ThemeDraft, minContrast = 1) {
   const foreground = themeColor(theme, 'foreground')
   const background = themeColor(theme, 'background')
   const floor = Math.max(minContrast, FLOOR_CONTRAST)
   const lift = (colour: string) => ensureContrast(colour, background, floor)
-  /** `soft` is the share by which the colour moves toward the foreground. */
+  /** `soft` is how far the colour is moved towards the foreground. */
   const slot = (field: ColorField, soft = 0) => lift(mix(foreground, themeColor(theme, field), soft))
 
   const grey = themeColor(theme, 'brightBlack')

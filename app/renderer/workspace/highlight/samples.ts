@@ -6,7 +6,7 @@ import { themeColor } from './roles.ts'
 
 export const THEME_SAMPLE_OUTPUT = 'ERROR 10.0.0.5 refused /var/log/'
 
-/** What each rule set is for, as the settings show it. */
+/** Sample lines for each rule set, for the settings. */
 export const HIGHLIGHT_SAMPLES: Record<RuleSetId, readonly string[]> = {
   listing: ['drwxr-xr-x 2 root root 4096 Apr 15 19:36 nginx', '-rwxr-xr-x 1 deploy www  12K Oct  7 08:02 run.sh'],
   diff: ['@@ -4,2 +4,2 @@', '-port: 22', '+port: 2222'],
@@ -29,7 +29,7 @@ export interface SampleLook {
   minContrast?: number
 }
 
-/** The ANSI colours as a terminal draws them. */
+/** The ANSI colours as a terminal shows them. */
 export function themePalette(theme: ThemeDraft, minContrast = 1): { normal: string[]; bright: string[] } {
   const colours = THEME_COLOURS.map((field) => drawnColor(theme, field, minContrast))
   return { normal: colours.slice(0, 8), bright: colours.slice(8) }

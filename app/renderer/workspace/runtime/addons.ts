@@ -2,7 +2,7 @@ import { type AddonHooks, type TerminalAddon, type TerminalRuntime, runtimes } f
 
 const addons = new Set<TerminalAddon>()
 
-/** Terminals that are open already get it too. Returns the function that detaches it from all. */
+/** Also attaches it to open terminals. Returns the function that detaches it from all. */
 export function registerTerminalAddon(addon: TerminalAddon): () => void {
   addons.add(addon)
   for (const runtime of runtimes.values()) attachAddon(runtime, addon)
@@ -15,7 +15,7 @@ export function registerTerminalAddon(addon: TerminalAddon): () => void {
 export const attachAddons = (runtime: TerminalRuntime): void => addons.forEach((addon) => attachAddon(runtime, addon))
 export const detachAddons = (runtime: TerminalRuntime): void => addons.forEach((addon) => detachAddon(runtime, addon))
 
-/** Offers an event to the pane's add-ons in their order, until one takes it. */
+/** Offers an event to the pane's add-ons in order, until one handles it. */
 export const isTakenByAddon = (paneId: string, offer: (hooks: AddonHooks) => boolean | void): boolean =>
   runtimes.get(paneId)?.addons.some(({ hooks }) => offer(hooks) === true) ?? false
 

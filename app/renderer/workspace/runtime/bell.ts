@@ -11,7 +11,7 @@ export function ringBell(paneId: string): void {
   const { bell } = effectiveAppearanceOf(paneId)
   const element = runtimes.get(paneId)?.el
   if (bell === 'audible') sound()
-  // A flood of bells is one flash at a time.
+  // Many bells in a row do not overlap their flashes.
   else if (bell === 'visual' && element?.getAnimations().length === 0) {
     const frame = { outline: '2px solid var(--velmarch-warning)', outlineOffset: '-2px' }
     element.animate([frame, frame], FLASH_MS)

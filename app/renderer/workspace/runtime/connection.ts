@@ -22,10 +22,13 @@ import { loadHostOverrides } from './look.ts'
 import { ensureRuntime } from './runtime.ts'
 import { logger, sessionOfPane } from './runtimes.ts'
 
-/** By pane id, the opening under way. One that is no longer here was given up, and must not bind its session. */
+/**
+ * Pending openings by pane id. One that is no longer in here was cancelled, and must not connect its session to the
+ * pane.
+ */
 const openings = new Map<string, symbol>()
 
-/** Opens a new session. Ends when that exists, not when the host is reached; a failure becomes the pane's status. */
+/** Opens a new session. Settles when that exists, not when the host is reached; an error becomes the pane's status. */
 export async function connect(paneId: string): Promise<void> {
   const pane = tabs.getPane(paneId)
   if (pane?.kind !== 'terminal' || openings.has(paneId)) return
@@ -38,7 +41,7 @@ export async function connect(paneId: string): Promise<void> {
   try {
     const { protocol, tmuxSession } = pane.spec
     const [runtime, target] = await Promise.all([ensureRuntime(paneId), checkedLocalShell(pane.spec.target)])
-    // The host's charset must be known before its first output.
+    // The host's character set must be known before its first output.
     if (runtime) await loadHostOverrides(runtime)
     if (!runtime || !isWanted()) return
     const { cols, rows } = runtime.ctl.raw
@@ -56,7 +59,7 @@ export async function connect(paneId: string): Promise<void> {
   }
 }
 
-/** The session keeps its id. Only one that the main process no longer knows is replaced by a new one. */
+/** Reconnects the same session. It is replaced by a new one only if the main process no longer knows it. */
 export async function reconnect(paneId: string): Promise<void> {
   const sessionId = sessionOfPane(paneId)
   if (!sessionId) return connect(paneId)
@@ -70,18 +73,18 @@ export async function reconnect(paneId: string): Promise<void> {
       release(paneId, sessionId)
       return connect(paneId)
     }
-    // An attempt that failed has said so by an event, in more detail.
+    // The event of a failed attempt has more details than this error.
     const { state, error: told } = paneStatus(paneId)
     if (state !== 'closed' && !told) failPane(paneId, error)
   }
 }
 
-/** Starts every restored pane that still waits. */
+/** Connects every restored pane that is still waiting. */
 export function reconnectAll(): void {
   for (const paneId of Object.keys(useWorkspaceStatus.getState().pendingConnect)) void connect(paneId)
 }
 
-/** Closes the session and keeps the pane. */
+/** Closes the session but keeps the pane. */
 export function disconnect(paneId: string): void {
   const sessionId = sessionOfPane(paneId)
   openings.delete(paneId)
@@ -106,7 +109,7 @@ export function closeSession(sessionId: string): void {
   )
 }
 
-/** Unbound first, so that the session's last event no longer reaches the pane. */
+/** Detached first, so that the session's last event does not reach the pane. */
 function release(paneId: string, sessionId: string): void {
   unbindSession(sessionId)
   tabs.attachSession(paneId, null)
@@ -121,7 +124,10 @@ function enterSavedFolder(paneId: string, sessionId: string): void {
   )
 }
 
-/** A workspace from elsewhere may name any program. Only a shell that was found or chosen on this computer is started. */
+/**
+ * A workspace from another device may name any program, so only shells that were found or chosen on this computer are
+ * started.
+ */
 async function checkedLocalShell(target: SessionTarget): Promise<SessionTarget> {
   if (!('local' in target)) return target
   const { shell, ...local } = target.local

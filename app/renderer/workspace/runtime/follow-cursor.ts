@@ -1,9 +1,11 @@
 import { runtimes } from './runtimes.ts'
 
-/** Between a popup and the edge of its pane, in pixels. */
+/** Space between a popup and the edge of its pane, in pixels. */
 const MARGIN = 4
 
-/** Keeps an overlay of the pane under the cursor, or above it where there is no room. Returns the function that ends it. */
+/**
+ * Keeps an overlay of the pane below the cursor, or above it if there is no room. Returns the function that stops it.
+ */
 export function followCursor(paneId: string, popup: HTMLElement): () => void {
   const runtime = runtimes.get(paneId)
   if (!runtime) return () => {}
@@ -15,7 +17,7 @@ export function followCursor(paneId: string, popup: HTMLElement): () => void {
     const pane = el.getBoundingClientRect()
     const grid = el.querySelector('.xterm-screen')!.getBoundingClientRect()
     const rowHeight = grid.height / rows
-    // Scrolled away from the cursor, it waits at the last row.
+    // If the cursor is scrolled out of view, the overlay stays at the last row.
     const top = grid.top - pane.top + Math.min(cursorY + baseY - viewportY, rows - 1) * rowHeight
     const left = grid.left - pane.left + (cursorX * grid.width) / cols
     const fitsBelow = top + rowHeight + popup.offsetHeight + MARGIN <= pane.height

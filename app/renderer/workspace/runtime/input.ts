@@ -12,28 +12,28 @@ import { isTerminalReport } from '#core-model/terminal/reports'
 import { isTakenByAddon } from './addons.ts'
 import { type InputOrigin, focusTerminal, getController, sessionOfPane } from './runtimes.ts'
 
-/** The most that one "session.write" may name. */
+/** The most sessions in one "session.write". */
 const SESSIONS_PER_WRITE = 16
 
-/** Where the input of a pane goes: one pane for each session. */
+/** The panes and sessions that get the input, in the same order. */
 export interface Targets {
   paneIds: string[]
   sessionIds: string[]
 }
 
-/** Everything that the widget emits as text: keys, pastes, and its own reports. */
+/** Handles all text from the widget: keys, pastes, and its replies to programs. */
 export function handleInput(paneId: string, data: string, origin: InputOrigin = 'keyboard'): void {
-  // A report answers one program. Typed into the other shells of the tab it would be rubbish.
+  // A reply is for one program only. In the other shells of the tab it would appear as typed text.
   if (isTerminalReport(data)) writeTo(targetsOf([paneId]), data)
   else if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(data, origin))) sendInput(paneId, data)
 }
 
-/** What was typed while the session was being made. */
+/** Types what the person entered while the session was connecting. */
 export function typeAheadInto(paneId: string, text: string): void {
   if (text !== '') handleInput(paneId, text, 'typeAhead')
 }
 
-/** Types it without Enter, unless it holds a control character, which would act on the shell. Tells whether it did. */
+/** Types the text without Enter. Returns false, and types nothing, if it contains a control character. */
 export function insertText(paneId: string, text: string): boolean {
   if (/\p{Cc}/u.test(text)) return false
   handleInput(paneId, text, 'inserted')
@@ -41,26 +41,29 @@ export function insertText(paneId: string, text: string): boolean {
   return true
 }
 
-/** As it is, and to the pane's own session even while its tab broadcasts. */
+/** Types the text unchanged, and only into the pane's own session even if its tab broadcasts. */
 export function typeAtPrompt(paneId: string, text: string): void {
   typeIntoOne(paneId, text)
   focusTerminal(paneId)
 }
 
-/** The same for a pane that need not have the focus. */
+/** Like `typeAtPrompt`, for a pane without the focus. */
 export function typeIntoOne(paneId: string, text: string): void {
   if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(text, 'inserted'))) writeTo(targetsOf([paneId]), text)
 }
 
 const sendInput = (paneId: string, data: string): void => void sendTo(inputTargets(paneId), data)
 
-/** The pane's session, or all of its tab while that broadcasts. */
+/** The pane's session, or all sessions of its tab while that broadcasts. */
 export function inputTargets(paneId: string): Targets {
   const tab = tabOfPane(paneId)
   return targetsOf(tab?.broadcast ? tabOps.terminalPanesOf(tab.id).map((pane) => pane.paneId) : [paneId])
 }
 
-/** Where one of several would take a line for its password, the person is asked first. Whether it was sent at once. */
+/**
+ * If one of several terminals would take the text for its password, asks first. Returns whether it was sent
+ * immediately.
+ */
 export function sendTo(targets: Targets, data: string): boolean {
   const awaiting = targets.paneIds.filter((id) => paneStatus(id).awaitingInput)
   const isAsked = targets.sessionIds.length > 1 && data.includes('\r') && awaiting.length > 0
@@ -69,14 +72,14 @@ export function sendTo(targets: Targets, data: string): boolean {
   return !isAsked
 }
 
-/** `confirmed`: the person has been asked, and the main process need not ask again. */
+/** `confirmed`: the person has been asked, so the main process need not ask again. */
 export function writeTo({ paneIds, sessionIds }: Targets, data: string, answer?: { confirmed: true }): void {
   for (let at = 0; at < sessionIds.length; at += SESSIONS_PER_WRITE)
     send('session.write', { sessionIds: sessionIds.slice(at, at + SESSIONS_PER_WRITE), data, ...answer })
   if (data.includes('\r')) paneIds.forEach(markAnswered)
 }
 
-/** Each character stands for one byte. */
+/** Each character represents one byte. */
 export function handleBinary(paneId: string, text: string): void {
   const sessionId = sessionOfPane(paneId)
   if (sessionId) send('session.writeBytes', { sessionId, data: Uint8Array.from(text, (byte) => byte.charCodeAt(0)) })
@@ -85,7 +88,7 @@ export function handleBinary(paneId: string, text: string): void {
 export function sendSize(paneId: string): void {
   const sessionId = sessionOfPane(paneId)
   const widget = getController(paneId)?.raw
-  // A session that has ended needs no size, and one that was refused under the lock is sent again.
+  // An ended session needs no size, and one that was refused while locked is sent again.
   if (sessionId && widget) ignoreFailure(invoke('session.resize', { sessionId, cols: widget.cols, rows: widget.rows }))
 }
 
@@ -96,7 +99,7 @@ export function requestPaste(paneId: string, clipboard: string): void {
   else if (text !== '') pasteApproved(paneId, text)
 }
 
-/** It comes back from the widget as input, bracketed where the program wants that. */
+/** The widget sends the text back as input, with bracketed paste if the program uses it. */
 export const pasteApproved = (paneId: string, text: string): void => getController(paneId)?.paste(text)
 
 export function copySelection(paneId: string): void {
@@ -106,7 +109,7 @@ export function copySelection(paneId: string): void {
 
 type Keys = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'shiftKey' | 'altKey' | 'metaKey'>
 
-/** Plain Ctrl+C belongs to the session. */
+/** Plain Ctrl+C is sent to the session. */
 export function isCopyKey({ key, ctrlKey, shiftKey, altKey, metaKey }: Keys): boolean {
   if (key.toLowerCase() !== 'c' || altKey) return false
   return platform() === 'darwin' ? metaKey && !ctrlKey : ctrlKey && shiftKey

@@ -22,7 +22,7 @@ import { onSessionData } from './output.ts'
 import { disposeRuntime } from './runtime.ts'
 import { getController, runtimes } from './runtimes.ts'
 
-/** Keeps the window's terminals in step with its tabs, its settings and the main process's sessions. */
+/** Synchronizes the window's terminals with its tabs, its settings and the sessions of the main process. */
 export function installTerminalRuntime(): () => void {
   queueMicrotask(connectNewPanes)
   return stopAll(
@@ -46,7 +46,7 @@ function followTabs({ panes }: Workspace, before: Workspace): void {
   markVisibleSeen()
   if (panes === before.panes) return
   for (const pane of Object.values(before.panes)) if (!(pane.paneId in panes)) endPane(pane)
-  // Whoever added a pane may give it a session, or tell it to wait, in the same step.
+  // Delayed, because the code that adds a pane may still give it a session or mark it as waiting.
   queueMicrotask(connectNewPanes)
 }
 
@@ -56,7 +56,7 @@ function connectNewPanes(): void {
 }
 
 function endPane(pane: Pane): void {
-  // A file pane only borrows the session that it names.
+  // A file pane does not own the session that it uses.
   if (pane.kind === 'terminal' && pane.sessionId) closeSession(pane.sessionId)
   for (const end of [disposeRuntime, closeDialogsOf, forgetPaneAppearance, forgetPane, takeRestoreSpec])
     end(pane.paneId)
@@ -72,7 +72,7 @@ function reloadHosts(): void {
 
 function onSessionState(event: EventPayload<'session.state'>): void {
   applySessionState(event)
-  // The next shell would get the mouse reports that the last one's editor had asked for.
+  // The new shell would otherwise get mouse reports that the previous one's editor had turned on.
   if (event.state === 'connecting' || event.state === 'reconnecting')
     getController(paneOfSession(event.sessionId) ?? '')?.startOver()
 }

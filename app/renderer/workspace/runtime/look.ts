@@ -33,7 +33,7 @@ export function optionsOf(paneId: string): TerminalOptions {
 function applyOptions(runtime: TerminalRuntime): void {
   const { paneId, options: before } = runtime
   const options = optionsOf(paneId)
-  // Any setting's change comes by here, and the widget would measure and draw itself anew for each.
+  // Called for every changed setting, and setting options makes the widget measure and draw everything again.
   if (JSON.stringify(options) === JSON.stringify(before)) return
   runtime.options = options
   runtime.ctl.setOptions(options)
@@ -46,7 +46,9 @@ function applyOptions(runtime: TerminalRuntime): void {
 
 export const applySettingsToAll = (): void => runtimes.forEach(applyOptions)
 
-/** Shows a theme without keeping it. Null shows the pane without a theme of its own; nothing ends the preview. */
+/**
+ * Previews a theme without keeping it. Null previews the pane without a theme of its own; undefined ends the preview.
+ */
 export function previewSessionTheme(paneId: string, themeId?: string | null): void {
   const runtime = runtimes.get(paneId)
   if (!runtime) return
@@ -54,7 +56,7 @@ export function previewSessionTheme(paneId: string, themeId?: string | null): vo
   applyOptions(runtime)
 }
 
-/** Null returns to the theme of the host or of the settings. `source` is for the log. */
+/** Null returns to the theme of the host or the settings. `source` is only logged. */
 export function commitSessionTheme(paneId: string, themeId: string | null, source: string): void {
   logger.info('session theme committed', { paneId, theme: themeId ?? 'default', source })
   if (themeId === null) clearSessionAppearance(paneId, 'themeId')
@@ -62,7 +64,7 @@ export function commitSessionTheme(paneId: string, themeId: string | null, sourc
   previewSessionTheme(paneId)
 }
 
-/** Never fails: the terminal keeps what it had. */
+/** Never fails: on an error, the terminal keeps its options. */
 export async function loadHostOverrides(runtime: TerminalRuntime): Promise<void> {
   const pane = tabs.getPane(runtime.paneId)
   const hostId = pane && hostIdOf(pane)
@@ -70,7 +72,7 @@ export async function loadHostOverrides(runtime: TerminalRuntime): Promise<void>
   try {
     const resolved = await invoke('hosts.resolve', { hostId })
     const charset = resolved.charset.value ?? 'UTF-8'
-    // A running session keeps the charset that it was opened with.
+    // A running session keeps the character set with which it was opened.
     if (pane.kind === 'terminal' && pane.sessionId === null)
       runtime.charsetDecoder =
         charset === 'UTF-8' ? undefined : (await import('#core-model/terminal/charsets')).createDecoder(charset)

@@ -9,18 +9,18 @@ import { highlightConfig, minimumContrast } from '../highlight/config.ts'
 import { cssFontFamily } from '../terminal/fonts.ts'
 import { themeById } from '../themes.ts'
 
-/** What a saved host, or one of its groups, sets for its terminals. */
+/** Settings of a saved host, or of its groups, for its terminals. */
 export type HostLook = Pick<
   SessionAppearance,
   'themeId' | 'fontFamily' | 'fontSize' | 'lineHeight' | 'smartHighlight'
 > & {
   backspace?: BackspaceMode
-  /** False turns completion off. A host cannot turn it on against the settings. */
+  /** False turns completion off. A host cannot turn it on if the settings turn it off. */
   autocomplete?: boolean
 }
 
 export function hostLook(host: ResolvedHostConfig): HostLook {
-  // A default is the setting as it was when the host was resolved, and must not hide a newer one.
+  // A default is the setting at the time when the host was resolved, and must not override a newer one.
   const own = <Value>({ value, source }: Resolved<Value>) => (source.kind === 'default' ? null : value) ?? undefined
   return {
     themeId: own(host.themeId),
@@ -33,7 +33,7 @@ export function hostLook(host: ResolvedHostConfig): HostLook {
   }
 }
 
-/** The pane's own choice, else its host's, else the setting. */
+/** The pane's own value, else the host's, else the setting. */
 export function effectiveAppearance(settings: SettingsView, host: HostLook = {}, session: SessionAppearance = {}) {
   return {
     themeId: session.themeId ?? host.themeId ?? settings.terminalThemeId,

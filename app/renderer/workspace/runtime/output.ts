@@ -12,10 +12,10 @@ import { type TerminalRuntime, runtimes } from './runtimes.ts'
 
 const LINE_FEED = 0x0a
 
-/** By session, the bytes that have been parsed in this turn. */
+/** Parsed bytes by session that are not acknowledged yet. */
 const parsed = new Map<string, number>()
 
-/** Output is acknowledged once the widget has parsed it: that alone paces the stream back to the host. */
+/** Output is acknowledged once the widget has parsed it. This is the only flow control of the stream. */
 export function onSessionData(sessionId: string, data: Uint8Array): void {
   const acknowledge = () => acknowledgeSoon(sessionId, data.length)
   const runtime = runtimes.get(paneOfSession(sessionId) ?? '')
@@ -31,7 +31,7 @@ export function onSessionData(sessionId: string, data: Uint8Array): void {
   })
 }
 
-/** What the output of a pane may ask of the window. */
+/** The window's reactions to sequences in a pane's output. */
 export function outputHooks(paneId: string): TerminalHooks {
   return {
     onLink: (url) => openDialog({ kind: 'link', url }),
@@ -59,7 +59,10 @@ export function allowOsc52(paneId: string): void {
   if (runtime) runtime.osc52 = 'allow'
 }
 
-/** Until the person uses the terminal again: a program that asks in a loop would leave them no moment to stop it. */
+/**
+ * Ignores clipboard requests until the person uses the terminal again: a program that asks in a loop would otherwise
+ * leave no chance to stop it.
+ */
 export function pauseOsc52(paneId: string): void {
   const runtime = runtimes.get(paneId)
   if (runtime) runtime.osc52 = 'ignore'
@@ -69,7 +72,7 @@ export function resumeOsc52(runtime: TerminalRuntime): void {
   if (runtime.osc52 === 'ignore') runtime.osc52 = 'ask'
 }
 
-/** The widget parses many chunks in one turn, and one message tells of them all. */
+/** The widget parses many chunks in one task, which are acknowledged in one message. */
 function acknowledgeSoon(sessionId: string, bytes: number): void {
   if (parsed.size === 0) queueMicrotask(sendAcknowledgements)
   parsed.set(sessionId, (parsed.get(sessionId) ?? 0) + bytes)

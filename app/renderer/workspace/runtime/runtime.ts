@@ -10,29 +10,29 @@ import { outputHooks, resumeOsc52 } from './output.ts'
 import './runtime.css'
 import { type TerminalRuntime, focusTerminal, runtimes } from './runtimes.ts'
 
-/** By pane id, where its terminal is shown. A container can be there before the widget's code is. */
+/** The containers of terminals by pane id. One may exist before the widget's code is loaded. */
 const containers = new Map<string, HTMLElement>()
 
-/** Made when it is first wanted. Nothing for a pane that was closed while the widget's code was loading. */
+/** Created on demand. Undefined if the pane was closed while the widget's code was loading. */
 export async function ensureRuntime(paneId: string): Promise<TerminalRuntime | undefined> {
   const widget = await import('../terminal/widget.ts')
   if (tabs.getPane(paneId)?.kind !== 'terminal') return undefined
   return runtimes.get(paneId) ?? createRuntime(paneId, widget.createTerminal)
 }
 
-/** Shows the pane's terminal in the container, and keeps it fitted, until the returned function is called. */
+/** Shows the pane's terminal in the container and keeps it fitted, until the returned function is called. */
 export function attach(paneId: string, container: HTMLElement): () => void {
   containers.set(paneId, container)
   place(paneId)
-  // Not at once: a new split has yet to lay itself out, and the program would be told a size that is never shown.
+  // Not immediately: a new split is not laid out yet, and the program would get a size that is never shown.
   const resized = new ResizeObserver(() => runtimes.get(paneId)?.ctl.fit())
   resized.observe(container)
   return () => {
     resized.disconnect()
-    // A pane that has moved is in its new container already.
+    // A moved pane is already in its new container.
     if (containers.get(paneId) !== container) return
     containers.delete(paneId)
-    // Later: while the focus is still moving away from it, the browser would lay it out once more.
+    // Delayed, because the focus is still moving away from the terminal, which would cause another layout.
     requestIdleCallback(() => place(paneId))
   }
 }
@@ -54,7 +54,7 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
 
   const options = optionsOf(paneId)
   const ctl = create(el, options, outputHooks(paneId))
-  // The widget's style sheets stay put. Moved along with it, they would be parsed again and restyle every terminal.
+  // The widget's style sheets are not moved: they would be parsed again and restyle every terminal.
   parkingLot().append(...el.querySelectorAll('style'))
   const runtime: TerminalRuntime = {
     paneId,
@@ -68,18 +68,18 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
     addons: [],
   }
   runtimes.set(paneId, runtime)
-  // These end with the widget.
+  // These listeners end with the widget.
   ctl.onInput((text) => handleInput(paneId, text))
   ctl.onBinary((text) => handleBinary(paneId, text))
   ctl.onResize(() => sendSize(paneId))
   ctl.raw.onKey(() => resumeOsc52(runtime))
   el.addEventListener('pointerdown', () => resumeOsc52(runtime))
-  // A search selects too, but then the keyboard is in its bar.
+  // A search also selects text, but then its bar has the focus.
   ctl.raw.onSelectionChange(
     () => currentSettings().copyOnSelect && el.contains(document.activeElement) && copySelection(paneId),
   )
   attachAddons(runtime)
-  // Its pane was given the focus before there was a terminal to take it.
+  // The pane was focused before its terminal existed.
   if (containers.has(paneId) && tabOps.focusedPane()?.paneId === paneId && !overlayOpen()) focusTerminal(paneId)
   return runtime
 }
@@ -92,7 +92,7 @@ function place(paneId: string): void {
 
 const mountOf = (paneId: string): HTMLElement => containers.get(paneId) ?? parkingLot()
 
-/** Where terminals wait that no pane shows. */
+/** The parent of terminals that no pane shows. */
 export function parkingLot(): HTMLElement {
   const existing = document.querySelector<HTMLElement>('[data-terminal-parking-lot]')
   if (existing) return existing

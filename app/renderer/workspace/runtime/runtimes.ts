@@ -6,49 +6,53 @@ import { tabs } from '../tabs.ts'
 import type { TerminalController } from '../terminal/controller.ts'
 import type { HostLook } from './options.ts'
 
-/** What stands behind a terminal pane. It outlives the pane's place on the page: its element is moved, never rebuilt. */
+/** The terminal of a pane. It outlives the pane's component: its element is moved, never re-created. */
 export interface TerminalRuntime {
   readonly paneId: string
   readonly el: HTMLElement
   readonly ctl: TerminalController
-  /** The line that the cursor stands in, to tell a password prompt by. */
+  /** The line with the cursor, to recognize a password prompt. */
   tail: string
   readonly statusDecoder: TextDecoder
-  /** Only for a host that does not speak UTF-8. */
+  /** Only set for a host that does not use UTF-8. */
   charsetDecoder?: TextStreamDecoder
   host: HostLook
-  /** What becomes of a program's wish to write the clipboard. */
+  /** How to handle a program's request to write to the clipboard. */
   osc52: 'ask' | 'allow' | 'ignore'
-  /** A theme that is being tried; null tries the pane without one of its own. */
+  /** The theme being previewed; null previews the pane without a theme of its own. */
   previewedThemeId?: string | null
-  /** As they were last applied. */
+  /** The options that were last applied. */
   options: TerminalOptions
-  /** In their order. */
+  /** Sorted by `order`. */
   addons: { addon: TerminalAddon; hooks: AddonHooks }[]
 }
 
-/** "typeAhead" was typed while the session was being made; "inserted" is typed by the application, for the person. */
+/** "typeAhead" was typed while the session was connecting; "inserted" is typed by the application for the person. */
 export type InputOrigin = 'keyboard' | 'typeAhead' | 'inserted'
 
-/** What an add-on does on one terminal. A hook that returns true has taken its event: no later one sees it. */
+/** An add-on's handlers for one terminal. If a hook returns true, later add-ons do not get the event. */
 export interface AddonHooks {
-  /** A key, before the widget makes input of it. */
+  /** A key, before the widget turns it into input. */
   onKey?(event: KeyboardEvent): boolean | void
-  /** Input on its way to the session. The widget's own replies to a program do not pass here. */
+  /** Input that is about to be sent to the session. The widget's own replies to programs are not included. */
   onInput?(text: string, origin: InputOrigin): boolean | void
-  /** Files that were dropped on the terminal, or pasted into it. */
+  /** Files dropped on the terminal, or pasted into it. */
   onFiles?(files: File[]): boolean | void
-  /** Each chunk once the widget has parsed it, before it is acknowledged: slow work here slows the stream. */
+  /**
+   * Each chunk after the widget has parsed it and before it is acknowledged, so slow code here slows down the stream.
+   */
   onOutput?(chunk: string | Uint8Array): void
-  /** The options in effect: at once, and after every change of the settings, the host or the pane's own look. */
+  /**
+   * The current options: called immediately, and after every change of the settings, the host or the pane's own look.
+   */
   onOptions?(options: TerminalOptions): void
-  /** The pane has closed or the add-on was unregistered. The widget is still there. */
+  /** The pane was closed or the add-on unregistered. The widget still exists. */
   dispose?(): void
 }
 
-/** Something that rides on every terminal pane. What it shows, it shows through `registerPaneSlot`. */
+/** Something that is attached to every terminal pane. It can show components through `registerPaneSlot`. */
 export interface TerminalAddon {
-  /** The hooks of a lower order run first. */
+  /** Hooks with a lower order run first. */
   order: number
   attach(runtime: TerminalRuntime): AddonHooks
 }
@@ -60,7 +64,7 @@ export const runtimes = new Map<string, TerminalRuntime>()
 
 export const getController = (paneId: string): TerminalController | undefined => runtimes.get(paneId)?.ctl
 
-/** An overlay that stands in for the terminal marks the element that gets the keys with `data-takes-keys`. */
+/** An overlay that replaces the terminal marks its element for the focus with `data-takes-keys`. */
 export function focusTerminal(paneId: string): void {
   const standIn = document.querySelector<HTMLElement>(
     `[data-terminal-surface="${CSS.escape(paneId)}"] [data-takes-keys]`,

@@ -18,13 +18,16 @@ const logger = createLogger('share')
 export type ControlRequest = EventPayload<'share.controlRequest'>
 
 interface Shares {
-  /** By id, those that this window has started or joined. A joined one stays when it has ended, for its pane to say so. */
+  /**
+   * The shares that this window has started or joined, by id. A joined one stays after its end, so that its pane can
+   * show that.
+   */
   shares: Readonly<Record<string, ShareStateView>>
-  /** By the id of a hosted share. */
+  /** The invite links of hosted shares, by share id. */
   invites: Readonly<Record<string, string>>
-  /** Of guests who want to type, the newest last. */
+  /** Guests who ask for control, newest last. */
   requests: readonly ControlRequest[]
-  /** Joined shares whose host has been asked for control and has not answered. */
+  /** Joined shares whose host has not yet answered a request for control. */
   asked: ReadonlySet<string>
 }
 
@@ -47,14 +50,14 @@ export async function startShare(request: InvokeInput<'share.start'>): Promise<v
   await take({ shareId, role: 'host', sessionId, participants: [], controller: '', hasControl: true, ended: false })
 }
 
-/** Gives the id of the pane that shows it. */
+/** Returns the id of the pane that shows it. */
 export async function joinShare(link: string): Promise<string> {
   const { shareId, paneId } = await invoke('share.join', { inviteUrl: link.trim() })
   await take({ shareId, role: 'guest', paneId, participants: [], controller: '', hasControl: false, ended: false })
   return tabOps.openShareGuest(shareId, paneId, i18n.t('terminal:share.guestTitle'))
 }
 
-/** Whatever the main process answers, this window is done with it. */
+/** Removes the share from this window, whatever the main process answers. */
 export async function stopShare(shareId: string): Promise<void> {
   const isLive = useShares.getState().shares[shareId]?.ended === false
   if (isLive)
@@ -84,7 +87,7 @@ export function addRequest(request: ControlRequest): void {
   useShares.setState(({ requests }) => ({ requests: [...requests, request] }))
 }
 
-/** Another window's share is none of this one's. */
+/** Ignores the shares of other windows. */
 export function updateShare(share: ShareStateView): void {
   const { shares, requests, asked } = useShares.getState()
   const { shareId, role, ended, expired, hasControl, participants } = share
@@ -102,7 +105,7 @@ export function updateShare(share: ShareStateView): void {
   })
 }
 
-/** What the main process told of it before its first answer was passed over. */
+/** Events about the share before the first answer were ignored, so its state is fetched again. */
 async function take(share: ShareStateView): Promise<void> {
   const { shareId } = share
   useShares.setState(({ shares }) => ({ shares: { ...shares, [shareId]: share } }))
@@ -110,7 +113,7 @@ async function take(share: ShareStateView): Promise<void> {
     const listed = (await invoke('share.list')).find((one) => one.shareId === shareId)
     updateShare(listed ?? { ...share, ended: true, hasControl: false })
   } catch (error) {
-    // The next change brings it.
+    // The next event brings the newest state.
     logger.info('share.list failed', { error: messageOf(error) })
   }
 }

@@ -7,10 +7,10 @@ import { useWorkspaceStatus } from '../status.ts'
 import { useTabsStore } from '../tabs-store.ts'
 import { type RunInAllRequest, runInAllTabs, runInAllTargets, typeIntoEach } from './typing.ts'
 
-/** Asks before a script is typed and run in every terminal of the window. */
+/** Asks before a script is run in every terminal of the window. */
 export function RunInAllConfirm({ run, onClose }: { run: RunInAllRequest | undefined; onClose: () => void }) {
   const { t } = useTranslation('snippets')
-  // A terminal that connects or closes meanwhile joins or leaves the list.
+  // Re-renders when terminals connect or close, which changes the list.
   useTabsStore(({ panes }) => panes)
   useWorkspaceStatus(({ panes }) => panes)
   if (!run) return null

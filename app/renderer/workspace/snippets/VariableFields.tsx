@@ -12,11 +12,11 @@ export interface VariableFieldsProps {
   onChange: (values: SnippetValues) => void
 }
 
-/** What the fields begin with. */
+/** The initial values of the fields. */
 export const defaultValues = (script: string): SnippetValues =>
   Object.fromEntries(parseVariables(script).map((variable) => [variable.name, variable.default ?? '']))
 
-/** One field for each thing that a script asks for. */
+/** A field for each variable of a script. */
 export function VariableFields({ script, values, onChange }: VariableFieldsProps) {
   const { t } = useTranslation('terminal')
   return (

@@ -1,15 +1,15 @@
 import { create } from 'zustand'
 
 export interface SnippetEditorRequest {
-  /** Null for a new one. */
+  /** Null for a new snippet. */
   snippetId: string | null
-  /** Where a new one goes. */
+  /** The package of a new snippet. */
   packageId?: string | null
-  /** Gets the keyboard back when the editor closes. */
+  /** The pane to focus when the editor closes. */
   returnPaneId?: string
 }
 
-/** What the snippet editor of this window is open for. */
+/** The request for which this window's snippet editor is open. */
 export const useSnippetEditor = create<{ request: SnippetEditorRequest | null }>(() => ({ request: null }))
 
 export const openSnippetEditor = (request: SnippetEditorRequest): void => useSnippetEditor.setState({ request })

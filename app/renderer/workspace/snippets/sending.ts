@@ -11,7 +11,7 @@ import { type RunInAllRequest, insertRendered, insertScript } from './typing.ts'
 
 export type Snippet = EntityView<'snippet'>
 export type SnippetValues = Record<string, string>
-/** "paste" leaves the last key, Enter, to the person. */
+/** "paste" does not press Enter. */
 export type SendMode = 'run' | 'paste'
 
 export const isNote = ({ kind }: Pick<Snippet, 'kind'>): boolean => kind === 'note'
@@ -21,7 +21,7 @@ export const isCommand = (snippet: Pick<Snippet, 'kind'>): boolean => !isNote(sn
 export const hasVariables = (script: string): boolean => parseVariables(script).length > 0
 const usesBuiltins = (script: string): boolean => builtinsIn(script).length > 0
 
-/** The script as it goes into the pane, filled in from the values and the pane's host. */
+/** The script for a pane, with variables and the values of its host filled in. */
 async function renderSnippet(snippet: Snippet, values: SnippetValues, paneId: string | null): Promise<string> {
   if (!snippetNeedsRender(snippet.script)) return snippet.script
   const pane = paneId ? tabs.getPane(paneId) : undefined
@@ -29,14 +29,14 @@ async function renderSnippet(snippet: Snippet, values: SnippetValues, paneId: st
   return (await invoke('snippets.render', { snippetId: snippet.id, values, hostId })).script
 }
 
-/** Nothing is started in a pane without a session. */
+/** Returns false for a pane without a session. */
 async function startMacro(snippet: Snippet, values: SnippetValues, paneId: string): Promise<boolean> {
   const sessionId = sessionOfPane(paneId)
   if (sessionId) await invoke('macro.start', { snippetId: snippet.id, sessionId, values })
   return sessionId !== null
 }
 
-/** Whether something was typed or started. A note is never run, and a macro never pasted. */
+/** Returns whether anything was typed or started. A note is never run, and a macro never pasted. */
 export async function sendSnippet(
   snippet: Snippet,
   mode: SendMode,
@@ -52,15 +52,13 @@ export async function sendSnippet(
   return true
 }
 
-/** For `RunInAllConfirm`. Only a script that names its host differs from tab to tab. */
+/** The request for `RunInAllConfirm`. Only a script that uses values of the host differs between terminals. */
 export async function runInAllRequest(snippet: Snippet, values: SnippetValues): Promise<RunInAllRequest> {
   if (!usesBuiltins(snippet.script)) return { script: await renderSnippet(snippet, values, null) }
   return { script: snippet.script, render: (paneId) => renderSnippet(snippet, values, paneId) }
 }
 
-/**
- * From a key or the palette, where nobody can be asked for values: a script that needs some opens the side panel.
- */
+/** For a shortcut or the palette, which cannot ask for variables: a script with variables opens the side panel. */
 export function sendToFocusedTerminal(snippet: Snippet, mode: SendMode = 'run'): void {
   const pane = tabOps.focusedPane()
   if (pane?.kind !== 'terminal') return

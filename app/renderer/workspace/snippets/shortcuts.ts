@@ -11,7 +11,7 @@ import { type Snippet, sendToFocusedTerminal } from './sending.ts'
 
 type SnippetShortcuts = Settings['snippetShortcuts']
 
-/** Why a key cannot be a snippet's. */
+/** Why a key cannot be used for a snippet. */
 export type ShortcutProblem =
   | { kind: 'modifier' }
   | { kind: 'app'; actionId: ActionId }
@@ -20,11 +20,11 @@ export type ShortcutProblem =
 
 const HAS_COMMAND_MODIFIER = /^(?:Ctrl|Cmd|Alt)\+/
 const FUNCTION_KEY = /^(?:.*\+)?F\d\d?$/
-/** Shells and the programs in them use these: one modifier with a key that every keyboard has. */
+/** Keys that shells and terminal programs use: one modifier with a key of every keyboard. */
 const TERMINAL_KEY =
   /^(?:Ctrl|Alt)\+(?:[A-Z\d[\]\\^_@/.,;'`=-]|Space|Backspace|Delete|Left|Right|Up|Down|Home|End|Enter|Escape)$/
 
-/** For a normalised accelerator. */
+/** Expects a normalized accelerator. */
 function terminalOwns(key: string): 'modifier' | 'terminal' | undefined {
   if (!HAS_COMMAND_MODIFIER.test(key) && !FUNCTION_KEY.test(key)) return 'modifier'
   return TERMINAL_KEY.test(key) ? 'terminal' : undefined
@@ -53,7 +53,7 @@ export function withSnippetShortcut(map: SnippetShortcuts, snippetId: string, ac
   return accelerator ? { ...map, [snippetId]: accelerator } : without(map, snippetId)
 }
 
-/** For snippets that were deleted: their keys could be given to no other. */
+/** Call this for deleted snippets, whose keys could otherwise not be used again. */
 export async function freeShortcuts(snippetIds: readonly string[]): Promise<void> {
   const { snippetShortcuts } = currentSettings()
   if (snippetIds.some((id) => id in snippetShortcuts))
@@ -66,8 +66,8 @@ interface DispatcherOptions {
 }
 
 /**
- * A key-down listener for the window's capture phase, behind the one for the application's own shortcuts. It runs
- * snippets while a terminal has the keyboard.
+ * Creates a key-down listener for the window's capture phase, to be added after that for the application's own
+ * shortcuts. It runs snippets while a terminal has the focus.
  */
 export function createSnippetShortcutDispatcher({ platform, getShortcuts }: DispatcherOptions) {
   return (event: KeyboardEvent): void => {

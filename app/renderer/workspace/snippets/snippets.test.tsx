@@ -18,7 +18,7 @@ const BRACKETED = '\x1b[?2004h'
 const written = (main: Awaited<ReturnType<typeof openWorkspace>>['main']) =>
   main.sent('session.write').map(({ sessionIds, data }) => [sessionIds.join(), data])
 
-/** Two hosts in one tab that broadcasts. */
+/** Opens two hosts in a tab that broadcasts. */
 async function openBroadcast() {
   const window = await openWorkspace({
     'snippets.render': ({ hostId }) => ({ script: `ping ${hosts.find(({ id }) => id === hostId)?.label}` }),

@@ -2,7 +2,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { useIsConnected } from '../status.ts'
 import { activeTab, useTabsStore } from '../tabs-store.ts'
 
-/** The terminal that a snippet would go to. */
+/** The terminal that a snippet would be sent to. */
 export interface RunTarget {
   paneId: string
   label: string

@@ -14,7 +14,7 @@ export type Render = (paneId: string) => Promise<string>
 
 export interface RunInAllRequest {
   script: string
-  /** When the text differs from terminal to terminal. */
+  /** Set if the text differs between terminals. */
   render?: Render
 }
 
@@ -24,8 +24,8 @@ export interface RunInAllTarget {
 }
 
 /**
- * Types a script as if the person had, so a tab that broadcasts gets it everywhere. Unless it is to run, no line of it
- * does: several lines go in as one paste, and after a question where the program would take them one by one.
+ * Types a script as if the person had, so a broadcasting tab gets it in every terminal. Unless `run` is set, no line is
+ * run: several lines are pasted at once, and if the program would run them one by one, the person is asked first.
  */
 export function insertScript(paneId: string, script: string, run: boolean): void {
   const { paneIds } = inputTargets(paneId)
@@ -38,7 +38,7 @@ export function insertScript(paneId: string, script: string, run: boolean): void
   returnTo(paneId)
 }
 
-/** The same for a text that differs from host to host. Fails when it could be typed nowhere. */
+/** The same for a text that differs between hosts. Throws if it could not be typed anywhere. */
 export async function insertRendered(paneId: string, render: Render, run: boolean): Promise<void> {
   const { paneIds } = inputTargets(paneId)
   if (paneIds.length <= 1) return insertScript(paneId, await render(paneId), run)
@@ -46,23 +46,23 @@ export async function insertRendered(paneId: string, render: Render, run: boolea
   returnTo(paneId)
 }
 
-/** One for each session that is connected, in the order of the tabs. */
+/** One for each connected session, in the order of the tabs. */
 export function runInAllTargets(): RunInAllTarget[] {
   const panes = tabOps.allTerminalPanes().filter(({ paneId }) => paneStatus(paneId).state === 'ready')
   const { paneIds } = targetsOf(panes.map(({ paneId }) => paneId))
   return panes.flatMap(({ paneId, title }) => (paneIds.includes(paneId) ? { paneId, name: title } : []))
 }
 
-/** Whether it was typed at once; else the person is asked about a password prompt. */
+/** Returns whether it was typed immediately; otherwise the person is asked about a password prompt. */
 export function runInAllTabs(paneIds: string[], script: string): boolean {
   return sendTo(targetsOf(paneIds), scriptKeys(script, true, paneIds))
 }
 
-/** Every text is there before the first is typed, and none answers a password prompt. */
+/** Prepares all texts before typing the first. Never types into a password prompt. */
 export async function typeIntoEach(paneIds: string[], render: Render, run: boolean): Promise<void> {
   refuseAwaiting(paneIds)
   const texts = await Promise.all(paneIds.map(render))
-  // A prompt may have come up meanwhile.
+  // A prompt may have appeared meanwhile.
   refuseAwaiting(paneIds)
   paneIds.forEach((paneId, at) => typeIntoOne(paneId, scriptKeys(texts[at]!, run, [paneId])))
 }

@@ -1,12 +1,15 @@
 import type { Terminal } from '@xterm/xterm'
 import { innerParts } from './inner.ts'
 
-/** Its colour is that of the rule for an unfocused terminal, yet it has every row restyled when the focus comes or goes. */
+/**
+ * This rule has the same colour as that for an unfocused terminal, but makes the browser restyle every row when the
+ * focus changes.
+ */
 const FOCUSED_SELECTION_RULE = /[^{}]+\.focus \.xterm-selection div \{[^}]*\}/
 
 /**
- * Losing the focus, the widget builds all its rows anew, which is most of what a switch of tab or pane costs. Without a
- * selection only the cursor looks different, and the widget redraws that row anyway.
+ * When it loses the focus, the widget rebuilds all its rows, which is most of the cost of switching a tab or pane.
+ * Without a selection only the cursor looks different, and the widget redraws that row anyway.
  */
 export function blurCheaply(terminal: Terminal): void {
   const { renderer } = innerParts(terminal)

@@ -3,14 +3,14 @@ import { BOX_CHARACTERS, glyphStyle, isStretchable } from './box-glyphs.ts'
 import { innerParts } from './inner.ts'
 
 const BOX = new RegExp(`[${BOX_CHARACTERS}]`)
-/** Splits a text into other characters and box characters, by turns. */
+/** Splits a text alternately into other characters and box characters. */
 const BOX_RUNS = new RegExp(`([${BOX_CHARACTERS}]+)`)
-/** A light line is one pixel for this many of the font's size, as in the fonts themselves. */
+/** A light line is one pixel for each of these pixels of the font size, like in the fonts themselves. */
 const SIZE_PER_STROKE = 14
 
 /**
- * A font's lines end with its own height, so in a taller cell they are dashed. Each row that the widget draws gets
- * pictures in their place, as large as the cell and on whole pixels.
+ * The lines in a font are as high as the font, so in a taller cell they are broken. In each row that the widget draws,
+ * this replaces them with images of exactly the cell's size.
  */
 export function joinBoxLines(terminal: Terminal): void {
   const { renderer } = innerParts(terminal)
@@ -46,7 +46,7 @@ export function joinBoxLines(terminal: Terminal): void {
   }
 }
 
-/** The text of a row does not tell them: a character may take two cells, or none. */
+/** The text of a row is not enough, because a character may take two cells or none. */
 function boxColumns({ buffer, cols }: Terminal, row: number): number[] {
   const line = buffer.active.getLine(row)
   const cell = buffer.active.getNullCell()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { rectanglesOf } from './box-glyphs.ts'
 
-/** Five pixels square, row by row. */
+/** The drawing in a cell of five by five pixels, row by row. */
 function picture(character: string): string {
   const rectangles = rectanglesOf(character, { width: 5, height: 5, stroke: 1 })
   const isInk = (x: number, y: number) => rectangles.some(([l, t, r, b]) => l <= x && x < r && t <= y && y < b)

@@ -1,10 +1,10 @@
-/** In pixels of the screen, from the cell's top left corner. */
+/** In device pixels from the top left corner of the cell. */
 export type Rectangle = [left: number, top: number, right: number, bottom: number]
 
 export interface Cell {
   width: number
   height: number
-  /** Of a light line. */
+  /** The width of a light line. */
   stroke: number
 }
 
@@ -34,7 +34,7 @@ const tableOf = (text: string) => new Map(text.match(/\S+/g)!.map((entry) => [en
 const ARMS = tableOf(LINES)
 const EIGHTHS = tableOf(BLOCKS)
 const OPACITY: Record<string, number> = { '░': 0.25, '▒': 0.5, '▓': 0.75 }
-/** The two sides of a box that each of these draws. */
+/** The two sides of a box that each rounded corner connects. */
 const ROUND: Record<string, ['top' | 'bottom', 'left' | 'right']> = {
   '╭': ['top', 'left'],
   '╮': ['top', 'right'],
@@ -42,10 +42,10 @@ const ROUND: Record<string, ['top' | 'bottom', 'left' | 'right']> = {
   '╰': ['bottom', 'left'],
 }
 
-/** Dashed and diagonal lines are left to the font. */
+/** Dashed and diagonal lines are drawn by the font. */
 export const BOX_CHARACTERS = [...ARMS.keys(), ...EIGHTHS.keys(), ...Object.keys(ROUND)].join('')
 
-/** Several of these side by side look like one wide one. */
+/** Whether several of these side by side look the same as a single wide one. */
 export const isStretchable = (character: string): boolean => '─━═▁▂▃▄▅▆▇█▀▔░▒▓'.includes(character)
 
 export function rectanglesOf(character: string, { width, height, stroke }: Cell): Rectangle[] {
@@ -63,7 +63,7 @@ export function rectanglesOf(character: string, { width, height, stroke }: Cell)
   ]
 }
 
-/** The style of an element that draws the character in the text's colour, `left` pixels into its row. */
+/** The style of an element that draws the character in the text's colour, `left` pixels from the start of its row. */
 export function glyphStyle(character: string, left: number, cell: Cell, pixelRatio: number): string {
   const px = (pixels: number) => `${pixels / pixelRatio}px`
   const place = ([x, y, right, bottom]: Rectangle) =>
@@ -86,7 +86,10 @@ export function glyphStyle(character: string, left: number, cell: Cell, pixelRat
   return `${place([0, 0, width, height])};background:${layers.join()};opacity:${OPACITY[character] ?? 1}`
 }
 
-/** The arms to the left and right, each reaching into the line that crosses it. The others are these, mirrored. */
+/**
+ * The left and right arms, each extended into the line that crosses it. The vertical ones are computed by swapping the
+ * axes.
+ */
 function lineAcross(arms: number[], crossing: number[], length: number, breadth: number, stroke: number): Rectangle[] {
   const edges = crossing.flatMap((weight) => bandsOf(weight, length, stroke).flat())
   const middle = middleOf(length, stroke)
@@ -95,7 +98,7 @@ function lineAcross(arms: number[], crossing: number[], length: number, breadth:
 
   return arms.flatMap((weight, end) =>
     bandsOf(weight, breadth, stroke).map(([top, bottom], side): Rectangle => {
-      // The gap of a double line stays open: what meets it stops at its first stroke.
+      // The gap of a double line stays open: a line that meets it ends at its first stroke.
       const stopsShort = weight === DOUBLE ? crossing[side] === DOUBLE : isJunction
       if (end === 0) return [0, top, stopsShort ? near + stroke : far, bottom]
       return [stopsShort ? far - stroke : near, top, length, bottom]

@@ -17,7 +17,7 @@ test.each([
 test('the limit counts bytes of the text', () => {
   expect(parseClipboardWrite(`c;${base64('a'.repeat(OSC52_MAX_BYTES))}`)).toHaveProperty('text')
   expect(parseClipboardWrite(`c;${base64('a'.repeat(OSC52_MAX_BYTES + 1))}`)).toHaveProperty('problem')
-  // Invalid bytes grow when they are shown: three bytes each.
+  // Invalid bytes take three bytes each when decoded.
   const invalid = Buffer.alloc(OSC52_MAX_BYTES / 2, 0xff).toString('base64')
   expect(parseClipboardWrite(`c;${invalid}`)).toHaveProperty('problem')
 })

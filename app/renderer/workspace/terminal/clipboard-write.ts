@@ -1,10 +1,10 @@
-/** The largest text, in UTF-8 bytes, that a program in a terminal may put on the clipboard. */
+/** The longest text in UTF-8 bytes that a program in a terminal can copy to the clipboard. */
 export const OSC52_MAX_BYTES = 65_536
 const MAX_PAYLOAD = Math.ceil(OSC52_MAX_BYTES / 3) * 4
 
 export type ClipboardWrite = { text: string } | { problem: string; length?: number } | undefined
 
-/** Reads the rest of an OSC 52 sequence. A program never gets to read the clipboard. */
+/** Parses an OSC 52 sequence after its number. Programs can never read the clipboard. */
 export function parseClipboardWrite(sequence: string): ClipboardWrite {
   const at = sequence.indexOf(';')
   const selection = sequence.slice(0, at)

@@ -31,7 +31,7 @@ export interface TerminalHooks {
   onTitle?(title: string): void
   onCwd?(text: string): void
   onBell?(): void
-  /** A shell integration mark: its kind, "A" to "E", and what follows. */
+  /** A mark of the shell integration: its kind, "A" to "E", and its parameters. */
   onPromptMark?(kind: string, rest: string): void
 }
 
@@ -45,19 +45,22 @@ export interface SearchOptions {
 }
 
 export interface TerminalController {
-  /** The widget itself, for what is not wrapped here. */
+  /** The widget itself, for everything without a method here. */
   readonly raw: Terminal
-  /** `done` runs once the widget has parsed this output: only then may it be acknowledged. */
+  /** `done` is called when the widget has parsed this output, which can only then be acknowledged. */
   write(data: string | Uint8Array, done?: () => void): void
   isOnScreen(): boolean
   paste(text: string): void
   onInput(listener: (text: string) => void): () => void
-  /** Each character stands for one byte. */
+  /** Each character represents one byte. */
   onBinary(listener: (text: string) => void): () => void
   onResize(listener: (size: TerminalSize) => void): () => void
-  /** Off screen it waits until the terminal is shown again. */
+  /** While hidden, this waits until the terminal is shown again. */
   fit(): void
-  /** Keeps this size whatever the room is, in smaller text if need be. Without one it fills the room again. */
+  /**
+   * Keeps this size in any container, with smaller text if needed. Without a size, the terminal fills its container
+   * again.
+   */
   holdSize(size?: TerminalSize): void
   setOptions(patch: Partial<TerminalOptions>): void
   search(query: string, options?: SearchOptions): boolean
@@ -65,7 +68,7 @@ export interface TerminalController {
   clearSearch(): void
   clear(): void
   reset(): void
-  /** For the next shell: a new line, and none of the modes that a program left on. The text stays. */
+  /** Prepares for the next shell: starts a new line and resets the modes that a program left on. Keeps the text. */
   startOver(): void
   getSelection(): string
   serialize(): string
@@ -77,9 +80,9 @@ export interface TerminalController {
 
 const CLEAR_SEQUENCE = '\x1b[H\x1b[2J\x1b[3J'
 const MAIN_SCREEN = '\x1b[?1049l'
-/** A soft reset, and no mouse reports, which it would leave on. */
+/** A soft reset, plus turning off mouse reports, which that leaves on. */
 const PLAIN_MODES = '\x1b[!p\x1b[?1000;1006l'
-/** The widget passes on ten megabytes. */
+/** The widget passes on titles of up to ten megabytes. */
 const MAX_TITLE_LENGTH = 512
 const SEARCH_DECORATIONS = {
   matchBackground: '#6b5a00',
@@ -90,7 +93,7 @@ const SEARCH_DECORATIONS = {
   activeMatchColorOverviewRuler: '#ffb74d',
 }
 
-/** Fitted to its element, unless its size is one that was recorded. */
+/** Fits the terminal to its element, unless it has a recorded size. */
 export function createTerminal(
   element: HTMLElement,
   options: TerminalOptions,
@@ -124,7 +127,7 @@ export function createTerminal(
     terminal.loadAddon(addon)
   terminal.unicode.activeVersion = '11'
 
-  // Each once: a program that repeats its mistake would push everything else out of the log.
+  // Each problem is logged once: a program that repeats it would push everything else out of the log.
   const loggedProblems = new Set<string>()
   terminal.parser.registerOscHandler(52, (sequence) => {
     const write = parseClipboardWrite(sequence)
@@ -154,7 +157,7 @@ export function createTerminal(
     return false
   })
   terminal.open(element)
-  // Selections and typed text pass through this field, and a browser would save them as it saves a form.
+  // Selections and typed text pass through this field, and the browser would save them like form data.
   terminal.textarea?.setAttribute('autocomplete', 'off')
   paintGround()
   limitWork(terminal)
@@ -166,8 +169,8 @@ export function createTerminal(
   const writer = createFloodWriter(terminal)
   setLigatures(options.ligatures)
 
-  // Off screen the widget stops drawing, and a new size then scrolls it by the rows that it loses. This observer is
-  // younger than the widget's own, so it hears of the return after the widget has.
+  // A hidden widget stops drawing, and a new size would then scroll it by the lost rows. This observer is created after
+  // the widget's own, so it is notified after the widget.
   let isOnScreen = true
   const fit = () => {
     if (!fitted || !isOnScreen) return
@@ -181,7 +184,7 @@ export function createTerminal(
   sight.observe(element)
   setFont(options.fontFamily)
 
-  /** The widget measures a font once, when it is given it: a face that is still loading has to wait. */
+  /** The widget measures a font only once, when it is set, so a font that is still loading has to wait. */
   function setFont(family: string): void {
     wantedFont = family
     const apply = () => {
@@ -193,7 +196,7 @@ export function createTerminal(
     else void loadFont(family).then(apply)
   }
 
-  /** What lies around and behind the cells. */
+  /** The background around and behind the cells. */
   function paintGround(): void {
     element.style.setProperty('--ground', theme.background)
   }
@@ -276,7 +279,9 @@ export function createTerminal(
   }
 }
 
-/** The widget's names for the options given; absent ones stay absent, so that a patch changes nothing else. */
+/**
+ * Converts the given options to the widget's names. Absent options stay absent, so that a patch changes nothing else.
+ */
 function widgetOptions(options: Partial<TerminalOptions>) {
   const { boldText, boldIsBright, wordSeparator } = options
   const plain = ['fontSize', 'lineHeight', 'scrollback', 'cursorStyle', 'cursorBlink'] as const
@@ -287,12 +292,12 @@ function widgetOptions(options: Partial<TerminalOptions>) {
     ),
     ...(wordSeparator !== undefined && { wordSeparator }),
     ...(boldText !== undefined && { fontWeightBold: boldText ? ('bold' as const) : ('normal' as const) }),
-    // Bold is a weight: it keeps its colour unless the person chose the old look.
+    // Bold text keeps its colour unless the person has turned on bright colours for it.
     ...(boldIsBright !== undefined && { drawBoldTextInBrightColors: boldIsBright }),
   }
 }
 
-/** The widget's own cursor and selection are white, which a light theme would swallow. */
+/** The widget's default cursor and selection are white, which is invisible in a light theme. */
 function widgetTheme(theme: TerminalTheme, alpha?: number): TerminalTheme {
   const { foreground, background } = theme
   return {

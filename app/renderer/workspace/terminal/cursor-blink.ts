@@ -1,12 +1,14 @@
 import type { Terminal } from '@xterm/xterm'
 
 const PHASE_MS = 500
-/** Ten seconds after the last key or move the cursor stays lit, as in a desktop's text fields, and nothing is drawn. */
+/**
+ * Ten seconds after the last key or move, the cursor stays on as in the desktop's text fields, and nothing is redrawn.
+ */
 const PHASES = 20
 
 /**
- * The widget blinks by an endless animation, for which the browser works at every frame: a tenth of a core at rest.
- * terminal.css switches that off, and this draws twice a second. Returns the function that stops it.
+ * The widget blinks with an endless CSS animation, which costs the browser a tenth of a core at rest. terminal.css
+ * turns that off, and this redraws twice a second. Returns the function that stops it.
  */
 export function blinkByTimer(terminal: Terminal, element: HTMLElement): () => void {
   const { textarea } = terminal
@@ -31,7 +33,7 @@ export function blinkByTimer(terminal: Terminal, element: HTMLElement): () => vo
   textarea?.addEventListener('focus', restart)
   textarea?.addEventListener('blur', stop)
   terminal.onKey(restart)
-  // Once for all that is parsed in a turn: a flood moves the cursor thousands of times a second.
+  // Once for all output parsed in a task, since a flood moves the cursor thousands of times a second.
   terminal.onCursorMove(() => (hasMoved = true))
   terminal.onWriteParsed(() => {
     if (hasMoved) restart()

@@ -20,7 +20,7 @@ test('a widget that is behind draws with the next picture, and with every frame 
     return element.querySelector('.xterm-rows')!.textContent.trim()
   }
 
-  // The parser stands still at this sequence, with all that follows it waiting.
+  // The parser stops at this sequence, and all later output waits.
   const held = Promise.withResolvers<boolean>()
   terminal.parser.registerOscHandler(999, () => held.promise)
   writer.write('1\r\n2\r\n3\r\n4')
@@ -38,7 +38,7 @@ test('the window gets its turns within one chunk that is slow to parse', async (
   const terminal = new Terminal()
   terminal.open(document.createElement('div'))
   onTestFinished(() => terminal.dispose())
-  // Every reading of the clock finds the widget's time used up.
+  // Whenever the widget reads the clock, its time slice is used up.
   let now = 0
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 100))
   onTestFinished(() => clock.mockRestore())

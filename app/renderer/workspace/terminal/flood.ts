@@ -1,13 +1,13 @@
 import type { Terminal } from '@xterm/xterm'
 import { innerParts } from './inner.ts'
 
-/** Output that waits to be parsed. With more the widget is behind, and what it would draw is outdated already. */
+/** Unparsed output above which the widget counts as behind, so that drawing would show outdated rows. */
 const BEHIND_BYTES = 128 * 1024
-/** Between two pictures of a flood: it is seen to run, and nobody could read it at any rate. */
+/** The time between two redraws during a flood: enough to see it move, and too fast to read anyway. */
 const PICTURE_MS = 50
 /**
- * The widget yields to the window only between two writes, and a whole chunk of resets takes it seconds. Shorter slices
- * would slow a flood of plain text.
+ * The widget yields to the window only between two writes, and a large chunk full of resets takes it seconds. Smaller
+ * slices would slow down a flood of plain text.
  */
 const SLICE_LENGTH = 4096
 
@@ -17,14 +17,16 @@ export interface FloodWriter {
 }
 
 /**
- * Writes to an opened widget. Left alone, that spends half of a flood's time on showing it: all rows twice a frame, the
- * scroll bar at every line, and its unseen input field at every slice. While it is behind, they wait for the next picture.
+ * Writes to an opened widget. By default that spends half of a flood's time on display: all rows twice a frame, the
+ * scroll bar at every line, and its hidden input field at every slice. While the widget is behind, these wait for the
+ * next redraw.
  */
 export function createFloodWriter(terminal: Terminal): FloodWriter {
   const { core, renderer, viewport, isOffScreen } = innerParts(terminal)
   const renderRows = renderer.renderRows.bind(renderer)
-  // Off screen the widget still builds all its rows at every scroll. A refresh is kept until it is shown again, and is
-  // then one of all rows: too much for the cursor's row, which the focus asks for just before a tab is seen to be back.
+  // A hidden widget still rebuilds all its rows at every scroll. So a refresh is postponed until it is visible again,
+  // and then includes all rows. That would be too slow for the cursor's row, which is redrawn on focus, shortly before
+  // the widget notices that it is visible.
   const drawRows = (first: number, last: number) =>
     first < last && isOffScreen() ? terminal.refresh(first, last) : renderRows(first, last)
   const moveScrollBar = viewport._sync.bind(viewport)

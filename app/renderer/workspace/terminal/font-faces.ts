@@ -10,9 +10,9 @@ import './hack.css'
 
 const facesOf = (family: string) => ['normal', 'bold'].map((weight) => `${weight} 1em ${family}`)
 
-/** True for a font of this computer, too. */
+/** Also true for an installed font. */
 export const isFontLoaded = (family: string): boolean => facesOf(family).every((face) => document.fonts.check(face))
 
-/** A face that fails leaves the fallback, which measures true as well. */
+/** If a face fails to load, the fallback font is used, which can be measured as well. */
 export const loadFont = (family: string): Promise<unknown> =>
   Promise.allSettled(facesOf(family).map((face) => document.fonts.load(face)))

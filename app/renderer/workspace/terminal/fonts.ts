@@ -7,7 +7,7 @@ interface Font {
   license: License
 }
 
-/** The fonts that come with the application; font-faces.ts brings their faces. */
+/** The bundled fonts. font-faces.ts loads their faces. */
 export const FONTS: readonly Font[] = [
   define('jetbrains-mono', 'JetBrains Mono', 'OFL-1.1', 'https://github.com/JetBrains/JetBrainsMono'),
   define('fira-code', 'Fira Code', 'OFL-1.1', 'https://github.com/tonsky/FiraCode'),
@@ -19,9 +19,9 @@ export const FONTS: readonly Font[] = [
 export const shippedFont = (nameOrId: string): Font | undefined =>
   FONTS.find(({ id, name }) => nameOrId === name || nameOrId === id)
 
-/** Any other name is taken for a font of this computer. */
+/** Any other name is treated as an installed font. */
 export function cssFontFamily(name: string): string {
-  // The widget writes it into a style sheet, and a shared host may name any font: nothing may end the quotes.
+  // The widget writes this into a style sheet, and a shared host may contain any name: it must not end the quotes.
   return shippedFont(name)?.cssFamily ?? `'${name.replace(/['\\\n\r\f]/g, '')}', 'Cascadia Mono', Consolas, monospace`
 }
 

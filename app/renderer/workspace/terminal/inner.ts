@@ -1,7 +1,7 @@
 import type { SearchAddon } from '@xterm/addon-search'
 import type { IBufferCell, Terminal } from '@xterm/xterm'
 
-/** The widget offers no way to do less, or to draw otherwise. These are its inner names, hence its exact version. */
+/** Internal members of xterm.js, for which it has no public API. They depend on its exact version. */
 interface Inner {
   _core: {
     _renderService: { _isPaused: boolean; _renderer: { value: Renderer } }
@@ -43,10 +43,10 @@ export interface SearchPosition {
   startCol: number
 }
 
-/** With its two attribute words. */
+/** Includes the two attribute words. */
 export type InnerCell = IBufferCell & { fg: number; bg: number }
 
-/** Of a widget that has been opened. */
+/** The widget must have been opened. */
 export function innerParts(terminal: Terminal) {
   const { _core: core } = terminal as Terminal & Inner
   const { _renderService, _viewport: viewport, _inputHandler: inputHandler, buffer } = core
@@ -57,10 +57,10 @@ export function innerParts(terminal: Terminal) {
     viewport,
     inputHandler,
     firstLine: buffer.lines.get(0),
-    /** A program has kept rows from scrolling. */
+    /** Whether a program has set a scroll region. */
     hasMargins: () => core.buffer.scrollTop > 0 || core.buffer.scrollBottom < terminal.rows - 1,
   }
 }
 
-/** Of an add-on that has been loaded. */
+/** The add-on must have been loaded. */
 export const searchEngine = (search: SearchAddon) => (search as SearchAddon & { _engine: SearchEngine })._engine

@@ -2,7 +2,7 @@ import type { BackspaceMode } from '#core-model/hosts/host-config'
 
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'altKey' | 'metaKey'>
 
-/** By the character and not by the key's place, so that they hold on every layout. */
+/** By character and not by physical key, so that they work on every layout. */
 const WITH_CTRL: Record<string, string> = {
   '2': '\x00',
   '@': '\x00',
@@ -16,9 +16,9 @@ const WITH_CTRL: Record<string, string> = {
   '?': '\x7f',
 }
 
-/** What xterm sends for the keys where the widget would send something else, or nothing. */
+/** The input for keys for which the widget sends nothing, or something other than xterm. */
 export function keyInput({ key, ctrlKey, altKey, metaKey }: KeyPress, backspace: BackspaceMode): string | undefined {
   if (key === 'Backspace') return (altKey ? '\x1b' : '') + ((backspace === 'del') !== ctrlKey ? '\x7f' : '\b')
-  // On Windows, Ctrl with Alt is AltGr, and the character is meant as it is.
+  // On Windows, Ctrl with Alt is AltGr, which types the character itself.
   return ctrlKey && !altKey && !metaKey ? WITH_CTRL[key] : undefined
 }

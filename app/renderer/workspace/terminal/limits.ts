@@ -1,27 +1,29 @@
 import type { Terminal } from '@xterm/xterm'
 import { type InnerLine, innerParts } from './inner.ts'
 
-/** By the final character of a sequence, the count that covers the whole screen: tabs, lines, scrolling, repeating. */
+/** The largest useful count for each final character: tabs, inserted and deleted lines, scrolling, repeating. */
 const COUNT_LIMITS = { I: 'cols', Z: 'cols', L: 'rows', M: 'rows', S: 'rows', T: 'rows', b: 'cols' } as const
-/** In UTF-16 units, with its combining marks. The longest in use, a region's flag, has 14. */
+/** In UTF-16 units, including combining marks. The longest in use, a region's flag, has 14. */
 const MAX_CHARACTER_LENGTH = 16
 
 let areMarksLimited = false
 
-/** The widget does all that it is told: "scroll by two billion lines", thirteen bytes, would end the window. */
+/** The widget executes any count: "scroll by two billion lines" has thirteen bytes and would freeze the window. */
 export function limitWork(terminal: Terminal): void {
   const { inputHandler, firstLine } = innerParts(terminal)
   for (const [final, side] of Object.entries(COUNT_LIMITS))
     inputHandler.registerCsiHandler({ final }, ({ params }) => {
       params[0] = Math.min(params[0]!, terminal[side])
-      // The widget's own handler comes next.
+      // Continues with the widget's own handler.
       return false
     })
   if (!areMarksLimited) limitMarks(Object.getPrototypeOf(firstLine))
   areMarksLimited = true
 }
 
-/** The browser takes seconds to lay out a letter with some thousand accents, each time that its row is drawn. */
+/**
+ * The browser takes seconds to lay out a character with a thousand combining marks, each time that its row is drawn.
+ */
 function limitMarks(everyLine: InnerLine): void {
   const { addCodepointToCell } = everyLine
   everyLine.addCodepointToCell = function (column, ...mark) {

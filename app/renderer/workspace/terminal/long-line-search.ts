@@ -3,14 +3,14 @@ import type { Terminal } from '@xterm/xterm'
 import { type SearchPosition, innerParts, searchEngine } from './inner.ts'
 
 /**
- * Going forward, the add-on searches a wrapped line again for each of its rows, and finds its start by recursion: one
- * minified file in the scrollback would stop the window for minutes.
+ * Searching forward, the add-on searches a wrapped line again for each of its rows, and finds its start by recursion: a
+ * minified file in the scrollback would freeze the window for minutes. This searches each wrapped line once.
  */
 export function searchWrappedLinesOnce(search: SearchAddon, terminal: Terminal): void {
   const engine = searchEngine(search)
   const findInLine = engine._findInLine.bind(engine)
   const isWrapped = (row: number) => terminal.buffer.active.getLine(row)?.isWrapped
-  /** One search moves one such object from row to row. */
+  /** The add-on passes the same position object from row to row of one search. */
   let current: SearchPosition | undefined
 
   engine._findInLine = (term, position, options, isReverse) => {

@@ -5,14 +5,17 @@ export const LINE_BREAK = /\r\n|[\r\n]/
 
 export interface PasteCheck {
   needsConfirm: boolean
-  /** The only text that is ever pasted, also with the warning off. */
+  /** The text to paste. The original is never pasted, even with the warning off. */
   sanitized: string
-  /** A final line break counts as a line: it would run the one before at once. */
+  /** A final line break counts as a line, since it would run the previous one. */
   lineCount: number
   byteLength: number
 }
 
-/** Without what would act on the terminal instead of being typed. ESC goes last, so no sequence survives in pieces. */
+/**
+ * Removes what would control the terminal instead of being typed. ESC is removed last, so that no sequence can be
+ * assembled from pieces.
+ */
 export const sanitizePaste = (text: string): string =>
   text.replace(/\x1b\[20[01]~/g, '').replace(/[\x00-\x08\x0b\x0c\x0e-\x1f]/g, '')
 

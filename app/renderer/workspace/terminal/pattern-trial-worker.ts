@@ -1,10 +1,10 @@
 export interface Trial {
-  /** Global ones: every match is searched for. */
+  /** Global patterns, of which every match is searched. */
   patterns: RegExp[]
   texts: string[]
 }
 
-// Tells the number of each pattern as it begins, and one more at the end.
+// Posts the index of each pattern when it starts, and the number of patterns at the end.
 addEventListener('message', ({ data: { patterns, texts } }: MessageEvent<Trial>) => {
   for (const [at, pattern] of patterns.entries()) {
     postMessage(at)

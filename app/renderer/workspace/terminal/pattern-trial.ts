@@ -1,7 +1,10 @@
 import { createLogger } from '#core-model/logger'
 import type { Trial } from './pattern-trial-worker.ts'
 
-/** Counted in ticks, not by the clock: while this thread is busy it cannot hear that the worker has finished. */
+/**
+ * Time is counted in ticks and not by the clock: while this thread is busy, it cannot notice that the worker has
+ * finished.
+ */
 const TICK_MS = 100
 /** Three seconds: on a busy machine the worker may wait for one before a harmless pattern gets its turn. */
 const MAX_TICKS = 30
@@ -12,8 +15,8 @@ let worker: Worker | undefined
 let lastTrial: Promise<unknown> = Promise.resolve()
 
 /**
- * The first of a person's patterns that does not get through these texts in time. Nothing can end a search on the
- * window's own thread, so it is tried in a worker first.
+ * The first pattern that takes more than a second for these texts. A search on the window's own thread cannot be
+ * stopped, so patterns are tried in a worker first.
  */
 export function findRunaway(patterns: RegExp[], texts: string[]): Promise<RegExp | undefined> {
   const trial = lastTrial.then(() => runTrial({ patterns, texts }))

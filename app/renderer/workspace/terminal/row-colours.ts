@@ -15,9 +15,9 @@ const RGB_MODE = 0x3000000
 const UNDERLINE = 0x10000000
 
 /**
- * Has the widget draw pieces of rows in other colours; what it holds stays as it is. Its own decorations could do that,
- * but with them it draws each cell by itself and all rows anew for each: sixteen printing panes then lag threefold.
- * Returns the function that ends it.
+ * Makes the widget draw parts of rows in other colours, without changing its content. Its own decorations could do
+ * that, but they draw each cell separately and all rows again for each: sixteen busy panes would then be three times as
+ * slow. Returns the function that ends it.
  */
 export function colourRows(terminal: Terminal, runsOfRow: (row: number) => readonly ColourRun[]): () => void {
   const factory = innerParts(terminal).renderer._rowFactory

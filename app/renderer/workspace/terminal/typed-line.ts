@@ -1,15 +1,15 @@
-/** No line of this length is completed, and none is kept. */
+/** Longer lines are neither completed nor stored. */
 export const MAX_LINE_CHARS = 4096
 
-/** What stands at the prompt, by the keys that were sent there. The shell's own line editor cannot be seen. */
+/** The line at the prompt, derived from the keys that were sent. The shell's own line editor cannot be read. */
 export class TypedLine {
   text = ''
-  /** Not after a key whose effect only the shell knows, up to the next line. */
+  /** False after a key whose effect only the shell knows, until the next line. */
   isKnown = true
 
   feed(input: string): void {
     for (const character of input) {
-      // A cursor key, say: the rest of the input belongs to it.
+      // A cursor key, for example: the rest of the input is part of its sequence.
       if (character === '\x1b') {
         this.isKnown = false
         return
@@ -27,7 +27,7 @@ export class TypedLine {
   }
 }
 
-/** The keys that make one line of the other: what differs at the end is erased and typed anew. */
+/** The keys that turn one line into the other: erases the part that differs at the end, and types the new one. */
 export function replaceKeys(typed: string, next: string, erase = '\x7f'): string {
   const [before, after] = [Array.from(typed), Array.from(next)]
   let common = 0

@@ -14,6 +14,6 @@ export const diff: RuleSet = (text, claims, { inDiff }) => {
 export const isDiffHunkHeader = (text: string): boolean => DIFF_HUNK.test(text)
 export const isDiffBody = (text: string): boolean => /^(?:[ +\\-]|$)/.test(text)
 
-/** Whether the line after this one lies in the body of a diff. */
+/** Whether the line after this one is inside a diff. */
 export const nextDiffState = (inDiff: boolean, text: string): boolean =>
   isDiffHunkHeader(text) || (inDiff && isDiffBody(text))

@@ -1,7 +1,7 @@
 import { type RuleSet, scan } from '../claims.ts'
 import type { Role } from '../roles.ts'
 
-/** Not inside a name, a path or an option. */
+/** Matches whole words that are not part of a name, a path or an option. */
 const word = (words: string, flags = '') =>
   new RegExp(String.raw`(?<![\w\-./])(?:${words})(?![\w\-/]|\.\w)`, `g${flags}`)
 
@@ -32,7 +32,7 @@ const MARKED_ROLE: Record<string, Role> = {
   trace: 'dim',
 }
 const LEVEL = `(?:${Object.keys(MARKED_ROLE).join('|')})`
-/** In small letters a level is one only where punctuation marks it: "error:", "[warn]", "level=info". */
+/** A lower-case word is a level only next to punctuation: "error:", "[warn]", "level=info". */
 const MARKED = new RegExp(String.raw`(?<![\w\-./])${LEVEL}(?=[:\]>])|(?<=[[<=]|:")${LEVEL}(?![\w\-/.])`, 'gi')
 
 export const levels: RuleSet = (text, claims) => {

@@ -8,7 +8,7 @@ const LS_LONG = new RegExp(
   String.raw`^[bcdlpsD-][rwxsStT-]{9}([.+@]?) +(\d+) +(\S+) +(\S+) +(${SIZE}) +(${MONTH_DATE}|${ISO_DATE}) (.+)$`,
   'd',
 )
-/** Of the groups before the name: marker, link count, owner, group, size and date. */
+/** The roles of the groups before the name: marker, link count, owner, group, size and date. */
 const COLUMN_ROLES: readonly Role[] = ['dim', 'dim', 'owner', 'owner', 'number', 'dim']
 const TYPE_ROLE: Record<string, Role> = { d: 'dir', l: 'symlink', '-': 'dim' }
 const PERM_ROLE: Record<string, Role> = { r: 'permRead', w: 'permWrite', '-': 'dim' }
@@ -32,6 +32,6 @@ export const listing: RuleSet = (text, claims) => {
   if (arrowAt >= 0) claims.add(nameAt + arrowAt + 1, 2, 'dim')
   if (type !== '-') claims.add(nameAt, arrowAt < 0 ? name.length : arrowAt, typeRole)
   else if (/[xs]/.test(text.slice(1, 10))) claims.add(nameAt, name.length, 'exec')
-  // A file that is called FAILED has not failed.
+  // A file named FAILED is no error.
   else claims.reserve(nameAt, name.length)
 }

@@ -23,7 +23,7 @@ export const links: RuleSet = (text, claims) => {
   if (text.includes('@')) claims.addMatches(EMAIL, text, 'link')
 }
 
-/** Without the punctuation of the sentence around it. */
+/** Removes the punctuation of the surrounding sentence. */
 function trimUrl(url: string): string {
   const isPunctuation = (last: string) => '.,;:!?'.includes(last) || (last in OPENING && !url.includes(OPENING[last]!))
   let end = url.length
@@ -44,7 +44,7 @@ const IPV6 = new RegExp(
   String.raw`(?<![\w:.])(${H16}(?::${H16}){7}|${GROUPS}::${GROUPS})(?:%\w+)?(?:/\d{1,3})?(?![\w:.])`,
   'g',
 )
-/** Two names in a program's source. */
+/** Two words in source code, such as a class and its member, and no IPv6 address. */
 const WORD_PAIR = /^[a-f]+::[a-f]+$/i
 
 export const addresses: RuleSet = (text, claims) => {

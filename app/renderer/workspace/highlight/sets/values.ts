@@ -8,7 +8,7 @@ export const ids: RuleSet = (text, claims) => {
   if (text.length < 7) return
   claims.addMatches(UUID, text, 'dim')
   claims.addMatches(HEX_LITERAL, text, 'dim')
-  // Digits alone are a number, letters alone a word.
+  // Only digits are a number, and only letters a word.
   for (const { index, 0: hash } of scan(HASH, text))
     if (/\d/.test(hash) && /[a-f]/.test(hash)) claims.add(index, hash.length, 'dim')
 }
@@ -36,7 +36,7 @@ export const dates: RuleSet = (text, claims) => {
 const SEGMENTS = String.raw`(?:/[\w.@%+,=-]+)+/?`
 const ABSOLUTE = new RegExp(String.raw`(?<![\w/.~@$\\-])${SEGMENTS}`, 'g')
 const HOME = new RegExp(String.raw`(?<![\w/.~@$\\-])~${SEGMENTS}`, 'g')
-/** Any other single segment is as likely a command of a chat or an option of a Windows program. */
+/** Known top-level folders. Any other single segment could also be a chat command or an option of a Windows program. */
 const ROOTS = new Set(
   'etc usr var home tmp opt bin sbin lib lib64 dev proc sys run mnt srv root boot media snap Users Applications Library Volumes System'.split(
     ' ',
