@@ -13,29 +13,29 @@ import { startDisplay } from '../desktop/private-display.ts'
 
 const ROOT = dirname(dirname(import.meta.dirname))
 
-/** Of the profile, which opens with it unasked. */
+/** The passphrase of the profile, which opens with it automatically. */
 export const TEST_PASSPHRASE = 'only for tests'
 
 export interface Application {
-  /** The first window, to be used as a person would. */
+  /** The first window. */
   page: Page
   pid: number
   startedAt: number
   userData: string
-  /** What the application has printed. */
+  /** Everything that the application has printed so far. */
   output(): string
-  /** As when the terminal that started it closes. */
+  /** Simulates closing the terminal that started the application. */
   closeOutput: () => void
-  /** Settles with its status when the process ends. */
+  /** Settles with the exit status. */
   ended: Promise<number | null>
-  /** Starts the program once more, on the same display and the same user data, and waits for its end. */
+  /** Starts the program again with the same display and user data, and waits for its end. */
   run(args: string[], settings?: NodeJS.ProcessEnv): Promise<{ status: number | null; output: string }>
   end(): Promise<void>
 }
 
 /**
- * Starts the application in a profile and on a display of its own. Build the page first (`vite build`). The browser is
- * the real one: only a port for the test to steer it by is added, by a program of the same name that stands before it.
+ * Starts the application with its own profile and display. Build the page first (`vite build`). It uses the real
+ * browser, started by a wrapper script of the same name that adds a debugging port for the test.
  */
 export async function startApplication(
   profile?: string,
@@ -50,15 +50,15 @@ export async function startApplication(
   await chmod(join(programs, 'chromium'), 0o755)
   const display = await startDisplay()
   const portFile = join(userData, 'browser', 'DevToolsActivePort')
-  // That of an earlier run names a port where nobody listens.
+  // An old file names a port that is no longer in use.
   await rm(portFile, { force: true })
 
   const env = {
     ...process.env,
-    // Shells read what the person keeps in theirs, and one that is ended early can leave a lock there that holds up the
-    // next for a minute.
+    // Shells read files in the person's home folder, and one that is killed can leave a lock there that delays the next
+    // one for a minute.
     HOME: home,
-    // Compiled modules stay, as between two starts of any person.
+    // Compiled modules stay cached, as between two normal starts.
     XDG_CACHE_HOME: process.env['XDG_CACHE_HOME'] ?? join(homedir(), '.cache'),
     VELMARCH_PROFILE_DIR: userData,
     VELMARCH_E2E: '1',
@@ -80,7 +80,7 @@ export async function startApplication(
     await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
   }
   try {
-    // Being steered slows a page that is still loading.
+    // Playwright slows down a page that is still loading.
     await delay(undisturbedMs)
     const page = await firstPage(portFile, ended)
     const closeOutput = () => [child.stdout, child.stderr].forEach((stream) => stream.destroy())
@@ -102,7 +102,7 @@ function startProgram(args: string[], env: NodeJS.ProcessEnv) {
   return { child, output: () => output, ended }
 }
 
-/** A request as the page makes it. */
+/** Sends a request like the page does. */
 export async function invokeIn<C extends InvokeChannel>(
   page: Page,
   channel: C,

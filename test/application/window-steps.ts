@@ -1,16 +1,19 @@
 import type { Page } from 'playwright'
 import { type SshServer, TEST_PASSWORD } from '../servers/sshd.ts'
 
-// What a person does in a window, for the tests and the benchmarks that drive the real one.
+// Steps that a person takes in a window, for tests and benchmarks with the real application.
 
-/** The rows of the terminals on screen. */
+/** The rows of the visible terminals. */
 export const rowsOf = (page: Page) => page.locator('[data-tab-layer=shown] .xterm-rows')
 
 export async function shows(page: Page, text: string | RegExp): Promise<void> {
   await rowsOf(page).locator('> div').filter({ hasText: text }).first().waitFor()
 }
 
-/** Every feature has loaded. A function, not a text: the page's policy lets no text be run again, should this wait. */
+/**
+ * Waits until every feature is loaded. A function and not a string, because the page's policy forbids evaluating
+ * strings.
+ */
 export async function loaded(page: Page): Promise<void> {
   await page.waitForFunction(() => Reflect.get(globalThis, '__velmarchTest')?.ready())
 }
@@ -19,7 +22,7 @@ export async function showHosts(page: Page): Promise<void> {
   await page.getByTestId('sidebar').getByRole('button', { name: 'Hosts', exact: true }).click()
 }
 
-/** By the quick connect bar of the hosts screen. */
+/** Uses the quick connect bar of the hosts screen. */
 export async function enterAddress(page: Page, address: string): Promise<void> {
   await showHosts(page)
   await page.getByRole('textbox', { name: 'Quick connect' }).fill(address)
@@ -28,13 +31,13 @@ export async function enterAddress(page: Page, address: string): Promise<void> {
 
 export async function openLocalShell(page: Page): Promise<void> {
   await showHosts(page)
-  // Its key is the terminal feature's, which loads after the first screen.
+  // The shortcut belongs to the terminal feature, which loads after the first screen.
   await loaded(page)
   await page.keyboard.press('Control+L')
   await shows(page, /[$#]/)
 }
 
-/** To a server whose key is not known yet. */
+/** Logs in to a server whose key is not known yet. */
 export async function logIn(page: Page, { username, host, port }: SshServer): Promise<void> {
   await enterAddress(page, `${username}@${host}:${port}`)
   await page.getByRole('button', { name: 'Trust & Continue' }).click()
@@ -44,7 +47,10 @@ export async function logIn(page: Page, { username, host, port }: SshServer): Pr
   await skipConnectScreen(page)
 }
 
-/** Of a session that is up. No key is pressed for it: that would reach the shell if the screen had just gone. */
+/**
+ * Skips the connect screen of a connected session. Uses no key press, which could reach the shell if the screen has
+ * just closed.
+ */
 export async function skipConnectScreen(page: Page): Promise<void> {
   await page.evaluate(`document.querySelector('.connect-view')?.click()`)
   await page.locator('.connect-view').waitFor({ state: 'detached' })

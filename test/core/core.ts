@@ -15,11 +15,11 @@ export const CORE_BINARY = resolveCoreBinary({
   arch: process.arch,
 })
 
-/** A core of the test's own. Close it when done. */
+/** Starts a separate core. Close it when done. */
 export async function startCore(env: Record<string, string> = {}): Promise<CoreClient> {
   const onStderr = (line: string): void => {
     console.error(line)
-    // The core lives on after a fault, so that a test would not notice.
+    // The core survives an internal error, so a test would not notice it.
     if (line.includes(' ERROR ')) throw new Error(line)
   }
   const transport = spawnStdioTransport(CORE_BINARY, [], {
@@ -31,7 +31,7 @@ export async function startCore(env: Record<string, string> = {}): Promise<CoreC
   return client
 }
 
-/** Reads a terminal: `until` waits for a text to come and gives all that came so far. */
+/** Reads a terminal: `until` waits for a text, and returns all output so far. */
 export function readStream(stream: StreamState): {
   text: string
   until: (pattern: RegExp | string) => Promise<string>
@@ -69,19 +69,19 @@ export function hopTo({ host, port, username, privateKey }: Login): HopSpec {
   return { label: 'test', endpoint: { host, port }, auth: { username, allowPrompt: false, keys } }
 }
 
-/** Logs in, whatever the host's key is. */
+/** Logs in and accepts any host key. */
 export async function connectTo(core: CoreClient, server: Login): Promise<string> {
   core.setReverseHandler('hostkey.verify', () => ({ accept: true }))
   return (await core.methods['conn.open']({ hops: [hopTo(server)] })).connId
 }
 
-/** The server's files, on a connection of their own. */
+/** The server's files over a separate connection. */
 export async function filesOf(core: CoreClient, server: Login): Promise<Extract<FsTarget, { kind: 'sftp' }>> {
   const { sftpId } = await core.methods['sftp.open']({ connId: await connectTo(core, server) })
   return { kind: 'sftp', sftpId }
 }
 
-/** Starts a transfer. `done` gives its outcome, also one that comes before the answer. */
+/** Starts a transfer. `done` resolves to its result, even if that arrives before the answer. */
 export async function startTransfer(
   core: CoreClient,
   request: Params<'xfer.start'>,

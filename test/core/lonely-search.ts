@@ -1,5 +1,5 @@
-// A program for a network that holds nothing else: plays a device that answers only what it is asked, has a core
-// search for it, and prints what came of it.
+// Run this in a separate network namespace. It simulates a device that answers only direct questions, lets a core
+// search for it, and prints the result.
 import type { Answer } from 'dns-packet'
 import multicastDns from 'multicast-dns'
 import { startCore } from './core.ts'

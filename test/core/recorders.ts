@@ -4,7 +4,7 @@ import { SessionLogs } from '#sessions/recordings/session-logs'
 import { SessionRecorders } from '#sessions/recordings/session-recorders'
 import type { TestSessions } from './sessions.ts'
 
-/** Logs and records these sessions, as the application does. */
+/** Logs and records sessions like the application does. */
 export function followSessions({ app, deps, sessions }: Pick<TestSessions, 'app' | 'deps' | 'sessions'>) {
   const parts: SessionRecording[] = []
   const failures: unknown[] = []

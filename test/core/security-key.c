@@ -1,5 +1,5 @@
-// A security key in software, as OpenSSH loads one in place of its own driver. Its PIN is 1234; its keys live in
-// their handles, and one more is stored on it. Nobody touches it for the application "ssh:untouched".
+// A software security key that OpenSSH loads in place of its own driver. The PIN is 1234. Its keys are contained in
+// their handles, and one more is stored on it. A touch never comes for the application "ssh:untouched".
 #include <stdint.h>
 #include <stdlib.h>
 #include <string.h>
@@ -41,7 +41,7 @@ struct resident {
   size_t user_length;
 };
 
-// From libcrypto, whose headers need not be installed.
+// Declared here, so that the headers of libcrypto need not be installed.
 extern void *EVP_PKEY_new_raw_private_key(int, void *, const uint8_t *, size_t);
 extern int EVP_PKEY_get_raw_public_key(void *, uint8_t *, size_t *);
 extern void *EVP_MD_CTX_new(void);

@@ -1,7 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 
-/** Builds a security key in software and gives its library, for the variable SSH_SK_PROVIDER. Its PIN is 1234. */
+/**
+ * Builds a software security key and returns the path of its library, for the variable SSH_SK_PROVIDER. The PIN is
+ * 1234.
+ */
 export function buildSecurityKey(folder: string): string {
   const library = join(folder, 'security-key.so')
   const source = join(import.meta.dirname, 'security-key.c')

@@ -20,7 +20,7 @@ type Answers = {
   [Kind in PromptKind]?: (payload: PromptPayload<Kind>) => PromptResponse<Kind> | Promise<PromptResponse<Kind>>
 }
 
-/** A person who trusts every new host and knows the test user's password. A test changes `answers` for more. */
+/** Answers questions: trusts every new host and knows the test user's password. Tests can change `answers`. */
 export class ScriptedPrompts implements Prompts {
   readonly answers: Answers = {
     'hostkey-new': () => ({ accept: true }),
@@ -41,7 +41,7 @@ export class ScriptedPrompts implements Prompts {
   }
 }
 
-/** For the services that need no core, until the running test ends. */
+/** For services that need no core. Closed after the test. */
 export async function openPorts(options?: Partial<AppOpenOptions>) {
   const profile = await openProfile(undefined, options)
   onTestFinished(() => profile.app.close())
@@ -49,7 +49,7 @@ export async function openPorts(options?: Partial<AppOpenOptions>) {
   return { ...profile, prompts, deps: { ...profileDeps(() => profile.app), prompts } }
 }
 
-/** The session services on a core and a profile of their own, until the running test ends. */
+/** The session services with their own core and profile. Closed after the test. */
 export async function startSessions(options?: SessionManagerOptions, profileOptions?: Partial<AppOpenOptions>) {
   const [profile, core] = await Promise.all([openPorts(profileOptions), startCore()])
   const deps = { ...profile.deps, core }
@@ -62,7 +62,7 @@ export async function startSessions(options?: SessionManagerOptions, profileOpti
     core.close()
   })
 
-  /** A saved host that logs in with the server's key; with `keyId: null` it asks for the password. */
+  /** Saves a host that logs in with the server's key; with `keyId: null` it asks for the password. */
   const addHost = async (
     server: SshServer,
     config: ConfigOverrides = {},
@@ -73,7 +73,7 @@ export async function startSessions(options?: SessionManagerOptions, profileOpti
     return host
   }
 
-  /** A connected session, and all that it has printed. */
+  /** Opens a session, and collects its output. */
   const openTerminal = async (target: SessionTarget, protocol?: SessionProtocol) => {
     const id = sessions.start(openRequest(target, protocol))
     const terminal = {
@@ -109,7 +109,10 @@ export function openRequest(target: SessionTarget, protocol?: SessionProtocol): 
   return { target, protocol: protocol ?? ('local' in target ? 'local' : 'ssh'), cols: 80, rows: 24, paneId: 'pane' }
 }
 
-/** Waits until there is something, also on a loaded machine. Benchmarks use it too, where vitest's waits do not run. */
+/**
+ * Waits for a truthy value, with enough time for a busy machine. Also for benchmarks, where vitest's own functions do
+ * not work.
+ */
 export async function eventually<Value>(look: () => Value | Promise<Value>) {
   for (const end = performance.now() + 60_000; performance.now() < end; await delay(10)) {
     const value = await look()

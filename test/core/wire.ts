@@ -1,6 +1,6 @@
 import type { LineTransport } from '#rpc/peer'
 
-/** A transport whose other end is the test. */
+/** A transport whose other end is controlled by the test. */
 export function wire() {
   const sent: Record<string, unknown>[] = []
   let onMessage = (_text: string): void => {}

@@ -1,4 +1,4 @@
-/** Changes this process's environment, and answers the way to change it back. */
+/** Changes this process's environment. Returns the function that restores it. */
 export function setEnvironment(values: Record<string, string | undefined>): () => void {
   const before = Object.fromEntries(Object.keys(values).map((name) => [name, process.env[name]]))
   for (const [name, value] of Object.entries(values))

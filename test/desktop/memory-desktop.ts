@@ -17,19 +17,19 @@ type Handler = (from: Sender, ...args: unknown[]) => unknown
 const SEAL = 'sealed:'
 const unused = () => Promise.reject(new Error('A desktop in memory cannot do that'))
 
-/** A desktop without a screen. A test plays the system and the person: it raises events and answers dialogs. */
+/** A simulated desktop without a screen. The test raises the system's events and answers dialogs for the person. */
 export class MemoryDesktop implements DesktopShell {
   readonly name = 'velmarch'
   readonly versions = { node: process.versions.node }
   readonly can = new Set<Ability>(['frameless'])
   readonly events = new Listeners<ShellEvents>()
-  /** What takes the pages' requests and sends, by channel. */
+  /** The handlers of the pages' requests and messages, by channel. */
   readonly handlers = new Map<string, Handler>()
   readonly schemes = new Map<string, Parameters<DesktopShell['serveScheme']>[1]>()
-  /** What the person picks in the next file dialogs, and the buttons they press. When none is left they cancel. */
+  /** The answers to the next file dialogs and message boxes. When none is left, dialogs are cancelled. */
   readonly picks: string[] = []
   readonly buttons: number[] = []
-  /** The options of the dialogs that were shown, and the addresses and paths that were opened. */
+  /** The options of dialogs that were shown, and the addresses and paths that were opened. */
   readonly dialogs: object[] = []
   readonly opened: string[] = []
   /** The pages that were printed. */
@@ -44,7 +44,7 @@ export class MemoryDesktop implements DesktopShell {
   readonly #end = Promise.withResolvers<void>()
   #lastPageId = 0
 
-  /** A quit has gone through. */
+  /** Settles after a successful quit. */
   readonly ended = this.#end.promise
 
   readonly secrets = {
@@ -124,7 +124,7 @@ export class MemoryWindow implements ShellWindow {
   readonly messages: unknown[][] = []
   readonly current: WindowState = { focused: false, maximized: false, fullscreen: false, minimized: false }
   readonly sent = Promise.resolve()
-  /** What it was told to do that leaves no other trace. */
+  /** Calls that have no other visible effect. */
   readonly calls: unknown[][] = []
   rect: Rect
   reloads = 0

@@ -11,13 +11,13 @@ export const BOUNDS = { x: 40, y: 50, width: 700, height: 500 }
 export interface Notes {
   desktop: PrivateDesktop
   shell: DesktopShell
-  /** A window whose page has loaded and has the keyboard. It is closed after the test. */
+  /** Opens a window, and waits until its page is loaded and has the focus. Closed after the test. */
   open(options?: Partial<WindowOptions>): Promise<ShellWindow>
 }
 
 /**
- * A small application on a private desktop for the tests of one file, filled in before the first. Its page finds the
- * port under the name `notes`. The browser is the real one, with a port added for what no key or pointer can do.
+ * Starts a small application on a private desktop for the tests of one file. Its page has the port in the global
+ * `notes`. It uses the real browser, with a debugging port for what keys and pointer cannot do.
  */
 export function withNotes(page: string, options: Partial<ShellOptions> = {}): Notes {
   const notes = { open } as Notes
@@ -32,7 +32,7 @@ export function withNotes(page: string, options: Partial<ShellOptions> = {}): No
       pageRoot: desktop.home,
       entry: 'index.html',
       bridgeScript: '(port) => { globalThis.notes = port }',
-      // Wide open, so that what a page cannot do is the layer's own doing.
+      // Allows everything, so that restrictions come from the desktop layer itself.
       policy: "default-src * 'unsafe-inline'; img-src data: notes-file:; media-src notes-file:",
       allowedPermissions: ['clipboard-sanitized-write'],
     })
@@ -58,7 +58,7 @@ export function withNotes(page: string, options: Partial<ShellOptions> = {}): No
     })
     await next(window, 'ready')
     await soon(() => window.state().focused).toBe(true)
-    // The browser passes on no input before the first picture.
+    // The browser passes on no input before the first frame.
     await window.run('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))')
     return window
   }

@@ -10,16 +10,19 @@ import { setEnvironment } from './environment.ts'
 import { startDisplay } from './private-display.ts'
 
 export interface PrivateDesktop {
-  /** The home folder of its user. */
+  /** The user's home folder. */
   home: string
-  /** Starts a program that ends with the desktop at the latest. */
+  /** Starts a program that is ended with the desktop. */
   start(program: string, ...args: string[]): ChildProcess
-  /** Puts a shell script before every program of its name. */
+  /** Installs a shell script that takes precedence over other programs of that name. */
   install(name: string, script: string): Promise<void>
   end(): Promise<void>
 }
 
-/** A display, a home folder and both buses with no service on them, all set in this process's environment until `end`. */
+/**
+ * Starts a display and both buses without any service, with a new home folder. All are set in this process's
+ * environment until `end`.
+ */
 export async function startDesktop(): Promise<PrivateDesktop> {
   const home = await mkdtemp(join(tmpdir(), 'desktop-'))
   const display = await startDisplay()
@@ -49,7 +52,7 @@ export async function startDesktop(): Promise<PrivateDesktop> {
     XDG_CURRENT_DESKTOP: undefined,
     WAYLAND_DISPLAY: undefined,
     NO_AT_BRIDGE: '1',
-    // One of each kind of address.
+    // One for each kind of address.
     DBUS_SESSION_BUS_ADDRESS: await startBus(`unix:abstract=${home}/session`),
     DBUS_SYSTEM_BUS_ADDRESS: await startBus(`unix:path=${home}/system`),
   })
@@ -66,7 +69,7 @@ export async function startDesktop(): Promise<PrivateDesktop> {
   }
 }
 
-/** An unlocked keyring, as most people have one. */
+/** Starts an unlocked keyring, as on most computers. */
 export async function startKeyring(desktop: PrivateDesktop): Promise<void> {
   desktop.start('gnome-keyring-daemon', '--foreground', '--components=secrets', '--unlock').stdin!.end('password')
   while (!(await busNames()).includes('org.freedesktop.secrets')) await delay(40)
@@ -79,12 +82,12 @@ export async function stop(child: ChildProcess): Promise<void> {
   if (child.kill('SIGKILL')) await once(child, 'exit')
 }
 
-/** What a program prints. */
+/** Returns a program's output. */
 export async function run(program: string, ...args: string[]): Promise<string> {
   return (await promisify(execFile)(program, args, { maxBuffer: 2 ** 26 })).stdout.trim()
 }
 
-/** Expects of a value that it comes about. On a loaded machine a browser's start alone takes 20 s. */
+/** Polls until the expectation holds. On a busy machine, starting a browser alone can take 20 s. */
 export function soon<Value>(read: () => Value): ReturnType<typeof expect.poll<Value>> {
   return expect.poll(read, { timeout: 55_000, interval: 40 })
 }

@@ -6,8 +6,8 @@ import { promisify } from 'node:util'
 import { setEnvironment } from './environment.ts'
 
 /**
- * A screen of its own with a window manager, set as this process's display until `end`. It has no session bus: no test
- * reaches the keyring of the person who runs it.
+ * Starts a separate display with a window manager, which this process uses until `end`. It has no session bus, so that
+ * tests cannot reach the keyring of the person who runs them.
  */
 export async function startDisplay(): Promise<{ end(): Promise<void> }> {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x800x24', '-nolisten', 'tcp', '-noreset'], {

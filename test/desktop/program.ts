@@ -8,8 +8,8 @@ import { stop } from './private-desktop.ts'
 const SHELL = new URL('../../app/desktop/chromium-shell.ts', import.meta.url).href
 
 /**
- * Writes a program around a shell, into the home folder of the private desktop. Its lines have `shell`, `start()`,
- * `open()` and `say(value)`; what fails in them is said as its message.
+ * Writes a program that uses the desktop layer to the home folder of the private desktop. Its lines can use `shell`,
+ * `start()`, `open()` and `say(value)`. Errors are printed as their message.
  */
 export function writeProgram(lines: string): string {
   const folder = mkdtempSync(join(process.env['HOME']!, 'program-'))
@@ -43,7 +43,7 @@ export function startProgram(file: string, env: NodeJS.ProcessEnv = {}, ...args:
   return { child, said, ended: once(child, 'close').then(([status]) => ({ status, said: said() })) }
 }
 
-/** What these lines say, in a process of their own. */
+/** Runs these lines in a separate process, and returns what they said. */
 export async function saidBy(lines: string, env?: NodeJS.ProcessEnv): Promise<unknown[]> {
   return (await startProgram(writeProgram(`${lines}; shell.quit()`), env).ended).said
 }

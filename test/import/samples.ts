@@ -2,7 +2,7 @@ import type { ImportKind } from '#core-model/records/import-records'
 
 const PUTTY = '[HKEY_CURRENT_USER\\Software\\SimonTatham\\PuTTY\\Sessions'
 
-/** A small file of each format, with most of what the format can say. */
+/** A small file of each format that uses most of the format's features. */
 export const SAMPLES: Record<ImportKind, string> = {
   csv: `Label,Address,protocol,port,username,password,group,tags\r
 "a, ""b""",10.0.0.1,,2222,ann,'=secret, Prod // Web ,x; y\r

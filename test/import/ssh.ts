@@ -9,7 +9,7 @@ export function writeFiles(folder: string, files: Record<string, string | Uint8A
   }
 }
 
-/** What OpenSSH's own client would use for a name: the values of each keyword, which is in lower case. */
+/** What OpenSSH's own client uses for a host name: the values of each keyword in lower case. */
 export function askSsh(configFile: string, name: string): Partial<Record<string, string[]>> {
   const output = execFileSync('ssh', ['-GT', '-F', configFile, name], { encoding: 'utf8' })
   const settings: ReturnType<typeof askSsh> = {}

@@ -106,7 +106,7 @@ test('an account is secured, recovered with its kit when the password is lost, r
   await says('Not signed in')
 })
 
-/** In the person's own browser, with an authenticator that always says yes. */
+/** Creates a passkey in a separate browser, with an authenticator that always agrees. */
 async function createPasskey(address: string): Promise<void> {
   const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
   onTestFinished(() => browser.close())

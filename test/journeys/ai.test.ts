@@ -25,7 +25,7 @@ test('a provider is set up, explains what was selected without its password, and
   await openLocalShell(page)
   await page.keyboard.type('echo "login: "correct-"horse refused"\n')
   const refused = rowsOf(page).locator('> div').filter({ hasText: 'correct-horse' }).first()
-  // The widget takes the pointer in a layer above its rows.
+  // `force`, because the widget handles the pointer in a layer above its rows.
   await refused.click({ clickCount: 3, force: true })
   await page.keyboard.press('Control+Shift+A')
   await page.getByRole('tab', { name: 'Explain or ask' }).click()

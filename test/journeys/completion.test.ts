@@ -16,7 +16,7 @@ beforeAll(async () => {
 })
 afterAll(() => application.end())
 
-/** The program of the manual page is on no host. */
+/** A manual page for a program that is not installed. */
 const PAGE = String.raw`.TH VLTOOL 1
 .SH NAME
 vltool \- made for this test
@@ -80,7 +80,7 @@ test.each(['bash', 'zsh', 'fish'])('in %s a few letters and Tab make a command',
   await expect.poll(async () => JSON.stringify(await history())).toContain('git checkout feature')
 
   await type('git chec')
-  // fish greys it itself.
+  // fish shows its own grey suggestion.
   const greyed = async () => (await page.locator('[data-ghost]').allInnerTexts()).join('')
   const lastRow = async () => (await rowsOf(page).innerText()).trimEnd().split('\n').at(-1)
   await expect.poll(async () => `${await lastRow()}${await greyed()}`).toMatch(/\$ git checkout feature$/)

@@ -15,17 +15,17 @@ import { makeFolder, startSshServer } from '../servers/sshd.ts'
 export const FAULTS = ['sshd killed', 'core killed', 'link silent', 'sshd killed twice', 'cable pulled'] as const
 export type Fault = (typeof FAULTS)[number]
 
-/** The line takes two seconds for the files, so that a fault mostly finds them under way. */
+/** At this speed the files take two seconds, so that a fault mostly interrupts them. */
 const BYTES_PER_SECOND = 5_000_000
 const LATEST_FAULT_MS = 2000
 const SIZES = [0, 1, 40_000, 6_000_000, ...Array.from({ length: 30 }, (_, index) => 1000 * index), 3_000_000]
-/** A silent link is given up after some seconds, not after minutes. */
+/** Makes a silent connection fail after seconds, not minutes. */
 const IMPATIENT = { keepaliveIntervalSec: 1, keepaliveCountMax: 3 }
 
 /**
- * The whole main process with a terminal and three forwards, used through its router as a person would. A round copies a
- * folder, and fails when something is reported as done that is not, does not end, or does not come back. Only root
- * can lay a cable.
+ * Runs the whole main process with a terminal and three forwards, used through its router like a window would. Each
+ * round copies a folder, and fails if something is reported as done too early, does not end, or does not recover. Only
+ * root can create the cable.
  */
 export async function startFaultRun({ hasCable = false } = {}) {
   const [server, echo, main] = await Promise.all([startSshServer(), startEcho(), startContainer()])
@@ -45,10 +45,10 @@ export async function startFaultRun({ hasCable = false } = {}) {
   for (const [name, bytes] of files) writeFileSync(join(source, name), bytes)
 
   let sessionId = ''
-  /** What a person does at first, and after the core has died. All else must come back by itself. */
+  /** Opens what the person opens at first and after a crash of the core. Everything else must recover by itself. */
   const openAll = async (): Promise<void> => {
     ;({ sessionId } = await invoke('session.open', openRequest({ hostId: host.id })))
-    // The host lets go of a remote port a moment after its client has gone.
+    // The host releases a remote port shortly after its client has disconnected.
     await eventually(async () => !(await accepts(rules.find(({ kind }) => kind === 'remote')!.bindPort)))
     for (const { id: ruleId } of rules) await invoke('fwd.start', { ruleId })
   }
@@ -71,7 +71,7 @@ export async function startFaultRun({ hasCable = false } = {}) {
     }
   }
 
-  /** While the terminal and the forwards log in again. */
+  /** Interrupts the terminal and the forwards while they log in again. */
   const strikeLogins = async (): Promise<void> => {
     const { connections } = await main.container.sessions()
     await eventually(() => server.children().length > 0)
@@ -81,7 +81,7 @@ export async function startFaultRun({ hasCable = false } = {}) {
     await eventually(() => struck.every(({ closed }) => closed))
   }
 
-  /** Ends when windows have heard of it, from the terminal and from every forward. */
+  /** Settles when the terminal and every forward have reported the fault to windows. */
   const strike = async (fault: Fault): Promise<void> => {
     const [states, statuses] = [heard('session.state').length, heard('fwd.state').length]
     if (fault === 'core killed') killCore()
@@ -93,21 +93,21 @@ export async function startFaultRun({ hasCable = false } = {}) {
       heard('fwd.state').some(({ ruleId, error }, index) => index >= statuses && ruleId === id && error)
     await eventually(() => rules.every(hasTold))
     if (fault === 'sshd killed twice') await strikeLogins()
-    // Mostly a first try to come back finds it still out.
+    // So the first attempt to reconnect mostly fails.
     if (fault === 'cable pulled') await delay(randomInt(LATEST_FAULT_MS * 2)).then(link!.plug)
   }
 
   const outcomeOf = async ({ xferId }: { xferId: string }) =>
     (await until('xfer.done', (done) => done.xferId === xferId)).status
 
-  /** Gives how the copy came to its end. */
+  /** Returns how the copy came to its end. */
   const round = async (fault: Fault): Promise<'untouched' | 'retried' | 'resumed' | 'begun again'> => {
     const dir = makeFolder(server)
     const isUpload = randomInt(2) === 0
     const begin = (sftpId: string) => {
       const [here, there] = [{ kind: 'local' }, { kind: 'sftp', sftpId }] as const
       const [from, to] = isUpload ? [here, there] : [there, here]
-      // A file that is there is skipped, so one that got its name too early stays wrong.
+      // Existing files are skipped, so a file that got its name too early stays wrong.
       return invoke('xfer.start', {
         src: { target: from, paths: [source] },
         dst: { target: to, dir },

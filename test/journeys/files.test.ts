@@ -11,10 +11,10 @@ import { startSlowLine } from '../servers/servers.ts'
 import { type SshServer, WITHOUT_SFTP, homeOf, makeFolder, runOn, startSshServer } from '../servers/sshd.ts'
 import { asRoot as test } from '../system/as-root.ts'
 
-// One person's work with files in the real application, so each test begins where the one before has ended.
+// One person's work with files in the real application. Each test continues where the previous one ended.
 
 const BIG = randomBytes(24_000_000)
-/** As they are shown, in their order. The third has a line feed, the second a byte that is no UTF-8. */
+/** As displayed, in order. The second name has an invalid UTF-8 byte, the third a line feed. */
 const ODD_NAMES = ['-rf', 'caf\\xe9', 'line\\x0afeed', `my "own" file's`]
 
 let application: Application

@@ -17,7 +17,7 @@ import { asRoot as test } from '../system/as-root.ts'
 const EDITOR = '#!/bin/sh\nsleep 1; printf edited > "$1"\n'
 
 test('from a saved host behind a jump host to a quit that leaves nothing', async () => {
-  // One after the other: each makes an account.
+  // One after the other, because each creates an account.
   const startHost = async () => {
     const server = await startSshServer({ shell: '/bin/bash' })
     onTestFinished(server.stop)
@@ -51,7 +51,7 @@ test('from a saved host behind a jump host to a quit that leaves nothing', async
     await eventually(() => Buffer.concat(heard('session.data').map(({ data }) => data)).includes(result))
   }
 
-  // Each key is accepted once, and the password typed once.
+  // Each host key is accepted once, and the password typed once.
   const { sessionId } = await invoke('session.open', openRequest({ hostId: host.id }))
   await answer('hostkey-new', { accept: true })
   await answer('hostkey-new', { accept: true })
@@ -59,14 +59,14 @@ test('from a saved host behind a jump host to a quit that leaves nothing', async
   await run(sessionId, 'echo "$USER" $((6 * 7))', `${web.username} 42`)
   await eventually(async () => ((await main.container.app.entities.get(host.id)) as Host).osArch)
 
-  // Its files and a forward need no second login.
+  // Files and a forward need no second login.
   expect(await invoke('sftp.open', { sessionId })).toMatchObject({ home: homeOf(web) })
   const rule = await main.container.app.entities.save(await echo.ruleVia(host, 'local'))
   await invoke('fwd.start', { ruleId: rule.id })
   const forwarded = async () => String(await echo.through(rule, Buffer.from('hello')))
   expect([await forwarded(), gate.accepted(), web.accepted()]).toEqual(['hello', 1, 1])
 
-  // The link is cut at the jump host. The session comes back under its id, and the forward with it.
+  // The connection drops at the jump host. The session reconnects with its id, and so does the forward.
   gate.dropConnections()
   await until('session.state', ({ state }) => state === 'reconnecting')
   await until('fwd.state', ({ state }) => state === 'reconnecting')
@@ -74,7 +74,7 @@ test('from a saved host behind a jump host to a quit that leaves nothing', async
   await until('fwd.state', ({ state, lastError }) => state === 'active' && lastError !== undefined)
   expect(await forwarded()).toBe('hello')
 
-  // A file goes to all three, and one of them is edited in a program of this computer.
+  // A file is sent to all three hosts, and one of the copies is edited in a local program.
   const [localPath, zipPath, app] = [join(here, 'motd'), join(here, 'all.zip'), join(here, 'editor')]
   writeFileSync(localPath, 'pushed')
   await invoke('push.start', { hostIds, localPath, remoteDir: '~', conflict: 'replace' })
@@ -87,7 +87,7 @@ test('from a saved host behind a jump host to a quit that leaves nothing', async
   await answer('xfer-conflict', { action: 'replace', applyToAll: false })
   await eventually(() => readFileSync(path, 'utf8') === 'edited')
 
-  // They come back in one archive.
+  // The files are fetched into one archive.
   main.desktop.picks.push(zipPath)
   await invoke('dialog.saveFile', {})
   await invoke('pull.start', { hostIds, remotePath: 'motd', capBytes: 100, zipPath })
@@ -95,7 +95,7 @@ test('from a saved host behind a jump host to a quit that leaves nothing', async
   const unzip = (label: string) => execFileSync('unzip', ['-p', zipPath, `${label}/motd`], { encoding: 'utf8' })
   expect(['gate', 'web', 'db'].map(unzip)).toEqual(['pushed', 'edited', 'pushed'])
 
-  // A tmux session is picked from the list.
+  // A tmux session is chosen from the list.
   const place = { sessionId }
   const tmuxSessions = async () => (await invoke('tmux.list', { place })).sessions
   await invoke('tmux.change', { place, change: { op: 'new-session', name: 'work' } })

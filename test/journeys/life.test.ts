@@ -39,7 +39,7 @@ test('a first start makes a profile; a second hands its link over; a switch relo
     const core = all.find(({ line }) => line.includes('core/main.ts'))
     return core && descendants(core.pid).length > 0 && all
   }, 20_000)
-  // The window goes before it can hear the answer.
+  // The window closes before it gets the answer.
   invokeIn(page, 'app.menuRun', { id: 'role:quit' }).catch(() => {})
   expect(await application.ended).toBe(0)
   await vi.waitFor(() => expect(processes.filter(({ pid }) => isAlive(pid))).toEqual([]), 20_000)
@@ -77,7 +77,7 @@ test('the lock takes away the developer tools and an open menu', async () => {
 test('a log line does not end the application when nobody reads its output any more', async () => {
   const { page, userData, closeOutput } = await start()
   closeOutput()
-  // The first write finds the pipe closed; the console itself bears only that one.
+  // The first write finds the pipe closed, which the console itself would only survive once.
   for (let line = 0; line < 3; line++) {
     await page.evaluate(`velmarch.send('session.ack', {})`)
     await invokeIn(page, 'app.info')
@@ -90,7 +90,7 @@ test('each self-check passes beside the running application, and touches nothing
   const { userData } = application
   const unsaved = join(userData, 'edit-in-place', 'unsaved')
   mkdirSync(unsaved, { recursive: true })
-  // The running application starts its log whenever it has something to say, a slow turn for instance.
+  // The running application may add to its log at any time, for example about a slow turn.
   const files = () =>
     readdirSync(userData, { recursive: true, encoding: 'utf8' }).filter((name) => !/^(browser|logs)/.test(name))
   const before = files()

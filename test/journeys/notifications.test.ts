@@ -9,7 +9,7 @@ test("a long command that ends in a hidden tab reaches the system's list, and a 
   const desktop = await startDesktop()
   onTestFinished(() => desktop.end())
   const bus = `DBUS_SESSION_BUS_ADDRESS=${process.env['DBUS_SESSION_BUS_ADDRESS']}`
-  // What a person does with the pointer.
+  // Controls the notification list like a person with the pointer.
   const list = (...command: string[]) => run('env', bus, 'dunstctl', ...command)
   desktop.start('dunst')
   await soon(() => list('count').catch(() => '')).toContain('displayed')

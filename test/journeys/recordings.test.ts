@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, invokeIn, startApplication } from '../application/application.ts'
 import { openLocalShell, shows } from '../application/window-steps.ts'
 
-// One person records a shell, plays it back, and reads the log that was kept of it.
+// One person records a shell, plays the recording, and reads the session's log.
 
 let application: Application
 let page: Page

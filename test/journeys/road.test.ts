@@ -9,7 +9,7 @@ import { type SshServer, startSshServer } from '../servers/sshd.ts'
 import { asRoot as test } from '../system/as-root.ts'
 import { enterAddress, logIn, openLocalShell, rowsOf, shows } from '../application/window-steps.ts'
 
-// One person's way through the real application, so each test begins where the one before has ended.
+// One person's first steps in the real application. Each test continues where the previous one ended.
 
 let folder: string
 let application: Application
@@ -17,7 +17,7 @@ let page: Page
 let server: SshServer
 
 async function start(): Promise<void> {
-  // The window is to ask for the passphrase.
+  // Without the variable, the window asks for the passphrase.
   application = await startApplication(join(folder, 'profile'), { VELMARCH_TEST_SECRET_PASSPHRASE: undefined })
   page = application.page
 }
@@ -49,7 +49,7 @@ async function unlock(passphrase: string): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
-/** Starts anew on a database that is none, up to the screen that says so. Gives the way to put the real one back. */
+/** Restarts with a damaged database, until the error screen shows. Returns the function that restores the real one. */
 async function startDamaged(): Promise<() => Promise<void>> {
   await application.end()
   const [profile, aside] = [join(folder, 'profile'), await mkdtemp(join(folder, 'aside-'))]
@@ -65,7 +65,7 @@ async function startDamaged(): Promise<() => Promise<void>> {
   return () => move(aside, profile)
 }
 
-/** The shell is asked until it has the rows that the window shows; gives their number. */
+/** Waits until the shell has as many rows as the window shows, and returns their number. */
 async function agreedRows(): Promise<number> {
   await eventually(async () => {
     await type('clear; stty size\n')

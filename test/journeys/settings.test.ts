@@ -108,7 +108,7 @@ test('a setting is found and changed; an imported host comes back from a snapsho
   await button('App lock Off').waitFor()
 })
 
-/** Only a profile whose key is in a keyring may do without the app lock. File dialogs answer with the path last chosen. */
+/** Only a profile with its key in a keyring can do without the app lock. File dialogs return the last chosen path. */
 async function startWithKeyring() {
   const desktop = await startDesktop()
   onTestFinished(() => desktop.end())

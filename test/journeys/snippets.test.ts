@@ -13,7 +13,7 @@ test('a snippet is written, runs by its key, in a terminal on each of three host
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const dialog = page.getByRole('dialog')
   const field = (name: string) => dialog.getByRole('textbox', { name, exact: true })
-  /** Their keys are not known yet. */
+  /** Accepts the keys of new hosts. */
   const trustAll = async () => {
     for (const _ of LABELS) await button('Trust & Continue').first().click()
   }
@@ -50,7 +50,7 @@ test('a snippet is written, runs by its key, in a terminal on each of three host
       .getByText(new RegExp(`^good day ${name}`))
       .waitFor()
 
-  // The default greeting: a key asks for nothing that has one.
+  // The shortcut uses the default greeting, without asking for it.
   await page.locator('[data-tab-layer=shown] .xterm-screen').first().click()
   await page.keyboard.press('F9')
   await rowsOf(page)

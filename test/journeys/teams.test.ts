@@ -42,7 +42,7 @@ test('two people work in a team: they share a host, rule together, and hand the 
   await press(ada, 'Mark as verified')
   await ada.getByText('Verified', { exact: true }).waitFor()
 
-  // A vault that is shared opens a terminal for the member, who is told of it wherever they are.
+  // A shared vault lets the member open a terminal, and shows a notice on any screen.
   const vault = (await invokeIn(ada, 'vaults.list')).find(({ kind }) => kind === 'team')!
   const records = hostRecords(sshd, vault)
   for (const entity of Object.values(records)) await invokeIn(ada, 'entities.save', { entity })
@@ -58,7 +58,7 @@ test('two people work in a team: they share a host, rule together, and hand the 
   await shows(ben, /\$/)
   await skipConnectScreen(ben)
 
-  // Whose access was taken away reads nothing that comes later.
+  // After losing access, a member cannot read later changes.
   await choose(ada, 'Ben', 'Remove access')
   await press(ada, 'Rotate keys')
   await press(ada, 'Rotate keys')
@@ -66,7 +66,7 @@ test('two people work in a team: they share a host, rule together, and hand the 
   await invokeIn(ada, 'entities.save', { entity: hostIn(vault, { label: 'later' }) })
   await expect.poll(() => invokeIn(ben, 'entities.list', { type: 'host' })).toEqual([])
 
-  // A policy binds the member, and an admin's relaxation of it waits for the owner.
+  // A policy applies to the member, and an admin's change to relax it waits for the owner.
   await press(ada, 'Turn on team policies…')
   await press(ada, 'Turn on team policies')
   await ada.getByRole('tab', { name: 'Roles and governance' }).click()
@@ -114,12 +114,12 @@ test('two people work in a team: they share a host, rule together, and hand the 
   await ada.getByText('No teams yet').waitFor()
 })
 
-/** The last of that name: a dialog's button is often named like the one that opened it. */
+/** Presses the last button with that name, since a dialog's button is often named like the one that opened it. */
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().click()
 
 const lockPolicy = (page: Page) => page.getByRole('group', { name: 'Longest time before the app locks' })
 
-/** And sends the form. */
+/** Also submits the form. */
 async function fill(page: Page, label: string, text: string): Promise<void> {
   await page.getByRole('dialog').getByLabel(label, { exact: true }).fill(text)
   await page.keyboard.press('Enter')

@@ -11,7 +11,7 @@ import { hostIn } from '../profile/records.ts'
 import { type SshServer, TEST_PASSWORD, startSshServer } from '../servers/sshd.ts'
 import { asRoot as test } from '../system/as-root.ts'
 
-// One person arranges a workspace, saves it and comes back to it, so each test begins where the one before has ended.
+// One person arranges a workspace, saves it and opens it again. Each test continues where the previous one ended.
 
 let folder: string
 let application: Application
@@ -70,7 +70,7 @@ test('a host is found by a few of its letters, and shows its load', async () => 
   await shows(page, /\$/)
   await skipConnectScreen(page)
   await page.getByRole('meter', { name: 'Memory' }).waitFor()
-  // The integration is typed into the shell first. A folder is known only of a shell that reports it.
+  // Waits until the shell integration is set up, because only a shell with it reports its folder.
   await expect.poll(async () => (await rowsOf(page).innerText()).trim()).toMatch(/^\S+\$$/)
   await type(`cd /usr/share; printf '\\033]7;file://%s\\007' "$PWD"\n`)
   await tab('prod-web').getByText('share').waitFor()
@@ -128,7 +128,7 @@ test('after a restart the layout is back and nothing has connected; asked to, th
 test('the saved workspace opens from the palette', async () => {
   await fromPalette('deploy', 'Open workspace: deploy')
   await expect.poll(titles).toEqual(['deploy', 'deploy'])
-  // On the connection that is open already.
+  // Uses the existing connection.
   await shows(page, /\/usr\/share\$/)
   expect(await rowsOf(page).count()).toBe(2)
 })

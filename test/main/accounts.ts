@@ -10,11 +10,11 @@ import { startHostileProxy } from '../servers/hostile-proxy.ts'
 import type { TestContainer, TestOptions } from './container.ts'
 import { installation } from './installation.ts'
 
-/** The least that the server takes. */
+/** The lowest cost that the server accepts. */
 export const CHEAP: KdfCost = { opslimit: 1, memlimit: 8 * 1024 * 1024 }
 export const PASSWORD = 'correct horse'
 
-/** The application on a computer of its own, which can be started again. */
+/** The application on its own computer. It can be started again. */
 export const computer = (
   deviceName: string,
   options: Partial<AccountClientOptions> = {},
@@ -32,7 +32,7 @@ export const credentials = (serverUrl: string, name = 'ada') => ({
   ...{ serverUrl, email: `${name}@example.com`, password: PASSWORD },
 })
 
-/** Of one account, on a server of its own behind a proxy. */
+/** Two devices of one account, on a separate server behind a proxy. */
 export async function twoDevices() {
   const proxy = await startHostileProxy((await startAccountServer()).url)
   const machines = [computer('first'), computer('second')] as const
@@ -48,7 +48,7 @@ export async function addHost({ container }: TestContainer, label: string) {
   return entities.save(hostIn(await vaults.personal(), { label, config: { password: `of ${label}` } }))
 }
 
-/** Each with its password, by the name of its vault. */
+/** All hosts with their passwords and the names of their vaults. */
 export async function hosts({ container }: TestContainer) {
   const { entities, vaults } = container.app
   const names = new Map((await vaults.list()).map(({ id, name }) => [id, name]))
@@ -58,7 +58,7 @@ export async function hosts({ container }: TestContainer) {
   return lines.toSorted((a, b) => a.localeCompare(b))
 }
 
-/** Whoever is signed in on this device, for what a team's owner does with them. */
+/** The account on this device, for requests that a team's owner makes about it. */
 export async function personOn({ container }: TestContainer, serverUrl: string): Promise<Person> {
   const { store } = container.app
   const { userId, email, deviceId, token, ...account } = (await readAccount(store))!

@@ -26,10 +26,10 @@ import type { SshServer } from '../servers/sshd.ts'
 
 export const LOCAL_SHELL = { target: { local: {} }, protocol: 'local', paneId: 'pane', cols: 80, rows: 24 } as const
 
-/** A window as the main process knows it: it asks, sends, and keeps what it hears. */
+/** A simulated window: sends requests and messages, and records the events that it gets. */
 export class TestWindow {
   readonly pageId: number
-  /** To close it, reload it, or see what was done to it. */
+  /** The underlying window, to close or reload it, or to check the calls on it. */
   readonly frame: MemoryWindow
   readonly #router: Router
 
@@ -39,58 +39,61 @@ export class TestWindow {
     this.#router = router
   }
 
-  /** All that it has heard, in order. */
+  /** All events so far, in order. */
   get events(): { event: EventChannel; payload: unknown }[] {
     return this.frame.messages.map(([event, payload]) => ({ event: event as EventChannel, payload }))
   }
 
-  /** The answer; a failure is thrown as a page gets it. */
+  /** Sends a request. An error is thrown in the form that a page gets. */
   readonly invoke = async <C extends InvokeChannel>(channel: C, input?: InvokePayload<C>): Promise<InvokeAnswer<C>> => {
     const result = await this.#router.dispatchInvoke(channel, input, { senderId: this.pageId })
     if (!result.ok) throw new VelmarchError(result.error.code, result.error.message, result.error.details)
     return result.value as InvokeAnswer<C>
   }
 
-  /** Whether a handler took it. */
+  /** Returns whether a handler accepted it. */
   readonly send = <C extends SendChannel>(channel: C, payload: SendPayload<C>): Promise<boolean> =>
     this.#router.dispatchSend(channel, payload, { senderId: this.pageId })
 
   readonly heard = <E extends EventChannel>(name: E): EventPayload<E>[] =>
     this.events.filter(({ event }) => event === name).map(({ payload }) => payload as EventPayload<E>)
 
-  /** The first such event, heard already or still to come. */
+  /** The first matching event, whether it has already arrived or is still to come. */
   readonly until = <E extends EventChannel>(
     name: E,
     matches: (payload: EventPayload<E>) => boolean = () => true,
   ): Promise<EventPayload<E>> => eventually(() => this.heard(name).find(matches))
 }
 
-/** It asks and hears as its first window. */
+/** The application with its first window's methods. */
 export interface TestContainer extends Pick<TestWindow, 'invoke' | 'send' | 'heard' | 'until'> {
-  /** The user data, and the home folder. */
+  /** The folder for user data, which is also the home folder. */
   dir: string
-  /** The one of the moment. */
+  /** The current container. */
   readonly container: AppContainer
   desktop: MemoryDesktop
   router: Router
   sidecar: Sidecar
   window: TestWindow
   openWindow: () => Promise<TestWindow>
-  /** Quits. A folder that the test gave stays. */
+  /** Quits the application. A folder passed by the test is kept. */
   close: () => Promise<void>
 }
 
 export interface TestOptions extends Partial<AppContainerOptions> {
-  /** To start again where an earlier run ended. */
+  /** Pass the folder of an earlier run to start again with its data. */
   dir?: string
-  /** Without one, a profile waits for its passphrase. */
+  /** Without a keyring, a profile waits for its passphrase. */
   hasKeyring?: boolean
   args?: string[]
-  /** Where the command line finds it. */
+  /** The folder through which the command line finds it. */
   cliDir?: string
 }
 
-/** The whole main process, with the real core, on a desktop in memory. Its first window is open. Close it when done. */
+/**
+ * Starts the whole main process with the real core on a simulated desktop, and opens the first window. Close it when
+ * done.
+ */
 export async function startContainer(options: TestOptions = {}): Promise<TestContainer> {
   const dir = options.dir ?? (await mkdtemp(join(tmpdir(), 'velmarch-')))
   const { main, desktop, sidecar } = await makeMainProcess(dir, options)
@@ -122,17 +125,17 @@ export async function startContainer(options: TestOptions = {}): Promise<TestCon
   }
 }
 
-/** Of a run from source, without arguments. */
+/** The start options of a run from source, without arguments. */
 export const START = { args: [], env: {}, isPackaged: false, appRoot: join(import.meta.dirname, '../..') }
 
-/** The same, closed when the running test ends. */
+/** Like `startContainer`, but closed after the test. */
 export async function containerForTest(options?: TestOptions): Promise<TestContainer> {
   const main = await startContainer(options)
   onTestFinished(() => main.close())
   return main
 }
 
-/** Not yet started. */
+/** Creates the main process without starting it. */
 export async function makeMainProcess(dir: string, { hasKeyring = true, cliDir, ...options }: TestOptions = {}) {
   const desktop = Object.assign(new MemoryDesktop(dir), { hasKeyring })
   const launch = readLaunch({ ...START, env: { VELMARCH_TITLEBAR: 'custom' } })
@@ -150,7 +153,7 @@ export async function makeMainProcess(dir: string, { hasKeyring = true, cliDir, 
   return { main, desktop, sidecar }
 }
 
-/** Saves a host that logs in with the server's key. The server's key, which must be new, is trusted. */
+/** Saves a host that logs in with the server's key, and trusts the server. Its host key must be new. */
 export async function addTrustedHost(main: TestContainer, server: SshServer, config?: ConfigOverrides): Promise<Host> {
   const { entities, vaults } = main.container.app
   const { key, host } = hostRecords(server, await vaults.personal(), config)

@@ -5,7 +5,7 @@ import { type SlowLine, startSlowLine } from '../servers/servers.ts'
 import { hostRecords } from '../core/sessions.ts'
 import type { SshServer } from '../servers/sshd.ts'
 
-/** One pixel. */
+/** An image of one pixel. */
 export const PNG = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
   'base64',
@@ -13,11 +13,11 @@ export const PNG = Buffer.from(
 
 interface ContainerWithHosts extends TestContainer {
   addHost: (server: SshServer, fields?: Partial<Host> & { port?: number }) => Promise<string>
-  /** Behind a line so slow that no large file gets through before `line.open()`. */
+  /** Behind a connection so slow that no large file gets through before `line.open()`. */
   addSlowHost: (server: SshServer) => Promise<{ hostId: string; line: SlowLine }>
 }
 
-/** The main process, with a person at its window who trusts every new host. Until the running test ends. */
+/** Starts the main process, with a person who trusts every new host. Closed after the test. */
 export async function containerWithHosts(options?: TestOptions): Promise<ContainerWithHosts> {
   const main = await containerForTest(options)
   const trusting = setInterval(() => {

@@ -3,9 +3,9 @@ import { onTestFinished } from 'vitest'
 import { startContainer, type TestContainer, type TestOptions } from './container.ts'
 import { temporaryFolder } from '../system/folder.ts'
 
-/** The application on one computer, for the running test. Each `start` first ends the run before it. */
+/** The application on one computer. Each `start` first ends the previous run. Closed after the test. */
 export function installation(always: TestOptions = {}) {
-  // As on a first start, it does not exist yet.
+  // Does not exist yet, like before a real first start.
   const dir = join(temporaryFolder(), 'velmarch')
   let running: TestContainer | undefined
   const quit = async () => running?.close()

@@ -3,7 +3,7 @@ import { openContext, sealContext } from '#crypto/envelope'
 import type { SafeStorage } from '../../app/main/profile/secrets-file.ts'
 import { crypto } from '../profile/profile.ts'
 
-/** The secret storage of one system: what it sealed opens with no other. */
+/** Simulates the secret storage of one system: another one cannot decrypt its data. */
 export function fakeSafeStorage(): SafeStorage {
   const key = crypto.randomBytes(32)
   return {

@@ -3,7 +3,7 @@ import type { VaultWire } from '#contract/api/vaults'
 import { type AccountPort, ROUTE_METHODS } from '#services/account'
 import type { FolderSyncPort } from '#services/sync-ports'
 
-/** An account that answers what a test gives it, and fails at everything else. */
+/** A simulated account with the given methods. All others throw. */
 export function fakeAccount(answers: Partial<AccountPort> = {}): AccountPort {
   const own = ['status', 'signup', 'login', 'unlock', 'changePassword', 'resetAccount', 'shareVault', 'rotateVault']
   const failing = [...ROUTE_METHODS, ...own].map((name) => [
@@ -13,7 +13,7 @@ export function fakeAccount(answers: Partial<AccountPort> = {}): AccountPort {
   return { ...Object.fromEntries(failing), ...answers }
 }
 
-/** Folder sync that says nothing by itself, and fails at what a test does not give it. */
+/** Simulated folder sync with the given methods. All others throw, and it sends no events. */
 export function fakeFolderSync(answers: Partial<FolderSyncPort>): FolderSyncPort {
   const failing = ['status', 'inspect', 'enable', 'disable', 'syncNow', 'resolveHeld'].map((name) => [
     name,
@@ -23,7 +23,7 @@ export function fakeFolderSync(answers: Partial<FolderSyncPort>): FolderSyncPort
   return { ...Object.fromEntries(failing), isOn: false, onState: silent, onStatus: silent, ...answers }
 }
 
-/** What the server answers about a vault. */
+/** The server's data about a vault. */
 export const VAULT_ON_SERVER: VaultWire = {
   id: newId(),
   kind: 'personal',

@@ -3,7 +3,7 @@ import type { ImporterPort } from '#services/context'
 
 type DraftHost = ImportDraft['hosts'][number]
 
-/** Reads a draft from its own JSON, and writes the labels of the hosts. */
+/** Parses drafts from JSON, and exports the labels of hosts. */
 export const jsonImporter: ImporterPort = {
   parse: async (source, { content }) => ({
     source,

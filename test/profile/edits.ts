@@ -7,12 +7,12 @@ import type { Store } from '#store/store'
 import { hostIn, identityIn, tagIn } from './records.ts'
 
 /**
- * Edits of several devices at random. In the end they must hold the same, and each word that somebody wrote into a host
- * must still be in one, unless a person who had it before their eyes deleted it.
+ * Makes random edits on several devices. At the end all must have the same data, and each word that was written into a
+ * host must still exist, unless a person deleted it after seeing it.
  */
 export class RandomEdits {
   readonly #random: (below: number) => number
-  /** Into hosts: of all others the other side's version may win a conflict. */
+  /** Words written into hosts. For all other records, the other side's version may win a conflict. */
   readonly #written = new Set<string>()
   readonly #deleted = new Set<string>()
   readonly #graveyard: Entity[] = []
@@ -30,7 +30,7 @@ export class RandomEdits {
       const items = await inner.listItems({ type: ['host', 'tag', 'identity'], vaultId: vault.id })
       const item = items[random(items.length)]
       const restored = random(15) === 0 && this.#graveyard[random(this.#graveyard.length || 1)]
-      // As an old snapshot brings it back: under its old id, and on whichever device.
+      // Restores a deleted record like an old snapshot does: with its old id, on any device.
       if (restored && !(await inner.getItem(restored.id)))
         await inner.putItem({ ...restored, updatedAt, seq: undefined })
       else if (!item || random(4) === 0) {
@@ -51,7 +51,7 @@ export class RandomEdits {
     if (isWritten) this.#written.add(word)
   }
 
-  /** `exchange` lets every device sync once. Gives the number of hosts in the end. */
+  /** `exchange` syncs every device once. Returns the final number of hosts. */
   async settle(stores: () => Store[], exchange: () => Promise<void>): Promise<{ hosts: number }> {
     let before: string[] | undefined
     for (let round = 0; ; round++) {

@@ -20,7 +20,7 @@ interface DeviceOptions {
 
 export const PASSPHRASE = 'correct horse battery'
 
-/** A profile whose folder sync runs only when it is told to. */
+/** A profile whose folder sync runs only when the test starts it. */
 export async function openFolderDevice({
   path,
   deviceName = 'test',
@@ -44,11 +44,14 @@ interface Trial {
   folder: string
   devices: number
   steps: number
-  /** A whole number below its argument, the same ones for the same seed. */
+  /** A random integer below its argument, reproducible for the same seed. */
   random: (below: number) => number
 }
 
-/** Profiles edit at random, with clocks that disagree, while a bad copier carries their files and some are killed. */
+/**
+ * Profiles edit at random, with clocks that differ, while an unreliable sync tool copies their files and some are
+ * killed.
+ */
 export async function tryToLoseFolderEdits({ folder, devices: count, steps, random }: Trial) {
   let now = Date.now()
   const edits = new RandomEdits(random)
@@ -70,7 +73,7 @@ export async function tryToLoseFolderEdits({ folder, devices: count, steps, rand
   }
 
   for (let step = 0; step < steps; step++) {
-    // From a second to some minutes: of every hour a device writes a snapshot and removes what it holds.
+    // From a second to five minutes: every hour, a device writes a snapshot and deletes the files that it includes.
     now += 1000 + random(300_000)
     const n = random(count)
     const { app, folderSync } = devices[n]!

@@ -20,8 +20,8 @@ const USERS = ['root', 'admin', 'deploy', 'ubuntu', 'ops']
 const FIRST_DAY = Date.UTC(2021, 0, 1)
 
 /**
- * The library of someone who looks after many machines; the same at every call. Groups lie up to three deep and pass
- * on a login, a port or a jump host, which is the first host of its group; most hosts set little themselves.
+ * The library of a person with many machines; the same at every call. Groups are nested up to three levels and define a
+ * login, a port or a jump host, which is the first host of its group. Most hosts have few settings of their own.
  */
 export function makeLibrary(hostCount = 20_000, groupCount = Math.ceil(hostCount / 50)): Library {
   const vaultId = idOf('vault', 0)
@@ -59,7 +59,7 @@ export function makeLibrary(hostCount = 20_000, groupCount = Math.ceil(hostCount
   const groups = count(groupCount, (i): Group => ({
     ...base('group', i),
     name: i < SITES.length ? at(SITES, i) : `${at(STAGES, i)} ${at(ROLES, i)} ${i}`,
-    // Every group beyond the first few lies in one of a lower number, so that there are no circles.
+    // Each group except the first few is inside one with a lower number, so that there are no cycles.
     parentGroupId: i < SITES.length ? null : idOf('group', i < 80 ? i % SITES.length : i % 80),
     config: {
       ...(i % 3 === 0 && { identityId: at(identities, i).id }),
@@ -91,7 +91,7 @@ export function makeLibrary(hostCount = 20_000, groupCount = Math.ceil(hostCount
   return { vaultId, groups, hosts, tags, identities, keys }
 }
 
-/** What the hosts of a library are resolved with. */
+/** The context to resolve the hosts of a library. */
 export function contextOf({ groups, hosts, identities, keys }: Library): ResolveContext {
   return {
     groupsById: byId(groups),

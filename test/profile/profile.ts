@@ -13,10 +13,10 @@ export const crypto = await createSodiumProvider()
 
 export const PROFILE_KEY = new Uint8Array(32).fill(7)
 
-/** The least that Argon2id takes. */
+/** The lowest cost that Argon2id accepts. */
 export const CHEAP_KDF: KdfCost = { opslimit: 1, memlimit: 8192 }
 
-/** A profile as the application opens it, with the same key each time. */
+/** Opens a profile like the application does, always with the same key. */
 export function openApp(path = ':memory:', options: Partial<AppOpenOptions> = {}): Promise<VelmarchApp> {
   return VelmarchApp.open({
     driver: options.driver ?? openNodeSqlite(path),
@@ -34,8 +34,8 @@ export function openApp(path = ':memory:', options: Partial<AppOpenOptions> = {}
 }
 
 /**
- * A new profile with a personal and a team vault. Tests change its clock and its policies in `state`; the latter
- * count after `app.policy.refresh()`.
+ * Opens a new profile with a personal and a team vault. Tests can change its clock and policies in `state`; call
+ * `app.policy.refresh()` after changing policies.
  */
 export async function openProfile(path = ':memory:', options: Partial<AppOpenOptions> = {}) {
   const state = { now: 1_000_000, policies: NO_POLICIES }
@@ -64,7 +64,7 @@ export async function openProfile(path = ':memory:', options: Partial<AppOpenOpt
     for (const record of records) await entities.save(record)
     return records
   }
-  /** Locks these policies, and no others, for the vault's team. */
+  /** Locks exactly these policies for the vault's team. */
   const setPolicy = (vault: Vault, values: { [Key in PolicyKey]?: PolicyValue }) => {
     const items = Object.entries(values).map(([key, value]) => ({ key, value, mode: 'locked' as const }))
     state.policies = { teams: [{ teamId: vault.teamId!, teamName: vault.name, items }], personalOptIn: [] }

@@ -5,7 +5,7 @@ const rethrow = (_: string, { error }: { error: unknown }) => {
   throw error
 }
 
-/** The realtime channel of an account, with the test as its server. */
+/** Simulates the realtime channel of an account. The test acts as the server. */
 export class FakeRealtime implements RealtimePort {
   readonly sent: [vaultId: string, hostIds: string[]][] = []
   readonly presence = new Emitter<[PresenceMessage]>(rethrow, '')

@@ -8,7 +8,7 @@ import type { Snippet, SnippetPackage } from '#core-model/snippets/snippets'
 type In = Pick<Vault, 'id'>
 export const base = ({ id }: In) => ({ id: newId(), vaultId: id, createdAt: 1, updatedAt: 1 })
 
-/** The person's own, or a team's. */
+/** A personal vault or one of a team, depending on the permission. */
 export const vaultWith = (permission: Vault['permission']): Vault => ({
   id: newId(),
   kind: permission === 'owner' ? 'local' : 'team',
@@ -20,7 +20,7 @@ export const vaultWith = (permission: Vault['permission']): Vault => ({
   rotationRequired: false,
 })
 
-/** As a window is given it. */
+/** The record in the form that windows get. */
 export const viewOf = <Row>(row: Row) => ({ ...row, revision: 1, dirty: false, localOnly: false })
 
 export const hostIn = (vault: In, fields: Partial<Host> = {}): Host => ({

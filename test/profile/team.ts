@@ -7,7 +7,7 @@ import type { TeamStatementV3, Vault } from '#crypto/statements/statement-v3'
 
 export const provider = await createSodiumProvider()
 
-/** Ids that sort by their number. */
+/** An id that sorts by its number. */
 export const uuid = (number: number): string => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`
 
 export const DAY = 24 * 60 * 60 * 1000
@@ -39,7 +39,10 @@ export const newVault = (vaultId: string, changes: Partial<Vault> = {}): Vault =
   ...changes,
 })
 
-/** An upgraded team with an admin, two plain members and a vault that the admin edits and a member reads. */
+/**
+ * A team with signed policies: an owner, an admin, two members, and a vault that the admin can edit and one member can
+ * read.
+ */
 export const team: TeamStatementV3 = {
   v: 3,
   authz: 2,
@@ -91,7 +94,7 @@ export function signedBy(signer: Person, edit: Edit, prev = team): TeamStatement
   return draft
 }
 
-/** What the checker says to an edit of the team, after another state of it if need be; ids shrink to their number. */
+/** The checker's result for an edit of the team, optionally after another edit. Ids are shortened to their number. */
 export function verdict(signer: Person, edit: Edit, before?: Edit, context?: CheckContext): string {
   const prev = structuredClone(team)
   before?.(prev)
@@ -107,7 +110,7 @@ export const edits =
   (statement) =>
     all.forEach((edit) => edit(statement))
 
-/** Removes the member at this place of the list, with a tombstone and with all access. */
+/** Removes the member at this index with all access, and adds a tombstone. */
 export const drop =
   (index: number): Edit =>
   (statement) => {
@@ -120,7 +123,7 @@ export const rotate: Edit = ({ vaults }) => {
   for (const vault of vaults) vault.keyCommits.push({ k: ++vault.keyVersion, c: commitment('b') })
 }
 
-/** Gives the first vault so many committed versions. */
+/** Gives the first vault this many committed key versions. */
 export const versions =
   (count: number): Edit =>
   ({ vaults: [vault] }) => {

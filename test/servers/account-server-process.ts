@@ -3,7 +3,7 @@ import { startServer } from './servers.ts'
 
 const MAIN = join(import.meta.dirname, '../../server/main.ts')
 
-/** The account server as a process of its own, which can be killed, and started again on what it has left. */
+/** Runs the account server in its own process, which can be killed and started again with its data. */
 export async function startAccountServerProcess(data: string) {
   const environment = (port: number) => [`VELMARCH_SERVER_PORT=${port}`, `VELMARCH_SERVER_DATA=${data}`]
   const start = (port?: number) => startServer('env', (free) => [...environment(free), process.execPath, MAIN], port)

@@ -14,7 +14,7 @@ import { startServer } from '../../server/server.ts'
 import { temporaryFolder } from '../system/folder.ts'
 import { freePort } from './servers.ts'
 
-/** The real account server, for the running test, with data and a clock of its own. */
+/** Runs the real account server with its own data and clock. Stopped after the test. */
 export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
   const data = temporaryFolder()
   const port = await freePort()
@@ -28,7 +28,7 @@ export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
     await server.close()
     whileDown()
     server = await start()
-    // Connections that ended with the server are noticed at their next use.
+    // Connections that were closed with the server are only noticed when next used.
     while (!(await fetch(`${config.url}/healthz`).catch(() => null))?.ok);
   }
 
@@ -36,11 +36,11 @@ export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
     url: config.url,
     data,
     now,
-    /** The server's clock alone moves. */
+    /** Changes only the server's clock. */
     advance: (ms: number) => void (ahead += ms),
     sweep: () => server.sweep(),
     restart,
-    /** Gives the way back to how everything is now. */
+    /** Backs up the server's current state. Returns the function that restores it. */
     backUp: () => {
       const [file, backup] = [join(data, 'velmarch.db'), join(data, 'backup.db')]
       const database = new DatabaseSync(file)
@@ -59,7 +59,7 @@ type Served = Pick<TestServer, 'url'>
 
 const crypto = await createSodiumProvider()
 
-/** Somebody with an account, on one device, with real keys. No password was hashed for it. */
+/** A signed-in account on one device, with real keys but without password hashing. */
 export interface Person {
   userId: string
   email: string
@@ -96,7 +96,7 @@ export async function signUp(server: Served, name: string): Promise<Person> {
   return { userId, email, device, token, authKey, kek, userKeys, vault, api: clientOf(server, token) }
 }
 
-/** The same person, on one more device. */
+/** Signs the same person in on another device. */
 export async function signInAgain(server: Served, person: Person): Promise<Person> {
   const { email, authKey } = person
   const device = newDevice(`${person.device.name} 2`)
@@ -105,7 +105,7 @@ export async function signInAgain(server: Served, person: Person): Promise<Perso
   return { ...person, device, token, api: clientOf(server, token) }
 }
 
-/** The person lost their keys, and has new ones. Nothing else that a reset does has happened. */
+/** Replaces the person's keys as after a reset of the account, without its other effects. */
 export function withNewKeys({ data }: TestServer, person: Person): Person {
   const userKeys = createUserKeys(crypto)
   const database = new DatabaseSync(join(data, 'velmarch.db'))
@@ -115,7 +115,7 @@ export function withNewKeys({ data }: TestServer, person: Person): Person {
   return { ...person, userKeys }
 }
 
-/** A WebSocket of the person's session: the realtime channel, or a shared session. */
+/** Opens a WebSocket of the person's session: the realtime channel, or a shared session. */
 export async function connectLive(
   server: TestServer,
   person: Person,

@@ -5,11 +5,11 @@ import { startHttpServer } from './http.ts'
 interface Received {
   url: string
   headers: IncomingHttpHeaders
-  /** Nothing for a request that only reads. */
+  /** Undefined for a GET request. */
   body?: unknown
 }
 
-/** An AI provider on loopback that speaks both forms, and keeps what it is sent. Until the running test ends. */
+/** A local AI provider that supports both APIs, and records the requests. Stopped after the test. */
 export async function startAiProvider() {
   const provider = {
     origin: '',
@@ -17,9 +17,9 @@ export async function startAiProvider() {
     says: '',
     isCutOff: false,
     models: ['small', 'large'],
-    /** In place of a proper answer; it may also never give one. */
+    /** Replaces the normal answer; it may also never answer. */
     misbehave: undefined as ((response: ServerResponse) => unknown) | undefined,
-    /** What the person's own words arrived as. */
+    /** The person's own messages as received. */
     messages: () =>
       provider.received.flatMap(({ body }) =>
         ((body as { messages: { role: string; content: string }[] } | undefined)?.messages ?? []).flatMap(

@@ -1,7 +1,7 @@
 import { pathOf } from '#contract/api/route'
 import { httpRoutes } from '#contract/api/routes'
 
-/** As a server finds it that knows nothing but the table. A fixed segment goes before a parameter. */
+/** Finds a route like a server that knows only this table. Fixed segments take precedence over parameters. */
 const byParameters = httpRoutes.toSorted(([, a], [, b]) => a.path.split(':').length - b.path.split(':').length)
 
 export function findRoute(method: string, path: string) {

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { toB64U } from '#core-model/bytes'
 
-/** One of these fits every kind of text that the account server takes. */
+/** For every kind of text that the account server accepts, one of these is valid. */
 const TEXTS = [
   'some/text & more',
   '11111111-1111-4111-8111-111111111111',
@@ -14,7 +14,7 @@ const TEXTS = [
 ]
 const NUMBERS = [1, 8 * 1024 * 1024, 1024]
 
-/** A value that the schema takes as it stands, with every member that can be there. */
+/** A valid value for the schema, with every optional member. */
 export function sampleOf(schema: z.core.$ZodType | undefined): unknown {
   if (!(schema instanceof z.ZodType)) return undefined
   if (schema instanceof z.ZodObject) return recordOf(schema)
@@ -38,7 +38,7 @@ const fits = (list: z.ZodArray, length: number): boolean =>
 
 function recordOf(schema: z.ZodObject): unknown {
   const members = Object.entries(schema.shape).map(([name, member]) => [name, sampleOf(member)] as const)
-  // Of some members only one may be there.
+  // Some members exclude each other.
   const without = members.map(([left]) => members.filter(([name]) => name !== left))
   return [members, ...without].map(Object.fromEntries).find((record) => schema.safeParse(record).success)
 }

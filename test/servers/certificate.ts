@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { temporaryFolder } from '../system/folder.ts'
 
-/** As an identity provider signs its answers with, both in PEM. */
+/** A key and certificate in PEM format, like those with which an identity provider signs its answers. */
 export function selfSigned(): { key: string; certificate: string } {
   const folder = temporaryFolder()
   const [key, certificate] = [join(folder, 'key.pem'), join(folder, 'cert.pem')]

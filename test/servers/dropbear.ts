@@ -6,7 +6,10 @@ import { homeOf, type Login, startSshServer } from './sshd.ts'
 
 const WITHOUT_SFTP = 'case $SSH_ORIGINAL_COMMAND in *sftp*) exit 127; esac; eval "${SSH_ORIGINAL_COMMAND:-exec sh}"'
 
-/** As root only: Dropbear as on a router, without an SFTP server. It reads keys from an account's home alone. */
+/**
+ * Runs Dropbear like on a router, without an SFTP server. Needs root, because it reads keys only from an account's home
+ * folder.
+ */
 export async function startDropbear(): Promise<Login & { stop: () => Promise<void> }> {
   const owner = await startSshServer({ shell: '/bin/sh' })
   const { host, username, folder, privateKey, publicKey } = owner

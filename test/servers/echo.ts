@@ -9,13 +9,13 @@ import { freePort } from './servers.ts'
 
 const HOST = '127.0.0.1'
 
-/** A destination for forwards: it sends back what it gets. */
+/** A destination for forwards that sends back everything it receives. */
 export async function startEcho() {
   const server = createServer({ allowHalfOpen: true }, (socket) => socket.on('error', () => {}).pipe(socket))
   await once(server.listen(0, HOST), 'listening')
   const { port } = server.address() as AddressInfo
 
-  /** A rule that leads here from a free port. */
+  /** Creates a rule that forwards a free port to this server. */
   const ruleVia = async (host: Host, kind: ForwardKind, fields: Partial<PortForwardRule> = {}) =>
     ruleFor(host, { kind, bindPort: await freePort(), destHost: HOST, destPort: port, ...fields })
 
@@ -25,7 +25,7 @@ export async function startEcho() {
     return dialThrough(proxy, { host: HOST, port }, new AbortController().signal)
   }
 
-  /** What comes back through the forward. */
+  /** Sends bytes through the forward, and returns the echo. */
   const through = async (rule: PortForwardRule, bytes: Buffer) => buffer((await call(rule)).end(bytes))
   return { ruleVia, call, through, stop: () => server.close() }
 }

@@ -13,20 +13,20 @@ interface Answer<Body> {
 interface Asked<Id extends HttpRouteId> {
   path: string
   query: URLSearchParams
-  /** A rule may change it before it forwards. */
+  /** A rule may change this before it forwards the request. */
   body: RoutePart<Id, 'body'>
 }
 
 /**
- * What happens to the requests of one route. It may ask the server, more than once or not at all, and answers what it
- * likes; nothing cuts the line.
+ * Handles the requests of one route. It may call the server once, several times or not at all, and can return any
+ * answer without dropping the connection.
  */
 export type Rule<Id extends HttpRouteId> = (
   asked: Asked<Id>,
   forward: () => Promise<Answer<RouteResponse<Id>>>,
 ) => Promise<Answer<RouteResponse<Id> | ErrorBody> | undefined>
 
-/** Stands between a client and the account server for the running test, and passes everything on until it is told not to. */
+/** A proxy between a client and the account server. Forwards everything until a rule is set. Stopped after the test. */
 export async function startHostileProxy(serverUrl: string) {
   const rules = new Map<HttpRouteId, (asked: Asked<never>, forward: () => Promise<Answer<never>>) => Promise<unknown>>()
   const sockets = new Set<Socket>()
@@ -84,12 +84,12 @@ export async function startHostileProxy(serverUrl: string) {
 
   return {
     url: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`,
-    /** Gives the way back to passing the route on. */
+    /** Sets a rule for a route. Returns the function that removes it. */
     on<Id extends HttpRouteId>(id: Id, rule: Rule<Id>): () => void {
       rules.set(id, rule)
       return () => void rules.delete(id)
     },
-    /** Every WebSocket loses its connection. */
+    /** Disconnects every WebSocket. */
     dropSockets,
   }
 }

@@ -3,7 +3,7 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { onTestFinished } from 'vitest'
 
-/** A web server on loopback for the running test. Its `fetch` sends the requests for any origin there. */
+/** A local web server. Its `fetch` sends requests for any origin to it. Stopped after the test. */
 export async function startHttpServer(listener: RequestListener) {
   const server = createServer(listener).listen(0, '127.0.0.1')
   await once(server, 'listening')

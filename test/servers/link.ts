@@ -6,19 +6,19 @@ import { join } from 'node:path'
 import { pipeline } from 'node:stream'
 
 /**
- * As root only: a way to a port of 127.0.0.1 over a cable that can be pulled. Its far end lies in a network namespace,
- * where the same port is open under `address`. The cable goes with the last process there.
+ * Creates a connection to a local port through a virtual cable that can be unplugged. Needs root. The far end is in a
+ * network namespace, where the same port is open at `address`. The cable disappears with the last process in there.
  */
 export async function startLink(port: number, folder: string) {
-  // Set aside for tests of networks.
+  // This range is reserved for network tests.
   const net = `198.18.${randomInt(256)}`
   const [near, far, address] = [`velmarch${process.pid}`, 'far', `${net}.2`]
-  // The way back out of the namespace is a file, so nothing listens on this side of the cable.
+  // The connection out of the namespace is a Unix socket, so no port is open on this side.
   const path = join(folder, 'link')
   const back = createServer((socket) => pipeline(socket, connect(port, '127.0.0.1'), socket, () => {})).listen(path)
   const listen = `TCP-LISTEN:${port},fork,nodelay`
   const relay = spawn('unshare', ['-n', 'socat', '-d', '-d', listen, `UNIX-CONNECT:${path}`], { detached: true })
-  // Its first word comes from within the namespace.
+  // The relay prints its first line from inside the namespace.
   await once(relay.stderr, 'data')
   const here = (command: string) => execFileSync('ip', command.split(' '))
   const there = (command: string) => execFileSync('nsenter', ['-n', '-t', `${relay.pid}`, 'ip', ...command.split(' ')])

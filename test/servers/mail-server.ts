@@ -3,12 +3,12 @@ import type { AddressInfo } from 'node:net'
 import { SMTPServer } from 'smtp-server'
 import { onTestFinished } from 'vitest'
 
-/** Takes every mail for the running test. */
+/** Receives all mail. Stopped after the test. */
 export async function startMailServer() {
   const mails: string[] = []
   const server = new SMTPServer({
     authOptional: true,
-    // Its certificate has expired.
+    // The library's built-in certificate has expired.
     disabledCommands: ['STARTTLS'],
     onData(stream, _, done) {
       void stream.toArray().then((parts) => {

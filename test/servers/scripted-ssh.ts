@@ -7,7 +7,10 @@ import type { Login } from './sshd.ts'
 
 const library = createRequire(import.meta.url)('ssh2') as { Server: new (config: ServerConfig) => Server }
 
-/** For one test: a server that lets everybody in and then does what OpenSSH never would. It borrows the keys of `like`. */
+/**
+ * A server that accepts every login and then behaves in ways that OpenSSH never does. Uses the host keys of `like`.
+ * Stopped after the test.
+ */
 export async function startScriptedServer(
   like: Login,
   onClient: (client: Connection, socket: Socket) => void,

@@ -13,7 +13,7 @@ export interface ServerProgram {
   stop: () => Promise<void>
 }
 
-/** Starts a program that serves a port of 127.0.0.1, and waits until it does. */
+/** Starts a program that listens on a local port, and waits until it does. */
 export async function startServer(
   program: string,
   args: (port: number) => readonly string[],
@@ -41,14 +41,14 @@ export async function startServer(
 
 export interface SlowLine {
   port: number
-  /** From now on it is as fast as it can be. */
+  /** Removes the limit of the speed. */
   open: () => void
-  /** The connections of now lose every byte from here on, and hear nothing of it. Later ones work. */
+  /** Existing connections silently lose all further bytes. New ones work. */
   stall: () => void
   stop: () => void
 }
 
-/** A slow line to a port of 127.0.0.1: each way it carries so many bytes a second. */
+/** A connection to a local port with limited speed, in bytes a second for each direction. */
 export async function startSlowLine(to: number, bytesPerSecond: number): Promise<SlowLine> {
   let msPerByte = 1000 / bytesPerSecond
   let stalls = 0
@@ -59,7 +59,7 @@ export async function startSlowLine(to: number, bytesPerSecond: number): Promise
       if (stalls === stallsBefore) yield chunk
     }
   }
-  // The end of either side is the end of the line, however it comes.
+  // If either side closes or fails, so does the other.
   const server = createServer({ noDelay: true }, (near) =>
     pipeline(near, slowly, connect({ port: to, host: '127.0.0.1', noDelay: true }), slowly, near, () => {}),
   )
@@ -68,7 +68,7 @@ export async function startSlowLine(to: number, bytesPerSecond: number): Promise
   return { port, open: () => (msPerByte = 0), stall: () => stalls++, stop: () => server.close() }
 }
 
-/** A line to a port of 127.0.0.1 that is as wide as loopback, but takes this long there and back. */
+/** A connection to a local port with full speed but this round-trip time. */
 export async function startFarLine(to: number, roundTripMs: number): Promise<{ port: number; stop: () => void }> {
   const carry = (from: Socket, into: Socket): void => {
     const later = (act: () => void): void => void setTimeout(act, roundTripMs / 2)

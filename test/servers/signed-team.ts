@@ -16,11 +16,11 @@ const NO_PINS = { get: async () => undefined, put: async () => {} }
 
 export interface TeamVault {
   id: string
-  /** By version, from 1 on. */
+  /** The key of each version, starting with 1. */
   keys: Uint8Array[]
 }
 
-/** "ok", or the code of the refusal. */
+/** "ok", or the code of the error. */
 export const codeOf = (answer: Promise<unknown>): Promise<string> =>
   answer.then(
     () => 'ok',
@@ -29,7 +29,7 @@ export const codeOf = (answer: Promise<unknown>): Promise<string> =>
 
 export const fingerprintOf = ({ userKeys }: Person): string => publicKeyFingerprint(userKeys.boxPk, userKeys.signPk)
 
-/** Makes a vault's key and seals it, as the request for a new vault takes it. */
+/** Creates and seals a vault's key, in the form of the request for a new vault. */
 export async function newVault(maker: Person, name: string, others: Person[] = []) {
   const [id, key] = [newId(), createVaultKey(crypto)]
   const vault: TeamVault = { id, keys: [key] }
@@ -42,7 +42,7 @@ export async function newVault(maker: Person, name: string, others: Person[] = [
   return { vault, body: { id, encName: sealVaultName(crypto, key, 1, id, name), keys } }
 }
 
-/** All versions of a vault's key, for one person. */
+/** Seals all versions of a vault's key for one person. */
 export function sealedFor(sender: Person, { id: vaultId, keys }: TeamVault, { userId, userKeys }: Person) {
   return Promise.all(
     keys.map(async (vaultKey, index) => {
@@ -59,7 +59,7 @@ export function sealedFor(sender: Person, { id: vaultId, keys }: TeamVault, { us
   )
 }
 
-/** The keys that the server has for a person of a vault, opened; none where it lists no such vault. */
+/** Fetches and opens the keys of a vault for a person; empty if the server does not list the vault. */
 export async function keysFor(person: Person, vaultId: string, sender: Person): Promise<Uint8Array[]> {
   const vault = (await person.api['vaults.list']()).find(({ id }) => id === vaultId)
   return (vault?.keys ?? []).map(({ keyVersion, wrapped, signature }) =>
@@ -71,7 +71,7 @@ export async function keysFor(person: Person, vaultId: string, sender: Person): 
   )
 }
 
-/** A team with one vault, on statement version 3, as its owner's device leaves it. */
+/** Creates a team with one vault and a signed statement of version 3, like its owner's device does. */
 export async function createSignedTeam(owner: Person) {
   const { vault, body } = await newVault(owner, 'Servers')
   const { id: teamId, name } = await owner.api['teams.create']({ body: { name: 'Ops', vault: body } })
@@ -106,7 +106,7 @@ export function post(person: Person, statement: TeamStatementV3) {
   return person.api['teams.statements.post']({ params: { id: statement.teamId }, body })
 }
 
-/** The next statement of a team, from what the server has now. */
+/** The next statement of a team, based on the server's current state. */
 export async function draft(
   person: Person,
   teamId: string,
@@ -127,7 +127,7 @@ export async function draft(
 export const amend = async (person: Person, teamId: string, edit: (statement: TeamStatementV3) => void) =>
   post(person, await draft(person, teamId, edit))
 
-/** Invites somebody, who joins, and signs them in. */
+/** Invites a person, who joins, and signs a statement that includes them. */
 export async function join(owner: Person, teamId: string, person: Person, role: 'admin' | 'member' = 'member') {
   const { token } = await owner.api['teams.invites.create']({ params: { id: teamId }, body: { email: person.email } })
   await person.api['invites.accept']({ params: { token } })
@@ -136,7 +136,7 @@ export async function join(owner: Person, teamId: string, person: Person, role: 
   )
 }
 
-/** Signs access to a vault, and hands over its keys. */
+/** Signs access to a vault, and shares its keys. */
 export async function share(
   owner: Person,
   teamId: string,
@@ -152,17 +152,17 @@ export async function share(
   })
 }
 
-/** Writes an item into a vault, under its newest key. */
+/** Saves an item in a vault with its newest key. */
 export function save({ api }: Person, { id: vaultId, keys }: TeamVault, data: string, type: 'host' | 'group' = 'host') {
   const change = { id: newId(), vaultId, type, baseRevision: '0', keyVersion: keys.length, deleted: false, data }
   return api['sync.push']({ body: { idempotencyKey: newId(), changes: [change] } })
 }
 
-/** What the person can read of a vault; nothing of one that is closed to them. */
+/** Everything that the person can read in a vault; empty without access. */
 export async function read({ api }: Person, { id }: TeamVault) {
   const { items } = await api['sync.pull']({ body: { cursors: { [id]: '0' } } })
   return items.map(({ data }) => data)
 }
 
-/** Lets a person's next changes through that ask for a fresh proof of who makes them. */
+/** Confirms the person's identity for changes that require it. */
 export const stepUp = ({ api, authKey }: Person) => api['auth.stepUp']({ body: { authKey } })

@@ -5,10 +5,10 @@ import { basename, join } from 'node:path'
 import { descendants, type Process } from '../system/processes.ts'
 import { freePort } from './servers.ts'
 
-/** Of the accounts that a server gets where tests run as root. */
+/** The password of the accounts that servers get when tests run as root. */
 export const TEST_PASSWORD = 'velmarch test'
 
-/** A host on which no SFTP server can be started in any way, as on many routers. */
+/** Makes it impossible to start an SFTP server, as on many routers. */
 export const WITHOUT_SFTP: SshServerOptions = {
   sftp: false,
   config: [
@@ -20,18 +20,18 @@ export interface SshServer {
   host: string
   port: number
   username: string
-  /** Its temporary files: also host keys and whatever a test adds. */
+  /** The server's temporary files, with its host keys and whatever a test adds. */
   folder: string
-  /** OpenSSH private key that may log in, and its public line. */
+  /** An OpenSSH private key that can log in, and its public key. */
   privateKey: string
   publicKey: string
-  /** What the server said so far. */
+  /** The server's log so far. */
   log: () => string
-  /** How many logins it has let in so far. */
+  /** The number of successful logins so far. */
   accepted: () => number
-  /** The processes that serve its connections now. */
+  /** The processes of its current connections. */
   children: () => Process[]
-  /** Ends every connection without a goodbye. New ones are still accepted. */
+  /** Drops every connection without closing it properly. New ones are still accepted. */
   dropConnections: () => void
   stop: () => Promise<void>
 }
@@ -39,25 +39,26 @@ export interface SshServer {
 export type Login = Pick<SshServer, 'host' | 'port' | 'username' | 'folder' | 'privateKey'>
 
 export interface SshServerOptions {
-  /** Further lines of sshd_config. They hold over the ones set here. */
+  /** More lines for sshd_config. They take precedence over the default ones. */
   config?: readonly string[]
-  /** A free one by default. */
+  /** A free port by default. */
   port?: number
-  /** The lines of a PAM service of the server's own: passwords and codes are then asked by keyboard-interactive. */
+  /** The lines of a PAM service for this server: it then asks for passwords and codes with keyboard-interactive. */
   pam?: readonly string[]
-  /** The command of its SFTP subsystem; false for none. */
+  /** The command of the SFTP subsystem; false for none. */
   sftp?: string | false
-  /** Whose account it shares, in place of one of its own. */
+  /** Uses the account of this server instead of creating one. */
   sharedWith?: Pick<SshServer, 'username'>
-  /** As root only: what the server's account may run with sudo. "USER" stands for its name. */
+  /** What the server's account may run with sudo. "USER" is replaced by its name. Needs root. */
   sudo?: string
-  /** As root only: the login shell of the server's account. */
+  /** The login shell of the server's account. Needs root. */
   shell?: string
 }
 
 /**
- * OpenSSH's server on a free port of 127.0.0.1. As root it has an account of its own, with a password, an empty home and
- * a tmux of its own, which goes with it. An ordinary user logs in to his own account, with `privateKey` alone.
+ * Runs OpenSSH's server on a free local port. As root, it creates an account with a password, an empty home folder and
+ * its own tmux, and deletes all of them at the end. For other users, it logs in to their own account, with `privateKey`
+ * only.
  */
 export async function startSshServer({
   config = [],
@@ -78,7 +79,7 @@ export async function startSshServer({
   const hostKey = makeKey(join(folder, 'host_ed25519'))
   const loginKey = makeKey(join(folder, 'login_ed25519'))
   writeFileSync(join(folder, 'authorized_keys'), readFileSync(`${loginKey}.pub`))
-  // The server's own account looks at the keys too.
+  // The server's account has to read the keys, too.
   execFileSync('chmod', ['-R', 'go+rX', folder])
   execFileSync('chmod', ['600', hostKey, loginKey])
   if (isRoot) mkdirSync('/run/sshd', { recursive: true })
@@ -98,7 +99,7 @@ export async function startSshServer({
     'MaxStartups 100',
     'LogLevel VERBOSE',
     'PrintMotd no',
-    // No test writes into the home of whoever runs it.
+    // Tests must not write to the home folder of the person who runs them.
     `SetEnv TMUX_TMPDIR=${home} HOME=${home}`,
     ...(sftp ? [`Subsystem sftp ${sftp}`] : []),
   ]
@@ -154,34 +155,35 @@ export async function startSshServer({
   }
 }
 
-/** A new folder that belongs to the account that logs in, and goes with the server. */
+/** Creates a folder that belongs to the account that logs in. Deleted with the server. */
 export function makeFolder({ folder, username }: Login): string {
   const made = mkdtempSync(join(folder, 'files-'))
   execFileSync('chown', [`${username}:`, made])
   return made
 }
 
-/** Of an account of the server's own. */
+/** The home folder of the server's own account. */
 export function homeOf({ folder }: Pick<SshServer, 'folder'>): string {
   return join(folder, 'home')
 }
 
-/** Runs a line in the account's own shell, through OpenSSH's client, and gives what it printed. */
+/** Runs a command in the account's shell through OpenSSH's client, and returns its output. */
 export function runOn({ host, port, username, folder }: SshServer, command: string, keyFile = 'login_ed25519'): string {
   const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'BatchMode=yes', 'IdentitiesOnly=yes']
   const args = ['-q', '-F', 'none', '-i', join(folder, keyFile), '-p', String(port), `${username}@${host}`, command]
   return execFileSync('ssh', [...options.map((option) => `-o${option}`), ...args], { encoding: 'latin1' })
 }
 
-/** Makes a key pair without a passphrase and gives the file of its private half. */
+/** Creates a key pair without a passphrase, and returns the path of the private key. */
 export function makeKey(file: string, ...args: string[]): string {
   execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-C', 'test', '-f', file, ...args])
   return file
 }
 
 /**
- * A server hands each terminal to the group "tty", which only root may do. Where they do not have that group from the
- * start, as in some containers, an ordinary user's server runs in a namespace that calls his own group so.
+ * sshd gives each terminal to the group "tty", which only root may do. If terminals do not belong to that group
+ * initially, as in some containers, an ordinary user's server runs in a namespace where the user's own group is called
+ * "tty".
  */
 function terminalOwner(): string[] {
   const { uid } = userInfo()
@@ -193,7 +195,7 @@ function installAccount(folder: string, shell = '/bin/bash', rule?: string): { n
   const name = basename(folder).toLowerCase()
   const file = `/etc/sudoers.d/${name}`
   execFileSync('useradd', ['-m', '-k', '/dev/null', '-d', homeOf({ folder }), '-s', shell, '-p', passwordHash(), name])
-  // Without this folder, fish reads every manual page of the machine in the background, long after the test.
+  // Without this folder, fish reads all manual pages of the machine in the background, long after the test.
   if (shell.endsWith('/fish')) {
     mkdirSync(join(homeOf({ folder }), '.local/share/fish/generated_completions'), { recursive: true })
     execFileSync('chown', ['-R', `${name}:`, homeOf({ folder })])
@@ -210,7 +212,9 @@ function passwordHash(): string {
   return execFileSync('openssl', ['passwd', '-6', TEST_PASSWORD], { encoding: 'utf8' }).trim()
 }
 
-/** PAM knows a server by the name of its program, in small letters, so the copy gets a service file of its own. */
+/**
+ * PAM identifies a server by the lower-case name of its program, so a copy with another name gets its own service file.
+ */
 function installService(folder: string, lines: readonly string[]): { program: string; remove: () => void } {
   const name = basename(folder).toLowerCase()
   const program = join(folder, name)

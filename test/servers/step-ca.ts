@@ -14,15 +14,18 @@ export const PASSWORD = 'provisioner password'
 
 type Answers = Record<string, (body: string, url: URL) => unknown>
 
-/** A step-ca server with the provisioners "ops" (a password) and "people" (a sign-in whose code is "the code"). */
+/**
+ * Simulates a step-ca server with the provisioners "ops" (a password) and "people" (a sign-in whose code is "the
+ * code").
+ */
 export async function startStepCa() {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-step-'))
   const at = (name: string): string => join(folder, name)
   const read = (name: string): string => readFileSync(at(name), 'utf8')
-  /** What the last request for a certificate held. */
+  /** The contents of the last request for a certificate. */
   const asked = { ott: '', publicKey: '', keyID: '' }
 
-  /** Makes a certificate: a root, or one by `authority` for a server on this computer. */
+  /** Creates a certificate: a root, or one signed by `authority` for a local server. */
   function certify(name: string, authority?: string): string {
     const signer = authority ? ['-CA', at(`${authority}.crt`), '-CAkey', at(`${authority}.key`)] : []
     const options = [
@@ -48,7 +51,7 @@ export async function startStepCa() {
     .encrypt(Buffer.from(PASSWORD))
 
   const servers: Server[] = []
-  /** Starts a server that answers each path with what its function gives. Without a certificate it speaks plain http. */
+  /** Starts a server with a function for each path. Without a certificate it uses http. */
   async function serve(answers: Answers, certificate?: string): Promise<string> {
     const answer: RequestListener = async (request, response) => {
       const url = new URL(request.url!, 'http://localhost')
@@ -68,7 +71,7 @@ export async function startStepCa() {
       [`/root/${new X509Certificate(read('root.crt')).fingerprint256.replaceAll(':', '').toLowerCase()}`]: () => ({
         ca: roots.map((name) => read(`${name}.crt`)).join(''),
       }),
-      // One on each page.
+      // One provisioner on each page.
       '/provisioners'(_, { searchParams }) {
         const page = Number(searchParams.get('cursor'))
         return { provisioners: [provisioners[page]], nextCursor: provisioners[page + 1] ? String(page + 1) : '' }

@@ -8,15 +8,15 @@ import type { Person, TestServer } from './account-server.ts'
 
 interface StoredMember {
   person: Person
-  /** To the team's one vault. */
+  /** Access to the team's only vault. */
   access?: 'edit' | 'view'
   until?: number
   isAdmin?: boolean
 }
 
 /**
- * Writes a team with one vault and a signed statement into the server's database, for tests of what such a team may do.
- * Nobody checks the signature of what is stored.
+ * Writes a team with one vault and a signed statement directly to the server's database, for tests of what such a team
+ * can do. Stored signatures are not verified.
  */
 export function storeTeam(
   server: TestServer,

@@ -8,14 +8,14 @@ interface Trial {
   server: { url: string; restart: () => Promise<void> }
   folder: string
   steps: number
-  /** A whole number below its argument, the same ones for the same seed. */
+  /** A random integer below its argument, reproducible for the same seed. */
   random: (below: number) => number
 }
 
 /**
  * Three devices of one account edit at random, while requests and answers are lost and devices and server are killed.
- * In the end they hold the same, and each word that somebody wrote into a host is still in one, unless a person who had
- * it before their eyes deleted it.
+ * At the end all have the same data, and each word that was written into a host still exists, unless a person deleted
+ * it after seeing it.
  */
 export async function tryToLoseEdits({ server, folder, steps, random }: Trial): Promise<{ hosts: number }> {
   const ada = await signUp(server, 'ada')
@@ -49,7 +49,7 @@ export async function tryToLoseEdits({ server, folder, steps, random }: Trial): 
       await device.close()
       devices[n] = await open(people[n]!, n)
     } else if (fate < 6) await device.engine.resolveHeld(random(2) === 0 ? 'apply' : 'keep')
-    // Some runs go on while another device begins.
+    // Some syncs continue while another device starts one.
     else if (random(3) > 0) await run
   }
 

@@ -18,12 +18,12 @@ const PROFILE_KEY = new Uint8Array(32).fill(7)
 export interface DeviceOptions extends Partial<Omit<EngineOptions, 'settings'>> {
   path?: string
   settings?: Partial<Settings>
-  /** Between the device and its server. */
+  /** Replaces the connection to the server. */
   fetch?: Fetch
   crypto?: CryptoProvider
 }
 
-/** A profile whose account is signed in, with its real store and its real engine, which runs only when it is told to. */
+/** A signed-in profile with its real store and the real sync engine, which runs only when the test starts it. */
 export async function openDevice(serverUrl: string, person: Person, options: DeviceOptions = {}) {
   const { path = ':memory:', settings: changed, fetch, crypto = sodium, ...engineOptions } = options
   const driver = openNodeSqlite(path)
@@ -31,7 +31,7 @@ export async function openDevice(serverUrl: string, person: Person, options: Dev
   const store = await Store.open({ driver, secrets, crypto, profileId: 'default' })
   const session = new SessionKeys(store)
   const { userId, userKeys, kek } = person
-  // Copies: the end of an account wipes them.
+  // Copies, because signing out wipes them.
   Object.assign(session, { userId, userKeys: structuredClone(userKeys), kek: new Uint8Array(kek) })
   const settings = { ...defaultSettings(), ...changed }
   const api = createApiClient({ baseUrl: serverUrl, getToken: () => person.token, fetch, client: 'velmarch-test/1' })
@@ -42,7 +42,7 @@ export async function openDevice(serverUrl: string, person: Person, options: Dev
   })
   return {
     ...{ person, vault: person.vault, store, session, settings, api, engine, driver },
-    /** In the middle of whatever it does. */
+    /** Closes it even while it is busy. */
     async close() {
       engine.dispose()
       await driver.close()
@@ -51,14 +51,14 @@ export async function openDevice(serverUrl: string, person: Person, options: Dev
 }
 export type Device = Awaited<ReturnType<typeof openDevice>>
 
-/** For the running test. */
+/** Closed after the test. */
 export async function deviceOf(serverUrl: string, person: Person, options?: DeviceOptions): Promise<Device> {
   const device = await openDevice(serverUrl, person, options)
   onTestFinished(() => device.close())
   return device
 }
 
-/** Two devices of one account, for the running test. Both are up to date, and the first has a proxy before the server. */
+/** Two synced devices of one account. The first one has a proxy in front of the server. Closed after the test. */
 export async function twoDevices(options: DeviceOptions = {}) {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
@@ -69,7 +69,7 @@ export async function twoDevices(options: DeviceOptions = {}) {
   return { server, proxy, first, second, vault: ada.vault }
 }
 
-/** One after the other, without any problem. */
+/** Syncs one device after the other, and expects no problems. */
 export async function sync(...devices: Device[]): Promise<void> {
   for (const { engine } of devices) {
     const { errors } = await engine.syncNow()

@@ -5,7 +5,7 @@ import { crypto } from '../profile/profile.ts'
 import type { Person } from './account-server.ts'
 import { deviceOf } from './synced-device.ts'
 
-/** A device of that person, of which only the trust in teams is asked. */
+/** A device of that person, reduced to its trust in teams. */
 export async function trustOf(url: string, person: Person, clock = Date.now) {
   const { store, session, api, engine } = await deviceOf(url, person)
   const ports = { store, session, api, crypto, clock, serverUrl: url, deviceId: async () => person.device.id }

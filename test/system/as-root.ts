@@ -1,4 +1,7 @@
 import { test } from 'vitest'
 
-/** For what needs accounts, passwords or networks of its own. Anybody else's run leaves it out, and names it at its end. */
+/**
+ * For tests that need their own accounts, passwords or networks. They are skipped for other users, and listed at the
+ * end of the run.
+ */
 export const asRoot: ReturnType<typeof test.runIf> = test.runIf(process.getuid?.() === 0)

@@ -4,13 +4,13 @@ import { join } from 'node:path'
 type Random = (below: number) => number
 
 /**
- * Keeps folders in step as a poor sync tool would: late, in any order, half a file at a time, some twice, and some under
- * another name, which removes the first one. It loses no byte.
+ * Synchronizes folders like a poor sync tool: late, in any order, half a file at a time, some files twice, and some
+ * under another name after which the original is deleted. It loses no data.
  */
 export class BadCopier {
   readonly #folders: readonly string[]
   readonly #random: Random
-  /** By name, the folders that hold the whole file. One that is gone from one of them was removed there. */
+  /** The folders that have the complete file, by file name. If it is missing in one of them, it was deleted there. */
   readonly #whole = new Map<string, Set<string>>()
   #names = 0
 
@@ -19,7 +19,7 @@ export class BadCopier {
     this.#random = random
   }
 
-  /** Carries some of what is new, badly. */
+  /** Copies some of the new files, incompletely or in the wrong order. */
   async carrySome(): Promise<void> {
     for (const { bytes, to, name } of await this.#missing()) {
       const fate = this.#random(12)
@@ -34,7 +34,7 @@ export class BadCopier {
     }
   }
 
-  /** Carries everything, and well. */
+  /** Copies everything correctly. */
   async carryAll(): Promise<void> {
     for (;;) {
       const missing = await this.#missing()
@@ -43,7 +43,7 @@ export class BadCopier {
     }
   }
 
-  /** As sync tools do it: with a number before the extension. */
+  /** Like sync tools do it: with a number before the extension. */
   #nameLike(name: string): string {
     return `${name.slice(0, 24)} (${this.#names++}).vlsync`
   }
@@ -73,7 +73,7 @@ export class BadCopier {
         const holders = this.#whole.get(name) ?? new Set([from])
         this.#whole.set(name, holders)
         if (!holders.has(from)) continue
-        // A device may be removing it just now.
+        // A device may just be deleting it.
         const bytes = await readFile(join(from, name)).catch(() => undefined)
         for (const to of this.#folders) if (bytes && !holders.has(to)) missing.set(join(to, name), { bytes, to, name })
       }

@@ -2,12 +2,12 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** How often a test kills its writer. VELMARCH_KILLS=100 makes a long run. */
+/** How often a test kills its writer. Set VELMARCH_KILLS=100 for a long run. */
 export const KILLS = Number(process.env['VELMARCH_KILLS'] ?? 3)
 
 /**
- * Runs a module's source, whose imports count from `folder`, and kills it at some moment within `withinMs` of its first
- * output. It must not end by itself.
+ * Runs the source of a module, whose imports are relative to `folder`, and kills it at a random time within `withinMs`
+ * after its first output. It must not end by itself.
  */
 export async function killWhileWriting(source: string, folder: string, args: string[], withinMs: number) {
   const writer = spawn(process.execPath, ['--input-type=module', '--eval', source, ...args], {

@@ -1,7 +1,7 @@
 import { onTestFinished } from 'vitest'
 import { type LogRecord, setLogSink } from '#core-model/logger'
 
-/** What is logged from now until the running test ends. */
+/** All log records from now until the end of the test. */
 export function watchLog(): LogRecord[] {
   const records: LogRecord[] = []
   const previous = setLogSink((record) => records.push(record))

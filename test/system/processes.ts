@@ -5,7 +5,7 @@ export interface Process {
   line: string
 }
 
-/** Everything that a process has started, and what that has started. */
+/** All direct and indirect child processes. */
 export function descendants(root: number): Process[] {
   const table = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' })
     .trim()
@@ -17,13 +17,13 @@ export function descendants(root: number): Process[] {
   return below(root)
 }
 
-/** A process that has ended but was not collected yet does not count. */
+/** A zombie process does not count. */
 export function isAlive(pid: number): boolean {
   const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' })
   return /^[^Z]/.test(stdout)
 }
 
-/** Those that this process has started, the newest last. */
+/** The core processes that this process has started, newest last. */
 export function cores(): Process[] {
   return descendants(process.pid).filter(({ line }) => line.includes('core/main.ts'))
 }

@@ -1,6 +1,6 @@
 import type { Reporter, TestModule } from 'vitest/node'
 
-/** Names at the end of a run what it left out, since its summary only counts them. */
+/** Lists the skipped tests at the end of a run, since its summary only counts them. */
 export default class SkippedTests implements Reporter {
   onTestRunEnd(modules: readonly TestModule[]): void {
     const skipped = modules.flatMap(({ children, relativeModuleId }) =>

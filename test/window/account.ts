@@ -8,7 +8,7 @@ import type { Answers } from './bridge.ts'
 import { openSettings } from './settings.ts'
 import { ADA, TEAM, TEAM_ID, TRUST } from './team.tsx'
 
-/** Signed in as Ada, who owns the team of `team.tsx`, unless it is somebody else. */
+/** The status of a signed-in account, by default Ada's, who owns the team in `team.tsx`. */
 export const signedInAs = (id: string): AccountStatus => ({
   ...{ mode: 'account', locked: false, serverUrl: 'https://sync.example.com' },
   user: { id, email: 'ada@example.com', name: 'Ada', totpEnabled: false },
@@ -20,7 +20,7 @@ export const teamVault = (name: string, changes: Partial<Vault> = {}): Vault => 
   ...changes,
 })
 
-/** A window on one of the account's pages. */
+/** Opens a window with one of the account's pages. */
 export function openAccountPage(page: SubPageId, answers: Answers = {}) {
   requestIntent('account', { sub: page })
   return openSettings('account', {

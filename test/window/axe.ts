@@ -1,8 +1,10 @@
 import axe from 'axe-core'
 
-/** What axe finds serious or critical in the page as it stands, a line for each element. Expect it to equal `[]`. */
+/**
+ * The serious and critical problems that axe finds in the page, with a line for each element. Expect it to equal `[]`.
+ */
 export async function seriousFindings(within: Element = document.body): Promise<string[]> {
-  // Colours are judged as they are once they have faded in.
+  // Finishes transitions, so that final colours are checked.
   for (const animation of document.getAnimations()) if (animation instanceof CSSTransition) animation.finish()
   const { violations } = await axe.run(within, { resultTypes: ['violations'], elementRef: true })
   return violations
@@ -14,7 +16,9 @@ export async function seriousFindings(within: Element = document.body): Promise<
     .flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html} ${failureSummary}`))
 }
 
-/** An option is named by its title, which is what one would say to choose it. axe wants every column in the name. */
+/**
+ * An option is named after its title, which is what people would say to choose it. axe wants all its text in the name.
+ */
 const isExempt = (rule: string, element: HTMLElement | undefined): boolean =>
   rule === 'label-content-name-mismatch' &&
   element?.role === 'option' &&

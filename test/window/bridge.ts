@@ -6,23 +6,23 @@ import { type InvokeInput, type InvokeResult, invokeContract } from '#contract/i
 import { type EventPayload, type SendPayload, eventContract, sendContract } from '#contract/ipc/messages'
 import { VelmarchError, isVelmarchError } from '#core-model/errors'
 
-/** What the main process answers. A handler refuses by throwing a `VelmarchError`; a channel without one fails. */
+/** The answers of the main process. A handler can throw a `VelmarchError`; a request without a handler fails. */
 export type Answers = {
   [C in InvokeChannel]?: (input: InvokeInput<C>) => InvokeResult<C> | Promise<InvokeResult<C>>
 }
 
 export interface FakeBridge {
-  /** May be changed while the test runs. */
+  /** Can be changed during the test. */
   answers: Answers
   emit<E extends EventChannel>(event: E, payload: EventPayload<E>): void
-  /** The inputs of every request of a channel so far. */
+  /** The inputs of all requests on a channel so far. */
   asked<C extends InvokeChannel>(channel: C): InvokeInput<C>[]
   sent<C extends SendChannel>(channel: C): SendPayload<C>[]
 }
 
 /**
- * Stands in for the main process until the test ends. Whatever crosses, in either direction, is checked against the
- * channel's real schema, and a misfit fails the test even where the window ignores failures.
+ * Simulates the main process until the test ends. All messages in both directions are checked against the channel's
+ * real schema, and a mismatch fails the test even where the window ignores errors.
  */
 export function installFakeBridge(answers: Answers = {}, platform = 'linux'): FakeBridge {
   const listeners = new Set<{ event: string; listener: (payload: unknown) => void }>()
@@ -63,7 +63,7 @@ export function installFakeBridge(answers: Answers = {}, platform = 'linux'): Fa
       return () => listeners.delete(entry)
     },
   }
-  // It stays until the next one replaces it: what the test has drawn is taken down later, and may still reach for it.
+  // Stays until the next one replaces it: components of the test are unmounted later, and may still use it.
   Object.assign(globalThis, { velmarch })
   onTestFinished(() => expect(misfits).toEqual([]))
 

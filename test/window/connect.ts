@@ -4,12 +4,12 @@ import { type ConnectEvent, reduceConnect } from '#core-model/connect/connect-re
 type Unstamped<Event> = Event extends unknown ? Omit<Event, 'at'> & { at?: number } : never
 export type Happening = Unstamped<ConnectEvent>
 
-/** To the last name, through the others. */
+/** A plan to connect to the last host, with the others as jump hosts. */
 export const planThrough = (...labels: string[]): ConnectPlan => ({
   hops: labels.map((label) => ({ label, address: `${label}.example`, port: 2222, username: 'ada' })),
 })
 
-/** The record of session "s1" after these events, as the main process would send it. It begins now. */
+/** The progress of session "s1" after these events, as the main process would send it. It starts now. */
 export function progressOf(plan: ConnectPlan, ...events: Happening[]): ConnectProgress {
   const label = plan.hops.at(-1)!.label
   return goOn(undefined, { type: 'begin', id: 's1', protocol: 'ssh', label }, { type: 'plan', plan }, ...events)

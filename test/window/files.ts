@@ -1,7 +1,7 @@
 import type { XferView } from '#contract/ipc/views/transfers'
 import type { FsEntry } from '#core-model/connect/prompts'
 
-/** An upload of one file that has just begun. */
+/** An upload of one file that has just started. */
 export const transferView = (changes: Partial<XferView> = {}): XferView => ({
   xferId: 'x1',
   src: { target: { kind: 'local' }, paths: ['/home/ann/notes.txt'] },

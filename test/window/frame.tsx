@@ -27,7 +27,10 @@ import { type Answers, type FakeBridge, installFakeBridge } from './bridge.ts'
 export const UNLOCKED = { locked: false, hasPin: true, mode: 'pin', failedAttempts: 0 } as const
 export const LOCKED = { ...UNLOCKED, locked: true }
 
-/** The whole frame over a fake bridge, with its settings loaded and no feature but those that the test registers. */
+/**
+ * Opens the whole frame with a simulated main process and loaded settings. Only features that the test registers are
+ * there.
+ */
 export async function openWindow(
   answers: Answers = {},
   { platform = 'linux', ...chrome }: Partial<WindowChrome> & { platform?: string } = {},
@@ -46,7 +49,7 @@ export async function openWindow(
   return main
 }
 
-/** As when a page starts. */
+/** Resets all stores, as when a page starts. */
 export function resetStores(): void {
   const reset = <State,>(store: { getInitialState(): State; setState(state: State): void }) =>
     store.setState(store.getInitialState())
@@ -69,17 +72,17 @@ export function resetStores(): void {
   onTestFinished(() => localStorage.clear())
 }
 
-/** Takes what a registration returns, and undoes it when the test ends. */
+/** Accepts what a registration returns, and undoes it after the test. */
 export function forThisTest(...undos: (() => void)[]): void {
   for (const undo of undos) onTestFinished(undo)
 }
 
-/** A destination whose screen says "<id> screen". */
+/** A destination whose screen shows "<id> screen". */
 export function destination(id: 'hosts' | 'sessions' | 'sftp' | 'forwarding' | 'settings', order: number): NavItem {
   return { id, order, titleKey: `common:nav.${id}`, icon: HostsIcon, component: () => <p>{id} screen</p> }
 }
 
-/** A key that the test's keyboard cannot press. Gives whether the page was left to act on it. */
+/** Dispatches a key that the test's keyboard cannot press. Returns whether its default was not prevented. */
 export function dispatchKey(init: KeyboardEventInit, target: Element = document.activeElement!): boolean {
   return target.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, cancelable: true, ...init }))
 }

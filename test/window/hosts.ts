@@ -21,7 +21,7 @@ export const PERSONAL = vault('Personal', { kind: 'local', teamId: null })
 export const TEAM = vault('Team', {})
 export const VIEWED = vault('Viewed', { permission: 'view' })
 
-/** A window on the hosts screen, once it has read these records. Terminals get their panes, but no sessions. */
+/** Opens the hosts screen and waits until it has loaded these records. Terminals get panes, but no sessions. */
 export async function openHostsScreen(records: readonly (Host | Group | Tag)[], answers: Answers = {}) {
   const rows = records.map((record) => ({ ...record, revision: 0, dirty: false, localOnly: false }))
   const hosts = records.filter((record) => record.type === 'host')
@@ -42,7 +42,7 @@ export async function openHostsScreen(records: readonly (Host | Group | Tag)[], 
   return main
 }
 
-/** The card or the row of a folder or a host. */
+/** The card or row of a folder or host. */
 export const entry = (name: string) =>
   page.getByLabelText('Hosts and groups').getByRole('option', { name, exact: true })
 

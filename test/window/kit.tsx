@@ -8,12 +8,12 @@ import { ToastProvider } from '../../app/renderer/kit/layers/ToastProvider.tsx'
 import { TooltipProvider } from '../../app/renderer/kit/layers/Tooltip.tsx'
 import '../../app/renderer/theme.css'
 
-/** Draws components as a window would: with its styles, its texts and its providers. */
+/** Renders components like in a window, with its styles, texts and providers. */
 export async function draw(content: ReactNode) {
   onTestFinished(() => useToastStore.setState({ toasts: [] }))
   await page.viewport(900, 600)
   const drawn = await render(content, { wrapper: Providers })
-  // The first Tab goes to the first control, wherever the test before left off.
+  // Makes the first Tab go to the first control, wherever the previous test has left the focus.
   if (document.activeElement === document.body) {
     drawn.container.tabIndex = -1
     drawn.container.focus()
@@ -22,7 +22,7 @@ export async function draw(content: ReactNode) {
   return drawn
 }
 
-/** Owns the value of a control, as a screen would; `ownedValue` reads it. */
+/** Holds the value of a control like a screen would; `ownedValue` reads it. */
 export function Owner<Value>(props: {
   initial: Value
   children: (value: Value, set: (value: Value) => void) => ReactNode

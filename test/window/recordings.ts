@@ -4,7 +4,7 @@ import type { SessionLog } from '#core-model/terminal/session-log'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { base, viewOf } from '../profile/records.ts'
 
-/** Twelve minutes of a session, as the main process lists it. */
+/** A recording of twelve minutes, as the main process lists it. */
 export const recordingOf = (hostLabel: string, fields: Partial<SessionRecording> = {}): SessionRecording => ({
   id: newId(),
   hostId: null,

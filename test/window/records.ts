@@ -4,7 +4,7 @@ import type { Entity, Vault } from '#core-model/records/entities'
 import { viewOf } from '../profile/records.ts'
 import type { Answers } from './bridge.ts'
 
-/** Answers for reading these records, which the test may change meanwhile. A save is answered but not kept. */
+/** Answers for reading these records, which the test may change. Saving succeeds but stores nothing. */
 export function recordAnswers(vaults: Vault[], records: Entity[]): Answers {
   return {
     'vaults.list': () => vaults,
@@ -15,7 +15,7 @@ export function recordAnswers(vaults: Vault[], records: Entity[]): Answers {
   }
 }
 
-/** By its title: a row's name goes on with its badges and further lines. */
+/** Finds an option by its title, since its full name also contains badges and more lines. */
 export const option = (title: string) =>
   page.getByRole('option').filter({ has: page.getByText(title, { exact: true }) })
 export const field = (label: string) => page.getByRole('dialog').last().getByLabelText(label, { exact: true })

@@ -7,7 +7,7 @@ import { openSettingsSection } from '../../app/renderer/frame/navigation.ts'
 import type { Answers } from './bridge.ts'
 import { openWindow } from './frame.tsx'
 
-/** A window on a page of the settings. `stored` is what its main process holds, and takes every patch. */
+/** Opens a page of the settings. `stored` has the main process's settings, which every save updates. */
 export async function openSettings(category: CategoryId, answers: Answers = {}, initial: Partial<Settings> = {}) {
   const stored = { ...defaultSettings(), ...initial }
   const main = await openWindow({

@@ -19,7 +19,7 @@ const person = (userId: string, name: string): TeamView['members'][number] => ({
   ...{ role: userId === ADA ? 'owner' : 'member', totpEnabled: true },
 })
 
-/** Ada owns it, Ben is an admin, and nobody has verified Cleo, who gave no name. */
+/** Ada is the owner, Ben an admin, and Cleo an unverified member without a name. */
 export const TEAM: TeamView = {
   ...{ id: TEAM_ID, name: 'Platform', ownerId: ADA, pendingOwnerId: null, require2fa: false, statementVersion: 3 },
   members: [person(ADA, 'Ada'), person(BEN, 'Ben'), person(CLEO, '')],
@@ -30,14 +30,14 @@ const signed = (userId: string, role: TeamTrustMemberView['role']): TeamTrustMem
   verified: userId === CLEO ? 'no' : 'yes',
 })
 
-/** The team as Ada's device trusts it. */
+/** The trust state of the team on Ada's device. */
 export const TRUST: TeamTrustView = {
   ...{ teamId: TEAM_ID, state: 'trusted', secured: true, migrated: false, epoch: 7, name: 'Platform', version: 3 },
   ...{ ownerId: ADA, owner: null, members: [signed(ADA, 'owner'), signed(BEN, 'admin'), signed(CLEO, 'member')] },
   ...{ pendingVaults: [], problem: null, keyChange: null, ownerChanged: null, mine: true, signer: true },
 }
 
-/** A window on one part of the team's page. `trust` may be changed while the test runs, as may the answers. */
+/** Opens one part of the team's page. `trust` and the answers can be changed during the test. */
 export async function openTeamPart(
   draw: (team: TeamView, view: TeamTrustView) => ReactNode,
   answers: Answers = {},

@@ -1,12 +1,12 @@
-// Reads out of a source file which texts it asks for, as far as that can be seen without running it.
+// Finds out which texts a source file requests, as far as that is possible without running it.
 import { parseSync, Visitor, type ESTree } from 'vite'
 
 export interface TextRequest {
-  /** Absent when the translate function comes from elsewhere and the key names no namespace. */
+  /** Undefined if the translate function comes from elsewhere and the key has no namespace. */
   namespace?: string
-  /** The key path; a `*` stands for each part that the code works out. */
+  /** The key; a `*` replaces each part that is computed. */
   key: string
-  /** The names of the values passed, absent when they cannot be read. */
+  /** The names of the parameters; undefined if they are unknown. */
   values?: string[]
 }
 
@@ -19,7 +19,7 @@ interface Translator {
 const DEFAULT_NAMESPACE = 'common'
 const RUNTIME_NAMES = ['i18n', 'i18next']
 
-/** Away from a call, only "namespace:group.key" is taken for a key: ids and URLs hold colons too. */
+/** Outside a call, only "namespace:group.key" counts as a key, because ids and URLs contain colons, too. */
 const NAMED_KEY = /^\w+:\w[\w-]*\.[\w.*-]*$/
 
 export function textRequests(file: string, source: string): TextRequest[] {
@@ -76,7 +76,7 @@ function isRuntimeCall({ callee }: ESTree.CallExpression): boolean {
   )
 }
 
-/** `const { t } = useTranslation('hosts')`, also under another name. */
+/** `const { t } = useTranslation('hosts')`, also with another name for `t`. */
 function translatorsOf({ id, init, start }: ESTree.VariableDeclarator): Translator[] {
   if (id.type !== 'ObjectPattern' || init?.type !== 'CallExpression') return []
   if (init.callee.type !== 'Identifier' || init.callee.name !== 'useTranslation') return []

@@ -1,18 +1,18 @@
-// Tells what is wrong with a translated catalogue, as far as that can be seen without understanding it.
+// Finds errors in a translated catalogue, as far as that is possible without understanding it.
 import type { Language } from '#core-model/i18n/languages'
 import { PLURAL } from '#core-model/i18n/messages'
 
 export type Translated = Exclude<Language, 'en'>
-/** Texts by their dotted keys. */
+/** Texts by their full keys, such as "group.key". */
 export type Texts = ReadonlyMap<string, string>
 
 interface Rules {
   never: readonly (readonly [what: string, pattern: RegExp])[]
-  /** Small words that the language shares with English. A text without any other may read the same in both. */
+  /** Short words that are the same in English. A text with no other words may be identical in both languages. */
   shared: string
 }
 
-/** Names, units and what people type. */
+/** Names, units and literal input. */
 const SHARED =
   'acme alex anthropic asciicast bastion bitwarden com debian deploy docker e.g false git grep head http https ' +
   'localhost ls min ms nginx ok or pin postgres prod pty scp sftp ssh staging tail tailnet tailscale telnet tmux true ubuntu velmarch'
@@ -90,12 +90,12 @@ const RULES: Readonly<Record<Translated, Rules>> = {
   },
 }
 
-/** They are code for the most part, in which any sign may stand. */
+/** Texts that consist mostly of code, and may contain any character. */
 const CODE = /^macro:|\.example$|^fieldHelp:(?:snippet\.(?:script|macroSteps)|settings\.(?:wordSeparators|smartSet))/
-/** What is typed or printed just so, whatever the language. */
+/** Literal input and output, which is the same in every language. */
 const LITERAL =
   /^fieldHelp:(?:account\.name|host\.startupCommand|settings\.smartSet\.\w+|snippet\.macroSteps)\.example$/
-/** They name the menus of another program. */
+/** These texts name the menus of another program. */
 const FOREIGN_PATHS = /^fieldHelp:tailscale\./
 
 const PLACEHOLDER = /\{\{[^{}]+\}\}/g
@@ -103,14 +103,14 @@ const NOT_PROSE = /\{\{[^{}]+\}\}|`[^`]*`/g
 const JAPANESE = /[\p{sc=Hira}\p{sc=Kana}\p{sc=Han}]/u
 const LAST_MARKS = new Map(Object.entries({ '.': '.', '。': '.', '?': '?', '？': '?', ':': ':', '…': '…' }))
 
-/** The labels of the interface: how English names them, and how the language does. */
+/** The labels of the interface in English, and their translations. */
 export interface Labels {
   isLabel(english: string): boolean
-  /** Several where English has the same words in several places, none while it is not translated. */
+  /** Several if English uses the same words in several places; empty if it is not translated. */
   translated(english: string): readonly string[]
 }
 
-/** The faults of one catalogue, each with its key. */
+/** The errors of one catalogue, each with its key. */
 export function translationFaults(
   language: Translated,
   namespace: string,
@@ -131,8 +131,8 @@ export function translationFaults(
 }
 
 /**
- * What English has, with the plural forms of the language in place of its own. The second source of a plural is its
- * other form: both get the same values, so either's placeholders will do.
+ * The keys and texts of the English catalogue, with the plural forms of the other language. A plural form has both
+ * English forms as sources: both get the same parameters, so the placeholders of either are allowed.
  */
 function wantedTexts(language: Translated, english: Texts, translated: Texts): Map<string, readonly string[]> {
   return new Map(
@@ -140,7 +140,7 @@ function wantedTexts(language: Translated, english: Texts, translated: Texts): M
       const base = key.replace(/_(?:one|other)$/, '')
       const [one, other] = [english.get(`${base}_one`), english.get(`${base}_other`)]
       if (base === key || one === undefined || other === undefined) return [[key, [text]]]
-      // A language without a singular may still name the one thing where its plural counts them.
+      // A language without a singular form may still have one where English names a single thing without a number.
       const isNamed = holesOf(one) !== holesOf(other) && translated.has(`${base}_one`)
       const forms = new Set([...(isNamed ? (['one'] as const) : []), ...PLURAL[language].forms])
       return [...forms].map((form) => [`${base}_${form}`, form === 'one' ? [one, other] : [other, one]])
@@ -187,7 +187,7 @@ function textFaults(
 
   for (const label of CODE.test(id) || FOREIGN_PATHS.test(id) ? [] : namedLabels(english, labels)) {
     const words = [...new Set(labels.translated(label))]
-    // A small word in quotes may be what a program prints.
+    // A lower-case word in quotes may be the output of a program.
     const accepted = /^[a-z:]+$/.test(label) ? [...words, label] : words
     if (words.length > 0 && !accepted.some((word) => text.toLowerCase().includes(word.toLowerCase())))
       faults.push(`“${label}” is called “${words.join('” or “')}”`)
@@ -195,7 +195,7 @@ function textFaults(
   return faults
 }
 
-/** The labels that an English text quotes, or gives as the steps of a path. */
+/** The interface labels that an English text quotes, or uses in a menu path. */
 export function namedLabels(english: string, { isLabel }: Pick<Labels, 'isLabel'>): string[] {
   const quoted = Array.from(english.matchAll(/[“"]([^”"{}]+)[”"]/g), ([, label]) => label!.replace(/[…,.]$/, ''))
   const parts = english.split(' › ')
@@ -221,7 +221,7 @@ function smallWordsOf(text: string): string[] {
   return words.map((word) => word.toLowerCase())
 }
 
-/** What stands among the words and is none, such as `user@host:port`, `*` or a prompt's `password:`. */
+/** Code within a text, such as `user@host:port`, `*` or the prompt `password:`. */
 function codeOf(english: string): string[] {
   return wordsOf(english).filter((word) => !/^(?:[\p{L}\d'’-]+\??|[—–·›×→&]*|…\?)$/u.test(word))
 }
@@ -231,11 +231,11 @@ function wordsOf(text: string): string[] {
 }
 
 function lastMark(text: string): string {
-  // "Min." ends in its own full stop, and dots after a blank stand for a name.
+  // "Min." ends with its own full stop, and an ellipsis after a space replaces a name.
   return (/ (?:Min\.|…)$/.test(text) ? undefined : LAST_MARKS.get(text.at(-1)!)) ?? ''
 }
 
-/** Without what groups the thousands, and with a point before the decimals. */
+/** Removes thousands separators, and uses a decimal point. */
 function numbersIn(text: string): string[] {
   const plain = text.replaceAll(/(?<=\d)[.,\u00a0 ](?=\d{3}(?!\d))/g, '').replaceAll(/(?<=\d),(?=\d)/g, '.')
   return plain.match(/\d+(?:\.\d+)?/g) ?? []

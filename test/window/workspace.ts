@@ -17,7 +17,7 @@ export const QUICK: TerminalSpec = {
 }
 export const PATIENCE = { timeout: 40_000 }
 
-/** What "hosts.resolve" answers for a host that stands alone, under the settings as shipped. */
+/** The answer of "hosts.resolve" for a host without groups, with the default settings. */
 export const resolvedAlone = (host: Host) =>
   resolveHostConfig(host, {
     defaults: defaultSettings(),
@@ -26,7 +26,7 @@ export const resolvedAlone = (host: Host) =>
     identitiesById: new Map(),
   })
 
-/** A window with working terminals. Its sessions are "s1", "s2" and so on. */
+/** Opens a window with working terminals. Its sessions are "s1", "s2" and so on. */
 export async function openWorkspace(answers: Answers = {}) {
   let opened = 0
   const main = await openWindow({
@@ -38,7 +38,7 @@ export async function openWorkspace(answers: Answers = {}) {
   forThisTest(registerTerminalWorkspace(), registerConnectFeature())
   return {
     main,
-    /** Gives the pane's id once its session is ready. */
+    /** Opens a session, and returns its pane's id when it is ready. */
     open: async (spec = QUICK, split?: 'right'): Promise<string> => {
       const paneId = tabs.openSession(spec, { split })
       main.emit('session.state', {
@@ -47,7 +47,7 @@ export async function openWorkspace(answers: Answers = {}) {
       })
       return paneId
     },
-    /** Ends when the widget has parsed it. */
+    /** Settles when the widget has parsed the output. */
     print: async (sessionId: string, output: string | Uint8Array<ArrayBuffer>): Promise<void> => {
       const before = main.sent('session.ack').length
       main.emit('session.data', { sessionId, data: typeof output === 'string' ? utf8(output) : output })

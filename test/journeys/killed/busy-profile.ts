@@ -1,4 +1,5 @@
-// Imports, moves, restores and deletes groups of hosts in a profile until it is killed, and says what it begins.
+// Imports, moves, restores and deletes groups of hosts in a profile until it is killed. Prints each step when it
+// begins.
 import { newId } from '#core-model/ids'
 import { copyEntities, moveEntities } from '#services/copy/copy'
 import { draftHost, draftInput, jsonImporter } from '../../profile/drafts.ts'
@@ -9,7 +10,7 @@ const { entities, exporter, importer, settings, store, vaults } = await openApp(
   importer: jsonImporter,
   backupKdf: CHEAP_KDF,
 })
-// The passwords then lie in rows of their own, which have to commit with the hosts'.
+// Passwords are then stored in separate rows, which must be committed together with those of the hosts.
 await settings.set({ 'sync.syncCredentials': false })
 const personal = await vaults.personal()
 const team = { ...personal, id: newId(), kind: 'team', teamId: newId() } as const

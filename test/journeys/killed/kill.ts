@@ -9,8 +9,8 @@ import { openApp } from '../../profile/profile.ts'
 export const STEPS = ['import', 'copy', 'move', 'restore']
 
 /**
- * Kills a process some time after it has begun a step on the profile, and checks what it left: the profile opens, and
- * each group has all its hosts and each host its password. Gives the step in which the process died.
+ * Kills a process at a random time after a step on the profile has started, and checks the result: the profile opens,
+ * each group has all its hosts, and each host its password. Returns the step in which the process was killed.
  */
 export async function killDuring(step: string, path: string, hostCount: number): Promise<string> {
   const script = join(import.meta.dirname, 'busy-profile.ts')
@@ -19,7 +19,7 @@ export async function killDuring(step: string, path: string, hostCount: number):
   let lastStep = ''
   createInterface(child.stdout).on('line', (line) => {
     lastStep = line
-    // About as long as a step takes.
+    // A step takes about this long.
     if (line === step) void delay(Math.random() * hostCount * 0.4).then(() => child.kill('SIGKILL'))
   })
   assert.deepEqual(await closed, [null, 'SIGKILL'])
