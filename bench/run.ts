@@ -1,4 +1,4 @@
-// npm run bench [name ...]: runs every measurement, or those named by file or folder, one after the other.
+// npm run bench [name ...]: runs all measurements, or those with the given file or folder names, one after the other.
 import { spawnSync } from 'node:child_process'
 import { globSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'

@@ -1,4 +1,4 @@
-// Messages between the main process and a window: bytes a second on the way down, and how long a question takes.
+// Messages between the main process and a window: throughput to the window, and the time for a request.
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,4 +1,4 @@
-// The command line's answer to `whoami`, against the start of a bare Node.
+// The time of the command line's `whoami`, compared with the start of Node.js alone.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'

@@ -1,5 +1,5 @@
-// From a key press in the window to its echo over SSH, idle and while the same connection copies a file.
-// Nothing is drawn before the browser's next frame, so the time until that frame is the peer.
+// The time from a key press in the window to its echo over SSH, idle and while the same connection copies a file.
+// Nothing is drawn before the browser's next frame, so the time until that frame is the reference.
 import { truncateSync, writeFileSync } from 'node:fs'
 import { loadavg } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -10,7 +10,10 @@ import { makeFolder, startSshServer } from '../../test/servers/sshd.ts'
 import { logIn } from '../../test/application/window-steps.ts'
 
 const KEYS = 200
-/** Those of a copy's first second, while the core and the server still grow their memory, are also told apart. */
+/**
+ * The keys in the first second of a copy, when the core and the server still allocate memory, are also reported
+ * separately.
+ */
 const FIRST_KEYS = 15
 const MEGABYTES = 1000
 const MOMENTS = { parsed: 'in the widget', drawn: 'drawn', frame: 'the next frame' }
@@ -25,13 +28,13 @@ const [application, server] = await Promise.all([startApplication(), startSshSer
 const { page } = application
 await logIn(page, server)
 
-/** The page takes the times itself, from the moment at which the browser got the key. */
+/** The page measures the times itself, from the moment at which the browser got the key. */
 const watch = await page.evaluateHandle(() => {
   const { velmarch } = globalThis as unknown as { velmarch: Bridge }
   const none = Promise.resolve(0)
   const watch = { sessionId: '', parsed: none, drawn: none, frame: none }
   let [onParsed, onDrawn] = [() => {}, () => {}]
-  // The window's own listener is the older one, and the widget parses the first output after a key at once.
+  // The window's own listener was added first, and the widget parses the first output after a key immediately.
   velmarch.on<{ sessionId: string }>('session.data', ({ sessionId }) => {
     watch.sessionId = sessionId
     onParsed()
@@ -43,7 +46,7 @@ const watch = await page.evaluateHandle(() => {
   function onKey({ key, timeStamp }: KeyboardEvent): void {
     const until = (wait: (done: () => void) => unknown) =>
       new Promise<number>((resolve) => wait(() => resolve(performance.now() - timeStamp)))
-    // By a key of its own: a frame that is asked for comes early, and the echo would miss it.
+    // Measured with another key: requesting a frame makes it come earlier, and the echo would miss it.
     if (key !== 'x') return void (watch.frame = until(requestAnimationFrame))
     const before = letters()
     watch.parsed = until((done) => (onParsed = done))
@@ -54,7 +57,7 @@ const watch = await page.evaluateHandle(() => {
 })
 
 async function press(key: string): Promise<Times> {
-  // A steady pause would put every key at the same place between two frames.
+  // With a constant pause, every key would come at the same point between two frames.
   await delay(5 + Math.random() * 17)
   await page.keyboard.press(key)
   return watch.evaluate(async ({ parsed, drawn, frame }) => ({
@@ -82,7 +85,7 @@ function report(name: string, times: Times[]): void {
   }
 }
 
-// A command that begins with the same keys keeps suggestions and a greyed rest on screen.
+// A command that starts with the same keys keeps suggestions and the grey completion on screen.
 const [vault] = await invokeIn(page, 'vaults.list')
 const now = Date.now()
 const times = { createdAt: now, updatedAt: now, executedAt: now }

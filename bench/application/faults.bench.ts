@@ -1,4 +1,5 @@
-// A terminal, three forwards and a copy, with a fault at a random moment of every round. VELMARCH_FAULTS: how many.
+// A terminal, three forwards and a copy, with a fault at a random moment of every round. VELMARCH_FAULTS sets the
+// number of rounds.
 import { randomInt } from 'node:crypto'
 import { FAULTS, startFaultRun } from '../../test/journeys/faults.ts'
 

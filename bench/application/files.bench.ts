@@ -1,5 +1,5 @@
-// A pane of files on a host with a folder of 40,000 entries: listing it, what that costs the main process, sorting, a
-// step of the cursor and a turn of the wheel. Then a text of 1 MiB in the editor.
+// A file pane for a host with a folder of 40,000 entries: listing it, the load on the main process, sorting, a step of
+// the cursor and of the mouse wheel. Then a text of 1 MiB in the editor.
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -19,7 +19,7 @@ const server = await startSshServer()
 const [large, small] = [makeFolder(server), makeFolder(server)]
 for (let index = 0; index < ENTRIES; index++)
   writeFileSync(join(large, `${['photo', 'Report', 'log'][index % 3]}-${index}.txt`), 'x'.repeat(index % 50))
-// Some lines short of the limit: what is typed must fit too.
+// A few lines below the limit, to leave room for typing.
 writeFileSync(join(small, 'long.txt'), LINE.repeat(2 ** 20 / LINE.length - 4))
 
 const application = await startApplication()
@@ -83,7 +83,7 @@ async function measureListing(): Promise<void> {
   report('longest turn of main', turns, 50)
 }
 
-/** Since the last call, as the main process's own inspector tells. */
+/** The longest turn of the event loop since the last call, from the main process's inspector. */
 async function longestTurn(): Promise<number> {
   if (!application.output().includes('ws://')) process.kill(application.pid, 'SIGUSR1')
   while (!application.output().includes('ws://')) await delay(50)

@@ -1,5 +1,5 @@
 // The hosts screen with 20,000 hosts in 500 groups, as cards and as rows: opening it, a letter of its search, a step of
-// its cursor and a turn of the wheel.
+// its cursor and of the mouse wheel.
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,5 +1,5 @@
-// Connecting, printing, copying and closing, again and again: memory, descriptors and processes must come back to where
-// they began. VELMARCH_MINUTES: for how long.
+// Connects, prints, copies and closes again and again: memory, file descriptors and processes must return to their
+// initial level. VELMARCH_MINUTES sets the duration.
 import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,4 +1,4 @@
-// What terminals cost that are not in a flood: one at rest on a screen full of highlights, and sixteen that print.
+// The cost of terminals without much output: an idle one with a screen full of highlights, and sixteen that print.
 import { readFileSync } from 'node:fs'
 import { loadavg } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -19,7 +19,7 @@ await openLocalShell(page)
 await page.keyboard.type('\\ls -l /usr/bin\n')
 await shows(page, /zcat/)
 
-// The browser is still tidying up after its start, and the cursor blinks for ten seconds.
+// The browser is still busy after its start, and the cursor blinks for ten seconds.
 await delay(30_000)
 const before = processorSeconds()
 await delay(REST_SECONDS * 1000)
@@ -51,7 +51,7 @@ function largestPane(): Promise<number> {
   })
 }
 
-/** Of the application and all that it has started. */
+/** Used by the application and all its child processes. */
 function processorSeconds(): number {
   const ticksOf = (pid: number) => {
     const [user, system] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ').slice(11)

@@ -1,4 +1,4 @@
-// A recording of almost 50 MB, the most that one has as shipped: opening it, jumps over all of it, and its search.
+// A recording of almost 50 MB, the default limit: opening it, jumping through all of it, and its search.
 import { loadavg } from 'node:os'
 import { startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'

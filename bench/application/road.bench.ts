@@ -1,6 +1,5 @@
-// Output printed by a remote and by a local shell and shown in the window, against the bare terminal widget fed from
-// memory. That one draws in the same window, as large and in the same font. Every session is logged, and one is
-// recorded too.
+// Output printed by a remote and by a local shell and shown in the window, compared with the bare terminal widget fed
+// from memory, in the same window, size and font. Every session is logged, and one is also recorded.
 import { readFileSync, writeFileSync } from 'node:fs'
 import { loadavg } from 'node:os'
 import { join } from 'node:path'
@@ -30,7 +29,7 @@ async function run(command: string): Promise<() => Promise<unknown>> {
   await page.keyboard.type(`${command}; echo DONE''${++runs}`)
   await page.keyboard.press('Enter')
   const isDone = (mark: string) => document.querySelector('main .xterm-rows')?.textContent.includes(mark)
-  // Looking at every frame would cost the page half its time.
+  // Checking at every frame would cost the page half its time.
   return () => page.waitForFunction(isDone, `DONE${runs}`, { polling: 25, timeout: 300_000 })
 }
 
@@ -91,7 +90,7 @@ async function feedBareWidget({ block, megabytes }: { block: string; megabytes: 
   element.style.cssText = 'position: fixed; inset: 0; z-index: 1000; background: black'
   terminal.open(element)
 
-  // In pieces as large as the core's, a megabyte ahead: the widget never waits for its food.
+  // Pieces of the core's size, with a megabyte queued, so that the widget never waits for data.
   const PIECES = 16
   const bytes = new TextEncoder().encode(block)
   const size = bytes.length / PIECES

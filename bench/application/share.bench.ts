@@ -1,4 +1,5 @@
-// From a guest's key press in a shared terminal to its echo in the guest's window: two applications and the relay.
+// The time from a guest's key press in a shared terminal to its echo in the guest's window, through two applications
+// and the relay.
 import { mkdtempSync } from 'node:fs'
 import { loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -49,7 +50,7 @@ await shared(({ participants }) => participants.length)
 await invokeIn(host.page, 'share.grantControl', { shareId, userId })
 await page.getByText('You have control').waitFor()
 
-/** The page takes the time itself, from the moment at which the browser got the key. */
+/** The page measures the time itself, from the moment at which the browser got the key. */
 const watch = await page.evaluateHandle(() => {
   const watch = { echoed: Promise.resolve(0) }
   let onOutput = () => {}

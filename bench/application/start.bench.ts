@@ -1,5 +1,5 @@
-// From the start of the program to a window that shows its frame and holds its hosts, against the bare browser;
-// and the memory of the main process with idle sessions.
+// The time from the start of the program to a window that shows its frame and has its hosts, compared with the bare
+// browser; and the memory of the main process with idle sessions.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Page, chromium } from 'playwright'
@@ -20,7 +20,7 @@ const UNDISTURBED_MS = 3000
 const SESSIONS = 16
 
 buildPage()
-// With a keyring, as most people have one: nobody types a passphrase.
+// With a keyring, as on most computers, so that no passphrase is needed.
 const desktop = await startDesktop()
 const { DBUS_SESSION_BUS_ADDRESS } = process.env
 await startKeyring(desktop)
@@ -58,8 +58,8 @@ async function timeStart(): Promise<number[]> {
 }
 
 /**
- * By the page's own clock, since it is left alone at first: its first paint, and the end of its last long frame. With
- * many hosts, that is the one in which it takes their listing.
+ * Measured by the page's own clock, because the page must not be disturbed: its first paint, and the end of its last
+ * long frame. With many hosts, that is the frame in which their list arrives.
  */
 async function timesOf(page: Page): Promise<number[]> {
   await page.getByTestId('sidebar').waitFor()
@@ -104,7 +104,7 @@ async function addHosts(count: number): Promise<void> {
   await app.close()
 }
 
-/** Of each figure by itself. The first run fills caches and does not count. */
+/** The median of each value. The first run fills caches and is not counted. */
 async function medians(measure: () => Promise<number[]>): Promise<number[]> {
   const first = await measure()
   const runs: number[][] = []

@@ -1,4 +1,4 @@
-// What a switch among 30 tabs costs the page: with a prompt on each, and with each screen full of a highlighted listing.
+// The cost of switching between 30 tabs: each with a prompt, and each with a screen full of highlighted output.
 import { setTimeout as delay } from 'node:timers/promises'
 import { startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
@@ -8,7 +8,7 @@ import { busyTimer, report } from '../shared/window.ts'
 const TABS = 30
 
 buildPage()
-// Thirty login shells could spend minutes on their profiles.
+// Thirty login shells could take minutes to read their profiles.
 const application = await startApplication(undefined, { SHELL: '/bin/sh' })
 const { page } = application
 try {
@@ -21,7 +21,7 @@ try {
   for (let count = 0; count < TABS; count++) {
     await page.keyboard.type('ls -l /etc\n')
     await shows(page, /rw/)
-    // Left before the highlighter's pass, the tab would be coloured during the timed switch to it.
+    // If the tab were left before the highlighter's pass, it would be coloured during the measured switch.
     await delay(300)
     await page.keyboard.press('Control+Tab')
   }

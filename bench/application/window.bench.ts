@@ -1,4 +1,4 @@
-// How soon a window is drawn, what it loads for that, and how fast its palette answers a letter among 20,000 hosts.
+// How soon a window is drawn, what it loads for that, and how fast its palette reacts to a letter among 20,000 hosts.
 import { readFile } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Page } from 'playwright'
@@ -35,7 +35,7 @@ try {
 
   report('a letter, no hosts', await typeInPalette(page), 16)
   await addHosts()
-  // This page still holds what the saving has left behind, and collects it during some letter.
+  // This page still has garbage from saving, which is collected while some letter is typed.
   report('20,000 hosts just saved', await typeInPalette(page), 16)
   const fresh = await openWindow()
   await delay(3000)
@@ -69,9 +69,9 @@ async function reportFirstScripts(): Promise<void> {
   if (strays.length > 0) process.exitCode = 1
 }
 
-/** The screen holds the largest text. It should be there at the frame's first paint. */
+/** The largest text belongs to the screen, which should be there at the frame's first paint. */
 async function paintsOf(window: Page): Promise<{ frame: number; screen: number }> {
-  // Waiting in the page would take from the time that is measured.
+  // Waiting inside the page would affect the measured time.
   await delay(2000)
   await window.getByRole('heading', { level: 1 }).waitFor()
   return window.evaluate(async () => {
@@ -97,7 +97,7 @@ async function addHosts(): Promise<void> {
   await saveAll(page, hosts)
   const start = performance.now()
   await page.keyboard.press('Control+K')
-  // Looked for at every frame: a locator ends up looking twice a second.
+  // Checked at every frame, because a locator checks only twice a second after a while.
   await page.waitForFunction(
     (count) => Number(document.querySelector('[role=dialog] [role=option]')?.ariaSetSize) > count,
     hosts.length,

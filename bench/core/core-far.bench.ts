@@ -1,4 +1,5 @@
-// Transfers and a forward on a line of 80 ms, against `sftp` and `ssh` on the same line. No time holds a login.
+// Transfers and a forward over a connection with a round trip of 80 ms, compared with `sftp` and `ssh`. No time
+// includes a login.
 import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'

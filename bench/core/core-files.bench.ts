@@ -1,4 +1,4 @@
-// Transfers through the core, against the `sftp` program on the same server. The times of neither hold its login.
+// Transfers through the core, compared with the `sftp` program on the same server. Neither time includes the login.
 import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
@@ -44,7 +44,7 @@ function bySftp(way: Way, name: string, dir: string): Promise<number> {
   return timeSftp(server, `${way === 'up' ? 'put' : 'get'} -r ${from}/${name} ${dir}`)
 }
 
-/** What the server can send at all: with our cipher, without SFTP, and to nowhere. */
+/** The server's maximum rate: with our cipher, without SFTP, and with the data discarded. */
 async function byServerAlone(): Promise<number> {
   const args = ['-q', '-c', 'aes128-gcm@openssh.com', ...loginArguments(server), `echo >&2; cat ${from}/large`]
   const child = spawn('ssh', args, { stdio: ['ignore', 'ignore', 'pipe'] })

@@ -1,4 +1,4 @@
-// A terminal through the core, against the `ssh` program on the same server.
+// A terminal through the core, compared with the `ssh` program on the same server.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -23,7 +23,7 @@ function throughSsh(): Terminal {
   }
 }
 
-/** Megabytes a second. */
+/** In megabytes a second. */
 async function print(terminal: Terminal): Promise<number> {
   let [bytes, start] = [0, 0]
   terminal.onData((chunk) => {

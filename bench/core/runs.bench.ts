@@ -1,4 +1,4 @@
-// A macro's steps, what its wait costs the output beside it, and a run on 40 hosts against `ssh`, four at a time.
+// The steps of a macro, how much its waiting slows output, and a run on 40 hosts compared with four `ssh` at a time.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { type Macro, MacroRunner } from '#sessions/macros/runner'
@@ -31,7 +31,7 @@ const macroOf = (script: string): Macro => ({
   secret: () => Promise.reject(new Error('No step asks for a secret')),
 })
 
-/** Megabytes a second. */
+/** In megabytes a second. */
 async function print(wait?: string): Promise<number> {
   const { sessionId } = await sessions.open(openRequest({ hostId: host.id }))
   sessions.onData(sessionId, async () => {})
@@ -48,7 +48,7 @@ async function print(wait?: string): Promise<number> {
   return rate
 }
 
-/** Milliseconds from the host's answer to the next text that goes to it. */
+/** Milliseconds from the host's output to the next text that is sent to it. */
 async function stepTime(steps = 100): Promise<number> {
   const { sessionId } = await sessions.open(openRequest({ hostId: host.id }))
   const script = Array.from({ length: steps }, (_, at) => `send echo $((${at}+1000))x\nwait for "${at + 1000}x"`).join(
@@ -56,7 +56,7 @@ async function stepTime(steps = 100): Promise<number> {
   )
   const times: number[] = []
   let heardAt = 0
-  // Before the macro hears it.
+  // Subscribed before the macro.
   sessions.onOutput(sessionId, () => (heardAt = performance.now()))
   sessions.onInput(sessionId, () => times.push(performance.now() - heardAt))
   await macros.start(sessions, sessionId, macroOf(script))!.done

@@ -1,4 +1,4 @@
-// What the session services add to the core: to the output of a terminal, and to a connect from a large library.
+// The overhead of the session services over the core: for a terminal's output, and for connecting with a large library.
 import type { StreamState } from '#rpc/stream'
 import { SessionExtras } from '#sessions/extras/extras'
 import { SessionManager } from '#sessions/session/manager'
@@ -38,7 +38,7 @@ async function openSession({ host } = plain): Promise<StreamState> {
   return core.stream(sessions.info(sessionId)!.sid!)
 }
 
-/** Its connect lasts until the shell has printed its first mark. */
+/** Connecting takes until the shell has printed its first mark. */
 async function openMarked(): Promise<StreamState> {
   const stream = await openSession(marked)
   const { sessionId } = sessions.list().at(-1)!

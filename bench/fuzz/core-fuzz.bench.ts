@@ -1,5 +1,5 @@
-// Damaged forms of good input for the core's readers of foreign bytes. Each must end, with a result or with the error
-// that is meant for it. A seed as argument repeats a run.
+// Feeds damaged input to the core's parsers. Each must finish, with a result or an expected error. Pass a seed as
+// argument to repeat a run.
 import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -35,7 +35,7 @@ function cut(bytes: Buffer): Buffer[] {
   return at >= bytes.length ? [bytes] : [bytes.subarray(0, at), ...cut(bytes.subarray(at))]
 }
 
-/** Says the bytes in pieces, and then no more. */
+/** Sends the bytes in pieces, and then nothing more. */
 function peerThatSays(bytes: Buffer): Duplex {
   const pieces = cut(bytes)
   const peer = new Duplex({
@@ -46,7 +46,7 @@ function peerThatSays(bytes: Buffer): Duplex {
 }
 
 const isOurs = (error: unknown): boolean => error instanceof RpcError
-/** A RangeError or TypeError would be a slip of the reader's own. */
+/** Whether an error is expected. A RangeError or TypeError would be a bug in the parser. */
 const isSaid = (error: unknown): boolean => isOurs(error) || (error instanceof Error && error.name === 'Error')
 
 async function fuzz(

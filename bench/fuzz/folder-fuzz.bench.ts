@@ -1,5 +1,5 @@
-// Three profiles edit while a bad copier carries the files of their folders. A seed as argument repeats the edits, and
-// roughly their order.
+// Three profiles edit while an unreliable sync tool copies the files of their folders. Pass a seed as argument to
+// repeat the edits, in roughly the same order.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -10,7 +10,7 @@ import { random } from '../shared/random.ts'
 const ROUNDS = 5
 const STEPS = 400
 
-// What is cut off or away is logged, thousands of times.
+// Truncated and missing files are logged thousands of times.
 setLogSink(() => {})
 for (let round = 1; round <= ROUNDS; round++) {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-folder-'))

@@ -1,4 +1,5 @@
-// Damaged files for every importer, and the editor of ssh_config against its reader. A seed as argument repeats a run.
+// Damaged files for every importer, and the editor of ssh_config against its parser. Pass a seed as argument to repeat
+// a run.
 import assert from 'node:assert/strict'
 import { isVelmarchError } from '#core-model/errors'
 import { ImportDraft, ImportKind } from '#core-model/records/import-records'
@@ -22,7 +23,7 @@ const EC2 = `<DescribeInstancesResponse><reservationSet><item><instancesSet><ite
 
 const noise = (pieces: number) => Array.from({ length: pieces }, () => PIECES[random(PIECES.length)]).join('')
 
-/** With one stretch put in the place of another: noise, or a piece of the text itself. */
+/** Replaces one part of the text by noise or by another part. */
 function damaged(text: string, repeatTo = 0): string {
   const [at, from] = [random(text.length + 1), random(text.length + 1)]
   const piece = random(2) ? noise(1 + random(3)) : text.slice(from, from + 1 + random(60))
@@ -39,7 +40,7 @@ async function fuzz(name: string, sample: string, read: (text: string) => Promis
     for (let damages = 1 + random(6); damages > 0; damages--) text = damaged(text)
     await read(text)
   }
-  // What takes more than linear time shows when a piece is repeated.
+  // Repeating a piece shows which parsers need more than linear time.
   let slowest = { ms: 0, text: '' }
   for (let count = 0; count < 150; count++) {
     const text = damaged(sample, 100_000)
@@ -63,7 +64,7 @@ await fuzz('EC2', EC2, (text) =>
   parseDescribeInstancesXml(text).catch((error: unknown) => assert.ok(isVelmarchError(error, 'CLOUD_API_ERROR'))),
 )
 
-// Whatever a record holds is refused, or is read back as it is and leaves the other hosts alone.
+// Any record is either refused, or read back unchanged without affecting the other hosts.
 const CONFIG = 'Host a\n  Port 1\n\n# all\nHost *\n  Port 2\n'
 const [{ version } = assert.fail()] = (await readLinked(CONFIG)).hosts
 let written = 0

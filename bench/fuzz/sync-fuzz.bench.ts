@@ -1,5 +1,5 @@
-// Three devices edit while answers are lost and the account server is killed. A seed as argument repeats the edits, and
-// roughly their order.
+// Three devices edit while answers are lost and the account server is killed. Pass a seed as argument to repeat the
+// edits, in roughly the same order.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -11,7 +11,7 @@ import { random } from '../shared/random.ts'
 const ROUNDS = 5
 const STEPS = 400
 
-// What devices cannot read or reach is logged, thousands of times.
+// Unreadable items and failed requests are logged thousands of times.
 setLogSink(() => {})
 for (let round = 1; round <= ROUNDS; round++) {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-sync-'))

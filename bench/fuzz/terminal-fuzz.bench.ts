@@ -1,4 +1,5 @@
-// Random terminal output, rich in broken sequences, for the readers that make text of it. A seed as argument repeats a run.
+// Random terminal output with many broken sequences, for the parsers that extract text. Pass a seed as argument to
+// repeat a run.
 import assert from 'node:assert/strict'
 import { isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt'
 import { terminalText } from '#core-model/terminal/terminal-text'
@@ -15,7 +16,7 @@ const CONTROL = /[\x00-\x08\x0b-\x1f\x7f-\x9f]/
 
 const randomOutput = (pieces: number) => Array.from({ length: pieces }, () => PIECES[random(PIECES.length)]).join('')
 
-/** Bells aside: of several in a row, one is told for each piece. */
+/** Without bells: several in a row are reported once for each piece. */
 function eventsOf(...pieces: string[]) {
   const scanner = new TerminalScanner()
   return pieces.flatMap((piece) => scanner.feed(piece)).filter(({ type }) => type !== 'bell')
@@ -44,7 +45,7 @@ function check(raw: string): void {
 for (let count = 0; count < CASES; count++) check(randomOutput(random(60)))
 console.log(`${CASES} outputs: no control character left, the same text wherever the output is cut`)
 
-// What takes more than linear time shows when a few pieces are repeated.
+// Repeating a few pieces shows which parsers need more than linear time.
 let slowest = { ms: 0, unit: '' }
 for (let count = 0; count < 500; count++) {
   const unit = randomOutput(1 + random(6))

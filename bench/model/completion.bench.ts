@@ -1,4 +1,5 @@
-// What each key costs the main process, and the readers of what a host says. The damaged forms must end as well.
+// The cost of each key for the main process, and the parsers of a host's answers, which must also finish for damaged
+// input.
 import { findTarget } from '#sessions/completion/analysis'
 import { readHistory } from '#sessions/completion/history'
 import { Inventory } from '#sessions/completion/inventory'

@@ -1,4 +1,4 @@
-// What the main process waits for before it can answer a window, and what the longest answer costs it.
+// What the main process has to load before it can answer a window, and the cost of the longest answer.
 import { makeLibrary } from '../../test/profile/library.ts'
 
 async function time<Value>(what: string, run: () => Value): Promise<Awaited<Value>> {

@@ -1,4 +1,4 @@
-// What touches all 20,000 hosts of a profile at once, and how long it holds up the terminals meanwhile.
+// Operations on all 20,000 hosts of a profile, and how long they block the terminals.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,5 +1,5 @@
-// Remote hosts write much of what is logged, so masking must take time in proportion: four times the text, four times
-// the time.
+// Remote hosts write much of what is logged, so redaction must take linear time: four times as long for four times the
+// text.
 import { redactSecretsInText } from '#core-model/redaction'
 
 const HOSTILE = ['a', 'a1+', '-eyJ', 'eyJaaaaaaaa.', 'token', 'password="', 'http://a:', '-----BEGIN A ', ' ', '+']

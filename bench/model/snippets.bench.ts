@@ -1,4 +1,5 @@
-// Random scripts around a hostile label, run in real shells: none may run the label. A number as argument says how many.
+// Random scripts around a hostile label, run in real shells: none may execute the label. Pass the number of scripts as
+// argument.
 import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -8,7 +9,7 @@ import { renderSnippet } from '#core-model/snippets/snippet-template'
 
 const ROUNDS = Number(process.argv[2] ?? 1000)
 const NOISE = " |\n|'|\"|`|\\|#|$|$|(|)|{|}|;|x|echo |\\\n| #|$(|$'|${x:-|$((|))|{{v:\\}}|{{$PORT}}".split('|')
-/** Mostly in pairs: a shell runs nothing of a line whose quotes stay open. */
+/** Mostly in pairs: a shell does not run a line with an open quote. */
 const PAIRS = ["' '", '" "', '" "', '` `', '( )', '$( )', "$' '", '${x:- }', '{ }'].map((pair) => pair.split(' '))
 const LABELS = [';RUN;', '$(RUN)', '`RUN`', "';RUN;'", '";RUN;"', '\\";RUN #', ');RUN;(', "\\';RUN #"]
 /** A broken script can end the shell that reads it, so each gets a subshell. */
@@ -30,7 +31,7 @@ function randomText(depth: number): string {
   }).join('')
 }
 
-/** The next script that is not refused. Its label leaves a file with this number when it runs. */
+/** The next script that is not refused. If its label is executed, it creates a file with this number. */
 function randomScript(number: number, shell: 'posix' | 'fish'): string {
   for (;;) {
     const script = `echo ${randomText(3)}${randomText(1)}`

@@ -1,5 +1,5 @@
-// Team statements of nearly full size (512 KiB), read and checked as the account server and every device do it. The
-// peer is what cannot be saved: parsing the body and writing it again.
+// Team statements of nearly the maximum size (512 KiB), parsed and checked like on the account server and every device.
+// The reference is what cannot be avoided: parsing and serializing the JSON.
 import { canonicalJson } from '#core-model/canonical-json'
 import { authorizeChange } from '#crypto/checker/check'
 import { decodeAnyTeamStatement, encodeAnyTeamStatement } from '#crypto/statements/codec'
@@ -9,7 +9,7 @@ import { admin, commitment, newVault, owner, rotate, signedBy, team, uuid, type 
 
 const BAR_MS = 50
 
-/** A team with so many more members, and vaults that so many of them read. */
+/** The team with this many more members, and vaults that this many of them can read. */
 function fullTeam(memberCount: number, vaultCount: number, readers: number, versions: number): TeamStatementV3 {
   const members = Array.from({ length: memberCount }, (_, i) => {
     return { userId: uuid(1000 + i), fp: 'f'.repeat(64), role: 'member' as const, confirmedBy: owner.userId }
@@ -38,7 +38,7 @@ for (const [name, statement, edit] of [
   const next = signedBy(admin, edit, statement)
   const bytes = encodeAnyTeamStatement(statement)
   const text = new TextDecoder().decode(bytes)
-  // A body that grows is also tested for being a change for safety only.
+  // A larger statement is also checked for containing only changes that increase safety.
   const context = { signerFp: admin.fp, bytes: { prev: 0, next: 2 ** 19 } }
   const refusal = authorizeChange(statement, next, admin.userId, context)
   if (refusal) throw new Error(refusal.message)

@@ -1,4 +1,4 @@
-// Plain text from terminal output, which a running macro waits for and an exported log consists of.
+// Extracts plain text from terminal output, for running macros and exported logs.
 import { stripVTControlCharacters } from 'node:util'
 import { terminalText } from '#core-model/terminal/terminal-text'
 import { TerminalTextStream } from '#core-model/terminal/terminal-text-stream'

@@ -1,4 +1,4 @@
-// What goes to an AI provider is searched for every secret that is saved here: 8 KiB beside 20,000 hosts' passwords.
+// Text for an AI provider is searched for every stored secret: 8 KiB with 20,000 hosts' passwords.
 import { startContainer } from '../../test/main/container.ts'
 import { makeLibrary } from '../../test/profile/library.ts'
 import { time } from '../shared/profile.ts'

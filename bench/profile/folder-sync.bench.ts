@@ -1,4 +1,4 @@
-// 20,000 hosts go into a shared folder from one device, and come to another.
+// One device writes 20,000 hosts to a shared folder, and another reads them.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

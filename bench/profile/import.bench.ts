@@ -1,4 +1,4 @@
-// 20,000 hosts of each format, beside 20,000 saved ones, as a window asks for them; then the exports and the link.
+// Imports 20,000 hosts in each format next to 20,000 saved ones, as a window would; then the exports and the link.
 import { join } from 'node:path'
 import { ImportKind } from '#core-model/records/import-records'
 import { writeFiles } from '../../test/import/ssh.ts'

@@ -1,4 +1,4 @@
-// What a log and a recording cost the event loop, that every terminal's output passes, and the reading of a long
+// The cost of a log and of a recording on the event loop, which every terminal's output passes, and of reading a long
 // recording.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -15,7 +15,7 @@ import { openApp } from '../../test/profile/profile.ts'
 import { time } from '../shared/profile.ts'
 
 const MEGABYTES = 200
-/** As the core hands it over. */
+/** The size of the core's chunks. */
 const PIECE = 62_500
 const line = (at: number) => `${at} \x1b[32mok\x1b[0m the service answered in ${at % 997} ms, as it should\r\n`
 const piece = Buffer.from(Array.from({ length: 2000 }, (_, at) => line(at)).join('')).subarray(0, PIECE)
@@ -52,7 +52,7 @@ await time('a recording of 50 MB read (1000 ms at most)', () => recordings.defla
 await app.close()
 rmSync(folder, { recursive: true })
 
-/** As quick as it is taken. */
+/** As fast as `take` accepts it. */
 async function flood(what: string, take: (bytes: Uint8Array) => Promise<void> | void): Promise<void> {
   const cpu = process.cpuUsage()
   await time(`${MEGABYTES} MB into ${what}`, async () => {

@@ -1,4 +1,4 @@
-// What a person waits for in an open profile of 20,000 hosts: the letters of a search, a save, a connection.
+// What people wait for in an open profile with 20,000 hosts: each letter of a search, a save, a connection.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

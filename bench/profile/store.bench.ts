@@ -1,5 +1,5 @@
-// Opens a profile of 20,000 hosts, lists it and writes to it: what a person waits for, and what every terminal waits
-// for meanwhile. Each part runs in a process of its own, since the first listing follows a start.
+// Opens, lists and writes a profile with 20,000 hosts: how long people wait, and how long the terminals are blocked.
+// Each part runs in its own process, because the first listing normally follows a start.
 import { spawnSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'

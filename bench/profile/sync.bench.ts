@@ -1,4 +1,4 @@
-// 20,000 hosts go to an account server of this machine from one device, and come to another.
+// One device sends 20,000 hosts to a local account server, and another receives them.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -18,7 +18,7 @@ const { groups, hosts, tags, identities, keys } = makeLibrary(20_000, 500)
 const entries = [...tags, ...keys, ...identities, ...groups, ...hosts].map((item) => ({
   entity: { ...item, vaultId: ada.vault.id },
 }))
-// What the rest is to be compared with, on a machine that is busy.
+// A reference for the other times on a busy machine.
 await time('20,000 hosts stored without a server', () => first.store.putItems(entries))
 await time('all of them pushed', () => settle(first))
 

@@ -1,5 +1,5 @@
-// The account server as a process of its own, with 5,000 accounts and 520,000 items, asked by 32 connections at once.
-// On a busy machine its own time tells more: what it would serve with a core to itself.
+// The account server in its own process, with 5,000 accounts, 520,000 items and 32 parallel connections. On a busy
+// machine its CPU time tells more: the rate with a core of its own.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
@@ -14,10 +14,10 @@ import { freePort } from '../../test/servers/servers.ts'
 
 const ACCOUNTS = 5000
 const ITEMS = 100
-/** Of the first account: a large library. */
+/** The items of the first account: a large library. */
 const LARGE = 20_000
 const CONNECTIONS = 32
-/** A saved host, sealed. */
+/** The size of a sealed host. */
 const DATA = 'x'.repeat(800)
 
 const folder = mkdtempSync(join(tmpdir(), 'velmarch-server-'))
@@ -121,7 +121,7 @@ async function rate(ask: (n: number) => Promise<unknown>, forMs = 4000): Promise
   return `${Math.round(count / seconds)}; in a second of its own ${Math.round(count / used)}`
 }
 
-/** By the server, in user and system mode; the kernel counts hundredths. */
+/** CPU time of the server in user and system mode, with a resolution of 10 ms. */
 function secondsUsed(): number {
   const [user, system] = readFileSync(`/proc/${server.pid}/stat`, 'utf8').split(' ').slice(13, 15)
   return (Number(user) + Number(system)) / 100

@@ -1,4 +1,4 @@
-// What the measurements of the core share.
+// Shared by the measurements of the core.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
@@ -21,7 +21,7 @@ export async function throughCore(core: CoreClient, connId: string): Promise<Ter
   }
 }
 
-/** What `ssh` and `sftp` need to log in. */
+/** The arguments with which `ssh` and `sftp` log in. */
 export function loginArguments({ folder, host, port, username }: Login): string[] {
   const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', `Port=${port}`]
   return [
@@ -34,7 +34,7 @@ export function loginArguments({ folder, host, port, username }: Login): string[
   ]
 }
 
-/** Milliseconds that the `sftp` program takes for a command, without its login. */
+/** Milliseconds that the `sftp` program takes for a command, without the login. */
 export async function timeSftp(server: Login, command: string): Promise<number> {
   const child = spawn('sftp', ['-q', '-b', '-', ...loginArguments(server)], { stdio: ['pipe', 'pipe', 'ignore'] })
   child.stdin.end(`!echo begun\n${command}\n`)
@@ -46,7 +46,7 @@ export async function timeSftp(server: Login, command: string): Promise<number> 
   return performance.now() - begun
 }
 
-/** Milliseconds from a key to its echo: the middle and the slowest of a hundred. */
+/** Milliseconds from a key to its echo: the median and the slowest percent. */
 export async function type(terminal: Terminal, keys = 2000): Promise<string> {
   let heard = (): void => {}
   terminal.onData((bytes) => Buffer.from(bytes).includes('k') && heard())

@@ -1,4 +1,4 @@
-// What the measurements of a large profile share.
+// Shared by the measurements of a large profile.
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { VelmarchApp } from '#services/app'
@@ -13,11 +13,11 @@ export async function fillProfile({ store, vaults }: VelmarchApp): Promise<void>
   await time('20,000 hosts in 500 groups stored in one transaction', () => store.putItems(entries))
 }
 
-/** Prints how long it took, and how long a terminal would have stood still meanwhile: 50 ms is the most. */
+/** Prints the duration, and how long terminals were blocked: 50 ms is the limit. */
 export async function time<Result>(what: string, run: () => Promise<Result>): Promise<Result> {
   const delay = monitorEventLoopDelay({ resolution: 1 })
   delay.enable()
-  // The monitor counts only between two of its ticks.
+  // The monitor needs a tick before and after the measured time.
   await sleep(3)
   const start = performance.now()
   const result = await run()

@@ -1,4 +1,4 @@
-// Numbers for a fuzz run, which its seed as first argument repeats.
+// Random numbers for a fuzz run. Pass its seed as first argument to repeat it.
 let state = Number(process.argv[2] ?? Date.now() % 2 ** 31) || 1
 console.log(`seed ${state}`)
 

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Page } from 'playwright'
 import type { Entity } from '#core-model/records/entities'
 
-/** As the window itself would, 500 at a time. */
+/** Saves 500 at a time, like the window itself. */
 export async function saveAll(page: Page, entities: readonly Entity[]): Promise<void> {
   await page.evaluate(`(async (entities) => {
     while (entities.length > 0) {
@@ -12,7 +12,9 @@ export async function saveAll(page: Page, entities: readonly Entity[]): Promise<
   })(${JSON.stringify(entities)})`)
 }
 
-/** Times all that the page's thread does for an act, drawing included, in processor time: other programs do not count. */
+/**
+ * Measures the CPU time of the page's thread for an action, including drawing, so that other programs do not matter.
+ */
 export async function busyTimer(page: Page): Promise<(act: () => Promise<unknown>) => Promise<number>> {
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })

@@ -1,5 +1,5 @@
-// The owner gives a vault that 100 members share its next key. Typing goes on meanwhile: no turn of the event loop may be
-// long.
+// The owner rotates the key of a vault with 100 members. People keep typing meanwhile, so no turn of the event loop may
+// be long.
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -21,7 +21,7 @@ const { teamId, vault } = await createSignedTeam(owner)
 const members: Person[] = []
 const { fetch } = globalThis
 for (let n = 0; n < MEMBERS; n++) {
-  // The server takes only so many accounts from one address.
+  // The server limits the number of new accounts from one address.
   const headers = { 'x-forwarded-for': `10.0.0.${n}` }
   globalThis.fetch = (url, init) => fetch(url, { ...init, headers: { ...headers, ...Object(init?.headers) } })
   const member = await signUp(server, `member${n}`)

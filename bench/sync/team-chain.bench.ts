@@ -1,5 +1,5 @@
-// A device that has never seen a team reads 500 statements of it, signed by somebody else than the owner, so that each
-// has to be verified. Typing goes on meanwhile: no turn of the event loop may be long.
+// A new device reads 500 statements of a team, signed by an admin, so that each has to be verified. People keep typing
+// meanwhile, so no turn of the event loop may be long.
 import { toB64U } from '#core-model/bytes'
 import { nextDraft } from '#crypto/checker/drafts'
 import { encodeAnyTeamStatement, signAnyTeamStatement, teamStatementHash } from '#crypto/statements/codec'
