@@ -18,7 +18,7 @@ function page() {
   return { port, velmarch, deliver: port.on.mock.calls[0]![1] as (name: unknown, payload?: unknown) => void }
 }
 
-test('a page gets five members and reaches only listed channels', async () => {
+test('a page gets five members and can use only listed channels', async () => {
   const { port, velmarch } = page()
   expect(Object.keys(velmarch).toSorted()).toEqual([...VELMARCH_BRIDGE_KEYS].toSorted())
   expect(await velmarch.invoke('toString')).toEqual({
@@ -32,7 +32,7 @@ test('a page gets five members and reaches only listed channels', async () => {
   expect(port.send).not.toHaveBeenCalled()
 })
 
-test('a listener that throws or leaves does not disturb the others', () => {
+test('a listener that throws or unsubscribes does not affect the others', () => {
   const { velmarch, deliver } = page()
   const heard: string[] = []
   const leave = velmarch.on('session.data', () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { messageCodec } from './page/message.ts'
 import { openPort } from './page/port.ts'
 
-test('an event that arrives together with an answer is heard after it, however many awaits the asker lies behind', async () => {
+test('an event that arrives with an answer is delivered after it, however many awaits the caller has', async () => {
   const codec = messageCodec()
   const { port, take } = openPort(codec, () => {})
   const heard: unknown[] = []

@@ -27,7 +27,7 @@ const sum = (bytes) => bytes.length + '#' + bytes.reduce((total, byte, i) => (to
 notes.on('log', (...args) => log.push(args.map((arg) => (arg instanceof Uint8Array ? sum(arg) : arg))))
 </script>`)
 
-test('messages keep their order on both roads, whatever their size and content', async () => {
+test('messages keep their order, whether they go directly or through the worker', async () => {
   const window = await notes.open()
   const messages = Array.from({ length: 60 }, (_, i) => {
     if (i % 4 === 0) return [i, 'text']
@@ -42,12 +42,12 @@ test('messages keep their order on both roads, whatever their size and content',
   expect(await window.run('log')).toEqual(expected)
 })
 
-test('a page knows the languages of the system, also those that the browser has no texts for', async () => {
+test('a page knows the languages of the system, even those that the browser is not translated into', async () => {
   const window = await notes.open()
   expect(await window.run('navigator.languages.slice(0, 2)')).toEqual(['de-CH', 'fr'])
 })
 
-test('a page asks and is answered, and the main process knows which page it was', async () => {
+test('the handler of a request knows which page sent it', async () => {
   const window = await notes.open()
   const off = notes.shell.handle('sum', (from, numbers, options) => ({ from, sum: [numbers, options] }))
   const asked = await window.run(`notes.invoke('sum', new Uint8Array([1, 2]), { deep: [new Uint8Array([3])] })
@@ -61,7 +61,7 @@ test('a page asks and is answered, and the main process knows which page it was'
   await expect(window.run(`notes.invoke('sum')`)).rejects.toThrow('sum')
 })
 
-test('a page that is cut off is neither heard nor told, and the next one is', async () => {
+test('a disconnected page neither sends nor receives messages, and the next one does', async () => {
   const window = await notes.open()
   const heard: unknown[] = []
   onTestFinished(notes.shell.receive('say', (_, word) => heard.push(word)))
@@ -74,7 +74,7 @@ test('a page that is cut off is neither heard nor told, and the next one is', as
   expect([heard, window.send('log', 'new')]).toEqual([['new'], true])
 })
 
-test('a long listing arrives whole, also with a byte array far down in it', async () => {
+test('a long list arrives complete, even with a nested byte array', async () => {
   const window = await notes.open()
   const value = Array.from({ length: 2500 }, (_, i) => ({ i, label: 'é*/'.repeat(i % 5) }))
   const answer = { ok: true, value, after: 'it' }
@@ -90,7 +90,7 @@ test('a long listing arrives whole, also with a byte array far down in it', asyn
   expect((await window.run(`notes.invoke('recording')`)) as unknown).toEqual(recording)
 })
 
-test('a page cannot leave, open a window or lend its powers to a frame', async () => {
+test('a page cannot navigate away, open a window or use its bridge in a frame', async () => {
   const window = await notes.open()
   let navigations = 0
   window.on('navigating', () => navigations++)
@@ -110,7 +110,7 @@ test('a page cannot leave, open a window or lend its powers to a frame', async (
   expect(navigations).toBe(0)
 })
 
-test('a page reaches no network, whatever its policy says', async () => {
+test('a page has no access to the network, whatever its policy allows', async () => {
   const window = await notes.open()
   let contacts = 0
   const server = createServer((socket) => socket.destroy())
@@ -138,7 +138,7 @@ test('a page reaches no network, whatever its policy says', async () => {
   expect(contacts).toBe(0)
 })
 
-test('a page may write the clipboard but not read it; the paste keys and editing commands work', async () => {
+test('a page can write to the clipboard but not read it; the paste keys and editing commands work', async () => {
   const window = await notes.open()
   const { clipboard } = notes.shell
   await window.run(`navigator.clipboard.writeText('one ')`)
@@ -178,7 +178,7 @@ test.each([
   expect(await windowTitles()).toEqual(['Notes'])
 })
 
-test('dropped and chosen files tell their paths, and one dropped beside opens nothing', async () => {
+test('dropped and chosen files have paths, and a file dropped elsewhere opens nothing', async () => {
   const window = await notes.open()
   const files = ['a b.html', 'ü.txt'].map((name) => join(notes.desktop.home, name))
   for (const file of files) await writeFile(file, 'text')
@@ -200,7 +200,7 @@ test('dropped and chosen files tell their paths, and one dropped beside opens no
   expect(await windowTitles()).toEqual(['Notes'])
 })
 
-test('a private scheme serves pictures whole and long recordings by ranges', async () => {
+test('a custom scheme serves images as a whole and long recordings by ranges', async () => {
   const sound = silence(40 * 2 ** 20)
   const ranges: number[][] = []
   const off = notes.shell.serveScheme('notes-file', async ({ url, headers }): Promise<SchemeAnswer> => {
@@ -239,7 +239,7 @@ test('a private scheme serves pictures whole and long recordings by ranges', asy
   expect(ranges.reduce((sum, [first, last]) => sum + last! - first!, 0)).toBeLessThan(sound.length / 2)
 })
 
-test('a reload by either side replaces the document and keeps the window; errors are told', async () => {
+test('a reload by the page or the application replaces the document and keeps the window; errors are reported', async () => {
   const window = await notes.open()
   const heard: string[] = []
   window.on('navigating', () => heard.push('navigating'))

@@ -40,7 +40,7 @@ function covered(window: ShellWindow) {
   return soon(() => window.run(`document.activeElement.localName === 'desktop-layer'`))
 }
 
-test('a menu is worked by keys, of which the page hears none', async () => {
+test('a menu works with keys, which the page does not see', async () => {
   const window = await notes.open()
   const chosen: string[] = []
   await notes.shell.clipboard.write({ 'text/plain': 'pasted' })
@@ -61,7 +61,7 @@ test('a menu is worked by keys, of which the page hears none', async () => {
   expect(await window.run('heard.filter((key) => key)')).toEqual([])
 })
 
-test('a menu opens at a right click and is worked by the pointer, never by the page', async () => {
+test('a menu opens on a right click and reacts to the pointer, but never to the page', async () => {
   const window = await notes.open()
   const chosen: string[] = []
   window.on('contextMenu', () => window.popupMenu(sampleMenu(chosen)))
@@ -79,7 +79,7 @@ test('a menu opens at a right click and is worked by the pointer, never by the p
   expect(chosen).toEqual(['By name'])
 })
 
-test('the application menu opens by Alt or F10, and its roles have their keys unless the page takes them', async () => {
+test('Alt or F10 opens the application menu, and its roles have shortcuts unless the page handles them', async () => {
   const window = await notes.open()
   const chosen: string[] = []
   notes.shell.setMenu(sampleMenu(chosen))
@@ -99,7 +99,7 @@ test('the application menu opens by Alt or F10, and its roles have their keys un
   expect(chosen).toHaveLength(3)
 })
 
-test('boxes come one after the other, and one whose window goes is cancelled', async () => {
+test('message boxes show one at a time, and closing their window cancels them', async () => {
   const window = await notes.open()
   const ask = (more?: object) => notes.shell.messageBox({ ...QUESTION, ...more })
   const answers = [ask(), ask(), ask({ defaultId: 0 }), ask({ defaultId: 0 })]
@@ -119,7 +119,7 @@ test('boxes come one after the other, and one whose window goes is cancelled', a
   expect(await answers[3]).toBe(1)
 })
 
-test('a box that is withdrawn is cancelled, whether it shows or waits', async () => {
+test('aborting a message box cancels it, whether it is visible or queued', async () => {
   const window = await notes.open()
   const withdrawal = new AbortController()
   const ask = () => notes.shell.messageBox({ ...QUESTION, signal: withdrawal.signal })
@@ -130,7 +130,7 @@ test('a box that is withdrawn is cancelled, whether it shows or waits', async ()
   await covered(window).toBe(false)
 })
 
-test('without a window the system shows the box', async () => {
+test('without a window, the system shows the message box', async () => {
   for (const [key, chosen] of [
     ['Return', 0],
     ['Escape', 1],
@@ -149,7 +149,7 @@ test('without a window the system shows the box', async () => {
   await soon(windowTitles).toEqual([])
 })
 
-test('a window that is uncovered loses its file dialog and its boxes, also those that wait', async () => {
+test('uncovering a window closes its file dialog and its message boxes, including queued ones', async () => {
   const window = await notes.open()
   const ask = () => notes.shell.messageBox({ ...QUESTION, defaultId: 0 }, window)
   const answers = [ask(), ask(), notes.shell.openDialog({ title: 'Open' }, window)]
@@ -163,7 +163,7 @@ test('a window that is uncovered loses its file dialog and its boxes, also those
   await covered(window).toBe(true)
 })
 
-test('file dialogs answer what was chosen, belong to their window and go with it', async () => {
+test('file dialogs return the choice, belong to their window and close with it', async () => {
   const window = await notes.open()
   const { shell, desktop } = notes
   const folder = join(desktop.home, 'Plans')

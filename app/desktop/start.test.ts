@@ -11,7 +11,7 @@ beforeAll(async () => void (desktop = await startDesktop()), 60_000)
 afterAll(() => desktop.end(), 60_000)
 
 describe('start and end', { timeout: 240_000 }, () => {
-  test('of many starts at one moment one stays and gets the arguments of the others, also after it was killed', async () => {
+  test('of many simultaneous starts one runs and gets the arguments of the others, also after a crash', async () => {
     const file = writeProgram(`shell.on('secondInstance', ([number]) => say(number))
       if (!(await shell.claimInstance(process.argv.slice(2)))) shell.exit(0)
       setInterval(() => {}, 1000)`)
@@ -26,7 +26,7 @@ describe('start and end', { timeout: 240_000 }, () => {
     }
   })
 
-  test('a quit can be held, and a relaunch starts the program again as the only one', async () => {
+  test('a quit can be held, and a relaunch starts the program again as the only instance', async () => {
     const file = writeProgram(`const { appendFileSync, existsSync } = await import('node:fs')
       const isFirst = !existsSync(here + '/log')
       const log = (text) => appendFileSync(here + '/log', text + ' ')
@@ -41,7 +41,7 @@ describe('start and end', { timeout: 240_000 }, () => {
     await soon(() => readFile(join(dirname(file), 'log'), 'utf8')).toBe('true held true ')
   })
 
-  test('the browser keeps no session files, which would hold what was typed, and no dumps outside our folder', async () => {
+  test('the browser keeps no session files, which would contain typed text, and no crash dumps outside our folder', async () => {
     const file = writeProgram(`await start()
       const window = await open()
       await new Promise((ready) => window.on('ready', ready))
@@ -51,7 +51,7 @@ describe('start and end', { timeout: 240_000 }, () => {
     expect(files.filter((name) => /\/Sessions\w*\/|^\.config\/chromium/.test(name))).toEqual([])
   })
 
-  test('a browser that keeps ending ends the application in order', async () => {
+  test('a browser that crashes again and again ends the application cleanly', async () => {
     // The clock is stopped: on a loaded machine, four starts take more than the minute in which they are counted.
     const file = writeProgram(`Date.now = () => 0
       shell.on('beforeQuit', () => say('quit'))
@@ -65,7 +65,7 @@ describe('start and end', { timeout: 240_000 }, () => {
     expect(await ended).toEqual({ status: 1, said: ['ready', 'ready', 'ready', 'ready', 'quit'] })
   })
 
-  test('a browser that ends just as a window is asked for leaves no stray one in its place', async () => {
+  test('a browser that ends while a window is being opened leaves no stray window', async () => {
     const lines = `await start()
       const { killProcesses } = await import('${new URL('../../test/desktop/processes.ts', import.meta.url).href}')
       const { promise, resolve } = Promise.withResolvers()
@@ -79,7 +79,7 @@ describe('start and end', { timeout: 240_000 }, () => {
     await soon(windowTitles).toEqual([])
   })
 
-  test('without a display what needs none works, the rest is missing, and the start says why', async () => {
+  test('without a display, functions that need none work, and `start` fails with the reason', async () => {
     const lines = `say([...shell.can]); say((await shell.displays()).length)
       for (const call of [shell.clipboard.readText(), shell.openDialog({})].map((call) => call.catch(String))) say(await call)
       await start()`
@@ -101,7 +101,7 @@ describe('start and end', { timeout: 240_000 }, () => {
     ])
   })
 
-  test('a browser that is missing or too old is named', async () => {
+  test('the error for a missing or outdated browser names it', async () => {
     const env = { PATH: join(desktop.home, 'bin') }
     expect(await saidBy('await start()', env)).toEqual([expect.stringMatching(/^No browser found/)])
     const answer = JSON.stringify({ id: 1, result: { product: 'Chrome/99.0' } })

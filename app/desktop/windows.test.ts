@@ -19,7 +19,7 @@ async function hasFrame(title: string): Promise<boolean> {
   return /[1-9]/.test(await windowProperty(title, '_NET_FRAME_EXTENTS'))
 }
 
-test('a window goes through its modes and returns to where it stood', async () => {
+test('a window changes its state and returns to its previous position', async () => {
   const window = await notes.open({ maximized: true })
   let told = window.state()
   window.on('state', () => (told = window.state()))
@@ -51,7 +51,7 @@ test('a window goes through its modes and returns to where it stood', async () =
   expect(await notes.shell.displays()).toEqual([{ workArea: SCREEN, primary: true }])
 })
 
-test('a frameless window is moved by its bar, resized by its edges and maximised by a double click', async () => {
+test('a frameless window is moved by its title bar, resized by its edges and maximised by a double click', async () => {
   const window = await notes.open({ chrome: 'frameless' })
   await soon(() => hasFrame('Notes')).toBe(false)
   expect(await window.bounds()).toEqual(BOUNDS)
@@ -78,7 +78,7 @@ test('a frameless window is moved by its bar, resized by its edges and maximised
   await soon(() => hasFrame('Notes')).toBe(false)
 })
 
-test('windows that open at the same moment each get their own frame', async () => {
+test('windows that open at the same time each get their own frame', async () => {
   const opening = (['frameless', 'system'] as const).map((chrome) =>
     notes.shell.createWindow({ chrome, title: chrome, min: BOUNDS, background: '#202020', query: {} }),
   )
@@ -88,7 +88,7 @@ test('windows that open at the same moment each get their own frame', async () =
   await expect(notes.open({ chrome: 'overlay' })).rejects.toThrow('"overlay"')
 })
 
-test('a window without a place is centred; closing asks first, and the last window says so', async () => {
+test('a window without a position is centred, asks before it closes, and the last one emits "allClosed"', async () => {
   const window = await notes.open({ bounds: { width: 680, height: 400 } })
   expect(await window.bounds()).toMatchObject({ x: 300, y: 200 })
   let questions = 0
@@ -102,7 +102,7 @@ test('a window without a place is centred; closing asks first, and the last wind
   expect(window.send('log', 'late')).toBe(false)
 })
 
-test('the developer tools come and go', async () => {
+test('the developer tools open and close', async () => {
   const window = await notes.open()
   window.toggleDevTools()
   await soon(windowTitles).toEqual(['Notes', expect.stringMatching(/^DevTools/)])
@@ -110,7 +110,7 @@ test('the developer tools come and go', async () => {
   await soon(windowTitles).toEqual(['Notes'])
 })
 
-test("the page's icon is the window's, drawn large", async () => {
+test('the icon of the page is used for the window in full size', async () => {
   const window = await notes.open()
   for (const color of ['1c449c', 'ea3b78']) {
     const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1"><path d="M0 0h1v1H0" fill="#${color}"/></svg>`
@@ -122,7 +122,7 @@ test("the page's icon is the window's, drawn large", async () => {
   }
 })
 
-test('uncovering a window ends its print dialog, for which its page stands still', async () => {
+test('uncovering a window closes its print dialog, which blocks the page', async () => {
   const window = await notes.open()
   let isPrinted = false
   void window.run('print()').then(() => (isPrinted = true))
@@ -133,7 +133,7 @@ test('uncovering a window ends its print dialog, for which its page stands still
   expect(await window.run('1 + 1')).toBe(2)
 })
 
-test('a crashed page, a hung page and a killed browser come back as they stood', async () => {
+test('a crashed page, a hung page and a killed browser are restored in the same place', async () => {
   const window = await notes.open({ chrome: 'frameless' })
   const reasons: string[] = []
   onTestFinished(notes.shell.on('pageGone', (pageId, reason) => pageId === window.pageId && reasons.push(reason)))

@@ -11,7 +11,7 @@ import type { NotificationOptions } from '../desktop-shell.ts'
 
 const notes = withNotes('')
 
-test('the clipboard offers every format to other programs, and reads theirs however long', async () => {
+test('the clipboard offers all formats to other programs, and reads texts of any length from them', async () => {
   const { clipboard } = notes.shell
   const paste = (format: string) => run('xclip', '-selection', 'clipboard', '-out', '-target', format)
   expect(await clipboard.readText()).toBe('')
@@ -29,7 +29,7 @@ test('the clipboard offers every format to other programs, and reads theirs howe
   expect([await paste('UTF8_STRING'), await clipboard.readText()]).toEqual(['', ''])
 })
 
-test('notifications are shown as plain text, clicked and closed, for as long as there is a daemon', async () => {
+test('notifications are shown as plain text, clicked and closed while a daemon is running', async () => {
   const { notify } = notes.shell
   const heard: string[] = []
   const show = (options: NotificationOptions) => {
@@ -61,7 +61,7 @@ test('notifications are shown as plain text, clicked and closed, for as long as 
   await soon(() => heard.slice(5)).toEqual(['three failed'])
 })
 
-test('secrets outlive the process, and are out of reach while the keyring is missing or stays locked', async () => {
+test('secrets survive a restart, and are unavailable while the keyring is missing or locked', async () => {
   const status = 'say(await shell.secrets.status())'
   expect(await saidBy(status)).toEqual([{ available: false }])
   notes.desktop.start('gnome-keyring-daemon', '--foreground', '--components=secrets', '--unlock').stdin!.end('password')
@@ -96,7 +96,7 @@ test('secrets outlive the process, and are out of reach while the keyring is mis
   expect((await ended).said.at(-1)).toBe('gehéim')
 })
 
-test('sleep, waking and a locked screen are told, but sleep only by the system', async () => {
+test('sleep, wake-up and a locked screen are reported, but sleep only from the system bus', async () => {
   const heard: string[] = []
   for (const event of ['suspend', 'resume', 'lockScreen'] as const)
     onTestFinished(notes.shell.on(event, () => heard.push(event)))
@@ -142,7 +142,7 @@ test('a registered link starts the program, until it is removed', async () => {
   expect((await startProgram(file, {}, 'remove').ended).said).toEqual([[true, false, true]])
 })
 
-test('what cannot be opened outside fails', async () => {
+test('opening fails for a missing file, an invalid address, and one without a program', async () => {
   const { shell, desktop } = notes
   await desktop.install('xdg-open', `printf %s "$1" > "$HOME/opened"; [ -d "$1" ] || exit 3`)
   await shell.openPath(desktop.home)
@@ -152,7 +152,7 @@ test('what cannot be opened outside fails', async () => {
   await expect(shell.openExternal('other://a')).rejects.toThrow('status 3')
 })
 
-test('languages, downloads folder and colours are the ones the person set', async () => {
+test('languages, downloads folder and colour scheme follow the settings of the user', async () => {
   const { shell, desktop } = notes
   onTestFinished(setEnvironment({ LANGUAGE: 'pt_BR:de_AT', LC_ALL: 'de_AT.UTF-8@euro' }))
   expect(shell.languages()).toEqual(['pt-BR', 'de-AT'])
@@ -168,7 +168,7 @@ test('languages, downloads folder and colours are the ones the person set', asyn
   await soon(() => shell.prefersDark()).toBe(true)
 })
 
-test('a document is printed on A4 without running its scripts', async () => {
+test('a document is printed on A4 and its scripts do not run', async () => {
   const html = '<title>Report</title><p style="break-after: page">one<p>two<script>document.title = "Ran"</script>'
   const pdf = Buffer.from(await notes.shell.printPdf(html, { landscape: true })).toString('latin1')
   expect(pdf).toMatch(/^%PDF[^]*\/Title \(Report\)/)

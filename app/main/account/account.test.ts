@@ -16,7 +16,7 @@ import { keyIn } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 
-test('hosts from before and after the sign-up are on the second device, with their passwords', async () => {
+test('hosts from before and after the sign-up reach the second device, with their passwords', async () => {
   const { url } = await startAccountServer()
   const first = await computer('first').start()
   await addHost(first, 'before')
@@ -33,7 +33,7 @@ test('hosts from before and after the sign-up are on the second device, with the
   expect([await hosts(first), await hosts(second)]).toEqual([all, all])
 })
 
-test('after a restart sync goes on without the password, which is checked without the server too', async () => {
+test('after a restart sync continues without the password, which can be checked offline', async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const computers = [computer('first'), computer('second')] as const
@@ -57,7 +57,7 @@ test('after a restart sync goes on without the password, which is checked withou
   expect(await again.invoke('account.unlock', { password: PASSWORD })).toMatchObject({ locked: false })
 })
 
-test('what another device has changed of the account is known here after the next sync', async () => {
+test('account changes from another device are known here after the next sync', async () => {
   const { proxy, machines, first, second } = await twoDevices()
   const { otpauthUrl } = await first.invoke('account.2fa.setup')
   await first.invoke('account.2fa.enable', { code: URI.parse(otpauthUrl).generate() })
@@ -76,7 +76,7 @@ test('what another device has changed of the account is known here after the nex
   expect(await second.invoke('account.status')).toMatchObject({ user: { name: 'Ada' } })
 })
 
-test('what changes while signed out reaches the account, even with another one in between', async () => {
+test('changes while signed out reach the account, even with another account in between', async () => {
   const { url } = await startAccountServer()
   const first = await computer('first').start()
   await first.invoke('account.signup', { ...credentials(url), name: 'Ada' })
@@ -106,7 +106,7 @@ test('what changes while signed out reaches the account, even with another one i
   expect(await hosts(second)).toEqual(own)
 })
 
-test('another account gets nothing of the one before, whose hosts stay here, and neither server the other token', async () => {
+test("another account gets no data of the previous one, whose hosts stay here, and no server gets the other's token", async () => {
   const [one, other] = [await startAccountServer(), await startAccountServer()]
   const tokens = new Map<string, Set<string>>()
   const noteToken: Fetch = (address, request) => {
@@ -130,7 +130,7 @@ test('another account gets nothing of the one before, whose hosts stay here, and
   expect(await hosts(second)).toEqual(['Personal: new, of new'])
 })
 
-test('a server that names another account at the sign-up takes nothing from that one', async () => {
+test('a server that returns another account at the sign-up changes nothing of that one', async () => {
   const [one, other] = [await startAccountServer(), await startAccountServer()]
   const proxy = await startHostileProxy(other.url)
   const device = await computer('first').start()
@@ -147,7 +147,7 @@ test('a server that names another account at the sign-up takes nothing from that
   expect(await hosts(device)).toEqual(['Personal (ada@example.com): mine, of mine'])
 })
 
-test('what could not join at the sign-in joins once the server answers again', async () => {
+test('records that could not be added at the sign-in are added once the server answers again', async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   proxy.on('vaults.list', async () => undefined)
@@ -172,7 +172,7 @@ test('what could not join at the sign-in joins once the server answers again', a
     .toHaveLength(1)
 })
 
-test('a server that wants the password hashed more weakly than before gets nothing made of it', async () => {
+test('a server that asks for weaker password hashing than before gets no hash', async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const device = await computer('first', { kdfCost: { ...CHEAP, opslimit: 3 } }).start()
@@ -215,7 +215,7 @@ test('published keys can be read under the handle of the account', async () => {
   })
 })
 
-test('a new password that is known to be out is told in every window, and sent nowhere', async () => {
+test('a new password that is in a known leak causes a warning in every window, and is sent nowhere', async () => {
   const { url } = await startAccountServer()
   const { prefix, suffix } = splitSha1(passwordSha1Hex(PASSWORD))
   const asked: string[] = []

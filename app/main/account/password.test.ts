@@ -5,7 +5,7 @@ import { addHost, computer, credentials, hosts, PASSWORD, sync, twoDevices } fro
 const NEXT = 'battery staple'
 const wrong = { code: 'INVALID_CREDENTIALS' }
 
-test('after a change of the password the other device waits for it, and loses nothing meanwhile', async () => {
+test('after a password change, the other device waits for the new password and loses nothing', async () => {
   const { first, second } = await twoDevices()
   await expect(first.invoke('account.changePassword', { oldPassword: NEXT, newPassword: NEXT })).rejects.toMatchObject(
     wrong,
@@ -25,7 +25,7 @@ test('after a change of the password the other device waits for it, and loses no
   expect([await hosts(first), await hosts(second)]).toEqual([all, all])
 })
 
-test('where the account has a second factor, a new password is not enough', async () => {
+test('if the account has a second factor, a new password is not enough', async () => {
   const { proxy, first, second } = await twoDevices()
   const { otpauthUrl } = await first.invoke('account.2fa.setup')
   const codes = URI.parse(otpauthUrl)
@@ -50,7 +50,7 @@ test('where the account has a second factor, a new password is not enough', asyn
   await sync(third)
 })
 
-test('an address that was changed on another device does not make the password wrong', async () => {
+test('an email address that was changed on another device does not make the password wrong', async () => {
   const { first, second } = await twoDevices()
   await expect(first.invoke('account.update', { email: 'new@example.com' })).rejects.toMatchObject({
     code: 'VALIDATION',
@@ -60,7 +60,7 @@ test('an address that was changed on another device does not make the password w
   expect(await second.invoke('account.status')).toMatchObject({ user: { email: 'new@example.com' } })
 })
 
-test('a device that was removed from the account keeps its hosts, sent or not', async () => {
+test('a device that was removed from the account keeps its hosts, synced or not', async () => {
   const { first, second } = await twoDevices()
   await addHost(first, 'dear')
   await sync(first)
@@ -74,7 +74,7 @@ test('a device that was removed from the account keeps its hosts, sent or not', 
   expect(await hosts(second)).toEqual(['Personal: dear, of dear', 'Personal: unsent, of unsent'])
 })
 
-test('with the recovery kit a new device gets all hosts and a new password, and the kit stays good', async () => {
+test('with the recovery kit, a new device gets all hosts and a new password, and the kit stays valid', async () => {
   const { proxy, first, machines } = await twoDevices()
   await addHost(first, 'dear')
   await sync(first)
@@ -98,7 +98,7 @@ test('with the recovery kit a new device gets all hosts and a new password, and 
   }
 })
 
-test('a recovery kit that the server took is shown, though its answer was lost', async () => {
+test('a recovery kit that the server has stored is shown even if its answer was lost', async () => {
   const { proxy, first } = await twoDevices()
   let isLost = false
   proxy.on('account.recovery.put', async (_, forward) => {
@@ -113,7 +113,7 @@ test('a recovery kit that the server took is shown, though its answer was lost',
   await third.invoke('recovery.recover', { ...account, recoveryKey: printable, newPassword: NEXT })
 })
 
-test('a reset begins again with an empty vault, which syncs', async () => {
+test('a reset starts again with an empty vault, which syncs', async () => {
   const { proxy, first, second, machines } = await twoDevices()
   await addHost(first, 'old')
   await sync(first)
@@ -136,7 +136,7 @@ test('a reset begins again with an empty vault, which syncs', async () => {
   expect(await hosts(third)).toEqual([])
 })
 
-test('whoever misses the answer to a reset or a sign-in is asked for the password, and goes on', async () => {
+test('if the answer to a reset or a sign-in is lost, the password is asked for and everything continues', async () => {
   const { proxy, first } = await twoDevices()
   await addHost(first, 'old')
   await sync(first)
@@ -170,7 +170,7 @@ test('whoever misses the answer to a reset or a sign-in is asked for the passwor
   expect(await hosts(first)).toEqual(['Personal: new, of new'])
 })
 
-test('a deleted account leaves every host here, and comes back with them', async () => {
+test('deleting an account keeps every host on this device, and restoring it syncs them again', async () => {
   const { proxy, first, second } = await twoDevices()
   await addHost(first, 'dear')
   await sync(first)

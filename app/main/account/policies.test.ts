@@ -171,7 +171,7 @@ const ATTEMPTS: Record<PolicyKey, [PolicyValue, Attempt, outcome: unknown]> = {
   ],
 }
 
-test('every policy binds on the device of a member', async () => {
+test('every policy is enforced on the device of a member', async () => {
   const [server, sshd] = await Promise.all([startAccountServer(), startSshServer()])
   onTestFinished(() => sshd.stop())
   const owner = await signUp(server, 'ada')

@@ -23,7 +23,7 @@ async function joinTeam(owner: Person, teamId: string, person: Person) {
 const save = ({ container }: TestContainer, vaultId: string, label: string) =>
   container.app.entities.save(hostIn({ id: vaultId }, { label }))
 
-test('a team is made, shared and rotated; whoever was removed reads nothing new', async () => {
+test('a team is created, shared and rotated; a removed member cannot read anything new', async () => {
   const server = await startAccountServer()
   const [ada, ben, eve] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben'), personAt(server, 'eve')])
   const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
@@ -79,7 +79,7 @@ async function upgradedTeam() {
 
 const GOVERNANCE = { adminsMayDeleteVaults: true, deleteApproval: false, relaxApproval: false, relaxDelayMinutes: 15 }
 
-test('an admin makes a vault and relaxes a policy, which the owner takes back', async () => {
+test('an admin creates a vault and relaxes a policy, which the owner reverts', async () => {
   const { ada, ben, teamId, view } = await upgradedTeam()
   const labs = await ben.invoke('teams.createVault', { teamId, name: 'Labs' })
   await save(ben, labs.id, 'bench')
@@ -103,7 +103,7 @@ test('an admin makes a vault and relaxes a policy, which the owner takes back', 
   expect(policy[0]).not.toHaveProperty('prior')
 })
 
-test("the owner's settings are signed, and the server keeps to them", async () => {
+test("the owner's settings are signed, and the server enforces them", async () => {
   const { ada, ben, teamId, vault, view } = await upgradedTeam()
   const change = { teamId, name: 'Operations', require2fa: true }
   expect(await ada.invoke('teams.update', change)).toMatchObject({ name: 'Operations', require2fa: true })
@@ -120,7 +120,7 @@ test("the owner's settings are signed, and the server keeps to them", async () =
   expect(await roleOfBen()).not.toHaveProperty('roleId')
 })
 
-test('the next run finishes a rotation that was cut off', async () => {
+test('the next run completes an interrupted key rotation', async () => {
   const { proxy, ada, ben, vault } = await upgradedTeam()
   const restore = proxy.on('vaults.rotate', async () => undefined)
   await expect(ada.invoke('teams.rotate', { vaultId: vault.id })).rejects.toMatchObject({ code: 'NETWORK' })
@@ -132,7 +132,7 @@ test('the next run finishes a rotation that was cut off', async () => {
   expect(await ben.invoke('vaults.list')).toContainEqual(expect.objectContaining({ id: vault.id, keyVersion: 2 }))
 })
 
-test('a server that came back from a backup learns of a removal and of the key that followed it', async () => {
+test('a server that was restored from a backup learns of a removal and the following key rotation', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben')])
   const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
@@ -154,7 +154,7 @@ test('a server that came back from a backup learns of a removal and of the key t
   expect(await (await personOn(ben, server.url)).api['vaults.list']()).toHaveLength(1)
 })
 
-test('a host that the server has lost holds up no edit of a member who may not add hosts', async () => {
+test('a host that the server has lost does not block the edits of a member who cannot add hosts', async () => {
   const { server, ada, ben, teamId, vault } = await upgradedTeam()
   await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'member' })
   await ada.invoke('teams.policy.set', { teamId, key: 'hosts.membersMayAdd', value: false })
@@ -172,7 +172,7 @@ test('a host that the server has lost holds up no edit of a member who may not a
   expect(await hosts(ben)).toEqual(['Ops: edited, undefined', 'Ops: lost, undefined'])
 })
 
-test('a deleted vault comes back as it was, and fills a new one from the copy that its owner kept', async () => {
+test("a deleted vault is restored as it was, or a new one is filled from the owner's copy", async () => {
   const { ada, ben, teamId, vault, view } = await upgradedTeam()
   const group = await ada.container.app.entities.save(groupIn(vault, { name: 'racks' }))
   await ada.container.app.entities.save(hostIn(vault, { label: 'web', parentGroupId: group.id }))
@@ -200,7 +200,7 @@ test('a deleted vault comes back as it was, and fills a new one from the copy th
   expect(await ada.container.app.entities.get(copy!.parentGroupId!)).toMatchObject({ name: 'racks', vaultId: copyId })
 })
 
-test('a team changes hands; its new owner upgrades it, and settles what others have signed', async () => {
+test('after a transfer, the new owner upgrades the team, and resolves what others have signed', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben')])
   const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
@@ -235,7 +235,7 @@ test('a team changes hands; its new owner upgrades it, and settles what others h
   expect(await view(ada)).toMatchObject({ epoch, policy: [{ key: 'lock.maxMinutes' }] })
 })
 
-test('an owner who offered the team and goes is rid of it, also when the answer to the offer was lost', async () => {
+test('an owner who offers the team and leaves no longer has it, even if the answer to the offer was lost', async () => {
   const { proxy, ada, ben, teamId } = await upgradedTeam()
   proxy.on('teams.transfer', async (_, forward) => {
     await forward()
@@ -250,7 +250,7 @@ test('an owner who offered the team and goes is rid of it, also when the answer 
   expect((await ada.invoke('vaults.list')).filter(({ kind }) => kind === 'team')).toEqual([])
 })
 
-test('whoever is given a vault gets its newest key, also from a device that has not heard of it', async () => {
+test('a new member of a vault gets its newest key, even from a device that does not know it yet', async () => {
   const { proxy, ada, ben, vault } = await upgradedTeam()
   proxy.on('ws.ticket', async () => undefined)
   const other = await computer('desk of ada').start()

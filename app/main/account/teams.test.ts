@@ -5,7 +5,7 @@ import { signUp, startAccountServer } from '../../../test/servers/account-server
 import { amend, createSignedTeam, fingerprintOf, join, share } from '../../../test/servers/signed-team.ts'
 import { deviceOf, sync } from '../../../test/servers/synced-device.ts'
 
-test('once the person has accepted a team, its hosts are there and its policy holds', async () => {
+test('after accepting a team, its hosts are available and its policy applies', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { teamId, vault } = await createSignedTeam(ada)

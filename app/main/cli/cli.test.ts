@@ -97,7 +97,7 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
   })
 })
 
-test('Ctrl+C leaves out the hosts that have not had their turn', async () => {
+test('Ctrl+C skips the hosts whose turn has not come', async () => {
   const { main, hosts, token, cli } = await setUp()
   const { entities, vaults } = main.container.app
   const ids = Array.from({ length: 5 }, () => newId())
@@ -116,7 +116,7 @@ test('Ctrl+C leaves out the hosts that have not had their turn', async () => {
   await main.until('fleet.run.state', ({ running }) => !running)
 })
 
-test('no copy goes through a link that was laid while the host was being connected', async () => {
+test('a copy does not follow a link that was created while connecting to the host', async () => {
   const { main, hosts, folder, cli } = await setUp()
   await main.container.app.entities.save({ ...hosts[0]!, id: newId(), label: 'new', address: 'localhost' })
   const remote = makeFolder(server)
@@ -134,7 +134,7 @@ test('no copy goes through a link that was laid while the host was being connect
   expect(readdirSync(outside)).toEqual([])
 })
 
-test('nobody gets an answer who should not have one, and each is told why in a sentence', async () => {
+test('unauthorized requests are refused, each with a reason in a sentence', async () => {
   const { main, cli, token, view } = await setUp()
   const file = join(temporaryFolder(), 'token')
   writeFileSync(file, `${token}\n`)
@@ -162,14 +162,14 @@ test('nobody gets an answer who should not have one, and each is told why in a s
   })
 })
 
-test('a name that fits several is refused, unless an id or the exact name settles it', () => {
+test('an ambiguous name is refused, unless an id or the exact name matches', () => {
   const hosts = ['Web', 'WEB', 'a'].map((label, index) => ({ id: index === 2 ? 'Web' : `${index}`, label }))
   const find = (name: string) => pick(hosts, name, ({ label }) => label, { what: 'host', none: 'none' }).label
   expect([find('Web'), find('WEB')]).toEqual(['a', 'WEB'])
   expect(() => find('web')).toThrow('More than one host has that name')
 })
 
-test('the output of many hosts is cut so that it can be sent', () => {
+test('the output of many hosts is truncated to fit into the answer', () => {
   const results = Array.from({ length: 200 }, () => ({ output: '\u0001'.repeat(65_536), truncated: false }))
   expect(JSON.stringify(fitted(results)).length).toBeLessThan(33_000_000)
   expect(fitted(results)[0]).toMatchObject({ truncated: true })

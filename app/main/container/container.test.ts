@@ -10,7 +10,7 @@ const PIN = '4711'
 
 const codeOf = (answer: Promise<unknown>) => answer.then(() => 'passed').catch((error: { code: string }) => error.code)
 
-test('the core starts with the first session, and none is made after the close', async () => {
+test('the core starts with the first session, and none is created after closing', async () => {
   const { invoke, until, container, sidecar } = await containerForTest()
   expect(sidecar.running).toBe(false)
   await invoke('session.open', LOCAL_SHELL)
@@ -20,7 +20,7 @@ test('the core starts with the first session, and none is made after the close',
   expect(await codeOf(invoke('settings.get'))).toBe('CLOSED')
 })
 
-test('without a keyring a new profile waits for its first passphrase, and later for that one', async () => {
+test('without a keyring, a new profile waits for its first passphrase, and later for the same one', async () => {
   const dir = temporaryFolder()
   const first = await containerForTest({ dir, hasKeyring: false })
   const setPin = { kind: 'invoke', channel: 'lock.setPin' } as const
@@ -56,7 +56,7 @@ test.each([
   expect(await send('session.ack', { sessionId: 'any', bytes: 1 })).toBe(false)
 })
 
-test('under the lock nothing is answered or told; what windows missed they hear at the unlock, in order', async () => {
+test('nothing is answered or sent while locked; windows get the missed events after the unlock, in order', async () => {
   const { container, desktop, invoke, send, until, window, heard } = await containerForTest()
   const { app, options } = container
   await invoke('settings.set', { patch: { 'links.handleSsh': true } })
@@ -87,7 +87,7 @@ test('under the lock nothing is answered or told; what windows missed they hear 
   expect(await invoke('links.take')).toMatchObject([{ address: 'db1' }])
 })
 
-test('what a window does by itself does not hold off the idle lock; what a person does, does', async () => {
+test('automatic requests of a window do not delay the idle lock, but actions of a person do', async () => {
   const { container, invoke, send } = await containerForTest()
   const host = await container.app.entities.save(hostIn(await container.app.vaults.personal()))
   await Promise.all([container.app.lock.setPin(PIN), container.core()])
@@ -113,7 +113,7 @@ test('what a window does by itself does not hold off the idle lock; what a perso
   expect(container.isLocked()).toBe(true)
 })
 
-test('changes reach every window, and the link registration follows its setting', async () => {
+test('changes reach every window, and the registration of links follows its setting', async () => {
   const main = await containerForTest()
   const other = await main.openWindow()
   const { entities, vaults } = main.container.app
@@ -129,7 +129,7 @@ test('changes reach every window, and the link registration follows its setting'
   }
 })
 
-test('a quit while the passphrase is being tried leaves no database open', async () => {
+test('quitting while the passphrase is being checked leaves no database open', async () => {
   const main = await containerForTest({ hasKeyring: false })
   const unlocking = main.container.lock!.unlock('a long passphrase')
   await main.container.close()

@@ -75,7 +75,7 @@ async function busyApplication() {
   return { app, main, line, rules, xferId, expectNothingLeft, expectResumable, expectForwarding }
 }
 
-test('a quit leaves no port, process or login; the next start forwards again and finishes the upload', async () => {
+test('quitting leaves no port, process or login; the next start restores forwards and finishes the upload', async () => {
   const { app, expectNothingLeft, expectResumable, expectForwarding } = await busyApplication()
   await app.quit()
   await expectNothingLeft()
@@ -85,7 +85,7 @@ test('a quit leaves no port, process or login; the next start forwards again and
   await expectResumable(main)
 })
 
-test('another profile gets nothing of this one, which finds its upload again', async () => {
+test('another profile gets nothing of the previous one, which finds its upload again', async () => {
   const { main, xferId, expectNothingLeft, expectResumable, expectForwarding } = await busyApplication()
   const { invoke, window } = main
   await invoke('xfer.pause', { xferId })
@@ -104,7 +104,7 @@ test('another profile gets nothing of this one, which finds its upload again', a
   await expectResumable(main)
 })
 
-test('a core that dies under the lock is told of at the unlock, and its upload goes on with the next', async () => {
+test('a crash of the core while locked is reported after the unlock, and its upload continues with the next core', async () => {
   const { main, rules, xferId, expectNothingLeft, expectResumable } = await busyApplication()
   const { lock } = main.container.app
   await lock.setPin(PIN)
@@ -119,7 +119,7 @@ test('a core that dies under the lock is told of at the unlock, and its upload g
   await expectResumable(main)
 })
 
-test('a link that has gone silent does not hold up the way to another profile', async () => {
+test('a silent connection does not delay switching to another profile', async () => {
   const { main, line, rules } = await busyApplication()
   const { invoke, window } = main
   await invoke('sftp.open', { hostId: rules[0]!.hostId })

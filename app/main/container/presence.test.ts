@@ -14,7 +14,7 @@ import { FakeRealtime } from '../../../test/profile/realtime.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
 
-test('presence follows the sessions on hosts of a team, and the lock', async ({ onTestFinished }) => {
+test('presence is sent for sessions on hosts of a team, and not while locked', async ({ onTestFinished }) => {
   const server = await startSshServer()
   onTestFinished(() => server.stop())
   const realtime = new FakeRealtime()
@@ -56,7 +56,7 @@ test('presence follows the sessions on hosts of a team, and the lock', async ({ 
   expect(main.heard('presence.state').at(-1)).toEqual({})
 })
 
-test('teammates see who is on their hosts, until that person would rather not say', async () => {
+test('teammates see who is connected to their hosts, unless that person has turned it off', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { teamId, vault } = await createSignedTeam(ada)

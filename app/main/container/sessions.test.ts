@@ -52,7 +52,7 @@ async function lock(): Promise<void> {
 }
 const unlock = () => main.container.app.lock.unlock(PIN)
 
-test('whoever only looks does not start the core, and whoever needs it shares one start', async () => {
+test('reading states does not start the core, and simultaneous requests share one start', async () => {
   main = await startContainer()
   const sessionId = 'sess_unknown'
   await main.invoke('session.close', { sessionId })
@@ -63,7 +63,7 @@ test('whoever only looks does not start the core, and whoever needs it shares on
   await expect(main.invoke('session.reconnect', { sessionId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
-test('a host stops printing while its window acknowledges nothing, and goes on when it does', async () => {
+test('a host stops printing while its window acknowledges nothing, and continues afterwards', async () => {
   main = await startContainer({ ackTimeoutMs: 3_600_000 })
   const other = await main.openWindow()
   const copy = join(server.folder, 'printed')
@@ -91,7 +91,7 @@ test('a host stops printing while its window acknowledges nothing, and goes on w
   })
 })
 
-test('what is printed under the lock comes after it, whole and in order, and then the end of the session', async () => {
+test('output while locked arrives after the unlock, complete and in order, and then the end of the session', async () => {
   main = await startContainer()
   const { sessionId, text } = await open(await addHost())
   await lock()
@@ -127,7 +127,7 @@ test.each(['in sight', 'under the lock'])('the core dies %s: each live session i
   await expect(main.invoke('session.reconnect', live)).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
-test('questions go to the window that asked; when it goes, so does all that is its own, and nothing else', async () => {
+test('questions go to the window that asked; closing it ends everything that belongs to it, and nothing else', async () => {
   main = await startContainer()
   const { container } = main
   const window = await main.openWindow()
@@ -147,7 +147,7 @@ test('questions go to the window that asked; when it goes, so does all that is i
   expect([main.heard('prompt.request'), container.prompts.openPrompts()]).toEqual([[], []])
 })
 
-test('a profile that closes leaves no login on the core, which lives on', async () => {
+test('closing a profile leaves no connection on the core, which keeps running', async () => {
   main = await startContainer()
   const target = await addHost()
   await open(target)
@@ -157,7 +157,7 @@ test('a profile that closes leaves no login on the core, which lives on', async 
   expect(main.sidecar.running).toBe(true)
 })
 
-test('the saved password is typed at a prompt for one, and nowhere else', async () => {
+test('a saved password is typed only at a password prompt', async () => {
   main = await startContainer()
   const { sessionId, type, shows, text } = await open(await addHost({ password: '\x03sesa\nme' }))
   await main.send('session.typeSavedPassword', { sessionId })
@@ -171,7 +171,7 @@ test('the saved password is typed at a prompt for one, and nowhere else', async 
   expect(text()).not.toContain('sesa')
 })
 
-test('a restored pane returns to its folder, whatever that is called', async () => {
+test('a restored pane returns to its folder, whatever its name is', async () => {
   main = await startContainer()
   const target = await addHost({ shellIntegration: true })
   const { sessionId } = await main.invoke('session.open', openRequest(target))

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchSettled } from './watch.ts'
 
-test('every save is told, also one that puts another file in its place', async () => {
+test('every save is reported, even one that replaces the file', async () => {
   const path = join(temporaryFolder(), 'file')
   const seen: string[] = []
   writeFileSync(path, 'as it was')

@@ -21,7 +21,7 @@ async function start() {
   return { ...main, pick, choose, shown: () => main.invoke('terminalBackground.get') }
 }
 
-test('only a picture within the limits is kept, and only one is shown', async () => {
+test('only an image within the limits is stored, and only one is shown', async () => {
   const { invoke, container, pick, choose, shown } = await start()
   const padded = (size: number) => Buffer.concat([PNG], size)
   expect(await choose(padded(BACKGROUND_IMAGE_MAX_BYTES))).toEqual({ status: 'set', width: 1, height: 1 })
@@ -39,14 +39,14 @@ test('only a picture within the limits is kept, and only one is shown', async ()
   expect(await shown()).toBeNull()
 })
 
-test('a picture that is cleared while it is being kept stays away', async () => {
+test('an image that is removed while it is being stored stays removed', async () => {
   const { container, shown } = await start()
   const { terminalBackground } = container.files
   await Promise.all([terminalBackground.keep(PNG), terminalBackground.clear()])
   expect(await shown()).toBeNull()
 })
 
-test('it travels in a backup of the whole profile, when the person wants that', async () => {
+test('the image is included in a backup of the whole profile, if chosen', async () => {
   const [here, there] = [await start(), await start()]
   const carry = async (vaultIds?: string[]) => {
     const file = { path: join(here.dir, 'backup'), password: 'long enough' }

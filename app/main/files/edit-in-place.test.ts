@@ -62,7 +62,7 @@ async function setUp(options?: TestOptions) {
   return { ...main, app, there, remote, openFiles, edit, save, question, answer, copies, kept }
 }
 
-test('every save of an editor goes back as it is answered, through a link and with the mode kept', async () => {
+test('every save in an editor is sent to the host as chosen, also through a link, and keeps the mode', async () => {
   const { invoke, addHost, desktop, app, there, remote, openFiles, edit, save, answer, copies, kept } = await setUp()
   const file = remote('real', 'first', 0o750)
   const path = join(there, "$(it's): a.SH")
@@ -87,7 +87,7 @@ test('every save of an editor goes back as it is answered, through a link and wi
   expect([copies(), kept(), desktop.dialogs, fs.readdirSync(there).length]).toEqual([[], [], [], 2])
 })
 
-test('a link that drops under a large save leaves the file whole; it is told, and sent on the next channel', async () => {
+test('a connection that drops during a save leaves the file complete; the change is reported and sent later', async () => {
   const { invoke, addSlowHost, container, desktop, there, remote, openFiles, edit, save, answer, copies, kept } =
     await setUp()
   const path = remote('data.txt', 'old')
@@ -113,7 +113,7 @@ test('a link that drops under a large save leaves the file whole; it is told, an
   expect([copies(), kept(), fs.readdirSync(there)]).toEqual([[], [], ['data.txt']])
 })
 
-test('a change that a quit finds unsent is kept, and told of until the person has seen it', async () => {
+test('an unsent change is kept when quitting, and reported until the person has opened it', async () => {
   const dir = temporaryFolder()
   const first = await setUp({ dir })
   await first.edit(await first.openFiles(await first.addHost(server)), first.remote('notes.txt', 'old'))
@@ -135,7 +135,7 @@ test('a change that a quit finds unsent is kept, and told of until the person ha
   expect([desktop.opened, kept()]).toEqual([[container.paths.unsentEdits], ['unsent']])
 })
 
-test('the question of an edit goes with the edit', async () => {
+test('the question about an edit closes when the edit ends', async () => {
   const { addHost, invoke, heard, remote, openFiles, edit, save, question } = await setUp()
   const sftpId = await openFiles(await addHost(server))
   await edit(sftpId, remote('notes.txt', 'old'))
@@ -145,7 +145,7 @@ test('the question of an edit goes with the edit', async () => {
   expect(heard('prompt.withdrawn')).toContainEqual({ promptId })
 })
 
-test('a save just before its window goes is kept and told of', async () => {
+test('a save right before its window closes is kept and reported', async () => {
   const { addHost, desktop, window, remote, openFiles, edit, copies, kept } = await setUp()
   const { tempPath } = await edit(await openFiles(await addHost(server)), remote('notes.txt', 'old'))
   fs.writeFileSync(tempPath, 'last moment')
@@ -154,7 +154,7 @@ test('a save just before its window goes is kept and told of', async () => {
   expect([copies(), kept()]).toEqual([[], ['last moment']])
 })
 
-test('"keep both" leaves a copy on the host, and "cancel" gives the edit up', async () => {
+test('"keep both" leaves a copy on the host, and "cancel" discards the edit', async () => {
   const { addHost, there, remote, openFiles, edit, save, answer, copies, kept } = await setUp()
   const path = remote('a.txt', 'old')
   await edit(await openFiles(await addHost(server)), path)
@@ -168,7 +168,7 @@ test('"keep both" leaves a copy on the host, and "cancel" gives the edit up', as
   expect([read(path), kept()]).toEqual(['new', []])
 })
 
-test('a file in a closed folder is written as it stands, and one that may not be written is not replaced', async () => {
+test('a file in a read-only folder is written in place, and a read-only file is not replaced', async () => {
   const { addHost, desktop, there, remote, openFiles, edit, save, answer } = await setUp()
   const path = remote('a.txt', 'old', 0o440)
   await edit(await openFiles(await addHost(server)), path)
@@ -182,7 +182,7 @@ test('a file in a closed folder is written as it stands, and one that may not be
   await eventually(() => read(path) === 'newer').finally(() => fs.chmodSync(there, 0o700))
 })
 
-test('the largest file opens in the default program; a larger one, or a missing program, leaves nothing', async () => {
+test('the largest allowed file opens in the default program; a larger one, or a missing program, leaves no copy', async () => {
   const { invoke, addHost, desktop, remote, openFiles, copies } = await setUp()
   const sftpId = await openFiles(await addHost(server))
   const bytes = randomBytes(EDIT_MAX_BYTES)

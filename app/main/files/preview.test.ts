@@ -33,7 +33,7 @@ async function setUp() {
   return { ...main, sftpId, open, ask }
 }
 
-test('a picture is served whole and by ranges, to its own window only', async () => {
+test('an image is served as a whole and by ranges, only to its own window', async () => {
   const { open, ask, openWindow } = await setUp()
   const { url, ...info } = await open(remote('a.png', PICTURE))
   expect(info).toMatchObject({ kind: 'image', mime: 'image/png', name: 'a.png', size: SIZE })
@@ -63,7 +63,7 @@ test('a picture is served whole and by ranges, to its own window only', async ()
   expect(refusals[0].headers['Content-Range']).toBe(`bytes */${SIZE}`)
 })
 
-test('an address ends with its preview, its window and its channel, also while it is read', async () => {
+test('an address expires with its preview, its window and its channel, even during a request', async () => {
   const { invoke, open, ask, openWindow, sftpId } = await setUp()
   const path = remote('a.png', PICTURE)
   const other = await openWindow()
@@ -80,7 +80,7 @@ test('an address ends with its preview, its window and its channel, also while i
   expect((await ask(ofChannel.url)).status).toBe(404)
 })
 
-test('a local file is still served after the core has crashed', async () => {
+test('a local file is still served after a crash of the core', async () => {
   const { invoke, ask, sidecar } = await setUp()
   const { url } = await invoke('preview.open', { target: { kind: 'local' }, path: remote('a.png', PICTURE) })
   const crashed = new Promise((resolve) => sidecar.onCrash(resolve))
@@ -89,7 +89,7 @@ test('a local file is still served after the core has crashed', async () => {
   expect((await buffer((await ask(url)).body!)).equals(PICTURE)).toBe(true)
 })
 
-test('text comes at once, and what cannot be shown says why', async () => {
+test('text is returned immediately, and other files with the reason why they cannot be shown', async () => {
   const { open } = await setUp()
   for (const [path, shown] of [
     [remote('notes', 'grüße'), { kind: 'text', text: 'grüße' }],

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { containerWithHosts } from '../../../test/main/files.ts'
 import { makeFolder, startSshServer } from '../../../test/servers/sshd.ts'
 
-test('a text that a full host cannot take leaves the old one whole', async () => {
+test('if the disk of the host is full, the old text stays complete', async () => {
   const server = await startSshServer({
     sftp: 'env --ignore-signal=XFSZ prlimit --fsize=4096 /usr/lib/openssh/sftp-server',
   })

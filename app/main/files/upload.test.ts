@@ -45,7 +45,7 @@ async function setUp(options?: TestOptions) {
   return { ...main, sessions, dropped, openTerminal, shown, staged: () => readdirSync(container.paths.uploadTemp) }
 }
 
-test('dropped and pasted files arrive in a private folder, and the shell reads what is typed', async () => {
+test('dropped and pasted files are uploaded to a private folder, and the shell can read the typed paths', async () => {
   const { addHost, sessions, dropped, openTerminal, shown, staged } = await setUp()
   const { upload, type } = await openTerminal({ hostId: await addHost(server) })
   const name = "it's $(a)!.txt"
@@ -66,7 +66,7 @@ test('dropped and pasted files arrive in a private folder, and the shell reads w
   expect(readdirSync(theirs)).toEqual([])
 })
 
-test('a name with control characters is refused before anything is copied, also by a local terminal', async () => {
+test('a name with control characters is refused before anything is copied, even for a local terminal', async () => {
   const { addHost, heard, sessions, dropped, openTerminal, staged } = await setUp()
   for (const target of [{ hostId: await addHost(server) }, SH]) {
     const refused = (await openTerminal(target)).upload([pasted('a', 'a'), dropped('\x15touch owned\n', '')])
@@ -75,7 +75,7 @@ test('a name with control characters is refused before anything is copied, also 
   expect([heard('terminal.upload'), sessions.transfers.list(), staged()]).toEqual([[], [], []])
 })
 
-test('a local terminal gets paths at once, and what was pasted stays until the profile closes', async () => {
+test('a local terminal gets the paths immediately, and pasted files stay until the profile closes', async () => {
   const { close, openTerminal } = await setUp({ dir: temporaryFolder() })
   const { insert } = await (await openTerminal(SH)).upload([pasted('image.png', 'pixels')])
   expect(readFileSync(insert!.trim(), 'utf8')).toBe('pixels')
@@ -83,7 +83,7 @@ test('a local terminal gets paths at once, and what was pasted stays until the p
   expect(existsSync(insert!.trim())).toBe(false)
 })
 
-test('an upload is cancelled, or fails, with one last event and nothing to type', async () => {
+test('an upload that is cancelled or fails sends one last event and types nothing', async () => {
   const { invoke, until, addSlowHost, sessions, dropped, openTerminal } = await setUp()
   const { hostId, line } = await addSlowHost(server)
   const { upload } = await openTerminal({ hostId })

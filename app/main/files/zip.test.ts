@@ -39,10 +39,10 @@ test('unzip reads names, times and contents', async () => {
   ).toEqual(['19800101.000000 early/empty', '20240229.143758 wéb東/big', expect.stringMatching(/^2107.* late\/empty$/)])
 })
 
-test('a source that cannot be read fails its entry', async () => {
+test('an unreadable source makes its entry fail', async () => {
   await expect(archive([['a', join(temporaryFolder(), 'gone'), new Date()]])).rejects.toThrow('ENOENT')
 })
 
-test('a file fits only with room to grow', () => {
+test('a file fits only if there is room for its compressed size to grow', () => {
   expect([4_223_000_000, 4_224_000_000].map((size) => new ZipWriter().fits(size))).toEqual([true, false])
 })

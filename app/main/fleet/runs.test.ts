@@ -36,7 +36,7 @@ async function setUp() {
   return { ...main, personal, snippet, ended, addHosts, noLoginIsLeft }
 }
 
-test('each host gets its own values in its own shell, and is told of and run again alone', async () => {
+test('each host gets its own values in its own shell, is reported, and can be run again alone', async () => {
   const { invoke, container, personal, snippet, ended, addHosts, addHost, noLoginIsLeft } = await setUp()
   const { entities } = container.app
   const tag = await entities.save(tagIn(personal, 'web'))
@@ -77,7 +77,7 @@ test('each host gets its own values in its own shell, and is told of and run aga
   await expect(output(closed)).rejects.toMatchObject({ code: 'NOT_FOUND', message: `No run ${runId}` })
 })
 
-test('four hosts run at a time; a cancel lets them finish and starts no more', async () => {
+test('four hosts run at a time; cancelling lets them finish and starts no more', async () => {
   const { invoke, until, snippet, ended, addHosts, noLoginIsLeft } = await setUp()
   const hostIds = await addHosts(['a', 'b', 'c', 'd', 'e', 'f'])
   const snippetId = await snippet(`sh -c 'touch begun; until [ -e go ]; do sleep 0.05; done; touch finished'`)
@@ -102,7 +102,7 @@ test('four hosts run at a time; a cancel lets them finish and starts no more', a
   await noLoginIsLeft()
 })
 
-test('much output is cut, and a command without an exit code has failed', async () => {
+test('long output is truncated, and a command without an exit code counts as failed', async () => {
   const { invoke, snippet, ended, addHosts } = await setUp()
   const [hostId = ''] = await addHosts(['a'])
   const run = async (script: string) => {
@@ -126,7 +126,7 @@ test('much output is cut, and a command without an exit code has failed', async 
   expect(await run('{{empty:}}')).toMatchObject({ status: 'failed', error: { message: 'Nothing to run' } })
 })
 
-test('a command is stopped when its time is over, and only the newest runs are kept', async () => {
+test('a command is stopped at its time limit, and only the newest runs are kept', async () => {
   const { container, addHosts } = await setUp()
   const ends: FleetRunView[] = []
   const runs = new FleetRuns(

@@ -15,7 +15,7 @@ async function start() {
   return { provider, invoke, settings }
 }
 
-test('only what was redacted and previewed is sent, once, and it holds no saved secret', async () => {
+test('only redacted and previewed text is sent, once, and contains no stored secret', async () => {
   const { provider, invoke, settings } = await start()
   provider.says = 'sudo reboot'
   const question = { prompt: 'restart, it says correct horse' }
@@ -38,7 +38,7 @@ test('only what was redacted and previewed is sent, once, and it holds no saved 
   expect(provider.received).toHaveLength(1)
 })
 
-test('a request that is cancelled ends although the provider is silent', async () => {
+test('cancelling ends a request even if the provider does not answer', async () => {
   const { provider, invoke } = await start()
   const [asked, requestId] = [Promise.withResolvers<void>(), newId()]
   provider.misbehave = () => asked.resolve()
@@ -50,7 +50,7 @@ test('a request that is cancelled ends although the provider is silent', async (
   await cancelled
 })
 
-test('a preview serves for ten minutes, and until 32 newer ones have come', () => {
+test('a preview is valid for ten minutes, and until there are 32 newer ones', () => {
   let now = 0
   const previews = new AiPreviews(() => now)
   const keep = () => previews.keep({ prompt: 'x' })

@@ -35,7 +35,7 @@ async function setUp() {
   return { main, serverUrl: server.url, sent, ticket, returnTo }
 }
 
-test('a sign-in through the browser ends on the device that began it, with the code of its own page', async () => {
+test('a sign-in in the browser finishes on the device that started it, with the code of its own page', async () => {
   const { main, serverUrl, sent, ticket, returnTo } = await setUp()
   const { state } = await main.invoke('auth.sso.start', { serverUrl })
   expect(main.desktop.opened).toEqual([PAGE])
@@ -51,7 +51,7 @@ test('a sign-in through the browser ends on the device that began it, with the c
   await expect(main.invoke('auth.sso.exchange', { state })).rejects.toMatchObject({ code: 'SSO_INVALID' })
 })
 
-test("a team's own page opens once, and only when the person agrees", async () => {
+test('the sign-in page of a team opens once, and only after the person agrees', async () => {
   const { main, serverUrl } = await setUp()
   const { state, ...shown } = await main.invoke('auth.sso.start', { serverUrl, organization: 'ops' })
   expect(shown).toMatchObject({ teamName: 'Ops', idpHost: 'login.example.com' })
@@ -61,7 +61,7 @@ test("a team's own page opens once, and only when the person agrees", async () =
   expect(main.desktop.opened).toEqual([PAGE])
 })
 
-test('whoever waits for the browser hears at once that the sign-in was cancelled', async () => {
+test('cancelling a sign-in immediately ends the wait for the browser', async () => {
   const { main, serverUrl, returnTo } = await setUp()
   const { state } = await main.invoke('auth.sso.start', { serverUrl })
   const exchanged = main.invoke('auth.sso.exchange', { state })

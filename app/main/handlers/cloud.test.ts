@@ -27,7 +27,7 @@ async function start() {
   return { aws, invoke, container, entities, groupId, keyless, hosts, sync }
 }
 
-test('a group follows the instances of all pages, once each, and keeps what the person changed', async () => {
+test('a group contains the instances of all pages, once each, and keeps changes by the person', async () => {
   const { aws, entities, hosts, sync } = await start()
   const named =
     '<tagSet><item><key>x</key><value>y</value></item><item><key>Name</key><value>R&amp;D</value></item></tagSet>'
@@ -43,7 +43,7 @@ test('a group follows the instances of all pages, once each, and keeps what the 
   expect(await hosts()).toEqual(['mine 10.0.0.1'])
 })
 
-test('an answer that is refused, cut short or no list deletes no host', async () => {
+test('an answer that is an error, truncated or no list deletes no host', async () => {
   const { aws, hosts, sync } = await start()
   await sync()
   const answers: (typeof aws)[] = [
@@ -59,7 +59,7 @@ test('an answer that is refused, cut short or no list deletes no host', async ()
   expect(await hosts()).toEqual(['i-1 i-1'])
 })
 
-test('a group that always fails does not keep the others from their refresh, which comes when it is due', async () => {
+test('a group that always fails does not delay the refresh of the others', async () => {
   const { aws, container, hosts } = await start()
   const tick = () => expect(container.cloud().refreshDue()).rejects.toThrow('No cloud credentials set')
   await tick()
@@ -69,7 +69,7 @@ test('a group that always fails does not keep the others from their refresh, whi
   expect(await hosts()).toEqual(['i-1 i-1'])
 })
 
-test('credentials are kept only with a usable region, and until they are cleared', async () => {
+test('credentials are stored only with a valid region, and until they are cleared', async () => {
   const { invoke, groupId, keyless } = await start()
   const isConfigured = async (id: string) => (await invoke('cloud.credentials.status', { groupId: id })).configured
   const refused = invoke('cloud.credentials.set', { ...KEYS, groupId: keyless.id, region: 'evil.example/' })

@@ -13,7 +13,7 @@ afterAll(() => server.stop())
 const QUESTION = { line: 'git chec', cwd: null, ai: false, wait: true, ran: [] }
 const NOTHING = { line: 'git chec', items: [], ghost: null, tokenStart: 0, pending: false }
 
-test('a local shell has suggestions until the setting turns them off', async () => {
+test('a local shell has completions until the setting is turned off', async () => {
   const main = await containerForTest()
   const { sessionId } = await main.invoke('session.open', { ...LOCAL_SHELL, target: { local: { cwd: '/usr' } } })
   const suggest = (line: string) => main.invoke('autocomplete.suggest', { ...QUESTION, sessionId, line })

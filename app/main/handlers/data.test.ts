@@ -14,7 +14,7 @@ async function start() {
   return { invoke: main.invoke, choose, vault: await main.container.app.vaults.personal() }
 }
 
-test('backups, snapshots and snippets go from one profile to another as files', async () => {
+test('backups, snapshots and snippets are transferred from one profile to another as files', async () => {
   const [here, there] = [await start(), await start()]
   const labels = async () =>
     (await there.invoke('entities.list', { type: 'host' })).map((host) => 'label' in host && host.label)

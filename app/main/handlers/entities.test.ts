@@ -35,7 +35,7 @@ afterEach(() => main.close())
 const storedSecrets = async (id: string) => entitySecretValues(await main.container.app.entities.require(id))
 const shown = async (id: string) => (await main.invoke('entities.get', { id }))!
 
-test('no stored secret is in the answer of any request that reads, nor in any event', async () => {
+test('no answer and no event contains a stored secret', async () => {
   const { app } = main.container
   await app.lock.setPin('4711')
   await app.snapshots.create('manual')
@@ -67,7 +67,7 @@ test('no stored secret is in the answer of any request that reads, nor in any ev
   expect(['hidden-', pinHash!, salt!].filter((secret) => crossed.includes(secret))).toEqual([])
 })
 
-test('a record saved as it was shown keeps its secrets, and so does the AI provider', async () => {
+test('saving a record in the form that windows get keeps its secrets, and so does the AI provider', async () => {
   for (const record of records) {
     const saved = await main.invoke('entities.save', { entity: await shown(record.id) })
     expect(JSON.stringify(saved)).not.toContain('hidden-')
@@ -91,7 +91,7 @@ test.each([
   expect(await storedSecrets(id)).toEqual(secrets)
 })
 
-test('the placeholder is never stored, and a resolved password still tells where it comes from', async () => {
+test('the placeholder is never stored, and a resolved password still has its source', async () => {
   const entity = hostIn(vault, { config: { password: SECRET_PLACEHOLDER } })
   await main.invoke('entities.save', { entity })
   expect(await storedSecrets(entity.id)).toEqual([])

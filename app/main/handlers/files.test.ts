@@ -64,7 +64,7 @@ test("files open on a terminal's login; a window's channels go with it, a sessio
   await main.invoke('session.close', { sessionId })
 })
 
-test('a file that is saved keeps its mode, also behind a link', async () => {
+test('saving a file keeps its mode, even through a link', async () => {
   shell('touch script secret && chmod 755 script && chmod 600 secret && ln -s secret link')
   for (const name of ['script', 'link'])
     expect(await main.invoke('sftp.writeText', { sftpId, path: join(home, name), text: 'é' })).toEqual({ size: 2 })
@@ -75,7 +75,7 @@ test('a file that is saved keeps its mode, also behind a link', async () => {
   await expect(tooLong).rejects.toMatchObject({ code: 'FILE_TOO_LARGE' })
 })
 
-test('the editor is given text of up to a megabyte, and nothing else', async () => {
+test('the editor opens only text of up to a megabyte', async () => {
   const path = join(home, 'file')
   const read = (bytes: Buffer) => {
     writeFileSync(path, bytes)
@@ -88,7 +88,7 @@ test('the editor is given text of up to a megabyte, and nothing else', async () 
   await expect(read(Buffer.from('a\0'))).rejects.toThrow('binary')
 })
 
-test('files with hostile names go into the trash and come back as they were', async () => {
+test('files with unusual names are moved to the trash and restored unchanged', async () => {
   const names = String.raw`-rf 'a b' '$(touch hit)' "it's" '*' $'line\nend' $'caf\xe9' 'back\slash' .velmarch-trash.json`
   shell(`mkdir -p old/deep/tree && cd old/deep && for name in ${names} tree/leaf; do echo "$name" > "./$name"; done`)
   shell('ln -s nowhere old/deep/link')
@@ -113,7 +113,7 @@ test('a name that was taken meanwhile is not overwritten', async () => {
   )
 })
 
-test('a move stops at what cannot be moved, and the trash does not go into itself', async () => {
+test('a move stops at the first item that cannot be moved, and the trash cannot be moved into itself', async () => {
   const move = (...names: string[]) => {
     const entries = names.map((name) => ({ path: join(home, name), name, type: 'file', size: 0 }) as const)
     return main.invoke('sftp.trash.move', { sftpId, entries })
@@ -141,7 +141,7 @@ asRoot("deleting as administrator leaves the trash to the home's owner", async (
   }
 })
 
-test('an item whose note is lost or lies is read from its folder', async () => {
+test('a trashed item with missing or forged metadata is listed from its folder', async () => {
   shell('mkdir -p .velmarch-trash/{lost,lying,empty} && cd .velmarch-trash && touch lost/a lying/b stray')
   const lie = JSON.stringify({ name: '../../.first-key', originalPath: '/tmp/key' })
   writeFileSync(join(home, '.velmarch-trash/lying/.velmarch-trash.json'), lie)
@@ -159,7 +159,7 @@ test('an item whose note is lost or lies is read from its folder', async () => {
   expect(await trashed()).toEqual([])
 })
 
-test('an installed key logs in; the file is only ever added to', async () => {
+test('an installed key can log in, and existing lines of the file are kept', async () => {
   const { entities, vaults } = main.container.app
   const file = join(home, '.ssh/authorized_keys')
   const install = async (publicKey: string) => {

@@ -63,7 +63,7 @@ async function setUp() {
   return { ...main, here, zipPath, ended, pull, unzip, pullFolder }
 }
 
-test('a file goes to the hosts of a tag; those without the folder fail, and are tried again alone', async () => {
+test('a file is sent to the hosts with a tag; those without the folder fail, and are retried alone', async () => {
   const { invoke, addHost, container, here, ended } = await setUp()
   const tag = await container.app.entities.save(tagIn(await container.app.vaults.personal(), 'web'))
   for (const [index, label] of ['c', 'a', 'b'].entries()) await addHost(servers[index]!, { label, tagIds: [tag.id] })
@@ -99,7 +99,7 @@ test('a file goes to the hosts of a tag; those without the folder fail, and are 
   await expect(invoke('push.start', folder)).rejects.toThrow('is not a file that can be read')
 })
 
-test('a cancelled push leaves nothing on its hosts, and an end under the lock is told after it', async () => {
+test('a cancelled push leaves no files on its hosts, and a result while locked is sent after the unlock', async () => {
   const { invoke, until, heard, addSlowHost, container, here } = await setUp()
   const slow = await Promise.all([0, 1, 2, 2, 2].map((index) => addSlowHost(servers[index]!)))
   const { hostId } = slow[0]!
@@ -127,7 +127,7 @@ test('a cancelled push leaves nothing on its hosts, and an end under the lock is
   expect(readFileSync(join(homes[0]!, 'big')).equals(BIG)).toBe(true)
 })
 
-test('a pull makes one archive, whatever the hosts are called, and a retry adds to it', async () => {
+test('a pull creates one archive with any host names, and a retry adds to it', async () => {
   const { invoke, addHost, here, zipPath, ended, pull, unzip, pullFolder } = await setUp()
   const labels = ['../../etc', 'nul', 'NUL']
   const hostIds = await Promise.all(labels.map((label, index) => addHost(servers[index]!, { label })))
@@ -161,7 +161,7 @@ test('a pull makes one archive, whatever the hosts are called, and a retry adds 
   await expect(unchosen).rejects.toMatchObject({ code: 'SAVE_PATH_NOT_CHOSEN' })
 })
 
-test('a host whose file turns into a link gets no file of this computer into the archive', async () => {
+test('if a remote file is replaced by a link, no local file gets into the archive', async () => {
   const { container, addHost, ended, pull } = await setUp()
   const remote = join(homes[0]!, 'app.log')
   writeFileSync(remote, 'log')

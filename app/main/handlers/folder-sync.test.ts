@@ -10,7 +10,7 @@ import { temporaryFolder } from '../../../test/system/folder.ts'
 const kdf = { secrets: CHEAP_KDF, lock: CHEAP_KDF, folderSync: CHEAP_KDF }
 const passphrase = 'correct horse battery'
 
-test('two installations share their hosts through a folder that a person chose in this window', async () => {
+test('two installations share their hosts through a folder that was chosen in a dialog of the window', async () => {
   const path = temporaryFolder()
   const [here, there] = [await containerForTest({ kdf }), await containerForTest({ kdf })]
   expect(await here.invoke('folderSync.status')).toMatchObject({ enabled: false, state: null, devices: [] })
@@ -40,7 +40,7 @@ test('two installations share their hosts through a folder that a person chose i
   expect(await there.container.app.store.getItem(host.id)).toMatchObject({ label: 'relay' })
 })
 
-test('between two stays with an account a folder carries the same hosts, and no edit is refused or left behind', async () => {
+test('folder sync before and after using an account has the same hosts, and loses no edit', async () => {
   const { url } = await startAccountServer()
   const main = await computer('first', {}, { kdf }).start()
   const { invoke, container } = main

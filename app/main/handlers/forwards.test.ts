@@ -8,7 +8,7 @@ import { eventually } from '../../../test/core/sessions.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
 import { startEcho } from '../../../test/servers/echo.ts'
 
-test('whoever only looks at forwards does not start the session services', async () => {
+test('reading the state of forwards does not start the session services', async () => {
   const { invoke, container } = await installation().start()
   const host = hostIn(await container.app.vaults.personal())
   const rule = ruleFor(host)
@@ -19,7 +19,7 @@ test('whoever only looks at forwards does not start the session services', async
   expect(container.liveSessions).toBeUndefined()
 })
 
-test('the test of a forward tells a destination that speaks from a silent one and from none', async () => {
+test('testing a forward distinguishes a destination that sends data, a silent one and none', async () => {
   const [server, silent, main] = await Promise.all([startSshServer(), startEcho(), installation().start()])
   onTestFinished(() => {
     silent.stop()
@@ -53,7 +53,7 @@ async function withHost() {
   return { app, echo, main, host: await addTrustedHost(main, server) }
 }
 
-test('a rule starts by itself only when a person has saved or started it here, as it is now', async () => {
+test('a rule starts automatically only if a person has saved or started it here in its current form', async () => {
   const { app, echo, main, host } = await withHost()
   const newRule = () => echo.ruleVia(host, 'remote', { autoStart: 'on-app-start' })
   const [saved, started, brought, replaced] = await Promise.all([newRule(), newRule(), newRule(), newRule()])
@@ -75,7 +75,7 @@ test('a rule starts by itself only when a person has saved or started it here, a
   ])
 })
 
-test('nor does it start when the way to its host has changed beneath it', async () => {
+test('a rule does not start automatically if the route to its host has changed', async () => {
   const { app, echo, main, host } = await withHost()
   const { entities } = main.container.app
   await main.invoke('entities.save', { entity: await echo.ruleVia(host, 'remote', { autoStart: 'on-app-start' }) })
@@ -85,7 +85,7 @@ test('nor does it start when the way to its host has changed beneath it', async 
   expect(await until('fwd.state', ({ state }) => state !== 'starting')).toMatchObject({ state: 'needs-approval' })
 })
 
-test('a forward ends with its rule, also when that goes with its host', async () => {
+test('deleting a rule ends its forward, even if it is deleted with its host', async () => {
   const { echo, main, host } = await withHost()
   const rule = await main.container.app.entities.save(await echo.ruleVia(host, 'local'))
   await main.invoke('fwd.start', { ruleId: rule.id })

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { containerForTest } from '../../../test/main/container.ts'
 import { startHttpServer } from '../../../test/servers/http.ts'
 
-test('the Tailscale client lists this computer first, or says why it cannot', async () => {
+test('the Tailscale client lists this computer first, or the reason why it cannot', async () => {
   const { invoke, dir } = await containerForTest({ platform: 'win32' })
   vi.stubEnv('PATH', dir)
   onTestFinished(() => void vi.unstubAllEnvs())
@@ -34,7 +34,7 @@ test('the Tailscale client lists this computer first, or says why it cannot', as
   ])
 })
 
-test('the APIs of Tailscale and Headscale list their machines, within bounds', async () => {
+test('the APIs of Tailscale and Headscale list their machines, within limits', async () => {
   const devices = [
     { name: 'web.ts.net.', addresses: ['100.64.0.1'] },
     { hostname: 'guest', name: 'guest.other.net', isExternal: true },

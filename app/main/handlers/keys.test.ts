@@ -15,7 +15,7 @@ afterAll(() => main.close())
 const at = (name: string) => join(main.dir, name)
 const generate = (vaultId?: string) => main.invoke('keys.generate', { label: 'laptop', type: 'ed25519', vaultId })
 
-test('a key comes in from a file and goes out under a passphrase, and no window sees it', async () => {
+test('a key is imported from a file and exported with a passphrase, and no window gets it', async () => {
   const { invoke, desktop } = main
   const publicKey = readFileSync(`${makeKey(at('id'))}.pub`, 'utf8')
   const other = readFileSync(`${makeKey(at('other'))}.pub`, 'utf8')
@@ -40,7 +40,7 @@ test('a key comes in from a file and goes out under a passphrase, and no window 
   expect(desktop.clipboardText).toBe(readFileSync(at('id'), 'utf8'))
 })
 
-test('an authority signs only after the person has read what, and agreed', async () => {
+test('an authority signs only after the person has seen the details and agreed', async () => {
   const { invoke, desktop } = main
   const [authority, subject] = [await generate(), await generate()]
   await invoke('ca.make', { keyId: authority.id, maxValiditySec: 86_400 })
@@ -53,7 +53,7 @@ test('an authority signs only after the person has read what, and agreed', async
   expect(await invoke('entities.get', { id: certificateId })).toMatchObject({ keyId: subject.id, principals: ['root'] })
 })
 
-test('the question before a signature goes at a lock, and comes again at the unlock', async () => {
+test('the confirmation of a signature closes at a lock, and is asked again after the unlock', async () => {
   const shown = new Set<(answer: boolean) => void>()
   const confirm = ({ signal }: Question) => {
     const { promise, resolve } = Promise.withResolvers<boolean>()
@@ -77,7 +77,7 @@ test('the question before a signature goes at a lock, and comes again at the unl
   expect(await signing).toHaveProperty('certificateId')
 })
 
-test('a step-ca server that another member chose for a shared key is asked about, once', async () => {
+test('a step-ca server that another member chose for a shared key needs approval, once', async () => {
   const { invoke, desktop, container } = main
   const { address, identityUrl, stop } = await startStepCa()
   onTestFinished(stop)

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { installation } from '../../../test/main/installation.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 
-test('a first start gives a local vault; with a PIN the next one is locked until it is given', async () => {
+test('a first start creates a local vault; with a PIN, the next one is locked until the PIN is entered', async () => {
   const { start } = installation()
   const first = await start()
   const vaults = await first.invoke('vaults.list')
@@ -23,7 +23,7 @@ test('a first start gives a local vault; with a PIN the next one is locked until
   expect(JSON.stringify(heard('settings.changed'))).not.toContain('argon2id')
 })
 
-test('without a keyring: first passphrase, restart, unlock', async () => {
+test('without a keyring, a profile gets a first passphrase and is unlocked with it after a restart', async () => {
   const { start } = installation({ hasKeyring: false })
   const first = await start()
   expect(await first.invoke('lock.status')).toMatchObject({ locked: true, hasPin: false, mode: 'passphrase' })
@@ -40,7 +40,7 @@ test('without a keyring: first passphrase, restart, unlock', async () => {
   expect(await invoke('entities.list', { type: 'host' })).toMatchObject([{ id }])
 })
 
-test('a damaged secrets file shows at the unlock, and leads from the lock screen to recovery', async () => {
+test('a damaged secrets file is found at the unlock, and leads from the lock screen to recovery', async () => {
   const { start, dir } = installation({ hasKeyring: false })
   await (await start()).invoke('lock.setPin', { pin: 'correct horse' })
   const file = join(dir, 'secrets.bin')
@@ -52,7 +52,7 @@ test('a damaged secrets file shows at the unlock, and leads from the lock screen
   expect(await invoke('lock.status')).toMatchObject({ locked: false, hasPin: false })
 })
 
-test('damage that looks like a wrong passphrase leads to recovery once the file is taken away', async () => {
+test('damage that looks like a wrong passphrase leads to recovery after the file is removed', async () => {
   const { start, dir } = installation({ hasKeyring: false })
   await (await start()).invoke('lock.setPin', { pin: 'correct horse' })
   const file = join(dir, 'secrets.bin')

@@ -70,8 +70,8 @@ async function start(options: SshServerOptions = {}, config: ConfigOverrides = {
   }
 }
 
-describe('the system of a host', () => {
-  test('is saved by one probe, beside an edit that is made meanwhile, and not saved again', async () => {
+describe('the operating system of a host', () => {
+  test('is saved by a single probe, next to a simultaneous edit, and not saved again', async () => {
     const { open, stored, edit, read, sessions, holdCommands } = await start()
     await edit({ osId: 'mylinux', osName: 'My Linux' })
     const letGo = holdCommands()
@@ -90,7 +90,7 @@ describe('the system of a host', () => {
     expect(await stored()).toEqual(saved)
   })
 
-  test('is not complained of when the profile closes under its probe', async () => {
+  test('causes no error when the profile closes during its probe', async () => {
     const { main, open, read, sessions, holdCommands } = await start()
     onTestFinished(holdCommands())
     const login = sessions.loginShellOf(await open())
@@ -100,7 +100,7 @@ describe('the system of a host', () => {
     expect([await login, logged]).toEqual([null, []])
   })
 
-  test('a banner counts only for a host that has none yet, and sudo is not tried on a guess', async () => {
+  test('a banner is used only for a host without a known system, and sudo is not tried on a guess', async () => {
     const config = ['VersionAddendum Ubuntu', 'ForceCommand false']
     const { hostId, stored, edit, sessions, card } = await start({ config })
     const detect = () =>
@@ -136,7 +136,7 @@ asRoot('status and metrics of an account with fish, and no login for a glance', 
   await expect.poll(sample).toEqual({ state: 'unavailable' })
 })
 
-test('probes keep the login of a terminal that closes under them, and each lets go of it once', async () => {
+test('probes keep the connection of a closing terminal open, and each releases it once', async () => {
   const { main, hostId, open, read, sessions, holdCommands, noLoginIsLeft } = await start({}, { metricsStrip: true })
   const letGo = holdCommands()
   const sessionId = await open()
@@ -158,7 +158,7 @@ test('probes keep the login of a terminal that closes under them, and each lets 
   await noLoginIsLeft()
 })
 
-test('reachability is asked only when it is turned on, and only of a host that is reached directly', async () => {
+test('reachability is checked only if it is turned on, and only for hosts without a jump host', async () => {
   const { main, hostId, host, edit, server } = await start()
   const ask = async (config: ConfigOverrides) => {
     await edit({ config: { ...host.config, ...config } })
@@ -171,7 +171,7 @@ test('reachability is asked only when it is turned on, and only of a host that i
   expect(await ask({ knockSequence: '7000' })).toEqual({ state: 'unknown', why: 'knock' })
 })
 
-test('a host is woken by its packet, and only when it has an address for it', async () => {
+test('a host is woken by a magic packet, and only if it has an address for it', async () => {
   const { main, hostId, host, edit } = await start()
   await expect(main.invoke('hosts.wake', { hostId })).rejects.toMatchObject({ code: 'WAKE_NOT_SET' })
   const card = createSocket('udp4').bind(0, '127.0.0.1')
@@ -238,7 +238,7 @@ asRoot('a snippet is quoted only for a shell that was seen, and runs after what 
   await expect(main.invoke('snippets.runOnHosts', { ...filled, hostIds: [hostId] })).rejects.toThrow('never run')
 })
 
-test('agents are found where they answer, and list their keys', async () => {
+test('running agents are found, and list their keys', async () => {
   const main = await containerForTest()
   const path = join(main.dir, '.1password/agent.sock')
   mkdirSync(join(main.dir, '.1password'))

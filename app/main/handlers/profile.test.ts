@@ -55,7 +55,7 @@ test.each<[string, string, (paths: ProfilePaths) => void]>([
     await expect(invoke(channel)).rejects.toMatchObject({ code: 'PROFILE_NOT_UNAVAILABLE' })
 })
 
-test('starting empty keeps the old files, and one window is told where', async () => {
+test('starting with an empty profile keeps the old files, and one window shows where', async () => {
   const { invoke, window, desktop, labels } = await damaged(notADatabase)
   await invoke('profile.copyDiagnostics')
   expect(desktop.clipboardText).toMatch(
@@ -75,7 +75,7 @@ test('starting empty keeps the old files, and one window is told where', async (
   expect(await labels()).toEqual([])
 })
 
-test('a backup brings hosts and picture back; with a wrong password nothing moves', async () => {
+test('a backup restores hosts and background image; with a wrong password nothing is moved', async () => {
   const { dir, invoke, backup, labels } = await damaged(({ secrets }) => writeFileSync(secrets, ''))
   await expect(invoke('profile.restoreBackup', { ...backup, password: 'wrong' })).rejects.toMatchObject({
     code: 'CRYPTO_DECRYPT_FAILED',
@@ -89,7 +89,7 @@ test('a backup brings hosts and picture back; with a wrong password nothing move
   expect(await invoke('settings.get')).toMatchObject({ 'terminal.backgroundBlur': 7 })
 })
 
-test('without a keyring the backup waits for the new profile to get its passphrase', async () => {
+test('without a keyring, a backup is restored after the new profile has its passphrase', async () => {
   const { invoke, backup, desktop } = await damaged(notADatabase)
   desktop.hasKeyring = false
   await invoke('profile.restoreBackup', backup)
@@ -97,14 +97,14 @@ test('without a keyring the backup waits for the new profile to get its passphra
   expect(await invoke('lock.setPin', { pin: 'correct horse' })).toMatchObject({ locked: false })
 })
 
-test('a backup that opens but cannot be restored is told as a failure', async () => {
+test('a backup that can be opened but not restored is reported as an error', async () => {
   const { invoke, backup } = await damaged(notADatabase)
   writeFileSync(backup.path, await createBackup(crypto, backup.password, [utf8('{}')], KDF_FLOOR))
   await invoke('profile.restoreBackup', backup)
   expect(await invoke('profile.status')).toMatchObject({ recovered: { backup: 'none', error: expect.any(String) } })
 })
 
-test('when the files cannot be moved, the recovery screen says why', async () => {
+test('if the files cannot be moved, the recovery screen shows why', async () => {
   const { dir, invoke } = await damaged(notADatabase)
   rmSync(dir, { recursive: true })
   writeFileSync(dir, 'a file in place of the folder')

@@ -8,7 +8,7 @@ let main: TestContainer
 beforeEach(async () => void (main = await startContainer()))
 afterEach(() => main.close())
 
-test('only an address for a browser or a mail program is handed to the system', async () => {
+test('only addresses for a browser or a mail program are opened externally', async () => {
   const open = (url: string) => main.invoke('shell.openExternal', { url })
   await open('HTTPS://Example.com')
   await expect(open('file:///etc/passwd')).rejects.toMatchObject({ message: 'URL scheme not allowed: file:' })
@@ -16,7 +16,7 @@ test('only an address for a browser or a mail program is handed to the system', 
   expect(main.desktop.opened).toEqual(['https://example.com/'])
 })
 
-test('a path from the save dialog is granted to the window that asked', async () => {
+test('a path from the save dialog is granted only to the window that asked', async () => {
   const { desktop, container, dir } = main
   const other = await main.openWindow()
   desktop.picks.push('/chosen')
@@ -33,7 +33,7 @@ test('a path from the save dialog is granted to the window that asked', async ()
   expect(desktop.dialogs.at(-1)).toMatchObject({ defaultPath: join(homedir(), '.ssh') })
 })
 
-test("a title bar's menu acts on its own window, and cannot paste by itself", async () => {
+test('the menu in a title bar acts on its own window, and cannot paste by itself', async () => {
   const other = await main.openWindow()
   for (const id of ['tab.new', 'app:about', 'role:copy', 'role:paste']) await other.invoke('app.menuRun', { id })
   expect([other.heard('app.command'), other.heard('app.show')]).toEqual([
@@ -52,14 +52,14 @@ test("a title bar's menu acts on its own window, and cannot paste by itself", as
   expect([main.heard('app.command'), other.heard('app.command').length]).toEqual([[{ actionId: 'tab.close' }], 1])
 })
 
-test('a drag of the top edge counts from where it began, also when its steps come at once', async () => {
+test('dragging the top edge counts from its start, even if several steps arrive at once', async () => {
   const drag = (phase: 'start' | 'move' | 'end', dy: number) =>
     main.invoke('window.resizeDrag', { edge: 'top', phase, dx: 0, dy })
   await Promise.all([drag('start', 0), drag('move', 50), drag('end', 70), drag('move', 90)])
   expect(main.window.frame.rect).toMatchObject({ y: 70, height: 730 })
 })
 
-test("the system's title bar is chosen for the next start", async () => {
+test('the choice of title bar applies from the next start', async () => {
   await main.invoke('window.setSystemTitleBar', { enabled: true })
   expect(await main.invoke('window.chrome')).toMatchObject({
     style: 'frameless',
@@ -69,7 +69,7 @@ test("the system's title bar is chosen for the next start", async () => {
   expect(readFileSync(join(main.dir, 'window-chrome.json'), 'utf8')).toBe('{"systemTitleBar":true}')
 })
 
-test("a window's records go to the log, and the diagnostics tell of the core once it runs", async () => {
+test('log records of a window are written to the log, and diagnostics include the core once it runs', async () => {
   await main.send('log.write', { records: [{ ts: 0, level: 'warn', name: 'terminal', msg: 'two\nlines' }] })
   expect(readFileSync(join(main.dir, 'logs/velmarch.log'), 'utf8')).toBe(
     '1970-01-01T00:00:00.000Z WARN [renderer:terminal] two lines\n',
@@ -80,7 +80,7 @@ test("a window's records go to the log, and the diagnostics tell of the core onc
   expect((await lines())[0]).toMatch(/^Core: \d+\.\d+\.\d+ \(.+, .+\)$/)
 })
 
-test('what needs a service that is not there fails; what is true without it is answered', async () => {
+test('requests that need a missing service fail, and all others are answered', async () => {
   expect(await main.invoke('account.status')).toEqual({ mode: 'local', locked: false })
   await expect(main.invoke('teams.list')).rejects.toMatchObject({ code: 'NOT_SIGNED_IN' })
 })

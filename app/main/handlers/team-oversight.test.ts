@@ -23,7 +23,7 @@ async function startTeam() {
 const upgrade = ({ invoke }: TestContainer, teamId: string) =>
   invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
 
-test('an admin proposes, and the owner accepts, declines or lets it expire', async () => {
+test('an admin proposes a change, and the owner accepts or declines it, or it expires', async () => {
   const { server, owner, teamId } = await startTeam()
   const admin = await computer('desktop').start()
   await admin.invoke('account.signup', { ...credentials(server.url, 'ben'), name: 'Ben' })
@@ -71,7 +71,7 @@ test('an admin proposes, and the owner accepts, declines or lets it expire', asy
   await expect(resolve(late, true)).rejects.toThrow('No such open proposal')
 })
 
-test('reports and the audit log become files where the person chose, and nowhere else', async () => {
+test('reports and the audit log are written only to the file that the person has chosen', async () => {
   const { owner, teamId } = await startTeam()
   const { invoke, desktop } = owner
   await expect(invoke('teams.reports', { teamId })).rejects.toMatchObject({ code: 'VALIDATION' })
@@ -120,7 +120,7 @@ test('reports and the audit log become files where the person chose, and nowhere
   expect(existsSync(other)).toBe(false)
 })
 
-test('what only the server keeps of a team: its digest, and how its identity provider is reached', async () => {
+test('a team's digest and single sign-on settings are read from the server, and metadata only over https', async () => {
   const { owner, teamId } = await startTeam()
   const { invoke } = owner
   await invoke('teams.digest.set', { teamId, frequency: 'weekly' })

@@ -19,7 +19,7 @@ async function start() {
   return { ...main, app, commit }
 }
 
-test('an imported host connects with its key, through its jump host', async () => {
+test('an imported host connects with its key through its jump host', async () => {
   const [gate, target, main] = await Promise.all([startSshServer(), startSshServer(), start()])
   for (const server of [gate, target]) onTestFinished(server.stop)
   const block = (alias: string, { host, port, username }: typeof gate) =>
@@ -44,7 +44,7 @@ test('an imported host connects with its key, through its jump host', async () =
   await expect.poll(() => [gate.accepted(), target.accepted()]).toEqual([1, 1])
 })
 
-test('every format is committed whole, with the passwords that the window never saw', async () => {
+test('every format is imported completely, with passwords that the window never gets', async () => {
   const main = await start()
   for (const kind of ImportKind.options) {
     writeFiles(main.dir, { [kind]: Buffer.from(`\ufeff${SAMPLES[kind]}`, kind === 'putty_reg' ? 'utf16le' : 'utf8') })
@@ -62,7 +62,7 @@ test('every format is committed whole, with the passwords that the window never 
   expect(passwords.sort()).toEqual(['=secret', 'secret', 'secret\\'])
 })
 
-test('a file elsewhere is read once it is allowed, and a share never', async () => {
+test('a file elsewhere is read only after it was allowed, and a network share never', async () => {
   const { invoke } = await start()
   const elsewhere = temporaryFolder()
   writeFiles(elsewhere, { 'more.conf': 'Host far' })
@@ -89,7 +89,7 @@ test('a folder of sessions is read; pipes, devices and huge files are refused', 
   await expect(readText('C:\\keys\\com1 .txt', 'win32')).rejects.toThrow(/^Choose a file, not a device$/)
 })
 
-test('a preview does not outlive the lock', async () => {
+test('a preview is dropped when the application locks', async () => {
   const { invoke, app, commit } = await start()
   const preview = await invoke('import.preview', { kind: 'csv', content: SAMPLES.csv })
   await app.lock.setPin('123456')
@@ -98,7 +98,7 @@ test('a preview does not outlive the lock', async () => {
   await expect(commit(preview)).rejects.toMatchObject({ code: 'PREVIEW_NOT_FOUND' })
 })
 
-test('the registry is exported to a file that does not stay', async () => {
+test('the registry is exported to a temporary file', async () => {
   let file = ''
   const text = await readPuttySessions('win32', { windir: 'D:\\Win' }, async (tool, args) => {
     file = args[2]!

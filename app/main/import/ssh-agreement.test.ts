@@ -99,7 +99,7 @@ test.each(CONFIGS)('%s', async (_, names, files) => {
   }
 })
 
-test('the hosts of a second file inherit nothing from the first, and come only once', async () => {
+test('the hosts of a second file inherit nothing from the first, and are listed once', async () => {
   const main = await containerForTest()
   const files = { a: 'User alice\nPort 2201\nHost a', b: 'Port 2202\nHost b', c: 'User carol\nHost c' }
   writeFiles(main.dir, files)
@@ -116,7 +116,7 @@ async function exportTo(main: TestContainer, format: 'sshConfig' | 'csv') {
   return path
 }
 
-test('an export is read by ssh as the hosts are, and imported again without doubles', async () => {
+test('ssh reads an export like the original hosts, and importing it again creates no duplicates', async () => {
   const main = await containerForTest()
   const { entities, vaults } = main.container.app
   const vault = await vaults.personal()
@@ -137,7 +137,7 @@ test('an export is read by ssh as the hosts are, and imported again without doub
   expect(await entities.get(twin.id)).not.toHaveProperty('config.username')
 })
 
-test('no value of a record becomes a directive, a pattern or a command of an export', async () => {
+test('no value of a record can become a directive, a pattern or a command in an export', async () => {
   const main = await containerForTest()
   const vault = await main.container.app.vaults.personal()
   const attack = 'x\nProxyCommand id'

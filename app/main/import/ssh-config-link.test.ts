@@ -46,7 +46,7 @@ async function link(files: Record<string, string | Uint8Array> = { config: CONFI
   return { computer, main, app, path, groupId, write, state, host, edit, add, text: () => readFileSync(path, 'utf8') }
 }
 
-test('an edit on either side shows on the other by itself, and only the lines that were meant change', async () => {
+test('an edit on either side is synced automatically, and changes only the affected lines', async () => {
   const { main, app, write, host, edit, add, text } = await link()
   const web = await edit('web', { notes: 'mine', config: { sshPort: 2222 } })
   let expected = CONFIG.replace('db:5432\n', '$&\tPort 2222\n')
@@ -74,7 +74,7 @@ test('an edit on either side shows on the other by itself, and only the lines th
   expect((await host('far'))?.config.hostChain).toHaveLength(8)
 })
 
-test('a renamed or moved host stays itself for ssh, and takes no other host along', async () => {
+test('a renamed or moved host keeps its settings in ssh, and does not affect other hosts', async () => {
   const config = `Host web1 web2 web3\n User www\nHost gate\n HostName %h.corp\nHost db\n Port 5\nHost db gate\n User ops
 Host * !gate\n ProxyJump gate\n`
   const { path, state, edit } = await link({ config })
@@ -96,7 +96,7 @@ Host * !gate\n ProxyJump gate\n`
   ])
 })
 
-test('a file that appears where an Include looks for it is read', async () => {
+test('a new file that matches an Include is read', async () => {
   const { main, write, host } = await link({ config: 'Include conf.d/* later', 'conf.d/a': 'Host a' })
   await main.until('sshConfig.changed', ({ hosts }) => hosts.length === 1)
   for (const [file, alias] of Object.entries({ 'conf.d/b': 'b', later: 'c' })) {
@@ -105,7 +105,7 @@ test('a file that appears where an Include looks for it is read', async () => {
   }
 })
 
-test('edits of one host on both sides at once meet', async () => {
+test('simultaneous edits of one host on both sides are merged', async () => {
   const { write, state, host, edit } = await link()
   await edit('web', { config: { sshPort: 2222 } })
   write({ config: CONFIG.replace('User ann', 'User bob') })
@@ -113,7 +113,7 @@ test('edits of one host on both sides at once meet', async () => {
   expect((await host('web'))?.config).toEqual({ username: 'bob', sshPort: 2222 })
 })
 
-test('what the file cannot take is undone, with the reason', async () => {
+test('edits that the file cannot hold are undone, with the reason', async () => {
   const { state, host, edit, add, text, groupId } = await link()
   await edit('included', { config: { sshPort: 2 } })
   await edit('far', { parentGroupId: null })
@@ -127,7 +127,7 @@ test('what the file cannot take is undone, with the reason', async () => {
   expect([text(), await host('*'), (await host('web'))?.label]).toEqual([CONFIG, undefined, 'web'])
 })
 
-test('a file that cannot be read, or not as it is, is neither empty nor written', async () => {
+test('a file that is unreadable or invalid is neither treated as empty nor written', async () => {
   const { path, write, state, host, edit, add, text } = await link()
   await edit('web', { notes: 'mine' })
   renameSync(path, `${path}.aside`)
@@ -151,7 +151,7 @@ test('a file that cannot be read, or not as it is, is neither empty nor written'
   expect([(await state()).error, text(), (await host('web'))?.notes]).toEqual([null, spoiled, 'mine'])
 })
 
-test('a symbolic link stays one, with the mode of its target; a missing file is made private', async () => {
+test('a symbolic link is kept, with the mode of its target; a missing file is created as private', async () => {
   const { main, path, state, add, host } = await link({})
   await add({ label: 'first' })
   await state()
@@ -175,7 +175,7 @@ test('a symbolic link stays one, with the mode of its target; a missing file is 
   await eventually(async () => !(await host('first')))
 })
 
-test('neither a restore nor the end of the link touches the file', async () => {
+test('neither a restore nor turning off the link changes the file', async () => {
   const { main, app, write, state, host, text, groupId } = await link({ config: 'Host old\n' })
   const { id } = await main.invoke('snapshots.create')
   write({ config: CONFIG })
@@ -189,7 +189,7 @@ test('neither a restore nor the end of the link touches the file', async () => {
   expect([text(), await app.entities.list('host'), app.settings.get()['ssh.configLink']]).toEqual([CONFIG, [], false])
 })
 
-test('an edit just before quitting is written, and the next start finds the same records', async () => {
+test('an edit right before quitting is written, and the next start finds the same records', async () => {
   const { computer, app, edit, text, groupId } = await link()
   const [group] = await app.entities.list('group')
   await app.entities.save({ ...group!, name: 'Renamed' })
@@ -200,7 +200,7 @@ test('an edit just before quitting is written, and the next start finds the same
   expect([state.groupId, state.hosts.find(({ alias }) => alias === 'web')?.hostId]).toEqual([groupId, id])
 })
 
-test('a linked host connects through its ProxyCommand with a default key, and asks for no passphrase', async () => {
+test('a linked host connects through its ProxyCommand with a default key, without asking for a passphrase', async () => {
   const server = await startSshServer()
   onTestFinished(() => server.stop())
   const pipe = `const s = net.connect(${server.port}, '${server.host}'); process.stdin.pipe(s).pipe(process.stdout)`

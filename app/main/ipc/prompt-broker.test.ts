@@ -21,7 +21,7 @@ function start() {
   }
 }
 
-test('the first answer of the right kind settles a question, which keeps its id when it is sent again', async () => {
+test('the first valid answer settles a question, which keeps its id when it is sent again', async () => {
   const { broker, sent, withdrawn, ask } = start()
   const answer = ask()
   broker.resendPending()
@@ -36,7 +36,7 @@ test('the first answer of the right kind settles a question, which keeps its id 
   expect([withdrawn, vi.getTimerCount()]).toEqual([[promptId], 0])
 })
 
-test('a question ends with its own connect, with its time, or with all others', async () => {
+test('a question ends with its connection, at its timeout, or when all are cancelled', async () => {
   const { broker, sent, withdrawn, ask } = start()
   const early = Promise.allSettled([ask('one'), ask('two')])
   broker.cancelFor('one')

@@ -4,7 +4,7 @@ import { Router } from './router.ts'
 
 const FROM = { senderId: 1 }
 
-test('a request is checked by name, by the gate, for a handler and by its schema, in that order', async () => {
+test('a request is checked for its name, by the gate, for a handler and by its schema, in that order', async () => {
   const router = new Router()
   const ask = async (channel: string) => Object(await router.dispatchInvoke(channel, { ids: [7] }, FROM)).error
   router.setGate(() => new VelmarchError('LOCKED'))
@@ -32,7 +32,7 @@ test.each([
   expect(await router.dispatchInvoke('app.relaunch', undefined, FROM)).toEqual({ ok: false, error })
 })
 
-test('a long result is checked to its end, and loses what its schema does not name', async () => {
+test('a long result is validated completely, and stripped of unknown members', async () => {
   const router = new Router()
   const hosts = Array.from({ length: 4500 }, (_, n) => ({ id: String(n), label: 'web' }))
   router.handle('cli.take', () => hosts.map((host) => ({ ...host, password: 'secret' })))

@@ -49,7 +49,7 @@ test('a chunk is released when its owner has acknowledged all of it, and none in
   expect(await releasedAfter()).toEqual([10, 20, 40])
 })
 
-test('only an unbroken silence releases what is in flight, whatever the time of day does', async () => {
+test('output in flight is released only after continuous silence, whatever changes the system clock', async () => {
   const { bridge, print, releasedAfter } = attach()
   print(10)
   await releasedAfter(ACK_TIMEOUT_MS - 1)
@@ -60,7 +60,7 @@ test('only an unbroken silence releases what is in flight, whatever the time of 
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('under the lock output waits, and nothing overtakes it; acknowledgements lost there hold nothing back', async () => {
+test('output is held while locked and stays in order; acknowledgements lost meanwhile block nothing', async () => {
   const { bridge, world, print, releasedAfter } = attach()
   print(1)
   world.isLocked = true

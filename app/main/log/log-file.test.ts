@@ -13,7 +13,7 @@ function logOfTwoLines() {
   return { log, write, read }
 }
 
-test('a file is filled to its last byte, and the oldest one goes', () => {
+test('a log file is filled up to its limit, and the oldest file is deleted', () => {
   const { log, write, read } = logOfTwoLines()
   for (let n = 0; n < 7; n++) write(n)
   expect(readdirSync(log.dir)).toHaveLength(3)
@@ -21,7 +21,7 @@ test('a file is filled to its last byte, and the oldest one goes', () => {
   expect([log.dir, log.path].map((path) => statSync(path).mode & 0o777)).toEqual([0o700, 0o600])
 })
 
-test('a folder that is taken away costs one record', () => {
+test('deleting the log folder loses only one record', () => {
   const { log, write, read } = logOfTwoLines()
   write(0)
   rmSync(log.dir, { recursive: true })

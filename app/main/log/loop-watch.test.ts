@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { LogRecord } from '#core-model/logger'
 import { LOOP_DELAY_MS, LoopWatch } from './loop-watch.ts'
 
-test('work that holds the loop up is named, also when it has waited first', async () => {
+test('tasks that block the event loop are named, even after an initial wait', async () => {
   const records: LogRecord[] = []
   const watch = new LoopWatch((record) => records.push(record))
   onTestFinished(watch.start())
@@ -19,7 +19,7 @@ test('work that holds the loop up is named, also when it has waited first', asyn
     .toContainEqual(expect.objectContaining({ causes: 'entities.list' }))
 })
 
-test('the watch does not wake an idle loop', async () => {
+test('the watch does not wake an idle event loop', async () => {
   // In a separate process, because timers left by other tests would wake this one.
   const program = `
     import { LoopWatch } from '${new URL('loop-watch.ts', import.meta.url).href}'

@@ -24,7 +24,7 @@ test.each([
   },
 )
 
-test('a change of language is told once its texts are there, and what a catalogue lacks is English', async () => {
+test('a change of language is sent after its texts are loaded, and missing texts are in English', async () => {
   const german = Promise.withResolvers<{ menu: Catalogue }>()
   const language = new MainLanguage(
     () => ['zh-CN', 'de_AT'],
@@ -44,7 +44,7 @@ test('a change of language is told once its texts are there, and what a catalogu
   expect(['tab.new', 'tab.close'].map((id) => findMenuLeaf(model, id)?.label)).toEqual(['Neuer Tab', 'Close Tab'])
 })
 
-test('a system that cannot tell its languages gets English, and so does one whose texts do not load', async () => {
+test("if the system's languages or their texts are unavailable, English is used", async () => {
   const language = new MainLanguage(
     () => {
       throw new Error('no locale')

@@ -8,7 +8,7 @@ function compile(source: string, caseSensitive = false): SafeMatcher {
   return result.matcher
 }
 
-test('every pattern is searched for in every text', () => {
+test('every pattern is searched in every text', () => {
   const matchers = [compile('error'), compile('error', true), compile('x*'), compile('late')]
   const texts = ['an ERROR', 'xx error', `${'.'.repeat(1000)}late`]
   expect(matchTexts(matchers, texts, limitedSearch)).toEqual([
@@ -20,7 +20,7 @@ test('every pattern is searched for in every text', () => {
   ])
 })
 
-test('a pattern that never ends is ended and switched off, and costs the others nothing', () => {
+test('a pattern that takes too long is stopped and disabled, without affecting the others', () => {
   const endless = compile(String.raw`(\d{1,3},?)+$`)
   const harmless = compile('error')
   expect(matchTexts([endless, harmless], [`${'1'.repeat(100)}x`, 'error'], limitedSearch)).toEqual([

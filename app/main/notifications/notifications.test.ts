@@ -58,7 +58,7 @@ async function openShell(main: TestContainer, triggers: readonly NotifyTrigger[]
   }
 }
 
-test('a bell in a hidden session is listed and told; a click brings its window, which opens it', async () => {
+test('a bell in a hidden session is listed and shown; clicking it brings its window to the front and opens it', async () => {
   const { system, main } = await start()
   const { sessionId, type } = await openShell(main, ['bell'])
   await main.invoke('notifications.attention', { sessionIds: ['another'], transfers: false })
@@ -76,7 +76,7 @@ test('a bell in a hidden session is listed and told; a click brings its window, 
   expect((await main.invoke('notifications.list')).unread).toBe(0)
 })
 
-test('under the lock only the kind of event is told, and a click there opens nothing', async () => {
+test('while locked, a notification shows only the kind of event, and clicking it opens nothing', async () => {
   const { system, main } = await start()
   const { type } = await openShell(main, ['match'])
   const rules = [{ id: 'r', name: 'Secret plan', regex: '^plan' }]
@@ -98,7 +98,7 @@ test('under the lock only the kind of event is told, and a click there opens not
   expect(listed()).toMatchObject([{ title: 'Secret plan matched on Local terminal', body: 'plan b', read: false }])
 })
 
-test('a password is in no notification, even when the host echoes it', async () => {
+test('notifications contain no password, even if the host echoes it', async () => {
   const { system, main } = await start()
   const { type, shows } = await openShell(main, NOTIFY_TRIGGERS)
   const rules = ['hunter', '^over'].map((regex) => ({ id: regex, name: regex, regex }))
@@ -112,7 +112,7 @@ test('a password is in no notification, even when the host echoes it', async () 
   expect(JSON.stringify([system.shown, await main.invoke('notifications.list')])).not.toContain('hunter2')
 })
 
-test('a dropped session, a forward without its port and a finished transfer are told', async () => {
+test('a dropped session, a forward without its port and a finished transfer are reported', async () => {
   const server = await startSshServer()
   onTestFinished(server.stop)
   const { system, main } = await start()

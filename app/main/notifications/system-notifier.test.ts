@@ -24,7 +24,7 @@ function open(isSupported = true) {
   return { notifier, show, screen, clicked, titles: () => screen.map(({ options }) => options.title) }
 }
 
-test('a newer notification of the same id takes the place of the old, and outlives the old one closing', async () => {
+test('a newer notification with the same id replaces the old one, and stays when that closes', async () => {
   const { notifier, show, screen, clicked, titles } = open()
   void show('a', 'old')
   const old = screen[0]!
@@ -38,13 +38,13 @@ test('a newer notification of the same id takes the place of the old, and outliv
   expect(titles()).toEqual(['new'])
 })
 
-test('the oldest goes when there are too many', () => {
+test('the oldest notification is removed when there are too many', () => {
   const { show, titles } = open()
   for (let id = 0; id < 33; id++) void show(`${id}`)
   expect([titles().length, titles()[0]]).toEqual([32, '1'])
 })
 
-test('the answer says what the system did', async () => {
+test('the result tells what the system did with the notification', async () => {
   vi.useFakeTimers()
   const { show, screen } = open()
   const answers = ['shown', 'refused', 'silent'].map((id) => show(id))

@@ -42,7 +42,7 @@ function computer(hasSafeStorage: boolean) {
   return { paths, state, start }
 }
 
-test('with secret storage a profile opens by itself, and starts locked once it has a PIN', async () => {
+test('with secret storage a profile opens automatically, and starts locked once it has a PIN', async () => {
   const { start } = computer(true)
   const first = await start()
   expect(first.status()).toEqual({ locked: false, hasPin: false, mode: 'pin', failedAttempts: 0 })
@@ -54,7 +54,7 @@ test('with secret storage a profile opens by itself, and starts locked once it h
   expect(await second.setPin(null, '1234')).toMatchObject({ hasPin: false })
 })
 
-test('first passphrase, restart, unlock; and nothing readable lies in the folder', async () => {
+test('a profile with a passphrase is unlocked after a restart, and its folder contains no plain text', async () => {
   const { start, paths, state } = computer(false)
   const first = await start()
   expect(first.status()).toEqual({ locked: true, hasPin: false, mode: 'passphrase', failedAttempts: 0 })
@@ -81,7 +81,7 @@ test('first passphrase, restart, unlock; and nothing readable lies in the folder
   expect(await second.app?.entities.get(host.id)).toEqual(host)
 })
 
-test('wrong passphrases are slowed from the fifth on', async () => {
+test('after five wrong passphrases, further attempts are delayed', async () => {
   const { start, state } = computer(false)
   await (await start()).unlock('correct horse')
   const lock = await start()
@@ -94,7 +94,7 @@ test('wrong passphrases are slowed from the fifth on', async () => {
   expect(await lock.unlock('correct horse')).toMatchObject({ locked: false, failedAttempts: 0 })
 })
 
-test('a new passphrase seals the file anew, and cannot be removed', async () => {
+test('changing the passphrase encrypts the file again, and it cannot be removed', async () => {
   const { start } = computer(false)
   const first = await start()
   await first.setPin('correct horse')
@@ -128,7 +128,7 @@ test.each([
   expect(await second.unlock(right)).toMatchObject({ locked: false })
 })
 
-test('a first run that ended after the file was written still gets its app lock', async () => {
+test('if the first run ended after writing the file, the app lock is still set up', async () => {
   const { start } = computer(false)
   const first = await start({ openApp: () => Promise.reject(new Error('no space')) })
   await expect(first.setPin('correct horse')).rejects.toThrow('no space')
@@ -139,7 +139,7 @@ test('a first run that ended after the file was written still gets its app lock'
   expect(second.status()).toMatchObject({ locked: true, hasPin: true })
 })
 
-test("a development build's passphrase opens without a question, if it is the right one", async () => {
+test('the passphrase for a development build opens the profile without asking, if it is correct', async () => {
   const { start } = computer(false)
   expect((await start({ testPassphrase: 'test' })).status()).toMatchObject({ locked: false, hasPin: false })
   expect((await start({ testPassphrase: 'other' })).status()).toMatchObject({ locked: true, failedAttempts: 0 })

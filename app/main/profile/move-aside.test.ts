@@ -14,13 +14,13 @@ function profile() {
   return paths
 }
 
-test("only the profile's own files move, each time into a folder of their own", async () => {
+test("only the profile's own files are moved, each time to a new folder", async () => {
   const paths = profile()
   expect(readdirSync(await moveProfileAside(paths, 0))).toEqual(['README.txt', ...FILES.slice(1)])
   expect(basename(await moveProfileAside(paths, 0))).toBe('unopened-profile-1970-01-01T00-00-00Z-2')
 })
 
-test('when one file does not move, all are where they were', async () => {
+test('if one file cannot be moved, all stay in their place', async () => {
   const paths = profile()
   const move: typeof rename = (from, to) =>
     from === paths.secrets ? Promise.reject(new Error('held')) : rename(from, to)
@@ -28,7 +28,7 @@ test('when one file does not move, all are where they were', async () => {
   expect(readdirSync(paths.dir)).toEqual(FILES)
 })
 
-test('a file that does not move back is not deleted with the folder', async () => {
+test('a file that cannot be moved back is not deleted with the folder', async () => {
   const paths = profile()
   const move: typeof rename = (from, to) => (from === paths.db ? rename(from, to) : Promise.reject(new Error('held')))
   await expect(moveProfileAside(paths, 0, move)).rejects.toThrow('held')

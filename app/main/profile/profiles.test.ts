@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { ProfileManager } from './profiles.ts'
 
-test('profiles get ids from their names, and the chosen one opens at the next start', async () => {
+test('profiles get ids from their names, and the selected one opens at the next start', async () => {
   const folder = temporaryFolder()
   const manager = new ProfileManager(folder)
   expect((await manager.activePaths()).dir).toBe(folder)
@@ -25,7 +25,7 @@ test('profiles get ids from their names, and the chosen one opens at the next st
   ])
 })
 
-test('names that would spoil the list are refused, and so is a 33rd profile', async () => {
+test('invalid names are refused, and so is a 33rd profile', async () => {
   const folder = temporaryFolder()
   const profiles = Array.from({ length: 30 }, (_, index) => ({ id: `p${index}`, name: 'p', createdAt: 0 }))
   writeFileSync(join(folder, 'profiles.json'), JSON.stringify({ active: 'gone', profiles }))
@@ -36,7 +36,7 @@ test('names that would spoil the list are refused, and so is a 33rd profile', as
   await expect(manager.create('more')).rejects.toMatchObject({ code: 'LIMIT' })
 })
 
-test('a damaged list is kept beside the new one, and no new profile gets the folder of an old one', async () => {
+test('a damaged list is kept next to the new one, and a new profile never gets the folder of an old one', async () => {
   const folder = temporaryFolder()
   await new ProfileManager(folder).create('Work')
   writeFileSync(join(folder, 'profiles.json'), 'damaged')

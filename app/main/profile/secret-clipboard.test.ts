@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { platformClipboard } from './secret-clipboard.ts'
 
-test('a secret is written with its mark, and as plain text where the mark is refused', async () => {
+test('a secret is copied with its marks, or as plain text if those are refused', async () => {
   const written: string[][] = []
   const write = async (formats: object) => {
     if (written.push(Object.keys(formats)) === 1) throw new Error('refused')

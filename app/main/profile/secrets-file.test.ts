@@ -22,7 +22,7 @@ test.each([
   expect(detectSecretMode(text === null ? null : utf8(text), isAvailable)).toBe(mode)
 })
 
-test("the system's secret storage opens what it sealed, and another system's does not", async () => {
+test('the secret storage of one system cannot decrypt the data of another', async () => {
   const [path, safe] = [join(temporaryFolder(), 'secrets.bin'), fakeSafeStorage()]
   const secrets = await openSafeStorageSecrets(path, null, safe)
   expect(await readSecretsFile(path)).toBeNull()
@@ -38,7 +38,7 @@ test("the system's secret storage opens what it sealed, and another system's doe
   await expect(openSafeStorageSecrets(path, await safe.encrypt('[]'), safe)).rejects.toThrow('is not a secret map')
 })
 
-test('a passphrase opens its file however its accents were typed; each write has a nonce of its own', async () => {
+test('a passphrase works with any Unicode normalization, and each write has a new nonce', async () => {
   expect(sealed).toMatch(
     /^VELMARCHPW1\n\{"v":1,"alg":"argon2id13","salt":"[\w-]{22}","opslimit":1,"memlimit":8192,"nonce":"[\w-]{32}","ct":"[\w-]+"\}$/,
   )
@@ -85,7 +85,7 @@ const WRITER = `
   }
 `
 
-test('a writer that is killed at any moment leaves a file that opens', { timeout: KILLS * 15_000 }, async () => {
+test('killing the writer at any time leaves a file that can be opened', { timeout: KILLS * 15_000 }, async () => {
   const path = join(temporaryFolder(), 'secrets.bin')
   await new FileSecretStore(path, sealer.seal).set('key', Uint8Array.of(1, 2, 3))
   for (let kill = 0; kill < KILLS; kill++) {

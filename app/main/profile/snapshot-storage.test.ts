@@ -6,7 +6,7 @@ import { runMigrations } from '#store/schema'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { copyDatabaseAside, FileSnapshotStorage } from './snapshot-storage.ts'
 
-test('the storage keeps files in its folder, and reaches none outside it', async () => {
+test('the storage keeps files in its folder, and cannot access any outside', async () => {
   const folder = join(temporaryFolder(), 'snapshots')
   const storage = new FileSnapshotStorage(folder)
   expect(await storage.list()).toEqual([])
@@ -19,7 +19,7 @@ test('the storage keeps files in its folder, and reaches none outside it', async
     await expect(storage.remove(name)).rejects.toThrow('Not a snapshot file name')
 })
 
-test('a copy of the database holds all but the recordings; the three newest are kept', async () => {
+test('a copy of the database contains everything but the recordings; the three newest copies are kept', async () => {
   const folder = temporaryFolder()
   const snapshots = join(folder, 'snapshots')
   const driver = openNodeSqlite(join(folder, 'velmarch.db'))

@@ -34,7 +34,7 @@ async function start(options?: TestOptions) {
   return { ...main, choose, open }
 }
 
-test('a session is recorded and logged, and both are read, exported and deleted', async () => {
+test('a session is recorded and logged, and both can be read, exported and deleted', async () => {
   const { invoke, heard, until, choose, open } = await start()
   const { sessionId, say } = await open('before')
   const state = await invoke('session.recording.start', { sessionId, input: false })
@@ -78,7 +78,7 @@ test('a session is recorded and logged, and both are read, exported and deleted'
   expect([await invoke('recordings.list'), await invoke('logs.list', {})]).toEqual([[], []])
 })
 
-test('the person is told when a recording cannot be saved, and can have another', async () => {
+test('an error while saving a recording is reported, and a new one can be started', async () => {
   const { invoke, send, container, desktop, until, open } = await start()
   const { sessionId } = await open('before')
   const { recordingId } = (await invoke('session.recording.start', { sessionId, input: false }))!
@@ -96,7 +96,7 @@ test('the person is told when a recording cannot be saved, and can have another'
   })
 })
 
-test('a vault that keeps no logs any more also ends those that are being written', async () => {
+test('turning off logs for a vault also stops those that are being written', async () => {
   const { invoke, container, open } = await start()
   const { id: vaultId } = await container.app.vaults.personal()
   const { sessionId } = await open('secret')
@@ -106,7 +106,7 @@ test('a vault that keeps no logs any more also ends those that are being written
   expect(await invoke('logs.list', {})).toEqual([])
 })
 
-test('a team that blocks exports keeps its recordings in, also when their host has gone', async () => {
+test('a team that forbids exports also forbids those of its recordings, even after their host was deleted', async () => {
   const teamId = newId()
   const items = [{ key: 'export.plaintext', value: 'blocked', mode: 'locked' as const }]
   const policies: DevicePolicies = { teams: [{ teamId, teamName: 'Ops', items }], personalOptIn: [] }

@@ -14,7 +14,7 @@ test.each([
   await expect(checkRenderer({ run: async (script) => runInNewContext(script, page) }, 0)).rejects.toThrow(message)
 })
 
-test('the snapshot before an update passes while it holds what the profile holds', async () => {
+test('the check of the snapshot before an update passes if it has the same records as the profile', async () => {
   const dir = temporaryFolder()
   const old = await containerForTest({ dir, appVersion: '1.0.0' })
   const vault = await old.container.app.vaults.personal()

@@ -33,7 +33,7 @@ const shown = (main: TestContainer) =>
     .map(({ data }) => fromUtf8(data))
     .join('')
 
-test('a guest who is let in watches, types only while it has control, and leaves no size behind', async () => {
+test('an admitted guest watches, types only with control, and leaves the original size behind', async () => {
   const { host, guest, sessionId, type, shareId, joined, bob, letIn } = await shareShell()
   const write = (data: string) => guest.invoke('share.write', { shareId: joined.shareId, data })
   const size = () => host.container.liveSessions?.info(sessionId)
@@ -61,7 +61,7 @@ test('a guest who is let in watches, types only while it has control, and leaves
   expect(await guest.invoke('share.list')).toEqual([])
 })
 
-test('a guest sees after the unlock what the lock kept from it, and leaves with its window', async () => {
+test('a guest gets the output that it missed while locked after the unlock, and leaves with its window', async () => {
   const { host, guest, type, letIn } = await shareShell(true)
   await letIn()
   const { lock } = guest.container.app
@@ -80,7 +80,7 @@ test('a guest sees after the unlock what the lock kept from it, and leaves with 
   expect(guest.container.shares.list()).toEqual([])
 })
 
-test('no guest types what it may not, whoever it says it is and whenever it says it', async () => {
+test('a guest without control cannot type, whatever identity or order its messages claim', async () => {
   const { host, guest, type, shareId, inviteUrl, bob, letIn } = await shareShell()
   await letIn()
   const server = guest.container.app.sync!.relay!
@@ -121,7 +121,7 @@ test('no guest types what it may not, whoever it says it is and whenever it says
   expect(shown(guest)).not.toContain('foul')
 })
 
-test('a share ends with the tab of its terminal, also when the shell had ended before', async () => {
+test('a share ends when the tab of its terminal closes, even if the shell had already exited', async () => {
   const { url } = await startAccountServer()
   const host = await computer('ada').start()
   await host.invoke('account.signup', { ...credentials(url, 'ada'), name: 'Ada' })

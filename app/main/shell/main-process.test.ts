@@ -23,7 +23,7 @@ async function withLinksOn(): Promise<string> {
   return dir
 }
 
-test('links that come while the profile opens are kept, and open no window', async () => {
+test('links that arrive while the profile opens are kept, and open no window', async () => {
   const { main, desktop } = await makeMainProcess(await withLinksOn())
   onTestFinished(() => (desktop.quit(), desktop.ended))
   const started = main.start([['--', 'ssh://first'], ['sftp://second']])
@@ -40,7 +40,7 @@ test('links that come while the profile opens are kept, and open no window', asy
   expect(desktop.windows()).toHaveLength(1)
 })
 
-test('a second start brings the window back, with its link', async () => {
+test('a second start shows the window and opens its link', async () => {
   const { desktop, window, until, invoke } = await containerForTest({ dir: await withLinksOn() })
   window.frame.minimize()
   desktop.events.emit('secondInstance', ['ssh://alice@db1'])
@@ -49,7 +49,7 @@ test('a second start brings the window back, with its link', async () => {
   expect(desktop.windows().map((open) => open.state())).toMatchObject([{ minimized: false, focused: true }])
 })
 
-test('a profile switch answers first, runs once, and loads every window anew on the other data', async () => {
+test('a profile switch answers first, runs once, and reloads every window with the new data', async () => {
   const main = await containerForTest()
   const { invoke, window, container: before } = main
   const other = await main.openWindow()
@@ -84,7 +84,7 @@ test.each([
   expect(main.container.bridge.sessionsOwnedBy(other.pageId)).toEqual([kept.sessionId])
 })
 
-test('a window that comes back after its browser ended says so, once', async () => {
+test('a window that is restored after its browser has ended reports that once', async () => {
   const { desktop, window } = await containerForTest()
   desktop.events.emit('pageGone', window.pageId, 'browser ended')
   await window.frame.reload()
@@ -101,7 +101,7 @@ test('a window that closes while the core starts leaves no session', async () =>
   await expect.poll(() => main.container.bridge.sessionsOwnedBy(main.window.pageId)).toEqual([])
 })
 
-test('the last window quits in order: its place is kept, the core ends, copies of remote files go', async () => {
+test('closing the last window saves its position, ends the core and deletes copies of remote files', async () => {
   const dir = temporaryFolder()
   const { window, desktop, container, invoke } = await containerForTest({ dir })
   const core = await container.core()
@@ -117,7 +117,7 @@ test('the last window quits in order: its place is kept, the core ends, copies o
   expect((await containerForTest({ dir })).window.frame.options).toMatchObject({ bounds: place, maximized: true })
 })
 
-test('a profile with a passphrase opens its window where the last stood, whatever the keyring does', async () => {
+test('a profile with a passphrase opens its window in the last position, even if the keyring is locked', async () => {
   const dir = temporaryFolder()
   const first = await containerForTest({ dir, hasKeyring: false })
   await first.invoke('lock.setPin', { pin: 'a long passphrase' })
@@ -154,7 +154,7 @@ test.each([
   expect((await openWindow()).frame.options.bounds).toEqual(second)
 })
 
-test('a second quit is the way out of a stop that hangs', async () => {
+test('a second quit ends a shutdown that hangs', async () => {
   const { desktop, container } = await containerForTest()
   const hang = Promise.withResolvers<void>()
   const close = container.close.bind(container)
@@ -170,7 +170,7 @@ test('a second quit is the way out of a stop that hangs', async () => {
   await closing.mock.results[0]?.value
 })
 
-test('a quit while the profile opens closes it, and no window comes', async () => {
+test('quitting while the profile opens closes it, and no window opens', async () => {
   const { main, desktop } = await makeMainProcess(temporaryFolder())
   const started = main.start([])
   desktop.quit()
@@ -178,7 +178,7 @@ test('a quit while the profile opens closes it, and no window comes', async () =
   expect([main.profile.container.isClosed, await main.openFirstWindow()]).toEqual([true, undefined])
 })
 
-test("only the top frame of the application's own page is answered", async () => {
+test("only requests from the top frame of the application's own page are answered", async () => {
   const { desktop } = await containerForTest()
   const url = pathToFileURL(readLaunch(START).entryPath).href
   const ask = (frame: { url: string; isTop: boolean }) =>
@@ -190,7 +190,7 @@ test("only the top frame of the application's own page is answered", async () =>
   })
 })
 
-test('the developer tools, which could read what lies under the lock screen, do not open while it shows', async () => {
+test('the developer tools, which could read what is behind the lock screen, cannot be opened while locked', async () => {
   const { invoke, desktop } = await containerForTest()
   const tools = () => entryForKeys(desktop.menu, 'Ctrl+Shift+I')
   await invoke('lock.setPin', { pin: '123456' })
@@ -200,7 +200,7 @@ test('the developer tools, which could read what lies under the lock screen, do 
   expect(tools()).toMatchObject({ role: 'toggleDevTools' })
 })
 
-test('an installed application takes no development setting from its environment', () => {
+test('an installed application ignores development settings in its environment', () => {
   const env = {
     VELMARCH_E2E: '1',
     VELMARCH_TEST_SECRET_PASSPHRASE: 'p',

@@ -6,7 +6,7 @@ const at = (address: string, internal = false): NetworkInterfaceInfo[] => [
   { address, internal, family: 'IPv4', netmask: '', mac: '', cidr: null },
 ]
 
-test('only another address counts: not the order, not loopback, not a failed look', () => {
+test('only a changed address counts, but not the order, the loopback address or a failed check', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const looks = [

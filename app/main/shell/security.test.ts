@@ -18,7 +18,7 @@ test.each([
   expect(isTrustedFrame({ url, isTop }, '/opt/my app/index.html', devServer, 'linux')).toBe(isTrusted)
 })
 
-test('on Windows neither case nor escapes count', () => {
+test('on Windows, paths are compared without case and escapes', () => {
   const frame = { url: 'file:///c:/%50rograms/App/index.html', isTop: true }
   expect(isTrustedFrame(frame, 'C:\\programs\\app\\index.html', undefined, 'win32')).toBe(true)
 })

@@ -5,7 +5,7 @@ import { eventually, openRequest } from '../../../test/core/sessions.ts'
 import { setEnvironment } from '../../../test/desktop/environment.ts'
 import { containerForTest } from '../../../test/main/container.ts'
 
-test("a local shell has the user's environment, and nothing of npm's or of this run's", async () => {
+test('a local shell has the environment of the user, without variables from npm or this run', async () => {
   const users = '/usr/bin:/bin:/home/ann/node_modules/.bin'
   const restore = setEnvironment({
     PATH: `/app/node_modules/.bin:/node_modules/.bin:/npm/lib/node-gyp-bin:${users}`,

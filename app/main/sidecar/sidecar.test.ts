@@ -12,7 +12,7 @@ read -r next; echo broken >&2; exit 9`
 const shell = (script: string) => (): ReturnType<typeof spawnStdioTransport> =>
   spawnStdioTransport('/bin/sh', ['-c', script])
 
-test('where the core lies', () => {
+test('the path of the core', () => {
   const location = { isPackaged: false, resourcesPath: '/res', appRoot: '/app', platform: 'linux', arch: 'x64' }
   const env = { VELMARCH_CORE_BIN: '/other' }
   expect(resolveCoreBinary({ ...location, env })).toBe('/other')
@@ -33,7 +33,7 @@ test('callers share one core, and stopping ends it', async () => {
   await expect(sidecar.client()).rejects.toThrow('sidecar stopped')
 })
 
-test('a core that dies is started again', async () => {
+test('a core that crashes is started again', async () => {
   const sidecar = new Sidecar({ binPath: '', spawn: shell(SHORT_LIVED), backoffMs: [1] })
   const first = await sidecar.client()
   const crash = new Promise<Error | undefined>((resolve) => sidecar.onCrash(resolve))
@@ -44,7 +44,7 @@ test('a core that dies is started again', async () => {
   await sidecar.stop()
 })
 
-test('a program that is missing fails the callers, and a core that never greets does not hold up the end', async () => {
+test('a missing program makes the callers fail, and a core that never answers does not delay stopping', async () => {
   const missing = new Sidecar({ binPath: '/nowhere/velmarch-core' })
   await expect(missing.client()).rejects.toThrow('ENOENT')
   expect(missing.running).toBe(false)

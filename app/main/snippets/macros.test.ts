@@ -45,7 +45,7 @@ async function setUp(password = TEST_PASSWORD) {
   return { ...main, entities, sessionId, text, start, end, run }
 }
 
-test('a macro answers sudo with a saved password, which nobody else gets to see', async () => {
+test('a macro answers sudo with a saved password that is not exposed anywhere else', async () => {
   const log = watchLog()
   const { start, end, heard, entities, window, text } = await setUp()
   const run = await start(`${BECOME_ROOT}\nsend echo $(id -un)-{{word}}-{{$NAME}}\nwait for /^root-x-host \\d+$/`, {
@@ -69,7 +69,7 @@ test('a macro answers sudo with a saved password, which nobody else gets to see'
   expect(seen).not.toContain(TEST_PASSWORD)
 })
 
-test('a password that sudo refuses is typed once, and nothing after it', async () => {
+test('a password that sudo refuses is typed only once, and the macro stops', async () => {
   const { run, text, container, sessionId } = await setUp('wrong')
   const typed: string[] = []
   container.liveSessions!.onInput(sessionId, (keys) => typed.push(keys))
@@ -79,7 +79,7 @@ test('a password that sudo refuses is typed once, and nothing after it', async (
   expect(text()).toMatch(/Sorry, try again\.\s+\[sudo\] password for \S+: $/)
 })
 
-test('a macro finds the prompt that is there, and stops where a step cannot be done', async () => {
+test('a macro recognizes an existing prompt, and stops at a step that cannot be done', async () => {
   const { run, start, end, invoke, text, entities, sessionId, container } = await setUp()
   expect(await run('wait for "$ "')).toMatchObject({ state: 'done' })
   const secret = 'send secret identity "Ops admin"'
@@ -106,7 +106,7 @@ test('a macro finds the prompt that is there, and stops where a step cannot be d
   await expect(refused).rejects.toThrow('This snippet is not a macro')
 })
 
-test('nothing is typed behind the lock, whatever the macro was doing', async () => {
+test('nothing is typed while locked, whatever the macro was doing', async () => {
   const { start, end, heard, text, container } = await setUp()
   const { lock } = container.app
   await lock.setPin('246810')

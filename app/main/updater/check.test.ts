@@ -35,7 +35,7 @@ const check = (answer: object, options: Partial<UpdateCheckOptions> = {}) =>
     ...options,
   })
 
-test('a newer version is offered, the same one is not, and nothing is asked while checks are off', async () => {
+test('a newer version is offered, the same one is not, and nothing is requested while checks are off', async () => {
   expect(await check(signed({ notes: 'Faster' }))).toMatchObject({
     status: 'available',
     latestVersion: '1.2.0',
@@ -65,7 +65,7 @@ test.each<[string, object, Partial<UpdateCheckOptions>?]>([
   expect(await check(answer, options)).toMatchObject({ status: 'error', error })
 })
 
-test('a feed older than one accepted before is refused, also in a later run', async () => {
+test('a feed that is older than an accepted one is refused, also after a restart', async () => {
   const path = join(temporaryFolder(), 'feed.json')
   const answers = []
   for (const issuedAt of [FEED.issuedAt, '2029-12-31T23:59:59.999Z', '2030-01-01T00:00:00Z'])

@@ -38,7 +38,7 @@ test.each([
   expect(await rightClick(mark)).toEqual({ menu: undefined, done: [] })
 })
 
-test('a picked entry goes back to the pane; pasting is left to the system', async () => {
+test('a chosen entry is sent to the pane; the system does the pasting', async () => {
   const { menu, done } = await rightClick({})
   for (const entry of menu!.slice(0, 2)) entry.click?.()
   expect([done, menu![1]!.role]).toEqual([['pane', 'copy'], 'paste'])

@@ -32,7 +32,7 @@ test.each([
   expect(isValidAccelerator(accelerator, 'linux')).toBe(isValid)
 })
 
-test('a key that is taken neither runs nor is saved until it is reassigned; its owner’s reset flags both', async () => {
+test('a key in use is neither run nor saved until it is reassigned; resetting its action marks both as changed', async () => {
   await openPanel()
   await record('Go to Hosts', '{Control>}l{/Control}')
   await expect.element(page.getByRole('alert')).toMatchTextContent('Ctrl+L is already used by: New local terminal.')
@@ -45,7 +45,7 @@ test('a key that is taken neither runs nor is saved until it is reassigned; its 
   await expect.poll(() => page.getByText('Conflict', { exact: true }).elements()).toHaveLength(2)
 })
 
-test('Escape ends a recording and no more; a bare letter is refused; the default needs no override', async () => {
+test('Escape only ends the recording; a single letter is refused; the default needs no override', async () => {
   await openPanel()
   await record('New tab', '{Escape}')
   await record('New tab', 'a')

@@ -54,7 +54,7 @@ test.each(['linux', 'darwin'] as const)('every action runs by its key and by the
   expect(ran).toEqual([...withKey, ...ACTION_IDS])
 })
 
-test('the newest override is asked, then the newest handler', async () => {
+test('an action runs the newest override, else the newest handler', async () => {
   await openWindow()
   const ran: string[] = []
   const handler = (name: string, result?: false) => () => (ran.push(name), result)
@@ -81,7 +81,7 @@ test.each<[string, KeyboardEventInit]>([
   expect(serial).not.toHaveBeenCalled()
 })
 
-test('a terminal keeps the keys that programs use unless the person chose them; an editor keeps all', async () => {
+test('a terminal gets keys that programs use unless the person has chosen them; an editor gets all', async () => {
   const main = await openWindow()
   const component = () => (
     <>

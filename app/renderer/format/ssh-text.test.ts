@@ -23,7 +23,7 @@ test.each([
 /** Runs the command so that ssh only prints its configuration. */
 const dryRun = (command: string) => ['-c', command.replace('ssh', 'ssh -G -F none')]
 
-test('ssh reads the jump hosts as they are meant', () => {
+test('ssh parses the jump hosts correctly', () => {
   const command = hostSshCommand(web, [
     { address: 'a', port: 2200 },
     { username: 'u', address: '2001:db8::1' },

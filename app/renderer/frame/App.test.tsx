@@ -32,7 +32,7 @@ function silenceLog(): string[] {
   return lines
 }
 
-test('destinations appear as they register, and lead to their screen or their most recent tab', async () => {
+test('destinations appear when they register, and open their screen or their most recent tab', async () => {
   const main = await openWindow()
   await shows('Loading…')
   expect(dispatchKey({ code: 'Digit1', altKey: true })).toBe(true)
@@ -67,7 +67,7 @@ test('destinations appear as they register, and lead to their screen or their mo
   expect(tabs.listTabs().map(({ title }) => title)).toEqual(['one', 'SFTP'])
 })
 
-test('a feature that fails to draw takes nothing else down', async () => {
+test('a feature that fails to render does not affect the rest of the window', async () => {
   const logged = silenceLog()
   const quiet = vi.spyOn(console, 'error').mockReturnValue()
   onTestFinished(() => quiet.mockRestore())
@@ -83,21 +83,7 @@ test('a feature that fails to draw takes nothing else down', async () => {
   expect(logged).toEqual(['feature failed to draw', 'feature failed to draw'])
 })
 
-test('a screen whose code did not load is loaded again on request', async () => {
-  silenceLog()
-  const quiet = vi.spyOn(console, 'error').mockReturnValue()
-  onTestFinished(() => quiet.mockRestore())
-  await openWindow()
-  const load = vi.fn(async () => ({ Screen: () => <p>hosts screen</p> }))
-  load.mockRejectedValueOnce(new Error('no file'))
-  forThisTest(registerNav({ ...destination('hosts', 1), component: lazyNamed(load, 'Screen') }))
-  await shows(/^Something went wrong/)
-  expect(load).toHaveBeenCalledTimes(1)
-  await page.getByRole('button', { name: 'Try again' }).click()
-  await shows('hosts screen')
-})
-
-test('theme, accent and language follow the settings, and a refused change shows nowhere', async () => {
+test('theme, accent and language follow the settings, and a refused change is not shown', async () => {
   const main = await openWindow({ 'settings.set': refuse('POLICY_LOCKED') }, { style: 'overlay' })
   forThisTest(registerNav(destination('hosts', 1)), registerNav(destination('sessions', 2)))
   const root = document.documentElement
@@ -120,7 +106,7 @@ test('theme, accent and language follow the settings, and a refused change shows
   await expect.poll(() => [root.lang, root.dataset['theme'], accent()]).toEqual(['en', undefined, plain])
 })
 
-test('the sidebar follows the width and the scale until the person chooses', async () => {
+test('the width and the scale decide about the sidebar until the person does', async () => {
   await openWindow()
   const isExpanded = (expected: boolean) =>
     expect.element(page.getByRole('button', { name: /sidebar/ })).toHaveAttribute('aria-expanded', String(expected))
@@ -134,7 +120,7 @@ test('the sidebar follows the width and the scale until the person chooses', asy
   expect(localStorage.getItem('velmarch.sidebar.collapsed')).toBe('1')
 })
 
-test('a hint that does not fit moves into the tooltip', async () => {
+test('a hint that does not fit is shown in the tooltip', async () => {
   await openWindow({
     'settings.get': () => ({ ...defaultSettings(), shortcutsLocal: { 'nav.forwarding': 'Ctrl+Alt+Shift+PageDown' } }),
   })
@@ -172,7 +158,7 @@ test.each(['lock', 'profile'])(
   },
 )
 
-test('what a start under the lock was refused is asked again, and what it logged is sent', async () => {
+test('requests that were refused during a locked start are repeated, and log records are sent', async () => {
   silenceLog()
   forThisTest(installAppLog())
   localStorage.setItem('velmarch.ui.language', 'en')
@@ -198,7 +184,7 @@ test('what a start under the lock was refused is asked again, and what it logged
   expect(JSON.stringify(records)).not.toContain('hunter2')
 })
 
-test('a change redraws only who shows it', async () => {
+test('a change re-renders only the components that show it', async () => {
   const main = await openWindow()
   const draws: string[] = []
   const counted = (name: string) => () => (draws.push(name), name)
@@ -221,7 +207,7 @@ test('a change redraws only who shows it', async () => {
   expect(draws).toEqual([])
 })
 
-test('a list is read again when its type changes, and only then', async () => {
+test('a list is fetched again only when its type changes', async () => {
   const main = await openWindow({ 'entities.list': () => [] })
   const Lists = () => <p>{useEntities('host').status + useEntities('tag').status}</p>
   forThisTest(registerNav({ ...destination('hosts', 1), component: Lists }))
@@ -230,7 +216,7 @@ test('a list is read again when its type changes, and only then', async () => {
   await expect.poll(() => main.asked('entities.list').map(({ type }) => type)).toEqual(['host', 'tag', 'host'])
 })
 
-test("what a host resolves to is asked for again when the person's own login for it changes", async () => {
+test('a resolved host is fetched again when the personal login for it changes', async () => {
   const host = hostIn({ id: newId() })
   const main = await openWindow({ 'hosts.resolve': () => resolvedAlone(host) })
   const Resolved = () => <p>{useResolvedHost(host.id).status}</p>

@@ -19,7 +19,7 @@ const Passphrase = ({ prompt, respond }: PromptProps<'passphrase'>) => (
 )
 const shown = page.getByTestId('question')
 
-test('a question that nobody can draw can be denied, once however often it came, and never under the lock', async () => {
+test('a question without a component can be denied, once even if it was sent twice, and never while locked', async () => {
   const main = await openWindow()
   const prompt: Prompt = { promptId: 'p', kind: 'broadcast-confirm', payload: { sessionIds: ['s'] } }
   main.emit('prompt.request', prompt)
@@ -37,7 +37,7 @@ test('a question that nobody can draw can be denied, once however often it came,
   expect(usePromptsStore.getState().queue).toEqual([])
 })
 
-test('a question that is withdrawn goes without an answer', async () => {
+test('a withdrawn question disappears without an answer', async () => {
   const main = await openWindow()
   forThisTest(registerPrompt('passphrase', Passphrase))
   for (const promptId of ['first', 'second']) main.emit('prompt.request', question(promptId))
@@ -48,7 +48,7 @@ test('a question that is withdrawn goes without an answer', async () => {
   expect(main.sent('prompt.respond')).toMatchObject([{ promptId: 'second' }])
 })
 
-test('a pane keeps its question; an unclaimed one becomes a dialog, but not in place of the one that shows', async () => {
+test('a pane shows its own question; others become a dialog, but never replace the visible one', async () => {
   const main = await openWindow()
   forThisTest(registerPrompt('passphrase', Passphrase), registerConnectScreen(vi.fn()))
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

@@ -45,7 +45,7 @@ test.each([
   expect(main.asked('window.control')).toEqual(isHandle ? [{ action: 'toggleMaximize' }] : [])
 })
 
-test('an event about the window wins over the older answer', async () => {
+test('an event about the window is newer than an answer that arrives after it', async () => {
   const state = { focused: true, maximized: false, fullscreen: false }
   const late = Promise.withResolvers<void>()
   const main = await openWindow({
@@ -69,7 +69,7 @@ test('an event about the window wins over the older answer', async () => {
   ])
 })
 
-test('a grip reports a drag from its start', async () => {
+test('dragging an edge reports the distance from the start of the drag', async () => {
   const main = await openWindow()
   await userEvent.dragAndDrop(document.querySelector('[data-grip=top]')!, page.getByRole('main'))
   const reports = main.asked('window.resizeDrag')
@@ -78,7 +78,7 @@ test('a grip reports a drag from its start', async () => {
   expect(reports.at(-1)?.dy).toBeGreaterThan(100)
 })
 
-test('the menu opens on Alt alone, shows its whole model, and gives the focus back before it runs', async () => {
+test('the menu opens on Alt alone, shows all entries, and restores the focus before it runs one', async () => {
   let focusedAtRun: Element | null = null
   const main = await openWindow({
     'app.menu': () => MODEL,

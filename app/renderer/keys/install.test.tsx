@@ -34,7 +34,7 @@ async function install(answers: Answers, records: Entity[] = [work, spare, ops, 
   return main
 }
 
-test('a failed host stops no other, and is the only one tried again', async () => {
+test('a failed host does not stop the others, and only that one is retried', async () => {
   const answer = vi
     .fn(() => ADDED)
     .mockImplementationOnce(() => {
@@ -53,7 +53,7 @@ test('a failed host stops no other, and is the only one tried again', async () =
   await expect.element(dialogButton('Use this key for web')).not.toBeInTheDocument()
 })
 
-test('closing stops before the next host', async () => {
+test('closing the dialog stops the run before the next host', async () => {
   const first = Promise.withResolvers<typeof ADDED>()
   const main = await install({ 'keys.installOnHost': () => first.promise })
   await dialogButton('Close').click()
@@ -62,7 +62,7 @@ test('closing stops before the next host', async () => {
   expect(main.asked('keys.installOnHost')).toHaveLength(1)
 })
 
-test('a host that leaves its identity keeps the user name, and what has changed since it was listed', async () => {
+test('a host that no longer uses its identity keeps the user name, and newer changes', async () => {
   const records = [work, ops, web, db]
   const main = await install({}, records)
   records[2] = { ...web, notes: 'from a colleague' }
@@ -81,7 +81,7 @@ test('a host that leaves its identity keeps the user name, and what has changed 
     ])
 })
 
-test('a host whose identity was deleted lets go of it, or the key would not be used', async () => {
+test('a host with a deleted identity drops it, because the key would otherwise not be used', async () => {
   const main = await install({}, [work, web, db])
   await dialogButton('Use this key for web').click()
   await expect
@@ -89,7 +89,7 @@ test('a host whose identity was deleted lets go of it, or the key would not be u
     .toMatchObject([{ entity: { config: { identityId: null, keyId: work.id } } }])
 })
 
-test('changing the identity serves all its hosts', async () => {
+test('changing the identity changes the login of all its hosts', async () => {
   const main = await install({})
   await dialogButton('Use this key for web').click()
   await dialogButton('Change identity ops (2 hosts)').click()

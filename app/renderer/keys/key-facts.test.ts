@@ -11,7 +11,7 @@ test.each([
   expect(certStatus(validBefore, 1000)).toBe(status)
 })
 
-test('a label never suggests a hidden file or another folder', () => {
+test('a label never becomes a hidden file or a path', () => {
   expect(['..my key (work)', '../../etc/passwd', '???'].map(keyFileBaseName)).toEqual([
     'my_key_work_',
     'etc_passwd',

@@ -5,7 +5,7 @@ import { LOCK_ROOT_ATTR, useInertBehind } from '../frame/inert.ts'
 import { requestIntent, useScreenIntent } from './intents.ts'
 import { followNotifications, notifications, useNotificationsStore } from './notifications.ts'
 
-test("a session's triggers are asked for once; nothing is left when notifications are no longer followed", async () => {
+test('the triggers of a session are fetched once; nothing is left after notifications are no longer followed', async () => {
   const main = installFakeBridge({
     'notifications.list': () => ({ items: [], unread: 3 }),
     'notifications.triggers': () => ['bell'],
@@ -18,7 +18,7 @@ test("a session's triggers are asked for once; nothing is left when notification
   expect(useNotificationsStore.getState()).toMatchObject({ unread: 0, loaded: false, triggers: {} })
 })
 
-test('the last intent waits until its screen can act, and is handled once', async () => {
+test('the newest intent waits until its screen can act, and is handled once', async () => {
   requestIntent('hosts', { newHost: true })
   requestIntent('hosts', { select: 'web' })
   const handled = vi.fn()
@@ -30,7 +30,7 @@ test('the last intent waits until its screen can act, and is handled once', asyn
   expect(handled.mock.calls).toEqual([[{ select: 'web' }]])
 })
 
-test('what lies behind the lock is inert, also what comes later, and gets its own state back', async () => {
+test('elements behind the lock are inert, even those added later, and return to their previous state', async () => {
   const { rerender } = await renderHook((locked = false) => useInertBehind(Boolean(locked)))
   const add = async () => (await render(null)).container
   const [plain, inert, cover] = [await add(), await add(), await add()]

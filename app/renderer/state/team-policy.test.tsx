@@ -64,7 +64,7 @@ test.each([
   expect(block).toEqual(expected)
 })
 
-test('nothing counts as loaded, and no credentials are asked for, until the vaults are known', async () => {
+test('policies count as loaded, and credentials are asked for, only when the vaults are known', async () => {
   const listed = Promise.withResolvers<Vault[]>()
   const bridge = installFakeBridge({
     'policy.device': () => policies,

@@ -11,14 +11,14 @@ test.each([
   for (const text of texts) expect(normalizeHex(text), text).toBe(hex)
 })
 
-test('a colour comes back from hue, saturation and value; a grey keeps the hue it had', () => {
+test('converting a colour to HSV and back keeps it; a grey keeps its previous hue', () => {
   for (const hex of ['#cd3131', '#0dbc79', '#2472c8', '#bc3f8c', '#000000'])
     expect(hsvToHex(colorToHsv(hex)!)).toBe(hex)
   expect(colorToHsv('#fff', 210)).toEqual({ h: 210, s: 0, v: 1 })
   expect(hsvToHex({ h: -30, s: 1.5, v: 1 })).toBe('#ff0080')
 })
 
-test('mixing stays between the two colours', () => {
+test('a mixed colour is between the two colours', () => {
   expect([0.3, 2].map((amount) => mixColors('#000', 'rgb(255 255 255)', amount))).toEqual(['#4d4d4d', '#ffffff'])
 })
 

@@ -60,7 +60,7 @@ test.each<[Partial<rule.RuleDraft>, string[]]>([
   expect(short(rule.validateRuleForm({ ...draft, ...change }))).toEqual(errors)
 })
 
-test('a draft is saved trimmed, a dynamic one without a destination, and comes back as texts', () => {
+test('a draft is saved with trimmed texts, a dynamic rule without a destination, and converted back to texts', () => {
   const saved = rule.ruleFieldsFromDraft({ ...draft, bindAddress: ' ' })
   expect(saved).toMatchObject({ label: 'db', bindAddress: '127.0.0.1', bindPort: 8080, destHost: 'db', destPort: 5432 })
   const dynamic = rule.ruleFieldsFromDraft({ ...draft, kind: 'dynamic' })

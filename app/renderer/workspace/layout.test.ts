@@ -45,7 +45,7 @@ test('only a pane of the layout can be split', () => {
   expect(() => splitPane(pair, 'X', 'Y', 'down')).toThrow('Pane X is not in the layout')
 })
 
-test('a neighbour faces the pane; the larger overlap wins, then the first', () => {
+test('a neighbour has a common edge with the pane; the longest one wins, then the first pane', () => {
   expect((['right', 'left', 'up'] as const).map((side) => neighbor(nested, 'A', side))).toEqual(['B', null, null])
   expect((['left', 'up', 'down'] as const).map((side) => neighbor(nested, 'C', side))).toEqual(['A', 'B', null])
   expect(neighbor(setSplitSizes(nested, [1], [1, 3]), 'A', 'right')).toBe('C')

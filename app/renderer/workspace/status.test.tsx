@@ -20,7 +20,7 @@ import {
 
 beforeEach(resetStores)
 
-test('a state that overtakes its binding is not lost, and those of strangers do not pile up', () => {
+test('an event that arrives before its session has a pane is kept, and those of unknown sessions are limited', () => {
   for (let at = 0; at < 600; at++) applySessionState({ sessionId: `other_${at}`, state: 'closed' })
   applySessionState({ sessionId: 'mine', state: 'error', error: { code: 1, kind: 'AUTH', message: 'Refused' } })
   expect(Object.keys(useWorkspaceStatus.getState().early)).toHaveLength(512)
@@ -44,7 +44,7 @@ test.each([
   expect(useWorkspaceStatus.getState()).toBe(before)
 })
 
-test('an older report is ignored, and the summary waits for the screen to leave', () => {
+test('an older progress record is ignored, and the summary waits until the connect screen has closed', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const report = (phase: ConnectProgress['phase'], seq: number) =>

@@ -24,7 +24,7 @@ const strip = () => tabs.listTabs().map(({ id, title }) => (id === tabs.activeTa
 
 beforeEach(resetStores)
 
-test('a new tab follows the active one; a closed one leaves its place to the next', () => {
+test('a new tab opens after the active one, and closing a tab activates the next', () => {
   const [a, b] = [open('a'), open('b')]
   tabs.activateTab(a)
   const c = open('c')
@@ -39,7 +39,7 @@ test('a new tab follows the active one; a closed one leaves its place to the nex
   expect(useTabsStore.getState()).toEqual({ tabs: [], panes: {}, activeTabId: null })
 })
 
-test('titles are numbered, follow their panes and their host, and can be chosen', () => {
+test('titles are numbered, follow their panes and their host, and can be customized', () => {
   const first = open('web')
   open('web')
   tabs.duplicateTab(first)
@@ -54,7 +54,7 @@ test('titles are numbered, follow their panes and their host, and can be chosen'
   expect(strip()[0]).toBe('shop +1')
 })
 
-test('the focus of a closed pane goes to the one in its place', () => {
+test('when a pane closes, the focus goes to the one that takes its place', () => {
   grid('abcd')
   tabs.focusPane(paneNamed('c'))
   tabs.closePane(paneNamed('c'))
@@ -63,7 +63,7 @@ test('the focus of a closed pane goes to the one in its place', () => {
   expect(tabOps.focusedPane()?.title).toBe('b')
 })
 
-test('a full tab refuses every way in, and nothing changes', () => {
+test('a full tab refuses every way to add a pane, and nothing changes', () => {
   const full = grid('abcdefghijklmnop')
   setSessionAppearance(paneNamed('a'), { themeId: 'nord' })
   const other = open('z')
@@ -78,7 +78,7 @@ test('a full tab refuses every way in, and nothing changes', () => {
   expect([useTabsStore.getState(), useSessionAppearanceStore.getState().byPane]).toEqual(before)
 })
 
-test('a pane that moves is never missing, and tabs that stay out of it stay the same', () => {
+test('a moved pane always exists in the store, and other tabs keep their identity', () => {
   const bystander = findTab(open('x'))
   const [group, single] = [grid('abc'), open('d')]
   const { panes } = useTabsStore.getState()
@@ -97,7 +97,7 @@ test('a pane that moves is never missing, and tabs that stay out of it stay the 
   expect(useTabsStore.getState().tabs[0]).toBe(bystander)
 })
 
-test('a duplicate has the layout and the theme, and neither sessions nor broadcast', () => {
+test('a duplicated tab has the layout and the theme, but neither the sessions nor the broadcast', () => {
   const source = grid('ab')
   tabs.attachSession(paneNamed('b'), 'sess_1')
   setSessionAppearance(paneNamed('b'), { themeId: 'nord', fontSize: 80 })
@@ -109,7 +109,7 @@ test('a duplicate has the layout and the theme, and neither sessions nor broadca
   expect(getSessionAppearance(paneNamed('b (2)'))).toEqual({ themeId: 'nord' })
 })
 
-test('the focus view shows one pane and goes round them', () => {
+test('the focus view shows one pane and cycles through them', () => {
   tabs.toggleViewMode(grid('abc'))
   expect(tabOps.focusDirection('left')).toBe(true)
   const visible = () => ['a', 'b', 'c'].filter((title) => tabOps.isPaneVisible(paneNamed(title)))
@@ -118,7 +118,7 @@ test('the focus view shows one pane and goes round them', () => {
   expect(visible()).toEqual([])
 })
 
-test('a file pane of a host is shown again, and one of a quick session remembers where that went', () => {
+test('the open file pane of a host is reused, and one of a quick connection remembers its target', () => {
   const pane = tabs.openSftp({ hostId: 'web' })
   expect(tabs.openSftp({ hostId: 'web' })).toBe(pane)
   expect(tabs.openSftp({ hostId: 'web', duplicate: true })).not.toBe(pane)
@@ -127,7 +127,7 @@ test('a file pane of a host is shown again, and one of a quick session remembers
   expect(tabs.getPane(tabs.openSftp({ sessionId: 'sess_1' }))).toMatchObject({ origin: spec, title: 'SFTP (3)' })
 })
 
-test('closing asks only where a command runs', () => {
+test('closing asks only if a command is running', () => {
   const [a, b, c] = [open('a'), open('b'), open('c')]
   patchPane(paneNamed('b'), { running: true })
   requestCloseTabs([a, b])

@@ -3,7 +3,7 @@ import { THEME_COLOURS, relativeLuminance } from '#core-model/appearance/colours
 import { THEME_DEFINITIONS } from './theme-definitions.ts'
 import { getTheme, resolveTheme } from './themes.ts'
 
-test('every built-in theme has all its colours, and is as dark as it says', () => {
+test('every built-in theme has all its colours, and is correctly marked as light or dark', () => {
   for (const { id, kind, theme } of THEME_DEFINITIONS) {
     for (const field of THEME_COLOURS) expect(theme[field], `${id} ${field}`).toMatch(/^#[\da-f]{6}$/)
     expect(relativeLuminance(theme.background) > 0.5, id).toBe(kind === 'light')

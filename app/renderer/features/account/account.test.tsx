@@ -27,7 +27,7 @@ const openSignedIn = (answers: Answers = {}) =>
     ...answers,
   })
 
-test('another device is signed out after a question; this one cannot be', async () => {
+test('another device is signed out after a confirmation; this one cannot be', async () => {
   const devices = [
     { ...DEVICE, id: ids[0], name: 'here', current: true },
     { ...DEVICE, id: ids[1], name: 'there', current: false },
@@ -44,7 +44,7 @@ test('another device is signed out after a question; this one cannot be', async 
   expect(main.asked('account.revokeDevice')).toEqual([{ deviceId: ids[1] }])
 })
 
-test('a password that was changed elsewhere is asked for, and sync goes on', async () => {
+test('a password that was changed elsewhere is asked for, and sync continues', async () => {
   let locked = true
   await openSignedIn({
     'account.status': () => ({ ...SIGNED_IN, locked }),
@@ -59,7 +59,7 @@ test('a password that was changed elsewhere is asked for, and sync goes on', asy
   await expect.element(page.getByText(/^Your password was changed/)).not.toBeInTheDocument()
 })
 
-test('where single sign-on is demanded, a changed password is taken after it', async () => {
+test('where single sign-on is required, a changed password is accepted after it', async () => {
   let locked = true
   const main = await openSignedIn({
     'account.status': () => ({ ...SIGNED_IN, locked }),
@@ -83,7 +83,7 @@ test('where single sign-on is demanded, a changed password is taken after it', a
   expect(main.asked('auth.sso.start')).toEqual([{ serverUrl: SIGNED_IN.serverUrl, organization: 'acme' }])
 })
 
-test('a new address needs the password, and the code that proves it six digits', async () => {
+test('a new email address needs the password, and a code of six digits', async () => {
   const user = { ...ADA, canVerifyEmail: true, emailVerified: false }
   const main = await openSignedIn({
     'account.status': () => ({ ...SIGNED_IN, user }),
@@ -115,7 +115,7 @@ test('a new address needs the password, and the code that proves it six digits',
   expect(main.asked('account.verifyEmail.confirm')).toEqual([{ code: '123456' }])
 })
 
-test('a sync with problems says so until one without them', async () => {
+test('a sync with problems shows them until one without problems', async () => {
   let conflicts = 1
   let items = 4
   const main = await openSignedIn({
@@ -134,7 +134,7 @@ test('a sync with problems says so until one without them', async () => {
   await says('321')
 })
 
-test('held deletions wait for an answer, which no key gives by mistake', async () => {
+test('held deletions wait for an answer, which cannot be given by an accidental key press', async () => {
   const main = await openSignedIn({ 'sync.resolveHeld': () => {} })
   const byType = {
     ...{ host: { remove: 6, of: 10 }, tag: { remove: 2, of: 3 } },
@@ -152,7 +152,7 @@ test('held deletions wait for an answer, which no key gives by mistake', async (
   expect(main.asked('sync.resolveHeld')).toEqual([{ choice: 'keep' }])
 })
 
-test('a device that was revoked says so in place of any page, until the person goes on', async () => {
+test('a revoked device shows that instead of any page, until the person continues', async () => {
   let status = SIGNED_IN
   const main = await openSignedIn({ 'account.status': () => status, 'account.devices': () => [] })
   requestIntent('account', { sub: 'devices' })
@@ -164,7 +164,7 @@ test('a device that was revoked says so in place of any page, until the person g
   await says('Trouble getting in')
 })
 
-test('a new folder needs a long passphrase, and one that syncs already needs its own', async () => {
+test('a new sync folder needs a long passphrase, and an existing one its own', async () => {
   const off: FolderSyncStatus = {
     ...{ enabled: false, blockedByAccount: false, label: null, state: null, items: 0, lastReadAt: null },
     ...{ lastWriteAt: null, devices: [], problems: { partial: 0, unreadable: 0, duplicates: 0, keyFiles: 0 } },

@@ -41,7 +41,7 @@ async function fillLogin() {
   await userEvent.keyboard('{Enter}')
 }
 
-test('the log-in asks for a code only when the server does, and takes a recovery code as well', async () => {
+test('signing in asks for a code only if the server does, and accepts a recovery code as well', async () => {
   const main = await openSignedOut({
     'account.login': ({ recoveryCode, totp }) => (recoveryCode ? signIn() : refuse(totp ? 'BAD' : 'TOTP_REQUIRED')),
   })
@@ -62,7 +62,7 @@ test('the log-in asks for a code only when the server does, and takes a recovery
   ])
 })
 
-test('a passkey stands in for the code; one that was cancelled while it started is cancelled in the browser too', async () => {
+test('a passkey replaces the code; cancelling while it starts also cancels it in the browser', async () => {
   const starts: ((answer: { state: string; ceremonyUrl: string; expiresAt: number }) => void)[] = []
   const answer = (state: string) => ({ state, ceremonyUrl: `${URL}/passkey`, expiresAt: 1 })
   const main = await openSignedOut({
@@ -89,7 +89,7 @@ test('a passkey stands in for the code; one that was cancelled while it started 
   })
 })
 
-test("a team's single sign-on opens the browser only once the person has agreed, and makes a new account", async () => {
+test('the single sign-on of a team opens the browser only after a confirmation, and creates a new account', async () => {
   let starts = 0
   const main = await openSignedOut({
     'account.login': () => refuse('SSO_REQUIRED', { status: 403, details: { organizations: ['acme', 'other'] } }),
@@ -127,7 +127,7 @@ test("a team's single sign-on opens the browser only once the person has agreed,
   ])
 })
 
-test('a server that allows nothing but single sign-on gets no password', async () => {
+test('a server that requires single sign-on gets no password', async () => {
   await openSignedOut({ 'auth.sso.config': () => ({ mode: 'enforced', issuer: null, publicClientId: null }) })
   await button(/^Log in/).click()
   await field('Server URL').fill(URL)
@@ -136,7 +136,7 @@ test('a server that allows nothing but single sign-on gets no password', async (
   await expect.element(page.getByRole('dialog').getByRole('button', { name: 'Log in' })).toBeDisabled()
 })
 
-test('a passkey whose sign-in has expired leads back to the start, with the server kept', async () => {
+test('an expired sign-in with a passkey returns to the start, and keeps the server', async () => {
   const main = await openSignedOut({
     'auth.passkey.start': () => ({ state: 's', ceremonyUrl: `${URL}/passkey`, expiresAt: 1 }),
     'auth.passkey.exchange': () => ({ passkeyTicket: 'ticket', expiresAt: 1, email: ADA.email }),

@@ -47,7 +47,7 @@ async function ask(text: string) {
   await userEvent.keyboard('{Enter}')
 }
 
-test('a command lands at the prompt of its own terminal, and is not run', async () => {
+test('a command is inserted at the prompt of its own terminal, and is not run', async () => {
   const { main, paneId, open, written } = await openAi(() => ({ text: 'rm -r old\n', warning: 'It deletes' }))
   await open(undefined, 'right')
   tabs.setBroadcast(tabOfPane(paneId)!.id, true)
@@ -64,7 +64,7 @@ test('a command lands at the prompt of its own terminal, and is not run', async 
   await expect.poll(() => document.activeElement).toBe(getController(paneId)!.raw.textarea)
 })
 
-test('several lines go in as one paste, and only while the program takes one', async () => {
+test('several lines are pasted at once, and only while the program supports bracketed paste', async () => {
   const { paneId, print, written } = await openAi(() => ({ text: 'cd /tmp\nls\x1b[201~' }))
   const insert = async () => {
     showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
@@ -82,7 +82,7 @@ test('several lines go in as one paste, and only while the program takes one', a
   expect(written().at(-1)!.data).toBe('cd /tmp')
 })
 
-test('nothing is sent before the person has seen it, and nothing after a no', async () => {
+test('nothing is sent before the person has seen the preview, and nothing after a refusal', async () => {
   const text = 'login [REDACTED]'
   const spans = [{ start: 6, end: 16, kind: 'vault-secret' as const }]
   const preview = { prompt: { text, spans }, hidden: 1, confirm: true, nonce: 'n' }
@@ -104,7 +104,7 @@ test('nothing is sent before the person has seen it, and nothing after a no', as
   expect(main.asked('ai.complete')).toMatchObject([{ previewed: { prompt: text } }])
 })
 
-test('a request that is given up is cancelled, and its late answer is dropped', async () => {
+test('cancelling stops the request, and its late answer is ignored', async () => {
   const late = Promise.withResolvers<InvokeAnswer<'ai.complete'>>()
   const { main, paneId } = await openAi(() => ({ text: '' }), { 'ai.complete': () => late.promise })
   showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
@@ -132,7 +132,7 @@ test.each([
   expect(offered).toEqual([isRetried, needsSetup])
 })
 
-test('the key opens and closes the panel, and goes on to the terminal while AI is off', async () => {
+test('the shortcut opens and closes the panel, and goes to the terminal while AI is off', async () => {
   const { main } = await openAi(() => ({ text: '' }))
   expect(runAction('terminal.ai')).toBe(true)
   expect(useAiPanel.getState().panel?.tab).toBe('command')
@@ -142,7 +142,7 @@ test('the key opens and closes the panel, and goes on to the terminal while AI i
   expect(runAction('terminal.ai')).toBe(false)
 })
 
-test('the down arrow opens the panel at an empty prompt only', async () => {
+test('the down arrow opens the panel only at an empty prompt', async () => {
   const { print, written } = await openAi(() => ({ text: '' }))
   const opens = async (keys: string) => {
     await userEvent.keyboard(`${keys}{ArrowDown}`)

@@ -58,7 +58,7 @@ test.each([
   await expect.element(popup).not.toBeInTheDocument()
 })
 
-test('the first greyed letter stays legible while the cursor under it blinks', async () => {
+test('the first character of a completion stays readable while the cursor below it blinks', async () => {
   const { type } = await openTerminal(undefined, 'kout main')
   await type('git chec')
   await expect.element(page.getByText('kout main')).toBeInTheDocument()
@@ -67,7 +67,7 @@ test('the first greyed letter stays legible while the cursor under it blinks', a
   expect(backgroundColor).not.toBe(color)
 })
 
-test('a line is asked about once the host shows it, and only at a prompt', async () => {
+test('completion starts after the host has echoed the line, and only at a prompt', async () => {
   const { type, print, asked } = await openTerminal()
   await type('l')
   await userEvent.keyboard('s')
@@ -87,7 +87,7 @@ test('a line is asked about once the host shows it, and only at a prompt', async
   expect(asked).toMatchObject([{ line: 'git', wait: false, ran: ['ls', 'hidden', null] }])
 })
 
-test('a dismissed word stays without suggestions, and the next one has them', async () => {
+test('suggestions for a dismissed word stay hidden, and the next word has some again', async () => {
   const { type, asked } = await openTerminal()
   await type('git c')
   await expect.element(popup).toBeVisible()
@@ -99,14 +99,14 @@ test('a dismissed word stays without suggestions, and the next one has them', as
   await expect.element(popup).toBeVisible()
 })
 
-test('a name from the host is typed without what would act on the shell', async () => {
+test('control characters in a name from the host are not typed', async () => {
   const { type, written } = await openTerminal([{ kind: 'path', label: 'file', line: 'cat a\x03\x0f\x9bb\r\nc' }])
   await type('cat')
   await userEvent.click(option('file'))
   expect(written().join('')).toBe('cat ab c')
 })
 
-test('a request in words goes to the assistant, and leaves the prompt', async () => {
+test('a request in words opens the AI panel, and is removed from the prompt', async () => {
   const request = 'list large files'
   const { type, written } = await openTerminal([{ kind: 'ai', label: request, line: request }])
   await type(`# ${request}`)
@@ -116,7 +116,7 @@ test('a request in words goes to the assistant, and leaves the prompt', async ()
   expect(useAiPanel.getState().panel).toMatchObject({ tab: 'command', request })
 })
 
-test('a host that refuses is told of once, and not asked again', async () => {
+test('a host without completion is reported once, and not asked again', async () => {
   let probes = 0
   const { open, print, main } = await openWorkspace({
     'session.probeAutocomplete': () => ({ enabled: false, reason: `Refused ${++probes}` }),

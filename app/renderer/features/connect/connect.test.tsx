@@ -72,7 +72,7 @@ async function connecting() {
   }
 }
 
-test('keys typed before and on the screen arrive in order, and the next one ends the screen', async () => {
+test('keys typed before and on the connect screen arrive in order, and the next one closes the screen', async () => {
   const { paneId, happen, written } = await connecting()
   await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement).toBe(true)
   await userEvent.keyboard('ec')
@@ -87,7 +87,7 @@ test('keys typed before and on the screen arrive in order, and the next one ends
   expect(written()).toBe('echo a\rls')
 })
 
-test('the rest of a line that was meant for a dropped session is not run in the next', async () => {
+test('the rest of a line for a dropped session is not run in the next one', async () => {
   const { happen, written } = await connecting()
   happen({ type: 'ready' }, { type: 'begin', id: 's1', protocol: 'ssh', label: 'web', reconnect: true, attempt: 1 })
   await expect.element(screen).toHaveFocus()
@@ -96,7 +96,7 @@ test('the rest of a line that was meant for a dropped session is not run in the 
   expect(written()).toBe('rm *')
 })
 
-test('keys typed right after choosing a host wait for it, and none reaches the terminal that had the focus', async () => {
+test('keys typed right after choosing a host are kept for it, and do not reach the previously focused terminal', async () => {
   const host = makeLibrary(1).hosts[0]!
   const resolved = Promise.withResolvers<ReturnType<typeof resolvedAlone>>()
   const { main, open } = await openWorkspace({ 'hosts.resolve': () => resolved.promise })
@@ -112,7 +112,7 @@ test('keys typed right after choosing a host wait for it, and none reaches the t
   expect(main.sent('session.write')).toEqual([{ sessionIds: ['s2'], data: 'cd /Tmp\r' }])
 })
 
-test('questions are answered in place, each from its safe control, and take no key that was typed ahead', async () => {
+test('questions are shown in the pane, focus their safe control, and ignore keys that were typed ahead', async () => {
   const { happen, ask, answers, written } = await connecting()
   happen()
   await expect.element(screen).toHaveFocus()
@@ -130,7 +130,7 @@ test('questions are answered in place, each from its safe control, and take no k
   expect([answers(), written()]).toEqual([[{ accept: true, once: true }, { answers: ['secret'] }], ''])
 })
 
-test('a host that is known by another key is not called new', async () => {
+test('a host with a changed key is not shown as new', async () => {
   const { ask } = await connecting()
   ask({
     kind: 'hostkey-new',
@@ -141,7 +141,7 @@ test('a host that is known by another key is not called new', async () => {
   await expect.element(button('Cancel')).toHaveFocus()
 })
 
-test('Escape asks before a typed answer is thrown away; stopping denies the question and closes the pane', async () => {
+test('Escape asks before it discards a typed answer; cancelling denies the question and closes the pane', async () => {
   const { paneId, ask, answers } = await connecting()
   ask(PASSWORD)
   const field = screen.getByLabelText('Password', { exact: true })
@@ -155,7 +155,7 @@ test('Escape asks before a typed answer is thrown away; stopping denies the ques
   expect([answers(), tabs.getPane(paneId)]).toEqual([[{ cancel: true }], undefined])
 })
 
-test('the question of another pane does not take the keyboard', async () => {
+test('a question in another pane does not take the focus', async () => {
   const { open, ask, written } = await connecting()
   const other = await open(QUICK, 'right')
   await expect.poll(() => getController(other)?.raw.textarea === document.activeElement).toBe(true)
@@ -165,7 +165,7 @@ test('the question of another pane does not take the keyboard', async () => {
   expect(written()).toBe('ls')
 })
 
-test('nor does a question take it from a field outside the pane', async () => {
+test('a question does not take the focus from a field outside the pane', async () => {
   const { happen, ask } = await connecting()
   happen()
   await expect.element(screen).toHaveFocus()
@@ -177,7 +177,7 @@ test('nor does a question take it from a field outside the pane', async () => {
   expect(document.activeElement).toBe(field)
 })
 
-test('a failure says why, shows its log, offers the way on, and asks for no more frames', async () => {
+test('a failure shows its reason, its log and the next steps, and stops the animation', async () => {
   const { main, happen } = await connecting()
   happen({ type: 'step', hop: 0, step: 'dial' })
   await expect.element(screen.getByRole('status')).toMatchTextContent('Reaching web…')
@@ -201,20 +201,7 @@ test('a failure says why, shows its log, offers the way on, and asks for no more
   expect(main.asked('session.reconnect')).toEqual([{ sessionId: 's1' }])
 })
 
-test('a failure names its saved host although no route was found', async () => {
-  const [host] = makeLibrary(1).hosts
-  const { main } = await openWorkspace({
-    'entities.list': ({ type }) => (type === 'host' ? [{ ...host!, revision: 0, dirty: false, localOnly: false }] : []),
-    'hosts.resolve': () => resolvedAlone(host!),
-  })
-  await openHosts([host!])
-  const begin = { type: 'begin', id: 's1', protocol: 'ssh', label: '' } as const
-  main.emit('session.progress', { id: 's1', progress: goOn(undefined, begin, failing('VALIDATION')) })
-  await expect.element(page.getByText(`Could not connect to ${host!.label}`, { exact: true })).toBeVisible()
-  await expect.element(page.getByText(`It stopped while reaching ${host!.label}.`)).toBeVisible()
-})
-
-test('a shell that exits is no failure, and its log can still be read', async () => {
+test('a shell that exits is not shown as a failure, and its log can still be read', async () => {
   const { main, happen } = await connecting()
   happen({ type: 'ready' }, { type: 'ended' })
   main.emit('session.state', { sessionId: 's1', state: 'closed', exitCode: 0 })

@@ -30,7 +30,7 @@ const openRules = (answers: Answers = {}) =>
     ...answers,
   })
 
-test('a state that overtakes the first answer wins, and what changed under the lock is read afterwards', async () => {
+test('an event that arrives before the first answer is newer, and changes while locked are fetched afterwards', async () => {
   const first = Promise.withResolvers<FwdStatus[]>()
   const main = await openRules({ 'fwd.status': () => first.promise })
   await expect.element(row('database')).toMatchTextContent('localhost:5432 → localhost:5433 via web')
@@ -47,7 +47,7 @@ test('a state that overtakes the first answer wins, and what changed under the l
   await expect.element(row('database')).toMatchTextContent('Stopped')
 })
 
-test('approving starts the rule, and does not stop one that has started meanwhile', async () => {
+test('approving starts the rule, and does not stop one that was started meanwhile', async () => {
   const target = { label: 'web', address: web.address, port: 22, hostKeys: [] }
   const approval: FwdApproval = { ...database, ruleId: database.id, key: 'k', exposed: true, shared: false, target }
   const main = await openRules({
@@ -65,7 +65,7 @@ test('approving starts the rule, and does not stop one that has started meanwhil
   expect(main.asked('fwd.stop')).toEqual([])
 })
 
-test('a refused start says why at its row, until the forward reports again', async () => {
+test('a refused start shows its reason at the rule, until the forward reports a new state', async () => {
   const main = await openRules({
     'fwd.start': () => Promise.reject(new VelmarchError('FWD_BIND_IN_USE', 'Port taken')),
   })
@@ -75,7 +75,7 @@ test('a refused start says why at its row, until the forward reports again', asy
   await expect.element(row('database').getByRole('alert')).toHaveTextContent('Link lost')
 })
 
-test('a selection that holds a view-only rule cannot be deleted', async () => {
+test('a selection with a view-only rule cannot be deleted', async () => {
   const main = await openRules({ 'entities.delete': () => undefined })
   await row('database').click()
   await userEvent.keyboard('{Control>}a{/Control}{Delete}')
@@ -85,7 +85,7 @@ test('a selection that holds a view-only rule cannot be deleted', async () => {
   await expect.poll(() => main.asked('entities.delete')).toEqual([{ ids: [database.id] }])
 })
 
-test('a new rule goes into the vault of the one host that can be edited, and a refused save keeps the form', async () => {
+test('a new rule is saved in the vault of the only editable host, and a refused save keeps the form', async () => {
   const main = await openRules({ 'entities.save': () => Promise.reject(new VelmarchError('VALIDATION', 'No room')) })
   await button('New rule').click()
   await page.getByRole('radio', { name: /^Local/ }).click()
@@ -100,7 +100,7 @@ test('a new rule goes into the vault of the one host that can be edited, and a r
   expect(entity).not.toHaveProperty('destHost')
 })
 
-test('an edit of a rule keeps what another device has changed meanwhile', async () => {
+test('editing a rule keeps what another device has changed meanwhile', async () => {
   const main = await openRules({
     'entities.get': () => viewOf({ ...database, destHost: 'db.internal' }),
     'entities.save': ({ entity }) => viewOf(entity) as never,

@@ -28,7 +28,7 @@ async function openHighlighted(...patterns: string[]) {
   return { paneId, raw, shows, open, print: (text: string) => print('s1', text) }
 }
 
-test('plain output is coloured, across a wrap too; a keyword alone paints over the colours of a program', async () => {
+test('plain output is coloured, even across wrapped rows; only keyword rules replace the colours of a program', async () => {
   const { paneId, raw, print, shows } = await openHighlighted('mine')
   await print(`漢 ERROR \x1b[34mFAILED mine\x1b[m\r\n${'.'.repeat(raw.cols - 5)} 10.0.0.5\r\n`)
   await shows('ERRORmine', '10.0', '.0.5')
@@ -36,7 +36,7 @@ test('plain output is coloured, across a wrap too; a keyword alone paints over t
   await shows('mine')
 })
 
-test('a link is underlined, and the terminal holds nothing of that', async () => {
+test('a link is underlined without changing the content of the terminal', async () => {
   const { paneId, print, shows } = await openHighlighted()
   await print('see https://example.com\r\n')
   await shows('https://example.com')
@@ -44,7 +44,7 @@ test('a link is underlined, and the terminal holds nothing of that', async () =>
   expect(getController(paneId)!.serialize()).not.toMatch(/\x1b\[[\d;]*m/)
 })
 
-test('prompts and typed commands keep their look, and the marks still reach the runtime', async () => {
+test('prompts and typed commands are not coloured, and other handlers still get the marks', async () => {
   const { paneId, print, shows } = await openHighlighted()
   await print('$ ping 10.0.0.1')
   await userEvent.keyboard('{Enter}')
@@ -53,7 +53,7 @@ test('prompts and typed commands keep their look, and the marks still reach the 
   expect(paneStatus(paneId).running).toBe(true)
 })
 
-test('a full-screen program is left alone', async () => {
+test('a full-screen program is not coloured', async () => {
   const { paneId, print, shows } = await openHighlighted()
   await print('ERROR\r\n')
   await shows('ERROR')
@@ -63,7 +63,7 @@ test('a full-screen program is left alone', async () => {
   await shows('ERROR')
 })
 
-test('a diff is known by a header far above the screen, and a line that changes is painted anew', async () => {
+test('a diff is recognized by a header far above the screen, and a changed line is coloured again', async () => {
   const { print, shows } = await openHighlighted()
   await print(`@@ -1 +1 @@\r\n${' same\r\n'.repeat(300)}+new\r\n`)
   await shows('+new')
@@ -71,13 +71,13 @@ test('a diff is known by a header far above the screen, and a line that changes 
   await shows('OK')
 })
 
-test('a rule that would run for hours is dropped, and the others go on', async () => {
+test('a rule that takes too long is removed, and the others continue', async () => {
   const { print, shows } = await openHighlighted(`${'a*'.repeat(12)}b`, 'mine')
   await print(`${'a'.repeat(200)}\r\nmine\r\n`)
   await shows('mine')
 })
 
-test('what came while the pane was out of sight is coloured when it is back', async () => {
+test('output of a hidden pane is coloured when it is shown again', async () => {
   const { paneId, open, print, shows } = await openHighlighted()
   await open()
   await expect.poll(() => getController(paneId)!.isOnScreen(), PATIENCE).toBe(false)

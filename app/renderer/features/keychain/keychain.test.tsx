@@ -53,7 +53,7 @@ const section = (name: string) => page.getByRole('radio', { name }).click()
 const shows = (text: string) => expect.element(page.getByText(text, { exact: false }).first()).toBeVisible()
 const isClosed = () => expect.poll(() => document.querySelector('[role=dialog]:not([data-lock-root])')).toBeNull()
 
-test('deleting keys says what logs in with them', async () => {
+test('deleting keys lists what uses them to log in', async () => {
   const main = await open()
   await option('work').click()
   await expect.element(button('ops (root)')).toBeVisible()
@@ -65,7 +65,7 @@ test('deleting keys says what logs in with them', async () => {
   await expect.poll(() => main.asked('entities.delete')).toEqual([{ ids: [home.id, work.id] }])
 })
 
-test('what a group logs in with is in use, also by the hosts that inherit it', async () => {
+test('the login of a group counts as used by the group and by the hosts that inherit it', async () => {
   const top = groupIn(own, { name: 'top', config: { identityId: ops.id } })
   const inner = groupIn(own, { parentGroupId: top.id })
   const heir = hostIn(own, { parentGroupId: inner.id })
@@ -82,7 +82,7 @@ test('what a group logs in with is in use, also by the hosts that inherit it', a
   await shows('Used by 1 group and 2 hosts.')
 })
 
-test('a key is not deleted as unused when the hosts cannot be read', async () => {
+test('a key is not shown as unused when the hosts cannot be loaded', async () => {
   await open({
     'entities.list': ({ type }) =>
       type === 'host' ? Promise.reject(new Error('No hosts today')) : type === 'key' ? [viewOf(work)] : [],
@@ -93,7 +93,7 @@ test('a key is not deleted as unused when the hosts cannot be read', async () =>
   await expect.element(dialogButton('Delete')).toBeDisabled()
 })
 
-test('a view-only key gets its public half derived once, and offers nothing that changes or exports it', async () => {
+test('the public key of a view-only key is derived once, and nothing offers to change or export it', async () => {
   const main = await open({ 'keys.derivePublic': () => ({ publicKey: 'ssh-ed25519 DERIVED' }) })
   requestIntent('keychain', { select: fixed.id })
   await shows('ssh-ed25519 DERIVED')
@@ -102,7 +102,7 @@ test('a view-only key gets its public half derived once, and offers nothing that
   expect(main.asked('keys.derivePublic')).toHaveLength(1)
 })
 
-test('generating sends only what the chosen type takes, and explains a security key’s refusal', async () => {
+test('generating a key sends only the options of its type, and explains the error of a security key', async () => {
   const main = await open({
     'keys.generate': () => Promise.reject(new VelmarchError('KEY_UNSUPPORTED', 'failed', { securityKey: 'noKey' })),
   })
@@ -133,7 +133,7 @@ test('generating sends only what the chosen type takes, and explains a security 
     ])
 })
 
-test('a pasted key and its passphrase are gone after a lock', async () => {
+test('a pasted key and its passphrase are cleared when the application locks', async () => {
   const main = await open({ 'keys.parse': () => ({ ...PARSED, encrypted: true }) })
   await button('Import key').click()
   await field('Or paste the private key').fill('-----BEGIN OPENSSH PRIVATE KEY-----')
@@ -149,7 +149,7 @@ test('a pasted key and its passphrase are gone after a lock', async () => {
   await shows('Paste or choose a private key.')
 })
 
-test('dropped files win over a slow paste; a foreign public half and a wrong passphrase stop the import', async () => {
+test('dropped files replace a slow paste; a wrong public key or passphrase stops the import', async () => {
   const slow = Promise.withResolvers<typeof PARSED>()
   const main = await open({
     'keys.parse': ({ data, filePath }) => {
@@ -188,7 +188,7 @@ test('dropped files win over a slow paste; a foreign public half and a wrong pas
   ])
 })
 
-test('a team that blocks plain exports needs a confirmed passphrase; the window is protected meanwhile', async () => {
+test('a team that forbids unencrypted exports requires a passphrase; the window is protected meanwhile', async () => {
   const items = [{ key: 'export.plaintext', mode: 'locked', value: 'blocked' } as const]
   const main = await open({
     'policy.device': () => ({ teams: [{ teamId: team.teamId, teamName: 'Ops', items }], personalOptIn: [] }),
@@ -208,7 +208,7 @@ test('a team that blocks plain exports needs a confirmed passphrase; the window 
   await expect.poll(() => main.asked('window.setContentProtection')).toEqual([{ enabled: true }, { enabled: false }])
 })
 
-test('an export asks for its file once, and writes none after it was cancelled', async () => {
+test('an export asks for its file once, and writes nothing after it was cancelled', async () => {
   const chosen = Promise.withResolvers<{ canceled: false; path: string }>()
   const main = await open({ 'dialog.saveFile': () => chosen.promise })
   await option('work').click()
@@ -222,7 +222,7 @@ test('an export asks for its file once, and writes none after it was cancelled',
   expect(main.asked('keys.exportPrivate')).toEqual([])
 })
 
-test('renaming an identity keeps the key that it was given elsewhere meanwhile', async () => {
+test('renaming an identity keeps a key that was assigned elsewhere meanwhile', async () => {
   const records: Entity[] = [ops, work, home]
   const main = await open({}, records)
   await section('Identities')
@@ -256,7 +256,7 @@ test('an identity keeps its password unless it is replaced or removed', async ()
   ])
 })
 
-test('a pasted certificate finds its key, and is saved in that key’s vault', async () => {
+test('a pasted certificate finds its key, and is saved in the vault of that key', async () => {
   const validBefore = Date.UTC(2031, 6, 1, 12, 30, 15)
   const said = {
     certType: 'host' as const,
@@ -286,7 +286,7 @@ test('a pasted certificate finds its key, and is saved in that key’s vault', a
     .toMatchObject([{ entity: { ...said, keyId: shared.id, vaultId: team.id, keyIdField: 'name' } }])
 })
 
-test('signing refuses a range with stray bits, and a host certificate takes no user options', async () => {
+test('signing rejects an address range with host bits, and a host certificate has no user options', async () => {
   const main = await open({ 'ca.sign': () => ({ certificateId: work.id }) })
   await option('home').click()
   await button('Sign a certificate…').click()
@@ -310,7 +310,7 @@ test('signing refuses a range with stray bits, and a host certificate takes no u
     ])
 })
 
-test('step-ca is set up from its own provisioners, with the fingerprint as it is printed', async () => {
+test('step-ca is set up from the list of its provisioners, with the fingerprint in the printed format', async () => {
   const main = await open({
     'stepca.provisioners': () => ({ provisioners: [{ name: 'people', type: 'OIDC' }] }),
     'stepca.setup': () => {},
@@ -334,7 +334,7 @@ test('step-ca is set up from its own provisioners, with the fingerprint as it is
   ])
 })
 
-test('hardware keys have their section where the core offers them', async () => {
+test('hardware keys have their own section if the core supports them', async () => {
   const chip = keyIn(own, { label: 'chip', keyType: 'hardware', hardware: { provider: 'enclave', handle: '1' } })
   const main = await open(
     {

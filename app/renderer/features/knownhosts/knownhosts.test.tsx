@@ -50,7 +50,7 @@ test.each([
   expect(linked?.map(({ label }) => label)).toEqual(labels)
 })
 
-test('a hashed entry goes by its saved host, and is found by it', async () => {
+test('a hashed entry is named after its saved host, and found by that name', async () => {
   await open()
   await expect.poll(shown).toEqual(['shop', 'db.example.com:2222', 'gate:22'])
   await option('shop').click()
@@ -59,7 +59,7 @@ test('a hashed entry goes by its saved host, and is found by it', async () => {
   await expect.poll(shown).toEqual(['shop'])
 })
 
-test('a revocation that fails keeps its question', async () => {
+test('a failed revocation keeps its confirmation open', async () => {
   const main = await open({ 'entities.save': refuse })
   await option('db.example.com:2222').click()
   await button('Revoke').click()
@@ -71,7 +71,7 @@ test('a revocation that fails keeps its question', async () => {
   expect(main.asked('entities.save').at(-1)).toMatchObject({ entity: { id: plain.id, marker: 'revoked' } })
 })
 
-test('a selection is removed only without entries of a view-only vault', async () => {
+test('a selection with entries of a view-only vault cannot be removed', async () => {
   const main = await open()
   await option('shop').click()
   await userEvent.keyboard('{Control>}a{/Control}{Delete}')
@@ -82,7 +82,7 @@ test('a selection is removed only without entries of a view-only vault', async (
   await expect.poll(() => main.asked('entities.delete')).toEqual([{ ids: [hashed.id, plain.id] }])
 })
 
-test('a list that cannot be read does not pass for an empty one', async () => {
+test('a list that cannot be loaded is not shown as empty', async () => {
   const main = await open({ 'entities.list': refuse })
   await expect.element(page.getByText('The disk is full')).toBeVisible()
   main.answers['entities.list'] = () => []

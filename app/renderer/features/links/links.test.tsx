@@ -23,7 +23,7 @@ async function openWithLinks(...texts: string[]) {
   return main
 }
 
-test('each link is shown with what it reaches, and a double click approves only one', async () => {
+test('each link is shown with its target, and a double click approves only one', async () => {
   await openWithLinks('ssh -J ops@[::1],gate:2200 -L 80:x:80 db', 'ssh://me@one', 'ssh://me@two')
   await expect.element(dialog).toMatchTextContent('UserAsked when connectingPort22Jump hostsops@[::1]:22 → gate:2200')
   await expect.element(dialog).toMatchTextContent(/1 part of this link is not used.*-L 80:x:80.*2 more links/)
@@ -50,7 +50,7 @@ test.each([
   await expect.poll(() => document.body.innerText.includes('Could not connect to me@files:22')).toBe(isTold)
 })
 
-test('a host from the command line that is gone ends in a toast', async () => {
+test('a deleted host that the command line wants to open shows a toast', async () => {
   const main = await openWithLinks()
   await expect.poll(() => main.asked('cli.take')).toHaveLength(1)
   main.answers['cli.take'] = () => [{ id: '01900000-0000-7000-8002-000000000001', label: 'web' }]

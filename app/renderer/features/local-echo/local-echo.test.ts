@@ -37,7 +37,7 @@ test.each<[string, (string | number)[], string]>([
   ['nothing once an echo has stayed away', [...ECHOING, '>b', 1000, ...ECHOING, '>c'], ''],
 ])('draws %s', (_, steps, drawn) => expect(drawnAfter('always', steps)).toBe(drawn))
 
-test('draws nothing inside a line or a full-screen program', () => {
+test('draws nothing inside a line or in a full-screen program', () => {
   expect(drawnAfter('always', [...ECHOING, '>b'], false)).toBe('')
 })
 

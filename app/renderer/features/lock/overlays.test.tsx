@@ -19,7 +19,7 @@ const PROFILE: ProfileStatus = { state: 'ready', dir: '/profile', failure: null,
 const field = (label: string) => page.getByLabelText(label)
 const button = (name: string) => page.getByRole('button', { name })
 
-test('a first passphrase is sent only when it is good enough and typed twice', async () => {
+test('a first passphrase is sent only if it is strong enough and repeated correctly', async () => {
   const main = await openWindow({ 'lock.status': () => FIRST_START, 'lock.setPin': () => UNLOCKED })
   for (const [first, second] of [
     ['12345678', '12345678'],
@@ -34,7 +34,7 @@ test('a first passphrase is sent only when it is good enough and typed twice', a
   expect(main.asked('lock.setPin')).toEqual([{ pin: '1234567x' }])
 })
 
-test('what is typed after a click on the background goes into the field', async () => {
+test('text typed after a click on the background goes into the field', async () => {
   const main = await openWindow({ 'lock.status': () => LOCKED, 'lock.unlock': () => UNLOCKED })
   await expect.element(field('PIN')).toHaveFocus()
   await userEvent.keyboard('12')
@@ -43,14 +43,14 @@ test('what is typed after a click on the background goes into the field', async 
   expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
 })
 
-test('only a window with connected sessions says that they go on', async () => {
+test('only a window with connected sessions says that they continue', async () => {
   await openWindow({ 'lock.status': () => LOCKED })
   await expect.element(page.getByText('Unlock Velmarch to continue.')).toBeVisible()
   patchPane('pane', { state: 'ready' })
   await expect.element(page.getByText('Unlock Velmarch to continue. Connected sessions stay running.')).toBeVisible()
 })
 
-test('a window that starts under the lock has the look that was chosen', async () => {
+test('a window that starts locked has the chosen look', async () => {
   const ground = () => getComputedStyle(document.body).backgroundColor
   function forgetLook(): void {
     useSettings.setState(useSettings.getInitialState())
@@ -68,7 +68,7 @@ test('a window that starts under the lock has the look that was chosen', async (
   expect(ground()).toBe(chosen)
 })
 
-test('a back-off ends by the clock alone, and gives the keyboard back', async () => {
+test('a delay after wrong attempts ends by itself, and restores the focus', async () => {
   vi.setSystemTime(0)
   onTestFinished(() => void vi.useRealTimers())
   await openWindow({
@@ -83,7 +83,7 @@ test('a back-off ends by the clock alone, and gives the keyboard back', async ()
   await expect.element(field('PIN')).toHaveFocus()
 })
 
-test('a dialog that was open keeps no key from the lock, and gets the focus back', async () => {
+test('an open dialog gets no keys while locked, and the focus afterwards', async () => {
   const main = await openWindow({ 'lock.unlock': () => UNLOCKED })
   const dialog = () => (
     <Dialog open onOpenChange={() => expect.fail('closed under the lock')} title="Rename">
@@ -100,14 +100,14 @@ test('a dialog that was open keeps no key from the lock, and gets the focus back
   expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
 })
 
-test("a field's help shows above the lock", async () => {
+test('the help of a field shows above the lock screen', async () => {
   await openWindow({ 'lock.status': () => LOCKED })
   await page.getByRole('button', { name: /^About/ }).click()
   // A click on a covered or inert element would fail.
   await page.getByRole('dialog', { name: /^About/ }).click()
 })
 
-test('a restore that is refused keeps its form; one that failed later is told, before the new passphrase', async () => {
+test('a refused restore keeps its form; one that fails later is reported before the new passphrase', async () => {
   const main = await openWindow({
     'profile.status': () => ({ ...PROFILE, state: 'unavailable' }),
     'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),

@@ -52,7 +52,7 @@ test.each([
   expect(findMatches(foldCase(content), query)).toEqual(places)
 })
 
-test('logs are found by all that is known of them, and bookmarked ones may come first', async () => {
+test('logs are found by any of their details, and can be sorted with bookmarks first', async () => {
   await open()
   await expect.poll(shown).toEqual(['db-1', 'gate', 'Local session'])
   await userEvent.keyboard('/LOCAL upgr')
@@ -65,7 +65,7 @@ test('logs are found by all that is known of them, and bookmarked ones may come 
   await expect.poll(shown).toEqual(['gate', 'Local session', 'db-1'])
 })
 
-test('a search in a log steps through its matches, and round again', async () => {
+test('a search in a log steps through its matches and starts again at the end', async () => {
   await open()
   await option('db-1').click()
   await page.getByRole('searchbox', { name: 'Search log', exact: true }).fill('ERROR')
@@ -82,7 +82,7 @@ test('a search in a log steps through its matches, and round again', async () =>
   expect(Object.values(useTabsStore.getState().panes)).toMatchObject([{ kind: 'log', title: 'db-1', logId: newest.id }])
 })
 
-test('a comment is kept for another try when it cannot be saved', async () => {
+test('a comment stays in its dialog when saving fails', async () => {
   const main = await open({ 'logs.bookmark': () => Promise.reject(new VelmarchError('INTERNAL', 'The disk is full')) })
   await option('db-1').click()
   await button('Comment').click()
@@ -95,7 +95,7 @@ test('a comment is kept for another try when it cannot be saved', async () => {
   expect(main.asked('logs.bookmark').at(-1)).toEqual({ logId: newest.id, bookmarked: false, comment: 'second attempt' })
 })
 
-test('several logs are deleted together, unless one may only be read', async () => {
+test('several logs are deleted together, unless one is read-only', async () => {
   await open()
   await option('db-1').click()
   await userEvent.keyboard('{Control>}a{/Control}{Delete}')
@@ -107,7 +107,7 @@ test('several logs are deleted together, unless one may only be read', async () 
   await expect.poll(shown).toEqual(['gate'])
 })
 
-test('logging is turned off only after a warning, and takes the logs with it', async () => {
+test('logging is turned off only after a warning, and deletes the existing logs', async () => {
   const main = await open({ 'logs.setVaultLogging': () => {} })
   await button('Logging…').click()
   const home = page.getByRole('switch', { name: 'Log sessions in Home' })

@@ -9,7 +9,7 @@ import './index.ts'
 
 const GIB = 1024 ** 3
 
-test('only a host that has the strip turned on is read, and a meter without a value is left out', async () => {
+test('metrics are read only for hosts that show them, and a meter without a value is hidden', async () => {
   const hosts = [false, true].map((metricsStrip) => hostIn({ id: newId() }, { config: { metricsStrip } }))
   const context = { defaults: defaultSettings(), keysById: new Map(), groupsById: new Map(), identitiesById: new Map() }
   const { main, open } = await openWorkspace({

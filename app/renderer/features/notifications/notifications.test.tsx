@@ -58,7 +58,7 @@ function openHiddenSession(sessionId: string): string {
   return paneId
 }
 
-test('the list is grouped by day and filtered by kind, and what a newer build knows is listed under App', async () => {
+test('the list is grouped by day and filtered by kind, and unknown kinds are listed under App', async () => {
   await openWith(
     record('db1 dropped', { severity: 'warning', body: 'The connection was lost.', actions: ['reconnect'] }),
     record('12 transfers finished', { kind: 'transfer.finished', severity: 'success', count: 12, read: true }),
@@ -80,7 +80,7 @@ test('the list is grouped by day and filtered by kind, and what a newer build kn
   expect(panel.getByRole('listitem').getByRole('button').elements()).toHaveLength(1)
 })
 
-test('a row does its first action: it shows the tab of its session and reconnects it', async () => {
+test('clicking a row runs its first action: it shows the tab of the session and reconnects it', async () => {
   const dropped = record('db1 dropped', {
     actions: ['dismiss', 'reconnect', 'open-session'],
     source: { sessionId: 's1' },
@@ -97,7 +97,7 @@ test('a row does its first action: it shows the tab of its session and reconnect
   ])
 })
 
-test('a click in the system opens the tab of the session, or the sessions when another window has it', async () => {
+test("a click in the system's list opens the tab of the session, or the Sessions screen if it is in another window", async () => {
   const main = await openWith()
   const paneId = openHiddenSession('s1')
   const activate = (sessionId: string) =>
@@ -108,7 +108,7 @@ test('a click in the system opens the tab of the session, or the sessions when a
   await expect.element(page.getByText('sessions screen')).toBeVisible()
 })
 
-test('the main process hears which sessions are on screen, and only when that changes', async () => {
+test('the main process is told which sessions are visible, and only when that changes', async () => {
   const main = await openWith()
   const heard = () => main.asked('notifications.attention').map(({ sessionIds }) => sessionIds.join())
   const paneId = openHiddenSession('s1')
@@ -122,7 +122,7 @@ test('the main process hears which sessions are on screen, and only when that ch
   expect(heard().slice(-3)).toEqual(['s1', '', 's1'])
 })
 
-test('what comes is said once, the newest of several, and a problem at once', async () => {
+test('new notifications are announced once, only the newest of several, and problems immediately', async () => {
   const old = record('Old news')
   const main = await openWith(old)
   const region = (role: 'status' | 'alert') => page.getByRole(role).filter({ hasText: /./ })
@@ -136,7 +136,7 @@ test('what comes is said once, the newest of several, and a problem at once', as
   expect(region('alert').elements()).toEqual([])
 })
 
-test('the session menu switches what a session tells, and the preset as a whole', async () => {
+test('the session menu switches the notifications of a session, and its preset switches several', async () => {
   const main = await openWith()
   main.answers['notifications.triggers'] = () => ['bell']
   main.answers['notifications.setTriggers'] = ({ triggers }) => normalizeTriggers(triggers)

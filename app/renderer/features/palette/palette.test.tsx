@@ -58,7 +58,7 @@ test.each([
   expect(scorerFor(' Web')(text)).toBeCloseTo(score)
 })
 
-test('it offers nothing that no feature stands behind', async () => {
+test('actions without a feature are not listed', async () => {
   await openWindow()
   await press('t')
   expect(palette.query()).toBeNull()
@@ -109,7 +109,7 @@ test.each([
   await expect.poll(rows).toEqual(expected)
 })
 
-test('a host opens over Mosh where that is enabled, and over telnet only after a warning', async () => {
+test('a host opens with Mosh if that is enabled, and with telnet only after a warning', async () => {
   await openWithHosts()
   await press('k')
   await page.getByRole('option', { name: /^db/ }).click()
@@ -122,7 +122,7 @@ test('a host opens over Mosh where that is enabled, and over telnet only after a
   expect(tabs.listTabs()).toHaveLength(1)
 })
 
-test('picked hosts open as one workspace, in the order picked', async () => {
+test('selected hosts open as one workspace, in the order of selection', async () => {
   await openWithHosts()
   await press('t')
   await page.getByRole('checkbox', { name: 'Select web 10' }).click()
@@ -133,7 +133,7 @@ test('picked hosts open as one workspace, in the order picked', async () => {
   expect(tabs.listTabs()).toHaveLength(1)
 })
 
-test('a picked host that is deleted meanwhile is left out', async () => {
+test('a selected host that is deleted meanwhile is left out', async () => {
   const main = await openWithHosts()
   await press('t')
   for (const name of ['Select db', 'Select web 9']) await page.getByRole('checkbox', { name }).click()
@@ -143,7 +143,7 @@ test('a picked host that is deleted meanwhile is left out', async () => {
   await expect.poll(() => tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['web 9'])
 })
 
-test('a snippet is found by its script, and is pasted, or run while Ctrl is held', async () => {
+test('a snippet is found by its script, and is pasted, or run with Ctrl', async () => {
   const snippet = viewOf(snippetIn(vaultWith('owner'), { name: 'Load', script: 'uptime' }))
   const { main, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [snippet] : []) })
   await open()
@@ -156,7 +156,7 @@ test('a snippet is found by its script, and is pasted, or run while Ctrl is held
   expect(main.sent('session.write').map(({ data }) => data)).toEqual(['uptime', 'uptime\r'])
 })
 
-test('keys of an input method choose and close nothing; Escape gives the focus back', async () => {
+test('keys of an input method neither select nor close anything; Escape restores the focus', async () => {
   await openWindow()
   forThisTest(registerNav({ ...destination('hosts', 1), component: () => <input /> }))
   await page.getByRole('textbox').click()
@@ -169,7 +169,7 @@ test('keys of an input method choose and close nothing; Escape gives the focus b
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-test('the lock closes it, and keeps it closed; the keys then go where they went before', async () => {
+test('the lock closes the palette and keeps it closed; the focus then returns to its previous place', async () => {
   const main = await openWithHosts()
   forThisTest(
     registerNav({ ...destination('hosts', 1), component: () => <input /> }),

@@ -90,16 +90,16 @@ test.each<[title: string, Omit<Prompt, 'promptId'>, keys: string, answer: object
   expect(answers()).toEqual([answer])
 })
 
-test('a changed key in a vault that cannot be edited can only be refused', async () => {
+test('a changed host key in a view-only vault can only be refused', async () => {
   await ask({ kind: 'hostkey-changed', payload: { ...CHANGED, canReplace: false } })
   await expect.element(page.getByRole('button', { name: 'Replace key' })).toBeDisabled()
 })
 
-test('a round without questions is answered unseen', async () => {
+test('a round without questions is answered automatically', async () => {
   await expect.poll(await ask(auth({ kind: 'keyboard-interactive', prompts: [] }))).toEqual([{ answers: [] }])
 })
 
-test('a Warpgate approval waits for the person', async () => {
+test('a Warpgate approval waits for the person to confirm it', async () => {
   const instruction = 'Warpgate: approve at https://gate.example/login'
   const answers = await ask(auth({ kind: 'keyboard-interactive', prompts: [], instruction }))
   await expect.element(page.getByRole('button', { name: 'Open in the browser' })).toBeVisible()

@@ -27,7 +27,7 @@ async function open(recordings: SessionRecording[], answers: Answers = {}) {
 const screen = () => document.querySelector('.xterm-rows')?.textContent.trim()
 const matches = () => page.getByRole('list', { name: 'Matches' })
 
-test('a recording is played, searched, and shown where a match was printed', async () => {
+test('a recording is played and searched, and a match jumps to where it was printed', async () => {
   const cast = castOf(
     [0, 'o', 'first\r\n'],
     [1, 'i', 'third'],
@@ -59,7 +59,7 @@ test.each([
   await expect.element(page.getByText(notice)).toBeVisible()
 })
 
-test('what is passed over in the list is not read to its end', async () => {
+test('recordings that are only skipped in the list are not loaded completely', async () => {
   const gate = Promise.withResolvers<void>()
   const long = recordingOf('long', { chunkCount: 1600 })
   const { main } = await open([long, recordingOf('second'), recordingOf('third')], {
@@ -80,7 +80,7 @@ test('what is passed over in the list is not read to its end', async () => {
   expect(readsOfLong()).toBe(before)
 })
 
-test('an export warns, asks where to, and tells why it failed', async () => {
+test('an export warns, asks for a file, and shows why it failed', async () => {
   const { main } = await open([recordingOf('web 01', { part: 2 })], {
     'recordings.read': () => answerOf(castOf()),
     'dialog.saveFile': ({ defaultPath }) => ({ canceled: false, path: `/home/ada/${defaultPath}` }),

@@ -6,7 +6,7 @@ import { getController } from '../../workspace/runtime/runtimes.ts'
 import { showSessionAppearance } from '../../workspace/terminal-ui.ts'
 import './index.ts'
 
-test('a valid choice shows at once in this terminal alone, until it is reset', async () => {
+test('a valid choice applies immediately to this terminal only, until it is reset', async () => {
   const { open } = await openWorkspace()
   const [other, paneId] = [await open(), await open()]
   const { options, textarea } = getController(paneId)!.raw

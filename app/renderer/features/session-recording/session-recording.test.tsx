@@ -27,7 +27,7 @@ const badge = () => page.getByText('Recording', { exact: true })
 const entry = (name: string) => page.getByRole('menuitem', { name, exact: true })
 const openMenu = () => page.getByRole('button', { name: /^Session menu/ }).click()
 
-test('a session is recorded from its menu, with what is typed if one wants it, until one stops it', async () => {
+test('a session is recorded from its menu, optionally with typed text, until it is stopped', async () => {
   const main = await openTerminal({
     'session.recording.start': ({ input }) => by('session', input),
     'session.recording.stop': () => ({ stopped: true }),
@@ -48,7 +48,7 @@ test('a session is recorded from its menu, with what is typed if one wants it, u
   await expect.element(entry('Record this session…')).toHaveAttribute('aria-disabled', 'true')
 })
 
-test('a recording that cannot start says why, and can be tried again', async () => {
+test('a recording that cannot start shows the reason, and can be started again', async () => {
   const main = await openTerminal({
     'session.recording.start': () => Promise.reject(new VelmarchError('INTERNAL', 'The disk is full')),
   })
@@ -62,7 +62,7 @@ test('a recording that cannot start says why, and can be tried again', async () 
   expect(badge().elements()).toEqual([])
 })
 
-test('what a host or a team asks for cannot be stopped, and an event is newer than an answer that it overtakes', async () => {
+test('a required recording cannot be stopped, and an event that arrives before an answer is newer', async () => {
   const { promise, resolve } = Promise.withResolvers<RecordingStateView>()
   const main = await openTerminal({ 'session.recording.get': () => promise })
   await expect.poll(() => main.asked('session.recording.get')).toHaveLength(1)

@@ -27,7 +27,7 @@ async function menuOf(title: string): Promise<(string | null)[]> {
     .map(({ textContent }) => textContent)
 }
 
-test('terminals and running forwards are listed with their states, each with the actions that fit it', async () => {
+test('terminals and running forwards are listed with their states, and with the actions that apply to them', async () => {
   const route = { kind: 'local', bindAddress: '127.0.0.1', bindPort: 8080, destHost: 'db', destPort: 5432 } as const
   const rule = () =>
     ({ ...record(), ...route, type: 'port_forward_rule', label: '', hostId: newId(), autoStart: 'none' }) as const
@@ -70,7 +70,7 @@ test('terminals and running forwards are listed with their states, each with the
   expect(activeTab()?.focusedPaneId).toBe(first)
 })
 
-test('the history is searched, connects again, and is cleared only after a question', async () => {
+test('the history can be searched, reconnects, and is cleared only after a confirmation', async () => {
   const entry = (label: string, connectedAt: number) =>
     ({
       ...record(),

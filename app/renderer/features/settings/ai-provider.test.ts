@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { aiBaseUrlIsListenAddress, aiBaseUrlUnencrypted, newAiProvider, withAiKind } from './ai-provider.ts'
 
-test('a change of kind moves a default address and keeps a typed one', () => {
+test('changing the kind replaces a default address and keeps a custom one', () => {
   expect(withAiKind(newAiProvider(), 'openai')).toEqual(newAiProvider('openai'))
   expect(withAiKind({ ...newAiProvider(), baseUrl: 'https://ai.test' }, 'server').baseUrl).toBe('https://ai.test')
 })

@@ -65,7 +65,7 @@ async function openHost(answers: Answers = {}) {
 }
 
 describe('a file pane', () => {
-  test('shows the folder that was asked for last, also when it is refreshed on the way', async () => {
+  test('shows the folder that was requested last, even if it is refreshed while loading', async () => {
     const { main, right } = await openHost()
     const late = Promise.withResolvers<void>()
     main.answers['fs.list'] = (input) =>
@@ -77,7 +77,7 @@ describe('a file pane', () => {
     expect(right.state).toMatchObject({ status: 'ready', path: '/srv/www' })
   })
 
-  test('keeps its folder after a failure, and offers to reconnect only when its channel is gone', async () => {
+  test('keeps its folder after an error, and offers to reconnect only if its channel has closed', async () => {
     const { main, right } = await openHost()
     main.answers['fs.list'] = refuse('SFTP_PERMISSION_DENIED', 'Permission denied')
     await row('www').dblClick()
@@ -92,7 +92,7 @@ describe('a file pane', () => {
     await expect.poll(() => right.state).toMatchObject({ path: '/srv', fsTarget: { sftpId: 's2' } })
   })
 
-  test('says what sudo said, and finds its way back', async () => {
+  test('shows the error of sudo, and can return from it', async () => {
     const { main, right } = await openHost()
     await right.goTo('/srv/www')
     const open = main.answers['sftp.open']
@@ -105,7 +105,7 @@ describe('a file pane', () => {
     expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
   })
 
-  test('offers to delete what the trash did not take, and nothing before it', async () => {
+  test('offers to delete what could not be moved to the trash, and nothing before it', async () => {
     const { main } = await openHost({
       'sftp.trash.move': refuse('TRASH_MOVE_FAILED', 'no', { path: '/srv/b.png', reason: 'Other disk' }),
       'fs.remove': () => ({ removed: 1 }),
@@ -119,7 +119,7 @@ describe('a file pane', () => {
     await expect.poll(() => main.asked('fs.remove').map(({ path }) => path)).toEqual(['/srv/b.png', '/srv/c.txt'])
   })
 
-  test('takes a drop into the folder under it, unless that is no drag of files or would change nothing', async () => {
+  test('accepts a drop into the folder below the pointer, unless it contains no files or would change nothing', async () => {
     const { main } = await openHost()
     const drop = (name: string, text: string) => {
       const dataTransfer = new DataTransfer()
@@ -135,7 +135,7 @@ describe('a file pane', () => {
     await expect.poll(() => main.asked('xfer.start')).toMatchObject([{ dst: { target: fsTarget, dir: '/srv/www' } }])
   })
 
-  test('lists again when a transfer ends, not before, and keeps a half-typed path', async () => {
+  test('refreshes when a transfer ends, not before, and keeps a half-typed path', async () => {
     const { main } = await openHost()
     await row('notes.txt').click()
     await button('Upload').click()
@@ -166,7 +166,7 @@ describe('a file pane', () => {
   })
 })
 
-test('a pane whose session has ended goes on over a new one, in the same folder', async () => {
+test('a pane whose session has ended continues with a new one in the same folder', async () => {
   const main = await openFiles({ 'sftp.open': refuse('NOT_FOUND', 'No such session') })
   const origin = { protocol: 'ssh', target: { quick: { username: 'ann', address: 'web', port: 22 } } } as const
   const paneId = tabs.openSftp({ sessionId: 'old', title: 'SFTP · web', origin })
@@ -192,7 +192,7 @@ describe('the editor', () => {
     return main
   }
 
-  test('keeps what is typed during a save, over a change of screen, and until the question is answered', async () => {
+  test('keeps text typed during a save, when the screen changes, and until the confirmation is answered', async () => {
     const written = Promise.withResolvers<{ size: number }>()
     const main = await edit('one\r\n', { 'sftp.writeText': () => written.promise })
     await userEvent.keyboard('é{Tab}{Control>}s{/Control}x')
@@ -210,7 +210,7 @@ describe('the editor', () => {
     await expect.element(text).not.toBeInTheDocument()
   })
 
-  test('opens a million lines, finds in them, and does not save more than its limit', async () => {
+  test('opens and searches a million lines, and does not save more than the limit', async () => {
     await edit(`${'\n'.repeat(1_048_576 - 7)}End end`)
     await userEvent.keyboard('{Control>}f{/Control}END{Enter}')
     await expect.element(page.getByText('2 of 2')).toBeVisible()
@@ -221,7 +221,7 @@ describe('the editor', () => {
   })
 })
 
-test('the preview shows the current file only, and closes every one that it has opened', async () => {
+test('the preview shows only the current file, and closes every preview that it has opened', async () => {
   const first = Promise.withResolvers<void>()
   const open = async ({ path }: { path: string }): Promise<PreviewInfo> => {
     if (path === '/srv/a.png') await first.promise

@@ -77,7 +77,7 @@ test.each([
   expect(breadcrumbs(path)).toEqual(crumbs)
 })
 
-test('a name stays in its folder, and shows what it holds', () => {
+test('a name stays inside its folder, and is shown with invisible characters escaped', () => {
   const problems = ['', '..', 'a/b', 'a\0', 'taken', 'Taken', '-a\\b'].map((name) =>
     nameProblem(name, (n) => n === 'taken'),
   )
@@ -85,7 +85,7 @@ test('a name stays in its folder, and shows what it holds', () => {
   expect(shownName('a\nb\udce9\u202etxt 💩')).toBe('a\\x0ab\\xe9\\u202etxt 💩')
 })
 
-test('permissions change only where the person has changed them', () => {
+test('only permissions that the person has changed are set', () => {
   expect([modeToRwxString(0o104751), modeToOctalString(0o100007)]).toEqual(['rwxr-x--x', '007'])
   const bits = seedBits([fileEntry('/a', { mode: 0o100644 }), fileEntry('/b', { mode: 0o100600 })])
   expect(setBit(bits, 0o100, true)).toEqual({ mode: 0o700, mixed: 0o044, mask: 0o100, octal: '' })

@@ -29,7 +29,7 @@ async function openSharing(answers: Answers = {}) {
   return workspace
 }
 
-test('a terminal is shared from its menu, and whoever asks is let in, given control and sent away', async () => {
+test('a terminal is shared from its menu, and a guest is admitted, given control and removed', async () => {
   let share: ShareStateView = {
     ...{ shareId: 'h', role: 'host', sessionId: 's1', participants: [], waiting: [], controller: 'ada' },
     ...{ hasControl: true, ended: false, expiresAt: Date.now() + DAY_MS, readOnly: false },
@@ -79,7 +79,7 @@ test('a terminal is shared from its menu, and whoever asks is let in, given cont
   await expect.element(dialogButton('Start sharing')).toBeVisible()
 })
 
-test('a guest sees the terminal in its host’s size, types only while it may, and leaves with its pane', async () => {
+test('a guest sees the terminal in the size of its host, types only with control, and leaves by closing the pane', async () => {
   let share: ShareStateView = {
     ...{ shareId: 'g', role: 'guest', paneId: 'share-g', participants: [{ userId: 'ada', name: 'Ada' }] },
     ...{ controller: 'ada', hasControl: false, ended: false, size: { cols: 200, rows: 60 } },

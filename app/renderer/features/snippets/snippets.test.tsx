@@ -49,7 +49,7 @@ async function openSnippets(answers: Answers = {}, records: readonly Snippet[] =
   return window
 }
 
-test('snippets are found by their script and by their package, and Enter edits one', async () => {
+test('snippets are found by their script and package, and Enter edits one', async () => {
   const { main } = await openSnippets()
   await row('Tail').click()
   expect(await seriousFindings()).toEqual([])
@@ -69,7 +69,7 @@ test('snippets are found by their script and by their package, and Enter edits o
   ])
 })
 
-test('a new snippet goes into the package shown, and its key is kept on this device', async () => {
+test('a new snippet is created in the selected package, and its shortcut is stored on this device', async () => {
   const { main } = await openSnippets()
   await button('Docker 1').click()
   await button('New snippet').click()
@@ -90,7 +90,7 @@ test('a new snippet goes into the package shown, and its key is kept on this dev
   expect(main.asked('settings.set')).toEqual([{ patch: { snippetShortcuts: { [entity!.id]: 'F9' } } }])
 })
 
-test('a macro with a fault is not saved', async () => {
+test('a macro with an error cannot be saved', async () => {
   const { main } = await openSnippets()
   await button('New snippet').click()
   await field('Name').fill('Root')
@@ -104,7 +104,7 @@ test('a macro with a fault is not saved', async () => {
   expect(main.asked('entities.save')).toEqual([])
 })
 
-test('AI asks before it replaces a script, and names only what has no name', async () => {
+test('AI asks before it replaces a script, and sets only an empty name', async () => {
   const ready = { kind: 'openai', baseUrl: 'https://ai.example', model: 'm' } as const
   const { main } = await openSnippets({
     'settings.get': () => ({ ...defaultSettings(), aiEnabled: true, 'ai.provider': ready }) as never,
@@ -125,7 +125,7 @@ test('AI asks before it replaces a script, and names only what has no name', asy
   expect(main.asked('entities.save')).toEqual([])
 })
 
-test('values are asked for before a run, and the terminal comes to the front; a note is only pasted', async () => {
+test('variables are asked for before a run, and then the terminal is shown; a note can only be pasted', async () => {
   const { main, open } = await openSnippets({
     'snippets.render': ({ values }) => ({ script: `tail -n ${values['lines']} ${values['file']}` }),
   })
@@ -142,7 +142,7 @@ test('values are asked for before a run, and the terminal comes to the front; a 
   expect(main.sent('session.write').map(({ data }) => data)).toEqual(['tail -n 100 syslog\r'])
 })
 
-test('a terminal whose session has ended is no place to run a snippet', async () => {
+test('a snippet cannot run in a terminal whose session has ended', async () => {
   const { main, open } = await openSnippets()
   await open()
   navigateTo('snippets')
@@ -153,7 +153,7 @@ test('a terminal whose session has ended is no place to run a snippet', async ()
   for (const name of ['Run', 'Paste', 'Run in all tabs']) await expect.element(button(name)).toBeDisabled()
 })
 
-test('a package is deleted alone, or with its snippets', async () => {
+test('a package is deleted alone or with its snippets', async () => {
   const { main } = await openSnippets()
   await button('Manage packages…').click()
   await inDialog('Delete Docker').click()
@@ -163,7 +163,7 @@ test('a package is deleted alone, or with its snippets', async () => {
   await expect.poll(() => main.asked('entities.delete')).toEqual([{ ids: [prune.id, docker.id] }, { ids: [docker.id] }])
 })
 
-test('new terminals show the sessions that the main process has opened, each with its size', async () => {
+test('new terminals show the sessions that the main process has opened, each in its size', async () => {
   const error = { code: 'NOT_FOUND', message: 'Host not found' }
   const { main } = await openSnippets({
     'snippets.runOnHosts': ({ hostIds }) => ({
@@ -187,7 +187,7 @@ test('new terminals show the sessions that the main process has opened, each wit
   expect(main.asked('session.open')).toEqual([])
 })
 
-test('a run that ends before its answer is shown as ended, with its output as text, until it is dismissed', async () => {
+test('a run that ends before its request is answered is shown as ended, with its output as text, until dismissed', async () => {
   const view = (running: boolean, status: FleetRunView['hosts'][number]['status']): FleetRunView => ({
     ...{ runId: 'r', title: 'Shared', startedAt: 1, running },
     hosts: [
@@ -225,7 +225,7 @@ test('a run that ends before its answer is shown as ended, with its output as te
   await expect.element(page.getByRole('list', { name: 'Collect results' })).not.toBeInTheDocument()
 })
 
-test('a macro that began out of view has its bar, and one that failed says why until that is closed', async () => {
+test('a macro that started in a hidden pane has its bar, and a failed one shows the reason until it is closed', async () => {
   const { main, open } = await openSnippets({
     'macro.cancel': () => Promise.reject(new VelmarchError('GONE', 'It has ended')),
   })

@@ -5,7 +5,7 @@ import { openWorkspace } from '../../../../test/window/workspace.ts'
 import { runtimes } from '../../workspace/runtime/runtimes.ts'
 import { refreshBackgroundImage, registerBackgroundPicture } from './background.ts'
 
-test('a picture shows through as far as the theme stays readable, and one of another type not at all', async () => {
+test('a background image is dimmed so that the theme stays readable, and one of another type is refused', async () => {
   // Longer than a CSS variable can be.
   let dataUrl = `data:image/png;base64,${'AAAA'.repeat(600_000)}`
   const { main, open } = await openWorkspace({ 'terminalBackground.get': () => ({ dataUrl, width: 1, height: 1 }) })

@@ -35,7 +35,7 @@ async function openTarget(spec = QUICK) {
   return { main, hand, tell }
 }
 
-test('a pasted picture goes up alone, shows its progress, and ends as a path at the prompt', async () => {
+test('a pasted image is uploaded alone, shows its progress, and ends as a path at the prompt', async () => {
   const { main, hand, tell } = await openTarget()
   hand('paste', [small()])
   hand('drop', [small()])
@@ -51,7 +51,7 @@ test('a pasted picture goes up alone, shows its progress, and ends as a path at 
   expect(main.sent('session.write')).toEqual([{ sessionIds: ['s1'], data: '/tmp/pasted.png ' }])
 })
 
-test('ten files go only after a question, and can be cancelled', async () => {
+test('ten files are uploaded only after a confirmation, and can be cancelled', async () => {
   const { main, hand, tell } = await openTarget()
   hand('drop', Array.from({ length: 10 }, small))
   await expect.element(page.getByText('Upload 10 files?')).toBeVisible()

@@ -7,7 +7,7 @@ import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
 import { focusTerminal } from '../../workspace/runtime/runtimes.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
-test('add-ons see keys and input in their order until one takes them, and never a reply of the widget', async () => {
+test('add-ons get keys and input in order until one handles them, and never the replies of the widget', async () => {
   const { main, open, print } = await openWorkspace()
   const seen: string[] = []
   forThisTest(registerTerminalAddon({ order: 2, attach: () => ({ onInput: (text) => void seen.push(text) }) }))
@@ -20,7 +20,7 @@ test('add-ons see keys and input in their order until one takes them, and never 
   expect(main.sent('session.write').map(({ data }) => data)).toEqual(['\x1b[0n', 'c'])
 })
 
-test('an add-on sees output once it is parsed, and ends once: with its pane or its registration', async () => {
+test('an add-on gets output after it is parsed, and is disposed once, with its pane or its registration', async () => {
   const { open, print } = await openWorkspace()
   const log: unknown[] = []
   const unregister = registerTerminalAddon({
@@ -38,7 +38,7 @@ test('an add-on sees output once it is parsed, and ends once: with its pane or i
   expect(log).toEqual([4, first, second])
 })
 
-test('an overlay can take the keys in place of the terminal', async () => {
+test('an overlay can receive the keys instead of the terminal', async () => {
   const { main, open } = await openWorkspace()
   const paneId = await open()
   const component = () => <input aria-label="Ahead" data-takes-keys className="absolute" />

@@ -57,7 +57,7 @@ function vault(): Answers & { 'entities.list': () => EntityView[] } {
   }
 }
 
-test('saved tabs open as they were saved, and a second time under other ids', async () => {
+test('saved tabs open as they were saved, and a second time with new ids', async () => {
   await openWorkspace()
   const saved = [SPLIT, SERIAL]
   expect(openWorkspaceTabs(saved).map(toSavableWorkspaceTab)).toEqual(saved)
@@ -68,7 +68,7 @@ test('saved tabs open as they were saved, and a second time under other ids', as
   expect(open[2]?.focusedPaneId).toBe(open[2]?.paneIds[1])
 })
 
-test('a quick connection is left out of what is saved by itself, and refused when a tab is saved on purpose', async () => {
+test('a quick connection is left out when tabs are saved automatically, and refused when one is saved manually', async () => {
   const { open } = await openWorkspace(vault())
   const local = await open(LOCAL)
   await open(QUICK, 'right')
@@ -77,7 +77,7 @@ test('a quick connection is left out of what is saved by itself, and refused whe
   await expect(saveTemplate(tabId, 'both')).rejects.toThrow('Quick-connect panes cannot be saved')
 })
 
-test('a tab is asked for its name once, shows what is unsaved, and is saved into the same workspace after that', async () => {
+test('a tab asks for its name once, shows unsaved changes, and is then saved to the same workspace', async () => {
   const store = vault()
   const { main, open } = await openWorkspace(store)
   await open(LOCAL)
@@ -95,7 +95,7 @@ test('a tab is asked for its name once, shows what is unsaved, and is saved into
   expect(store['entities.list']()).toMatchObject([{ name: 'build', tabs: [{ root: { spec: { cwd: '/src' } } }] }])
 })
 
-test('a workspace is renamed once, not after Escape, and deleted only by a second press', async () => {
+test('a workspace is renamed once, not after Escape, and deleted only by a second click', async () => {
   const store = vault()
   const { main, open } = await openWorkspace(store)
   await open(LOCAL)
@@ -112,7 +112,7 @@ test('a workspace is renamed once, not after Escape, and deleted only by a secon
   expect(store['entities.list']()).toEqual([])
 })
 
-test('the last session comes back after the unlock; nothing connects unasked, and then each pane enters its folder', async () => {
+test('the last session is restored after the unlock; nothing connects automatically, and each pane returns to its folder', async () => {
   const { main } = await openWorkspace({
     'lock.status': () => LOCKED,
     'settings.get': () => ({ ...defaultSettings(), lastSftpTabs: [{ hostId, title: 'SFTP · web' }] }),
@@ -134,7 +134,7 @@ test('the last session comes back after the unlock; nothing connects unasked, an
   expect(main.asked('session.open').map(({ target }) => target)).toContainEqual({ local: { cwd: '/tmp' } })
 })
 
-test('a tab that was opened before the last session came back stays in front', async () => {
+test('a tab that was opened before the last session was restored stays active', async () => {
   const { open } = await openWorkspace({ 'workspace.loadLastSession': () => ({ tabs: [SERIAL], activeTabIndex: 0 }) })
   await open()
   await restoreLastSession()
@@ -142,7 +142,7 @@ test('a tab that was opened before the last session came back stays in front', a
   await expect.element(page.getByRole('tab', { selected: true })).toHaveAccessibleName('ada@web')
 })
 
-test('the layout is saved when it or a folder changes, never twice the same, and after the lock what fell under it', async () => {
+test('the layout is saved when it or a folder changes, never twice in the same state, and after an unlock', async () => {
   const { main, open } = await openWorkspace({ 'workspace.saveLastSession': () => {} })
   await open(LOCAL)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

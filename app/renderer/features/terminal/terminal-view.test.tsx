@@ -24,14 +24,14 @@ function takeMark(): TerminalMenuMark | undefined {
   return mark ? TerminalMenuMark.parse(JSON.parse(mark)) : undefined
 }
 
-test('Ctrl+L and the other control keys go to the session, and the browser is told to keep none of it', async () => {
+test('control keys such as Ctrl+L go to the session and not to the browser', async () => {
   const { raw, written } = await openTerminal()
   await userEvent.keyboard('{Control>}l/2{/Control}')
   expect(written()).toEqual(['\x0c', '\x1f', '\x00'])
   expect([tabs.listTabs().length, raw.textarea!.autocomplete]).toEqual([1, 'off'])
 })
 
-test('the cursor blinks without an animation, and not for ever', async () => {
+test('the cursor blinks without a CSS animation, and stops after a while', async () => {
   const { element } = await openTerminal()
   await vi.waitUntil(() => element.querySelector('.xterm-cursor-blink'), PATIENCE)
   const colour = () => getComputedStyle(element.querySelector('.xterm-cursor') ?? element).backgroundColor
@@ -60,7 +60,7 @@ test.each([
   expect([across!.left, down!.left, down!.top]).toEqual([corner!.right, corner!.left, corner!.bottom])
 })
 
-test('while a program listens to the mouse, a click is its alone, unless Shift is held', async () => {
+test('while a program handles the mouse it alone gets clicks, unless Shift is held', async () => {
   const { element, print } = await openTerminal()
   const isLeftToBrowser = (type: string, button: number, shiftKey = false) =>
     element.dispatchEvent(new MouseEvent(type, { button, shiftKey, bubbles: true, cancelable: true }))
@@ -76,7 +76,7 @@ test('while a program listens to the mouse, a click is its alone, unless Shift i
   ])
 })
 
-test('the menu tells what is on and what cannot be done, and acts on its own pane only', async () => {
+test('the menu shows checked and disabled entries, and acts only on its own pane', async () => {
   const { main, paneId, element } = await openTerminal()
   main.emit('terminal.menuAction', { paneId: 'other', id: 'close' })
   main.emit('terminal.menuAction', { paneId, id: 'smartHighlight' })
@@ -91,7 +91,7 @@ test('the menu tells what is on and what cannot be done, and acts on its own pan
   )
 })
 
-test('a theme that is tried is not kept, and one that is chosen is', async () => {
+test('a previewed theme is not kept, and a chosen one is', async () => {
   const { main, paneId, raw } = await openTerminal()
   main.emit('settings.changed', { ...defaultSettings(), terminalThemeId: 'dracula' })
   const backgrounds = [
@@ -107,7 +107,7 @@ test('a theme that is tried is not kept, and one that is chosen is', async () =>
   expect(backgrounds).toEqual(['#2e3440', '#282a36', '#2e3440', '#282a36', '#2e3440'])
 })
 
-test('find steps both ways, and gives up on a pattern that is invalid or would never end', async () => {
+test('find steps in both directions, and rejects a pattern that is invalid or too slow', async () => {
   const { paneId, raw, print } = await openTerminal()
   await print(`one\r\ntwo\r\none\r\none\r\n${'a'.repeat(70)}!`)
   setFindPane(paneId)
@@ -128,7 +128,7 @@ test('find steps both ways, and gives up on a pattern that is invalid or would n
   expect(document.activeElement).toBe(raw.textarea)
 })
 
-test('find gets through one line that is longer than the scrollback, to its start and to its end', async () => {
+test('find searches a line that is longer than the scrollback, up to its start and end', async () => {
   const { paneId, raw, print } = await openTerminal()
   await print(`${'a'.repeat(1_500_000)}needle1${'a'.repeat(500_000)}needle2`)
   const terminal = getController(paneId)!
@@ -137,7 +137,7 @@ test('find gets through one line that is longer than the scrollback, to its star
   expect(['z', 'needle.', 'needle.', 'needle.'].map(found)).toEqual([false, 'needle1', 'needle2', 'needle1'])
 })
 
-test('no count in a sequence and no heap of accents is taken further than a screen can show', async () => {
+test('counts in sequences and numbers of combining marks are limited to what a screen can show', async () => {
   const { raw, print } = await openTerminal()
   // Waits for the final size, since the expected numbers depend on it.
   await expect.poll(() => raw.cols).not.toBe(80)

@@ -20,7 +20,7 @@ async function frames(count: number): Promise<void> {
   for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
 }
 
-test('a tab behind another keeps its terminal in place, and gives up the keyboard at once', async () => {
+test('a hidden tab keeps its terminal mounted, and loses the focus at once', async () => {
   const { open } = await openWorkspace()
   const paneId = await open()
   const { raw } = getController(paneId)!
@@ -33,7 +33,7 @@ test('a tab behind another keeps its terminal in place, and gives up the keyboar
   expect(raw.element!.parentElement!.parentElement).toBe(holder)
 })
 
-test('output is kept and acknowledged while its pane is out of sight or moves, and that of no pane at once', async () => {
+test('output is kept and acknowledged while its pane is hidden or moves; output without a pane is acknowledged at once', async () => {
   const { main, open, print } = await openWorkspace()
   const first = await open()
   await open()
@@ -46,7 +46,7 @@ test('output is kept and acknowledged while its pane is out of sight or moves, a
   expect([main.asked('session.open').length, main.asked('session.close')]).toEqual([2, []])
 })
 
-test('a terminal that comes back to a smaller window still shows its last line', async () => {
+test('a terminal that is shown again in a smaller window still shows its last line', async () => {
   const { open, print } = await openWorkspace()
   const first = await open()
   await print('s1', `${'line\r\n'.repeat(200)}last`)
@@ -61,7 +61,7 @@ test('a terminal that comes back to a smaller window still shows its last line',
   expect(raw.buffer.active.viewportY).toBe(raw.buffer.active.baseY)
 })
 
-test('panes swap places by their headers, and the keys go to the one that was moved', async () => {
+test('panes are swapped by dragging their headers, and the moved one gets the focus', async () => {
   const { main, open } = await openWorkspace()
   const order = [await open(), await open(QUICK, 'right')]
   const headers = page.getByRole('main').getByText('ada@web')
@@ -72,7 +72,7 @@ test('panes swap places by their headers, and the keys go to the one that was mo
   expect(main.sent('session.write')).toEqual([{ sessionIds: ['s1'], data: 'x' }])
 })
 
-test('a host has its own look, and its first output is read in its charset', async () => {
+test('a host has its own look, and its first output is decoded with its character set', async () => {
   const legacy = hostIn({ id: newId() }, { config: { charset: 'ISO-8859-1', fontSize: 20 } })
   const { main, open, print } = await openWorkspace({ 'hosts.resolve': () => resolvedAlone(legacy) })
   const paneId = await open({ protocol: 'ssh', target: { hostId: legacy.id } })
@@ -98,7 +98,7 @@ test.each([
   expect(sessionOfPane(paneId)).toBeNull()
 })
 
-test('a failure names its port; only a session that the main process has forgotten is opened anew', async () => {
+test('a connection error names the port; a new session is opened only if the main process has lost the old one', async () => {
   let code = 'LOCKED'
   const { main, open } = await openWorkspace({
     'session.reconnect': () => Promise.reject(new VelmarchError(code, `Refused as ${code}`)),
@@ -116,7 +116,7 @@ test('a failure names its port; only a session that the main process has forgott
   await expect.poll(() => main.asked('session.open')).toHaveLength(2)
 })
 
-test('a broadcast takes keys to every session but no reports, and asks once before it answers a password', async () => {
+test('broadcast input goes to every session, terminal replies do not, and a password prompt is confirmed once', async () => {
   const { main, open, print } = await openWorkspace()
   await open()
   await open(QUICK, 'right')
@@ -131,7 +131,7 @@ test('a broadcast takes keys to every session but no reports, and asks once befo
   ])
 })
 
-test('several pasted lines go in only after a question, cleaned and as one', async () => {
+test('several pasted lines are confirmed, cleaned and pasted at once', async () => {
   const { main, open, print } = await openWorkspace()
   const paneId = await open()
   await print('s1', '\x1b[?2004h')
@@ -144,7 +144,7 @@ test('several pasted lines go in only after a question, cleaned and as one', asy
   expect(main.sent('session.write').map(({ data }) => data)).toEqual(['\x1b[200~one\rtwo\x1b[201~'])
 })
 
-test('a program that floods the clipboard gets one question, which goes with its pane', async () => {
+test('a program that floods the clipboard causes one question, which closes with its pane', async () => {
   const { open, print } = await openWorkspace()
   const paneId = await open()
   await print('s1', ['first', 'second', 'last'].map((text) => `\x1b]52;c;${btoa(text)}\x07`).join(''))
@@ -153,7 +153,7 @@ test('a program that floods the clipboard gets one question, which goes with its
   expect(useWorkspaceDialogs.getState().dialogs).toEqual([])
 })
 
-test('a program that was refused the clipboard asks again only after the next key', async () => {
+test('a program that was refused the clipboard can ask again only after the next key', async () => {
   const { open, print } = await openWorkspace()
   const { textarea } = getController(await open())!.raw
   const askToCopy = () => print('s1', `\x1b]52;c;${btoa('text')}\x07`)
@@ -167,7 +167,7 @@ test('a program that was refused the clipboard asks again only after the next ke
   await expect.element(button('Deny')).toBeVisible()
 })
 
-test('the key that agrees to one question does not agree to the next', async () => {
+test('a key press that confirms one question does not confirm the next', async () => {
   const { main } = await openWorkspace({ 'shell.openExternal': () => {} })
   for (const url of ['https://one.example', 'https://two.example']) openDialog({ kind: 'link', url })
   await expect.element(button('Cancel')).toHaveFocus()
@@ -176,7 +176,7 @@ test('the key that agrees to one question does not agree to the next', async () 
   expect(main.asked('shell.openExternal')).toEqual([{ url: 'https://one.example' }])
 })
 
-test('a Backspace that belongs to an input method is not sent', async () => {
+test('a Backspace that an input method handles is not sent', async () => {
   const { main, open } = await openWorkspace()
   const { textarea } = getController(await open())!.raw
   textarea!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Backspace', keyCode: 229, isComposing: true }))
@@ -184,7 +184,7 @@ test('a Backspace that belongs to an input method is not sent', async () => {
   expect(main.sent('session.write').map(({ data }) => data)).toEqual(['\x7f'])
 })
 
-test('the name of a font cannot style the window', async () => {
+test('the name of a font cannot inject styles into the window', async () => {
   const { main, open } = await openWorkspace()
   await open()
   main.emit('settings.changed', { ...defaultSettings(), fontFamily: 'x\n;} main { opacity: 0 } a {' })
@@ -203,7 +203,7 @@ test('closing asks once while a command runs', async () => {
   expect(main.asked('session.close')).toEqual([{ sessionId: 's1' }])
 })
 
-test('the shell after a drop does not inherit the modes of the program before it', async () => {
+test('the shell after a reconnect does not inherit the terminal modes of the previous program', async () => {
   const { main, open, print } = await openWorkspace()
   const paneId = await open()
   await print('s1', '\x1b[?1049h\x1b[?1002h\x1b[?2004h')
@@ -213,7 +213,7 @@ test('the shell after a drop does not inherit the modes of the program before it
   expect([buffer.active.type, modes.mouseTrackingMode, modes.bracketedPasteMode]).toEqual(['normal', 'none', false])
 })
 
-test('a size that changed under the lock is sent at the unlock', async () => {
+test('a size that changed while locked is sent after the unlock', async () => {
   const { main, open } = await openWorkspace()
   const paneId = await open()
   main.emit('lock.state', LOCKED)
@@ -223,7 +223,7 @@ test('a size that changed under the lock is sent at the unlock', async () => {
   expect(main.asked('session.resize').slice(refused)).toEqual([{ sessionId: 's1', cols: 50, rows: 10 }])
 })
 
-test('a shell that this computer does not know is not started', async () => {
+test('a shell that does not exist on this computer is not started', async () => {
   const { main, open } = await openWorkspace({ 'terminal.shells': () => ({ shells: [] }) })
   await open({ protocol: 'local', target: { local: { shell: '/usr/bin/anything' } } })
   expect(main.asked('session.open')[0]?.target).toEqual({ local: {} })

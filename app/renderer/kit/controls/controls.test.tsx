@@ -81,7 +81,7 @@ test.each<[control: keyof typeof CONTROLS, before: string, keys: string, after: 
   await expect.poll(ownedValue).toBe(after)
 })
 
-test('a select passes over what is disabled, and an empty value is a choice', async () => {
+test('a select skips disabled options, and accepts an option with an empty value', async () => {
   await draw(
     <Owner initial="c">{(value, set) => <Select options={OPTIONS} value={value} onValueChange={set} />}</Owner>,
   )
@@ -94,7 +94,7 @@ test('a select passes over what is disabled, and an empty value is a choice', as
   await expect.element(page.getByRole('combobox')).toHaveFocus()
 })
 
-test('a combobox opens at its choice, draws few of many options, and says when none fits', async () => {
+test('a combobox opens at its value, renders few of many options, and says when none matches', async () => {
   await draw(<Owner initial="id15000">{CONTROLS.combobox}</Owner>)
   await page.getByRole('combobox').click()
   await expect.element(page.getByRole('option', { name: 'host 15000', selected: true })).toBeInViewport()
@@ -105,7 +105,7 @@ test('a combobox opens at its choice, draws few of many options, and says when n
   await expect.element(page.getByRole('combobox').filter({ hasText: 'host 15000' })).toHaveFocus()
 })
 
-test('options rank by how they fit', () => {
+test('options are ranked by how well they match', () => {
   const options = ['d-x-b', 'old db', 'DB main', 'web'].map((label, index) => ({ label, value: `${index}db` }))
   expect(rankOptions([{ label: 'id', value: 'db7' }, ...options], ' db').map(({ label }) => label)).toEqual([
     'DB main',
@@ -115,7 +115,7 @@ test('options rank by how they fit', () => {
   ])
 })
 
-test('Enter that ends a composition neither picks nor submits, and no plain button submits', async () => {
+test('Enter that ends a composition neither selects nor submits, and only submit buttons submit', async () => {
   const onSubmit = vi.fn()
   await draw(
     <Form onSubmit={onSubmit}>
@@ -185,7 +185,7 @@ test.each([
   await expect.element(found).not.toHaveAttribute('aria-invalid')
 })
 
-test('a click on a settings row throws its switch; one on its help or its error does not', async () => {
+test('a click on a settings row toggles its switch; one on its help or its error does not', async () => {
   await draw(
     <SettingErrorsProvider value={{ agent: 'Not saved' }}>
       <Owner initial={false}>

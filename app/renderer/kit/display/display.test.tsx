@@ -50,7 +50,7 @@ test('a progress bar stays within its bounds', async () => {
   ).toEqual(['100', '0', '0', '42'])
 })
 
-test('a policy notice shows the reason on request, as it was typed', async () => {
+test('a policy notice shows its reason on request, with the original line breaks', async () => {
   await draw(
     <PolicyLock
       item={managedSetting({ teamId: 't', teamName: 'Ops', key: 'hosts.keysOnly', reason: '<b>Audit</b>' })}
@@ -73,7 +73,7 @@ test.each(['light', 'dark'] as const)('the style sheet holds the default palette
   expect(names.split(' ').map((name) => style.getPropertyValue(`--velmarch-${name}`))).toEqual(Object.values(palette))
 })
 
-test('every system of the catalogue has its mark, but for those drawn as a plain picture', () => {
+test('every known operating system has a logo, except those drawn as a plain icon', () => {
   const icons = new Set(Object.values(OS_CATALOG).map(({ icon }) => icon))
   expect([...icons].filter((icon) => !osMark(icon)).toSorted()).toEqual(['laptop', 'monitor', 'network', 'terminal'])
 })
@@ -105,7 +105,7 @@ describe('formats', () => {
     expect(format()).toEqual(expected)
   })
 
-  test('follow the language', async () => {
+  test('follow the language of the interface', async () => {
     formatMtime(march)
     onTestFinished(() => applyLanguageChoice('system'))
     await applyLanguageChoice('fr')

@@ -17,7 +17,7 @@ function Sample({ request }: { request: () => Promise<void> }) {
   )
 }
 
-test('a busy button keeps the focus and takes no second press, until its request has failed', async () => {
+test('a busy button keeps the focus and ignores clicks until its request has failed', async () => {
   const answer = Promise.withResolvers<void>()
   const request = vi.fn(() => answer.promise)
   await draw(<Sample request={request} />)

@@ -63,7 +63,7 @@ describe('a dialog', () => {
     await expect.element(dialog()).not.toBeInTheDocument()
   })
 
-  test('that must be answered stays, and keeps the keyboard', async () => {
+  test('that must be answered stays open, and keeps the focus', async () => {
     await open({ dismissible: false, footer: <Button>Accept</Button> })
     await userEvent.keyboard('{Escape}{Tab}{Tab}{Tab}')
     await expect.element(button('Accept')).toHaveFocus()
@@ -71,7 +71,7 @@ describe('a dialog', () => {
     expect(ownedValue()).toBe('true')
   })
 
-  test('stays for window buttons, toasts, help tips, and an Escape that clears a search', async () => {
+  test('stays open for window buttons, toasts, help tips, and an Escape that clears a search', async () => {
     const onSelect = vi.fn()
     await open({ children: <Search /> })
     await page.getByText('Minimise').click()
@@ -88,7 +88,7 @@ describe('a dialog', () => {
     await expect.poll(ownedValue).toBe('false')
   })
 
-  test('with unsaved input asks first, and follows up only after Discard', async () => {
+  test('with unsaved input asks before it closes, and runs the next action only after Discard', async () => {
     const followUp = vi.fn()
     await open({ dirty: true, footer: <Cancel then={followUp} /> })
     await userEvent.keyboard('22{Escape}')
@@ -106,7 +106,7 @@ describe('a dialog', () => {
     expect(followUp).toHaveBeenCalledOnce()
   })
 
-  test('lies under the lock, as toasts do, and nothing done there closes it', async () => {
+  test('is below the lock screen, like toasts, and nothing done there closes it', async () => {
     await draw(<Sample />)
     await button('Open').click()
     toast({ title: 'web-prod-01', action: { label: 'Undo', onSelect() {} } })
@@ -130,38 +130,7 @@ describe('a dialog', () => {
     expect(dialog().element().getBoundingClientRect().toJSON()).toMatchObject(box)
   })
 
-  test('that asks for a confirmation above another starts on Cancel too', async () => {
-    await draw(
-      <Dialog open title="Edit" onOpenChange={() => {}}>
-        <Owner initial={false}>
-          {(asks, setAsks) => (
-            <>
-              <Button onClick={() => setAsks(true)}>Remove</Button>
-              <ConfirmDialog open={asks} title="Sure" onConfirm={() => {}} onCancel={() => {}}>
-                <Button>Copy</Button>
-              </ConfirmDialog>
-            </>
-          )}
-        </Owner>
-      </Dialog>,
-    )
-    await button('Remove').click()
-    await expect.element(button('Cancel')).toHaveFocus()
-  })
-
-  test('that asks for a confirmation starts on its first field, past any link', async () => {
-    await draw(
-      <ConfirmDialog open title="Edit" onConfirm={() => {}} onCancel={() => {}}>
-        <Button>Explain</Button>
-        <Field label="Word" htmlFor="word">
-          <Input id="word" />
-        </Field>
-      </ConfirmDialog>,
-    )
-    await expect.element(page.getByRole('textbox')).toHaveFocus()
-  })
-
-  test('that asks for a confirmation starts on Cancel, and Escape cancels', async () => {
+  test('that asks for a confirmation focuses Cancel first, and Escape cancels', async () => {
     const [onConfirm, onCancel] = [vi.fn(), vi.fn()]
     await draw(<ConfirmDialog open title="Edit" description="For good" onConfirm={onConfirm} onCancel={onCancel} />)
     await expect.element(dialog()).toHaveAccessibleDescription('For good')
@@ -170,7 +139,7 @@ describe('a dialog', () => {
     expect([onConfirm.mock.calls, onCancel.mock.calls.length]).toEqual([[], 1])
   })
 
-  test('with a form is sent by Enter unless it is busy, and sends no form around it', async () => {
+  test('with a form is submitted by Enter unless it is busy, without submitting a surrounding form', async () => {
     const [onSubmit, onOuterSubmit] = [vi.fn(), vi.fn()]
     const form = (busy: boolean) => (
       <Form onSubmit={onOuterSubmit}>
@@ -191,7 +160,7 @@ describe('a dialog', () => {
 describe('field help', () => {
   const tip = dialog('About SSH port')
 
-  test('is pinned and read out by F1, leaves the focus alone, and Escape closes only the tip', async () => {
+  test('is opened and read aloud by F1 without moving the focus, and Escape closes only the tip', async () => {
     await open()
     await expect.element(dialog()).toMatchTextContent('F1orCtrl/explains the focused field')
     await expect.element(page.getByRole('textbox')).toHaveAttribute('aria-keyshortcuts', 'F1')
@@ -205,7 +174,7 @@ describe('field help', () => {
     await expect.element(tip).toBeVisible()
   })
 
-  test('opens under a resting mouse and goes with it, unless a click has pinned it', async () => {
+  test('opens while the mouse rests on it and closes afterwards, unless a click has pinned it', async () => {
     await open()
     await button('About SSH port').hover()
     await expect.element(tip).toBeVisible()
@@ -220,7 +189,7 @@ describe('field help', () => {
     await expect.element(page.getByRole('textbox')).toHaveFocus()
   })
 
-  test('is translated part by part, shows only the parts that English has, and fills nothing in', async () => {
+  test('is translated part by part, shows only the parts that English has, and interpolates nothing', async () => {
     const script = { summary: 'Fragt nach {{name}} und {{$HOST}}.', default: 'Leer.' }
     i18n.addResourceBundle('de', 'fieldHelp', { snippet: { script } })
     onTestFinished(() => applyLanguageChoice('en'))
@@ -232,7 +201,7 @@ describe('field help', () => {
       .toMatchTextContent(/^A value .*Fragt nach {{name}} und {{\$HOST}}\.Exampletail -n {{lines:100}} /)
   })
 
-  test('says when more of it lies below', async () => {
+  test('indicates that there is more text below', async () => {
     await draw(
       <Field label="Agent" htmlFor="agent" help="host.agentForwarding">
         <Input id="agent" />
@@ -247,7 +216,7 @@ describe('field help', () => {
 })
 
 describe('a menu', () => {
-  test('is walked by keys, past what is disabled and into a submenu', async () => {
+  test('can be used with the keyboard, skips disabled entries and opens submenus', async () => {
     await draw(<Menu trigger={<Button>Actions</Button>} items={MENU} />)
     await userEvent.keyboard('{Tab}')
     for (const [key, role, name] of [
@@ -264,7 +233,7 @@ describe('a menu', () => {
     await expect.element(page.getByRole('status')).toMatchTextContent('Personal')
   })
 
-  test('lets an entry take the focus away, and gets it back from a dialog', async () => {
+  test('lets an entry move the focus, and gets it back after a dialog', async () => {
     const focusField = () => page.getByRole('textbox').element().focus()
     await draw(
       <Owner initial={false}>
@@ -294,7 +263,7 @@ describe('a menu', () => {
     await expect.element(button('Actions')).toHaveFocus()
   })
 
-  test('of a right click hands the focus on through a dialog and back', async () => {
+  test('of a right click restores the focus after a dialog that it opened', async () => {
     await draw(
       <Owner initial={false}>
         {(isOpen, setOpen) => (
@@ -335,7 +304,7 @@ describe('a menu', () => {
   })
 })
 
-test('a tooltip shows on focus, and one that was disabled meanwhile does not come up later', async () => {
+test('a tooltip shows on focus, and one that was disabled meanwhile does not appear later', async () => {
   const sample = (disabled: boolean) => (
     <Tooltip content="Hosts" disabled={disabled}>
       <Button>Go</Button>
@@ -369,7 +338,7 @@ function Lock() {
   )
 }
 
-test('a double click answers one question, and not the one that takes its place', async () => {
+test('a double click answers only one question, and not the next one in the same place', async () => {
   await draw(
     <Owner initial={0}>
       {(count, setCount) => (

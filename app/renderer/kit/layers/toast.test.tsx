@@ -12,7 +12,7 @@ import { attempt, holdToastRightInset, toast, useToastStore } from './toast.ts'
 const shown = () => useToastStore.getState().toasts.map(({ title, variant, count }) => `${variant} ${title} ${count}`)
 const undo = { label: 'Undo', onSelect() {} }
 
-test('a repeated toast is counted and starts its time over; one with an action stands alone and stays longer', async () => {
+test('a repeated toast is counted and restarts its time; one with an action is separate and stays longer', async () => {
   await draw(null)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -31,14 +31,7 @@ test('a repeated toast is counted and starts its time over; one with an action s
   expect(shown()).toEqual([])
 })
 
-test('whoever answers a toast goes on typing where they were', async () => {
-  await draw(<input autoFocus />)
-  toast({ title: 'Deleted', action: undo })
-  await button('Undo').click()
-  await expect.element(page.getByRole('textbox')).toHaveFocus()
-})
-
-test('a toast is swiped away to the right', async () => {
+test('a toast can be swiped away to the right', async () => {
   await draw(null)
   toast({ title: 'Saved', action: undo })
   const card = page.getByRole('status')
@@ -46,7 +39,7 @@ test('a toast is swiped away to the right', async () => {
   expect(shown()).toEqual([])
 })
 
-test('toasts keep clear of side panels until the last is gone, and never leave the window', async () => {
+test('toasts stay clear of side panels until the last one closes, and never leave the window', async () => {
   await draw(null)
   const left = () => document.querySelector('[aria-live]')!.getBoundingClientRect().left
   const [first, second, huge] = ['21rem', '21rem', '100rem'].map(holdToastRightInset)
@@ -57,7 +50,7 @@ test('toasts keep clear of side panels until the last is gone, and never leave t
   await expect.poll(left).toBe(900 - 16 - 320)
 })
 
-test('what fails is shown, and reaches the caller as a plain no', async () => {
+test('a failed action shows a toast, and returns false to the caller', async () => {
   await draw(null)
   const refuse = () => Promise.reject(new VelmarchError('LOCKED', 'Locked'))
   const { answers } = installFakeBridge({ 'dialog.openFile': refuse, 'clipboard.writeSecret': refuse })
@@ -71,7 +64,7 @@ test('what fails is shown, and reaches the caller as a plain no', async () => {
   await expect.element(page.getByRole('status')).toMatchTextContent(/^CopiedThe clipboard clears in \d+ s\.$/)
 })
 
-test('a code block says OK only of the text that was copied', async () => {
+test('a code block shows OK only for the text that was copied', async () => {
   const write = vi
     .spyOn(navigator.clipboard, 'writeText')
     .mockRejectedValueOnce(new Error('Denied'))

@@ -19,7 +19,7 @@ const alerts = () =>
     .map(({ textContent }) => textContent)
 
 describe('an editor', () => {
-  test('shows an error once an edited field is left, and all of them once saving is tried', async () => {
+  test('shows an error after an edited field has lost the focus, and all errors after an attempt to save', async () => {
     await draw(<SampleEditor viewOnly={false} onClose={() => {}} />)
     await userEvent.keyboard('web{Tab}{Tab}0')
     expect(alerts()).toEqual([])
@@ -32,7 +32,7 @@ describe('an editor', () => {
     await expect.element(field('Port')).toHaveFocus()
   })
 
-  test('is walked as a wizard by Enter alone', async () => {
+  test('can be completed as a wizard with Enter alone', async () => {
     const onClose = vi.fn()
     await draw(<SampleEditor viewOnly={false} onClose={onClose} />)
     await button('Use the wizard').click()
@@ -47,7 +47,7 @@ describe('an editor', () => {
     expect(onClose).toHaveBeenCalledOnce()
   })
 
-  test('goes back from the review to a step that has since gone wrong', async () => {
+  test('returns from the summary to a step that has become invalid', async () => {
     const onFinish = vi.fn()
     const wizard = (error?: string) => (
       <Wizard
@@ -79,7 +79,7 @@ describe('an editor', () => {
     expect([alerts(), onFinish.mock.calls]).toEqual([['Taken'], []])
   })
 
-  test('of a vault that may only be viewed offers nothing but Close', async () => {
+  test('for a view-only vault offers only Close', async () => {
     await draw(<SampleEditor viewOnly onClose={() => {}} />)
     await expect.element(page.getByRole('note')).toMatchTextContent('read-only')
     await expect.element(field('Label')).toBeDisabled()
@@ -119,7 +119,7 @@ describe('a list screen of 20,000 rows', () => {
     expect(page.getByRole('option').length).toBeLessThan(30)
   })
 
-  test('has rows wherever its scroll bar is dragged to', async () => {
+  test('shows rows wherever its scroll bar is dragged to', async () => {
     await drawList()
     const list = page.getByRole('listbox').element()
     list.scrollTop = list.scrollHeight / 2
@@ -128,7 +128,7 @@ describe('a list screen of 20,000 rows', () => {
       .toBeGreaterThan(9000)
   })
 
-  test('opens the row menu by key; its keys, and those under the lock, move nothing', async () => {
+  test('opens the row menu with a key; keys inside the menu, or while locked, do not move the cursor', async () => {
     await drawList()
     await userEvent.keyboard('{Home}{Shift>}{F10}{/Shift}')
     await expect.element(page.getByRole('menuitem').last()).toMatchTextContent('Delete')
@@ -143,7 +143,7 @@ describe('a list screen of 20,000 rows', () => {
     await expect.element(page.getByRole('searchbox')).toHaveFocus()
   })
 
-  test('opens a row menu by its button without choosing the row, and by a right click with it', async () => {
+  test('opens a row menu with its button without selecting the row, and with a right click selects it', async () => {
     await drawList()
     await button('More actions').nth(2).click()
     await page.getByRole('menuitem', { name: /^Connect/ }).click()
@@ -158,7 +158,7 @@ describe('a list screen of 20,000 rows', () => {
     expect(selected()).toEqual(['1'])
   })
 
-  test('of cards, which are no options, gives the menu button the focus', async () => {
+  test('with cards instead of options gives the menu button the focus', async () => {
     await draw(<RowsPage />)
     await button('More actions').nth(2).click()
     await page.getByRole('menuitem', { name: /^Connect/ }).click()

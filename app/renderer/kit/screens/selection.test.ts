@@ -15,7 +15,7 @@ test.each<[string, string | null, string, ClickModifiers, string, string]>([
   expect(next).toEqual({ ids: new Set(expectedIds), anchor: expectedAnchor })
 })
 
-test('a cursor stops at the ends, and enters from the end that it leaves', () => {
+test('a cursor stops at both ends, and without one a step selects the first or last item', () => {
   const steps = [
     stepCursor(order, 'c', 3),
     stepCursor(order, null, -1),

@@ -20,7 +20,7 @@ async function follow(answers: Answers) {
 }
 
 describe('the transfers of a window', () => {
-  test('one that ended before its start was answered ends here too, once and for good', async () => {
+  test('finishes one that ended before its start was answered, exactly once', async () => {
     const { main, onDone } = await follow({})
     main.answers['xfer.list'] = () => [transferView({ status: 'ok' })]
     await transfers.start(src, dst)
@@ -34,7 +34,7 @@ describe('the transfers of a window', () => {
     expect(onDone).toHaveBeenCalledOnce()
   })
 
-  test('the first list does not drop one that was started meanwhile', async () => {
+  test('keeps a transfer that was started before the first list arrived', async () => {
     const firstList = Promise.withResolvers<TransferItem[]>()
     await follow({ 'xfer.list': () => firstList.promise })
     await transfers.start(src, dst)
@@ -42,7 +42,7 @@ describe('the transfers of a window', () => {
     await expect.poll(states).toEqual(['older paused', 'x1 running'])
   })
 
-  test('a retry takes the place of the failed one, and tells of a failure that came at once', async () => {
+  test('replaces a failed one by its retry, and reports an immediate failure of that', async () => {
     const error = { code: 1, kind: 'SFTP_FAILURE', message: 'Disk full' }
     const { main, onDone } = await follow({
       'xfer.list': () => [transferView({ status: 'failed' }), transferView({ xferId: 'other' })],
@@ -65,7 +65,7 @@ describe('the channels of a window', () => {
     return { main, closed: () => main.asked('sftp.close').map(({ sftpId }) => sftpId) }
   }
 
-  test('are shared, survive a reconnect with their owners, and close with the last, after their transfers', async () => {
+  test('are shared, survive a reconnect with their owners, and close with the last owner after their transfers', async () => {
     const cancelled = Promise.withResolvers<Record<string, never>>()
     const { main, closed } = await serve({ 'xfer.cancel': () => cancelled.promise })
     const target = host()
@@ -87,7 +87,7 @@ describe('the channels of a window', () => {
     await expect.poll(closed).toEqual(['s1', 's2'])
   })
 
-  test('one that arrives after its pane has gone is closed', async () => {
+  test('are closed if they open after their pane was closed', async () => {
     const { main, closed } = await serve()
     const opening = openPaneTarget(host(), 'a')
     releasePaneChannels('a')
@@ -96,7 +96,7 @@ describe('the channels of a window', () => {
     expect(main.asked('session.cancelConnect')).toHaveLength(1)
   })
 
-  test('an ended session is replaced by its saved host, if it has one', async () => {
+  test('are replaced by the saved host after the session has ended, if there is one', async () => {
     await serve({
       'sftp.open': (input) => {
         if ('sessionId' in input) throw new VelmarchError('NOT_FOUND')

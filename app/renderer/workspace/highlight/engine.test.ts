@@ -61,7 +61,7 @@ test.each<[string, HighlightConfig['rules'], string]>([
   ['count up to 64', [...Array.from({ length: 63 }, () => red('(')), red('aaa'), red('error')], 'ERROR ‹#ff0000 aaa›'],
 ])('keyword rules %s', (_, rules, expected) => expect(marked('ERROR aaa', { smart: false, rules })).toBe(expected))
 
-test('a line is bounded in length and in time, and a slow rule does not run again', () => {
+test('the length and time for a line are limited, and a rule that is too slow is not used again', () => {
   let [time, step] = [0, 0]
   const highlighter = compileHighlighter({ ...SMART, rules: [red('disk')] }, () => (time += step))
   const count = (text: string) => highlighter.line(text).length
@@ -72,7 +72,7 @@ test('a line is bounded in length and in time, and a slow rule does not run agai
   expect(highlighter.line('ERROR disk')).toEqual([{ start: 0, end: 5, role: 'error' }])
 })
 
-test('every role and every sample is readable in every theme', () => {
+test('every role and every sample has enough contrast in every theme', () => {
   for (const { id, theme } of THEME_DEFINITIONS) {
     const sample = themeSample(theme, { highlight: SMART, boldIsBright: false, minContrast: 3 }).flat()
     for (const colour of [...Object.values(roleColors(theme, 3)), ...sample.map(({ color }) => color!)])

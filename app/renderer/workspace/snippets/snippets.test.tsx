@@ -31,7 +31,7 @@ async function openBroadcast() {
   return { ...window, paneIds: paneIds as [string, string] }
 }
 
-test('several lines are pasted as one or after a question, and only run when that is asked for', async () => {
+test('several lines are pasted at once or after a confirmation, and run only on request', async () => {
   const { main, open, print } = await openWorkspace()
   const paneId = await open()
   await sendSnippet(lines, 'paste', {}, paneId)
@@ -46,7 +46,7 @@ test('several lines are pasted as one or after a question, and only run when tha
   expect(written(main).map(([, data]) => data)).toEqual(['one\r two\r', pasted, pasted, `${pasted}\r`])
 })
 
-test('each terminal gets its own text; none does while one of them asks for a password', async () => {
+test('each terminal gets its own text; nothing is typed while one of them asks for a password', async () => {
   const { main, print, paneIds } = await openBroadcast()
   await sendSnippet(named, 'run', {}, paneIds[0])
   const each = [
@@ -64,7 +64,7 @@ test('each terminal gets its own text; none does while one of them asks for a pa
   expect(written(main)).toEqual(each)
 })
 
-test('a snippet that needs a value opens the side panel instead of running', async () => {
+test('a snippet with a variable opens the side panel instead of running', async () => {
   const { main, open } = await openWorkspace({ 'entities.list': () => [] })
   await open()
   sendToFocusedTerminal(viewOf(snippetIn(own, { script: 'echo {{what}}' })))
@@ -72,7 +72,7 @@ test('a snippet that needs a value opens the side panel instead of running', asy
   expect(written(main)).toEqual([])
 })
 
-test('a macro runs in the session of its terminal, and a refusal is told', async () => {
+test('a macro runs in the session of its terminal, and an error is shown', async () => {
   const { main, open } = await openWorkspace()
   await open()
   const macro = viewOf(snippetIn(own, { kind: 'macro', script: 'send id' }))
@@ -82,7 +82,7 @@ test('a macro runs in the session of its terminal, and a refusal is told', async
   expect(await sendSnippet(macro, 'paste', {}, tabs.listTabs()[0]!.paneIds[0]!)).toBe(false)
 })
 
-test('a key runs its snippet while a terminal has the keyboard', async () => {
+test('a shortcut runs its snippet while a terminal has the focus', async () => {
   const { main, open } = await openWorkspace({
     'settings.get': () => ({ ...defaultSettings(), snippetShortcuts: { [lines.id]: 'F9', [named.id]: 'Ctrl+C' } }),
     'entities.get': () => lines,

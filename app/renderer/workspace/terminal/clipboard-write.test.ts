@@ -14,7 +14,7 @@ test.each([
   ['c;*', { problem: 'Discarding malformed OSC 52 payload' }],
 ])('%j', (sequence, result) => expect(parseClipboardWrite(sequence)).toEqual(result))
 
-test('the limit counts bytes of the text', () => {
+test('the limit applies to the bytes of the text', () => {
   expect(parseClipboardWrite(`c;${base64('a'.repeat(OSC52_MAX_BYTES))}`)).toHaveProperty('text')
   expect(parseClipboardWrite(`c;${base64('a'.repeat(OSC52_MAX_BYTES + 1))}`)).toHaveProperty('problem')
   // Invalid bytes take three bytes each when decoded.

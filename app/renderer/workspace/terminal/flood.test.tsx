@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFloodWriter } from './flood.ts'
 import { innerParts } from './inner.ts'
 
-test('a widget that is behind draws with the next picture, and with every frame once it has caught up', async () => {
+test('a widget with much unparsed output draws less often, and at every frame once it has caught up', async () => {
   const element = document.body.appendChild(document.createElement('div'))
   const terminal = new Terminal({ rows: 3 })
   terminal.open(element)
@@ -34,7 +34,7 @@ test('a widget that is behind draws with the next picture, and with every frame 
   expect(await shownAfter(10)).toBe('345')
 })
 
-test('the window gets its turns within one chunk that is slow to parse', async () => {
+test('the window stays responsive during a chunk that is slow to parse', async () => {
   const terminal = new Terminal()
   terminal.open(document.createElement('div'))
   onTestFinished(() => terminal.dispose())
@@ -48,7 +48,7 @@ test('the window gets its turns within one chunk that is slow to parse', async (
   expect(turns).toBeGreaterThan(8)
 })
 
-test('a terminal that comes back on screen with the focus keeps the rows that it has drawn', async () => {
+test('a focused terminal that is shown again keeps its rendered rows', async () => {
   const element = document.body.appendChild(document.createElement('div'))
   const terminal = new Terminal({ rows: 3 })
   terminal.open(element)

@@ -14,7 +14,7 @@ test.each([
   ['a\tb\r\n\0\x07\x03\x7f', 'a\tb\r\n\x7f'],
 ])('nothing in %j acts on the terminal', (text, clean) => expect(sanitizePaste(text)).toBe(clean))
 
-test('with the warning off a paste is still cleaned', () => {
+test('a paste is sanitized even with the warning off', () => {
   expect(pasteGuard('a\r\n\x1bb', { disabled: true })).toEqual({
     needsConfirm: false,
     sanitized: 'a\r\nb',

@@ -35,7 +35,7 @@ const openGates = (answers: Answers, view: Partial<TeamTrustView>) =>
     view,
   )
 
-test('the owner learns why the team waits, and frees its full list of changes', async () => {
+test('the owner sees why the team waits, and can clear its full list of changes', async () => {
   let statements = 64
   const main = await openGates(
     {
@@ -80,19 +80,19 @@ test('the owner learns why the team waits, and frees its full list of changes', 
 
 const full: Answers = { 'teams.chain': () => chainWith(64) }
 
-test("an admin waits for the owner's next checkpoint", async () => {
+test('an admin has to wait for the next checkpoint by the owner', async () => {
   await openGates(full, { mine: false, signer: true, sizeWarning: { percent: 93, bytes: 1, cause: null } })
   await says('Waiting for Ada')
   expect(page.getByRole('alert').length).toBe(1)
 })
 
-test('a member, who signs nothing, is not told of the list of changes', async () => {
+test('a member who signs nothing is not told about the list of changes', async () => {
   const main = await openGates(full, { mine: false, signer: false, behind: true })
   await says('This device is behind')
   expect(main.asked('teams.chain')).toEqual([])
 })
 
-test('the owner signs a proposed change after saying who they are, and declines what no longer applies', async () => {
+test('the owner signs a proposed change after confirming their identity, and declines an outdated one', async () => {
   const proposal = (proposalId: string, parts: Partial<TeamProposalView>): TeamProposalView => ({
     ...{ proposalId, teamId: TEAM_ID, proposer: BEN, kind: 'policies.set', baseEpoch: 7, createdAt: 1, expiresAt: 2 },
     ...{ relaxation: false, changes: [], problem: null, ...parts },
@@ -145,7 +145,7 @@ const openUpgrade = (preflight: Partial<TeamUpgradePreflightView>) =>
   })
 const upgrade = () => dialogButton('Turn on team policies')
 
-test('a team is upgraded once its lost keys are given up, whatever its devices run', async () => {
+test('a team can be upgraded after giving up its lost keys, whatever versions its devices run', async () => {
   const main = await openUpgrade({})
   await says('Old laptop (0.8.0)')
   await expect.element(upgrade()).toBeDisabled()
@@ -158,7 +158,7 @@ test('a team is upgraded once its lost keys are given up, whatever its devices r
     .toEqual([{ teamId: TEAM_ID, authz: 1, closeLost: true, policy: [] }])
 })
 
-test('no team is upgraded that its server could not keep', async () => {
+test('a team cannot be upgraded if its server does not support that', async () => {
   await openUpgrade({ server: { v3: false }, lostVersions: [] })
   await says(/^The sync server cannot keep member lists/)
   await expect.element(upgrade()).toBeDisabled()

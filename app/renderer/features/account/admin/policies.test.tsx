@@ -21,7 +21,7 @@ async function choose(name: string, mode: 'No policy' | 'Suggested' | 'Locked') 
   await page.getByRole('option', { name: mode }).click()
 }
 
-test('what was refused stays to be sent again, with the reason why, when the rest has been signed', async () => {
+test('refused changes stay in the editor with the reason after the others have been signed', async () => {
   let isRefused = true
   const main = await openPolicies({
     'teams.policy.set': ({ key, value: signed, mode, reason }) => {
@@ -59,7 +59,7 @@ test('what was refused stays to be sent again, with the reason why, when the res
   ])
 })
 
-test("an admin's relaxation goes to the owner as a proposal, and only what an admin may change can be changed", async () => {
+test('an admin relaxes a policy through a proposal to the owner, and can edit only what an admin may change', async () => {
   const policy: TeamTrustView['policy'] = [
     { key: 'lock.required', value: true, mode: 'locked' },
     { key: 'retention.sessionLogsMaxDays', value: 365, mode: 'locked' },
@@ -85,7 +85,7 @@ test("an admin's relaxation goes to the owner as a proposal, and only what an ad
   ])
 })
 
-test('the owner stops a relaxation that waits, or takes it back', async () => {
+test('the owner cancels a pending relaxation, or reverts it', async () => {
   const at = Date.now()
   const main = await openPolicies(
     { 'teams.policy.cancelRelaxation': () => {}, 'teams.policy.revert': () => {} },
@@ -106,7 +106,7 @@ test('the owner stops a relaxation that waits, or takes it back', async () => {
   expect(main.asked('teams.policy.cancelRelaxation')).toEqual([asked])
 })
 
-test('a member reads every policy and changes none', async () => {
+test('a member can read every policy and change none', async () => {
   await openPolicies(
     {},
     { mine: false, policy: [{ key: 'lock.required', value: true, mode: 'locked', reason: 'Audit' }] },
@@ -118,7 +118,7 @@ test('a member reads every policy and changes none', async () => {
   expect(await seriousFindings()).toEqual([])
 })
 
-test('an address is cut down to its origin, and refused where it is not safe', async () => {
+test('an address is reduced to its origin, and refused if it is not secure', async () => {
   const main = await openPolicies({ 'teams.policy.set': () => {} })
   await choose('Approved AI providers', 'Locked')
   const field = page.getByRole('textbox', { name: 'Add an address' })

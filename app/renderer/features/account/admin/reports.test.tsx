@@ -15,7 +15,7 @@ const report = (id: ReportId, parts: Partial<TeamReport> = {}): TeamReport => ({
   ...{ rows: [], notes: [], ...parts },
 })
 
-test('a report is exported as it is read, and no cell of it is a formula', async () => {
+test('a report is exported as shown, and no cell is a formula', async () => {
   let path = '/tmp/headroom.csv'
   const main = await openTeamPart((team) => <TeamReportsTab team={team} />, {
     'teams.list': () => [{ ...TEAM, name: 'Büro Nord' }],
@@ -68,7 +68,7 @@ test('a report is exported as it is read, and no cell of it is a formula', async
   expect(main.asked('teams.reports.exportCsv')).toHaveLength(1)
 })
 
-test('reports are built on opening and once the team has changed, not at every sync', async () => {
+test('reports are loaded on opening and after the team has changed, not at every sync', async () => {
   const main = await openTeamPart((team) => <TeamReportsTab team={team} />, { 'teams.reports': () => [] })
   await says('No reports yet')
   const before = main.asked('teams.trust').length

@@ -18,7 +18,7 @@ const SUPPORT = { roleId: '2', name: 'Support', perms: ['members.invite'] }
 const GOVERNANCE = { adminsMayDeleteVaults: false, deleteApproval: false, relaxApproval: false, relaxDelayMinutes: 90 }
 const held = TRUST.members.map((member) => (member.userId === CLEO ? { ...member, roleId: AUDITOR.roleId } : member))
 
-test('a role is added to those that the team has by now, not to those that the window knew', async () => {
+test('a new role is added to the current roles of the team, not to those that the window had loaded', async () => {
   const main = await openTeamPart(
     (team, view) => <TeamRolesTab team={team} view={view} />,
     { 'teams.roles.set': ({ roles }) => void (main.trust.roles = roles) },
@@ -47,7 +47,7 @@ test('a role is added to those that the team has by now, not to those that the w
   expect(main.trust.roles).toHaveLength(2)
 })
 
-test('nobody gets to sign changes before this device has verified them', async () => {
+test('a member can sign changes only after this device has verified them', async () => {
   const main = await openTeamPart(
     (team, view) => (
       <>
@@ -93,7 +93,7 @@ test('nobody gets to sign changes before this device has verified them', async (
   expect(main.asked('teams.setRole')).toEqual([{ teamId: TEAM_ID, userId: BEN, role: 'member', roleId: '2' }])
 })
 
-test('governance is saved over what another device signed meanwhile, and an edit outlives that', async () => {
+test('saving governance keeps what another device has signed meanwhile, and an edit survives that', async () => {
   const main = await openTeamPart(
     (team, view) => <TeamRolesTab team={team} view={view} />,
     {

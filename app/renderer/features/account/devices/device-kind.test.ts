@@ -17,7 +17,7 @@ test.for([
   expect(deviceKind({ platform, name })).toBe(kind)
 })
 
-test('a platform is named as its maker does, and an unknown one as it came, within bounds', () => {
+test('a platform has its official name, and an unknown one is shown as reported, up to a limit', () => {
   expect([' MAC ', 'ipados', 'freebsd', ' ', 'x'.repeat(80)].map(platformName)).toEqual([
     ...['macOS', 'iOS', 'freebsd', '', 'x'.repeat(64)],
   ])

@@ -11,7 +11,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const says = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible()
 const isClosed = () => expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 
-test('the audit log tells each event in a sentence, page by page', async () => {
+test('the audit log shows each event as a sentence, in pages', async () => {
   const event = (index: number, changes: Partial<AuditEventView> = {}): AuditEventView => ({
     ...{ id: `${index}`, teamId: TEAM_ID, userId: null, actorId: ADA, type: 'team.updated', meta: null, at: 1.75e12 },
     ...changes,
@@ -49,7 +49,7 @@ test('the audit log tells each event in a sentence, page by page', async () => {
   expect(main.asked('teams.audit').at(-1)).toEqual({ teamId: TEAM_ID, limit: 50, before: '49' })
 })
 
-test('an export covers whole days of the kinds that were named', async () => {
+test('an export includes whole days and the chosen kinds of events', async () => {
   const main = await openAccountPage('teams', {
     'teams.audit': () => ({ events: [] }),
     'dialog.saveFile': () => ({ canceled: false, path: '/home/ada/audit.csv' }),
@@ -75,7 +75,7 @@ test('an export covers whole days of the kinds that were named', async () => {
   expect(main.asked('dialog.saveFile')[0]?.defaultPath).toMatch(/^Platform-audit-\d{4}-\d\d-\d\d\.csv$/)
 })
 
-test('the digest shows what the server kept', async () => {
+test('the digest setting shows the value that the server has kept', async () => {
   const main = await openAccountPage('teams', {
     'teams.digest.get': () => ({ frequency: 'off', lastSentAt: null }),
     'teams.digest.set': () => ({ frequency: 'weekly', lastSentAt: 1.75e12 }),
@@ -88,7 +88,7 @@ test('the digest shows what the server kept', async () => {
   expect(main.asked('teams.digest.set')).toEqual([{ teamId: TEAM_ID, frequency: 'daily' }])
 })
 
-test('single sign-on is set up by metadata or by hand, and removed', async () => {
+test('single sign-on is set up with metadata or manually, and removed', async () => {
   const serviceProvider = {
     entityId: 'https://sync/saml',
     acsUrl: 'https://sync/acs',

@@ -18,7 +18,7 @@ async function choose(list: string, name: string) {
   await page.getByRole('option', { name }).click()
 }
 
-test('a team is deleted once its name is typed, and Enter in the backup password only saves', async () => {
+test('a team is deleted after its name was typed, and Enter in the backup password only saves the backup', async () => {
   const vault = teamVault('Production')
   const main = await openAccountPage('teams', {
     'teams.list': () => [{ ...TEAM, name: 'Ops/Prod 2' }],
@@ -52,7 +52,7 @@ test('a team is deleted once its name is typed, and Enter in the backup password
   expect(main.asked('teams.delete').at(-1)).toEqual({ teamId: TEAM_ID, name: 'Ops/Prod 2' })
 })
 
-test('the team is offered only to a member whose key is verified, until the owner thinks better of it', async () => {
+test('the team can be offered only to a member with a verified key, until the owner withdraws the offer', async () => {
   const team = { ...TEAM }
   const main = await openAccountPage('teams', {
     'teams.list': () => [{ ...team }],
@@ -71,7 +71,7 @@ test('the team is offered only to a member whose key is verified, until the owne
   expect(main.asked('teams.transfer')).toEqual([{ teamId: TEAM_ID, toUserId: BEN }])
 })
 
-test('an owner leaves by asking a verified member, and a lonely one by deleting the team', async () => {
+test('an owner leaves by offering the team to a verified member, or as the only member by deleting it', async () => {
   const team = { ...TEAM, pendingOwnerId: CLEO }
   const main = await openAccountPage('teams', {
     'teams.list': () => [{ ...team }],
@@ -94,7 +94,7 @@ test('an owner leaves by asking a verified member, and a lonely one by deleting 
   await expect.element(field('Backup password')).not.toBeInTheDocument()
 })
 
-test('a member leaves alone', async () => {
+test('a member can leave without anybody else', async () => {
   const main = await openAccountPage('teams', {
     'account.status': () => signedInAs(BEN),
     'teams.removeMember': () => {
@@ -110,7 +110,7 @@ test('a member leaves alone', async () => {
   expect(main.asked('teams.removeMember').at(-1)).toEqual({ teamId: TEAM_ID, userId: BEN, mode: 'convert' })
 })
 
-test('whoever is asked to take a team over says yes, or learns that the offer is gone', async () => {
+test('the chosen new owner accepts, or learns that the offer was withdrawn', async () => {
   const team = { ...TEAM, pendingOwnerId: BEN as string | null, pendingOwnerLeaves: true }
   const main = await openAccountPage('teams', {
     'account.status': () => signedInAs(BEN),

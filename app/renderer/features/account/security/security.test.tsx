@@ -45,7 +45,7 @@ async function openPage(name: string, answers: Answers = {}, totpEnabled = false
   return { ...main, account }
 }
 
-test('a new recovery kit shows once, and goes only when it is stored', async () => {
+test('a new recovery key is shown once, and its dialog closes only after it was stored', async () => {
   const main = await openPage('Recovery kit', {
     'dialog.saveFile': () => ({ canceled: false, path: '/home/ann/kit.txt' }),
     'fs.writeFile': () => ({}),
@@ -68,7 +68,7 @@ test('a new recovery kit shows once, and goes only when it is stored', async () 
   await expect.element(page.getByText(/cannot be shown again/)).not.toBeInTheDocument()
 })
 
-test('a kit that the lock took away unseen is not passed off as stored', async () => {
+test('a recovery kit that was hidden by the lock is not shown as stored', async () => {
   const main = await openPage('Recovery kit', { 'window.setContentProtection': () => ({ isProtected: false }) })
   main.account.hasKit = false
   await button('Create a new kit').click()
@@ -82,14 +82,14 @@ test('a kit that the lock took away unseen is not passed off as stored', async (
   await shows(/^Your new recovery kit closed before you confirmed/)
 })
 
-test('a kit that the server may have taken without an answer is told of', async () => {
+test('an error after the server may have accepted a recovery kit is reported', async () => {
   await openPage('Recovery kit', { 'recovery.create': refuse('NETWORK') })
   await button('Create a new kit').click()
   await dialogButton('Create a new kit').click()
   await shows(/^The server did not answer/)
 })
 
-test('only the kit is printed', async () => {
+test('only the recovery kit is printed', async () => {
   await openPage('Recovery kit')
   await button('Create a new kit').click()
   await dialogButton('Create a new kit').click()
@@ -107,7 +107,7 @@ test('only the kit is printed', async () => {
   expect(visible).toEqual([KIT.text])
 })
 
-test('two-factor authentication is set up with a code, and hands out its recovery codes once', async () => {
+test('two-factor authentication is set up with a code, and shows its recovery codes once', async () => {
   const main = await openPage('Security and account', {
     'account.2fa.setup': () => ({ secret: 'SECRET', otpauthUrl: 'otpauth://totp/ann' }),
     'account.2fa.enable': () => {
@@ -136,7 +136,7 @@ test('two-factor authentication is set up with a code, and hands out its recover
   await shows(/turn two-factor authentication off and on again/)
 })
 
-test('a passkey is added after the password and any code, and the browser can be given up', async () => {
+test('a passkey is added after the password and a code if needed, and can be cancelled in the browser', async () => {
   let waiting = Promise.withResolvers<never>()
   const main = await openPage(
     'Security and account',
@@ -166,7 +166,7 @@ test('a passkey is added after the password and any code, and the browser can be
   expect(main.asked('account.passkeys.add')).toEqual([input, input])
 })
 
-test('a new password ends the recovery kit, and its page says so', async () => {
+test('a new password invalidates the recovery kit, and the page says so', async () => {
   const main = await openPage('Security and account', {
     'account.changePassword': () => void (main.account.hasKit = false),
   })
@@ -185,7 +185,7 @@ test('a new password ends the recovery kit, and its page says so', async () => {
   expect(main.asked('account.changePassword')).toEqual([{ oldPassword: 'old password', newPassword: 'new password' }])
 })
 
-test('the account is reset once, after the word, and the password where it was not typed since the start', async () => {
+test('resetting the account needs a typed word, and the password if it was not entered since the start', async () => {
   const answer = Promise.withResolvers<void>()
   const main = await openPage('Security and account', {
     'account.reset': () => answer.promise,
@@ -212,7 +212,7 @@ test('the account is reset once, after the word, and the password where it was n
   expect(main.asked('account.reset')).toEqual([{ confirm: 'DELETE' }, { confirm: 'DELETE' }])
 })
 
-test('keys are published under a handle', async () => {
+test('public keys are published under a handle', async () => {
   const vault = vaultWith('owner')
   const deleted = keyIn(vault, { label: 'old', publicKey: 'ssh-rsa AAAA' })
   const keys = [
@@ -281,7 +281,7 @@ const RECOVERY = {
   newPassword: 'new password',
 }
 
-test('a recovery asks for a code when the account needs one, and takes a recovery code too', async () => {
+test('a recovery asks for a code if the account needs one, and accepts a recovery code as well', async () => {
   const main = await openRecovery({ 'recovery.recover': refuse('TOTP_REQUIRED') })
   await field('Authenticator code').fill('a1b2c-d3e4f')
   main.answers['recovery.recover'] = () => ({ mode: 'account', locked: false })
@@ -290,7 +290,7 @@ test('a recovery asks for a code when the account needs one, and takes a recover
   expect(main.asked('recovery.recover')).toEqual([RECOVERY, { ...RECOVERY, recoveryCode: 'a1b2c-d3e4f' }])
 })
 
-test('the single sign-on of one server is not shown to another', async () => {
+test('a single sign-on ticket is not sent to another server', async () => {
   const main = await openRecovery({
     'recovery.recover': refuse('SSO_REQUIRED'),
     'auth.sso.start': () => ({
@@ -323,7 +323,7 @@ test('the single sign-on of one server is not shown to another', async () => {
   ])
 })
 
-test('after a reset that ends at a team, its own sign-on is next', async () => {
+test('after a reset, a team that requires its own single sign-on asks for it', async () => {
   const details = { status: 403, details: { passwordReset: true, organizations: ['acme'] } }
   await openRecovery({ 'recovery.recover': refuse('SSO_REQUIRED', details) })
   await shows(/SSO organization acme/)

@@ -42,7 +42,7 @@ async function openTwoChanges() {
 
 const says = (text: string) => expect.element(page.getByText(text)).toBeVisible()
 
-test('one confirmation serves all changes that wait, and cannot be taken back half way', async () => {
+test('one confirmation covers all pending changes, and cannot be cancelled once it was sent', async () => {
   const { server, main, answer } = await openTwoChanges()
   await field('Password').fill('wrong')
   await userEvent.keyboard('{Enter}')
@@ -58,7 +58,7 @@ test('one confirmation serves all changes that wait, and cannot be taken back ha
   expect(server.made).toEqual(['one', 'two'])
 })
 
-test('giving up refuses all of them', async () => {
+test('cancelling refuses all pending changes', async () => {
   const { server } = await openTwoChanges()
   await expect.element(field('Password')).toBeVisible()
   await userEvent.keyboard('{Escape}')

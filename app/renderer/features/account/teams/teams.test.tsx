@@ -12,7 +12,7 @@ const says = (text: string | RegExp) => expect.element(page.getByText(text).firs
 const heading = (name: string) => page.getByRole('heading', { name, exact: true })
 const otherTeam = { ...TEAM, id: CLEO, name: 'Operations' }
 
-test('somebody without a team makes one, or pastes the link that they were sent', async () => {
+test('a person without a team creates one, or pastes an invite link', async () => {
   const teams: (typeof TEAM)[] = []
   const main = await openAccountPage('teams', {
     'teams.list': () => [...teams],
@@ -44,7 +44,7 @@ test('somebody without a team makes one, or pastes the link that they were sent'
   expect(main.asked('teams.create')).toEqual([{ name: 'Operations' }])
 })
 
-test('the owner invites one after the other, and takes a member out of the team', async () => {
+test('the owner invites several members one after the other, and removes one from the team', async () => {
   let members = TEAM.members
   const [staging, spare] = [teamVault('Staging', { rotationRequired: true }), teamVault('Spare')]
   const main = await openAccountPage('teams', {
@@ -81,7 +81,7 @@ test('the owner invites one after the other, and takes a member out of the team'
   expect(main.asked('teams.removeMember').at(-1)).toEqual({ teamId: TEAM_ID, userId: BEN, mode: 'delete' })
 })
 
-test('where no mail goes out, the owner passes the link on', async () => {
+test('if the server sends no mail, the owner gets a link to pass on', async () => {
   const { user, ...status } = signedInAs(ADA)
   await openAccountPage('teams', {
     'account.status': () => ({ ...status, user: { ...user!, canVerifyEmail: false } }),
@@ -95,7 +95,7 @@ test('where no mail goes out, the owner passes the link on', async () => {
   await expect.element(page.getByText(/Invite sent/)).not.toBeInTheDocument()
 })
 
-test('what waits for the person is said where they look for it', async () => {
+test('open questions about teams are shown where the person looks for them', async () => {
   const proposal: TeamProposalView = {
     ...{ proposalId: '1', teamId: TEAM_ID, proposer: BEN, kind: 'vaults.rotate', baseEpoch: 7, createdAt: 1 },
     ...{ expiresAt: 2, relaxation: false, changes: [], problem: null },
@@ -109,7 +109,7 @@ test('what waits for the person is said where they look for it', async () => {
   expect(await seriousFindings()).toEqual([])
 })
 
-test('a member sees the tabs that their role opens, and lets the policy rule their own hosts too', async () => {
+test('a member sees the tabs that their role allows, and can apply the policy to their own hosts', async () => {
   const main = await openAccountPage('teams', {
     'account.status': () => signedInAs(BEN),
     'teams.trust': () => [{ ...TRUST, mine: false, authz: 2, myPerms: ['reports.view', 'audit.export'] }],
@@ -132,7 +132,7 @@ test('a member sees the tabs that their role opens, and lets the policy rule the
   expect(main.stored['policy.personalOptIn']).toEqual([CLEO, TEAM_ID])
 })
 
-test('a failed reading can be repeated, and a switch keeps what the server kept', async () => {
+test('a failed request can be repeated, and a switch shows the value that the server has kept', async () => {
   let isDown = true
   await openAccountPage('teams', {
     'teams.list': () => {
@@ -151,7 +151,7 @@ test('a failed reading can be repeated, and a switch keeps what the server kept'
   await expect.element(page.getByRole('switch', { name: 'Require 2FA' })).not.toBeChecked()
 })
 
-test('a vault leads to its team', async () => {
+test('a vault links to its team', async () => {
   await openAccountPage('vaults', {
     'teams.list': () => [TEAM, otherTeam],
     'vaults.list': () => [teamVault('Staging'), teamVault('Production', { teamId: otherTeam.id })],

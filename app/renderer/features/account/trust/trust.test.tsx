@@ -161,7 +161,7 @@ const NOTICES: [name: string, view: TeamTrustView, title: string, text: string |
   ],
 ]
 
-test('a notice says what happened to a team and offers what can be done', async () => {
+test('a notice explains what happened to a team and offers the next steps', async () => {
   const main = await openTeams(viewWith())
   for (const [name, view, title, text, buttons] of NOTICES) {
     main.show(view)
@@ -177,7 +177,7 @@ test('a notice says what happened to a team and offers what can be done', async 
   }
 })
 
-test('a team is accepted under the owner whose number was shown', async () => {
+test('a team is accepted together with the owner whose safety number was shown', async () => {
   const main = await openTeams(foreign({ state: 'pending', keyChange }), {
     'teams.acceptOwnerKey': refuse('MEMBER_KEY_CHANGED'),
     'teams.acceptTeam': () => {},
@@ -197,7 +197,7 @@ test('a team is accepted under the owner whose number was shown', async () => {
   await expect.poll(() => main.asked('teams.acceptTeam')).toEqual([shown(NEW), shown(OLD)])
 })
 
-test('what the server may only have lost is deleted after a question, and can be saved first', async () => {
+test('data that the server may have lost is deleted after a confirmation, and can be saved first', async () => {
   const main = await openTeams(foreign({ gone: true }), {
     'teams.list': () => [],
     'dialog.saveFile': () => ({ canceled: false, path: '/home/ben/kept' }),
@@ -222,7 +222,7 @@ test('what the server may only have lost is deleted after a question, and can be
   expect(main.asked('teams.forget')).toEqual([{ teamId: TEAM_ID }])
 })
 
-test('a vault that the server has after all leaves the list once the owner has proved who they are', async () => {
+test('a vault that the server still has is removed after the owner has confirmed their identity', async () => {
   const main = await openTeams(viewWith({ missingVaults: [{ vaultId: production.id, since: 1.75e12 }] }), {
     'teams.signVaultOut': refuse('STEP_UP_REQUIRED'),
     'account.stepUp': () => {
@@ -240,7 +240,7 @@ test('a vault that the server has after all leaves the list once the owner has p
   expect(main.asked('teams.signVaultOut')).toEqual([{ vaultId: production.id }, { vaultId: production.id }])
 })
 
-test('no backup is offered of what a team keeps to itself, since it would be empty', async () => {
+test('no backup is offered for vaults whose team forbids exports, since it would be empty', async () => {
   const items = [{ key: 'items.copyOut', value: 'sameTeamOnly', mode: 'locked' as const }]
   await openTeams(foreign({ gone: true }), {
     'teams.list': () => [],
@@ -251,7 +251,7 @@ test('no backup is offered of what a team keeps to itself, since it would be emp
   await expect.element(field('Backup password')).not.toBeInTheDocument()
 })
 
-test('the numbers of members are compared, and a key that changed again is not taken', async () => {
+test('safety numbers of members are compared, and a key that has changed again is not accepted', async () => {
   const members = [
     member(ADA),
     member(BEN, { keyChanged: key(NEW) }),
@@ -279,7 +279,7 @@ test('the numbers of members are compared, and a key that changed again is not t
   await says('cleo@example.com was added to the signed member list')
 })
 
-test('a key is not rotated past a changed number, which is looked up at every opening', async () => {
+test('a key is not rotated while a safety number has changed, and numbers are fetched at every opening', async () => {
   let keyChanged = true
   const main = await openTeams(viewWith({ members: [member(BEN, { confirmedBy: CLEO })] }), {
     'vaults.list': () => [{ ...production, rotationRequired: true }],
@@ -302,7 +302,7 @@ test('a key is not rotated past a changed number, which is looked up at every op
   expect(main.asked('teams.rotate').at(-1)).toEqual({ vaultId: production.id })
 })
 
-test('access is restored to whoever was compared, and exactly as shown', async () => {
+test('access is restored to the verified members exactly as shown', async () => {
   const vaults = [{ vaultId: production.id, name: 'Production', permission: 'edit' as const, expiresAt: 9e12 }]
   let candidates = [
     { ...{ userId: BEN, confirmed: false, verified: 'yes' as const, vaults }, ...key(OLD) },
@@ -331,7 +331,7 @@ test('access is restored to whoever was compared, and exactly as shown', async (
   ])
 })
 
-test('a deleted vault comes back from the server or from the copy on this device', async () => {
+test('a deleted vault is restored from the server or from the copy on this device', async () => {
   const deleted = { vaultId: production.id, epoch: 1, signedBy: BEN }
   const copy = { vaultId: production.id, name: 'Production', deletedBy: BEN, at: 1.75e12, purgeAfter: 1.76e12 }
   const purged = { ...deleted, purgedAt: 1 }

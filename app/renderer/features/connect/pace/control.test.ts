@@ -54,7 +54,7 @@ test.each<[Partial<ConnectScreenConfig>, readyAt: number]>([
   expect(times()).toEqual({})
 })
 
-test('the boat waits for the connection, and hurries to a failure; then nothing runs', () => {
+test('the boat waits for the connection, and catches up with a failure; then no timer runs', () => {
   const dialling = progressOf(planThrough('web'), { type: 'step', hop: 0, step: 'dial' })
   const { control, times } = start(dialling)
   vi.runAllTimers()
@@ -69,7 +69,7 @@ test('the boat waits for the connection, and hurries to a failure; then nothing 
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('an attempt is played once, and not at all when it was ready before anyone looked', () => {
+test('an attempt is animated once, and not at all if it was ready before it was first seen', () => {
   const progress = progressOf(planThrough('web'))
   const ready = goOn(progress, READY)
   expect(start(ready).times()).toEqual({})

@@ -69,7 +69,7 @@ test.each<[kind: string, hop: number, title: string, reason: RegExp, actions: st
   expect(formatConnectText(view.reason!)).toMatch(reason)
 })
 
-test('only the machine in focus shows its steps', () => {
+test('only the current machine shows its steps', () => {
   const progress = progressOf(GATE, step('dial', 1))
   const shown = (handOff?: number) =>
     connectStageRows({ ...progress, handOff }).rows.map(({ text, status }) => `${formatConnectText(text)} ${status}`)
@@ -83,7 +83,7 @@ test('only the machine in focus shows its steps', () => {
   expect(passageText(progress)).toBe('The way to web: This device, reached; gate, reached; web, in progress.')
 })
 
-test('the time spent on an answer is not the connection’s', () => {
+test('the time spent on an answer is not counted as connection time', () => {
   const wait = { type: 'wait', kind: 'password', hop: 0 } as const
   const begin = { type: 'begin', id: 's1', protocol: 'ssh', label: '', at: 0 } as const
   const progress = progressOf(

@@ -47,7 +47,7 @@ async function edit(subject: { host: Host } | { group: Group | null }, answers: 
   return { main, stored, saved, save }
 }
 
-test('absent, none and empty are saved as three answers, and a typed letter replaces a stored password', async () => {
+test('inherited, none and empty are saved as different values, and typing replaces a stored password', async () => {
   const { save } = await edit({ host: web })
   await expect.element(page.getByText('Inherited from group Production: 2200')).toBeVisible()
   await field('Password').click()
@@ -67,7 +67,7 @@ test('absent, none and empty are saved as three answers, and a typed letter repl
   })
 })
 
-test('a fault behind the closed advanced section is shown and gets the keyboard', async () => {
+test('an error in the collapsed advanced section is shown and focused', async () => {
   const { saved } = await edit({ host: web })
   await field('Connect timeout (s)').fill('500')
   await button('Advanced').click()
@@ -77,7 +77,7 @@ test('a fault behind the closed advanced section is shown and gets the keyboard'
   expect(saved()).toEqual([])
 })
 
-test('a tag that exists is used whatever its case, and a new one is made once', async () => {
+test('an existing tag is used whatever its case, and a new one is created once', async () => {
   const { save, saved } = await edit({ host: web })
   await field('Tags').click()
   await userEvent.keyboard('WEB,db{Enter}DB{Enter}')
@@ -86,7 +86,7 @@ test('a tag that exists is used whatever its case, and a new one is made once', 
   expect(host).toMatchObject({ tagIds: [tag.id, saved()[0]?.id] })
 })
 
-test('a change made elsewhere is told, and what the editor does not show survives the save', async () => {
+test('a change from another device is reported, and values that the editor does not show are kept', async () => {
   const { main, stored, save } = await edit({ host: web })
   await field('Notes').fill('mine')
   stored[3] = viewOf({ ...web, updatedAt: 2, osId: 'debian', notes: 'theirs' })
@@ -95,7 +95,7 @@ test('a change made elsewhere is told, and what the editor does not show survive
   expect(await save()).toMatchObject({ osId: 'debian', notes: 'mine' })
 })
 
-test('a group is not put under its own subgroup', async () => {
+test('a group cannot be moved into its own subgroup', async () => {
   const { saved } = await edit({ group: production })
   await field('Parent group').click()
   await page.getByRole('option', { name: /Europe/ }).click()
@@ -104,7 +104,7 @@ test('a group is not put under its own subgroup', async () => {
   expect(saved()).toEqual([])
 })
 
-test('a new cloud group whose credentials were refused is not made twice', async () => {
+test('retrying a cloud group after refused credentials does not create a second one', async () => {
   const refuse = () => Promise.reject(new VelmarchError('INTERNAL', 'Disk full'))
   const { main, save, saved } = await edit({ group: null }, { 'cloud.credentials.set': refuse })
   await page.getByRole('textbox', { name: 'Name' }).fill('AWS')
@@ -121,7 +121,7 @@ test('a new cloud group whose credentials were refused is not made twice', async
   expect(saved()).toHaveLength(2)
 })
 
-test('a cloud group that a teammate keeps filled is renamed without their credentials', async () => {
+test('a cloud group that is synced by a teammate can be renamed without credentials', async () => {
   const cloudSync: CloudSyncConfig = { provider: 'aws-ec2', enabled: true, regions: ['eu-west-1'], refreshMinutes: 60 }
   const unset = { 'cloud.credentials.status': () => ({ configured: false }) }
   const { save } = await edit({ group: { ...production, cloudSync } }, unset)

@@ -23,7 +23,7 @@ const peer = (hostName: string, fields: Partial<TailscaleDeviceView> = {}): Tail
   ...fields,
 })
 
-test('an ssh_config is imported without doubles, and its toast leads to the keys that are missing', async () => {
+test('an ssh_config is imported without duplicates, and its toast leads to the missing keys', async () => {
   const draft = {
     source: 'ssh_config' as const,
     stats: { hosts: 5, groups: 0, rules: 0, skipped: 1 },
@@ -64,7 +64,7 @@ test('an ssh_config is imported without doubles, and its toast leads to the keys
   expect(useIntents.getState().pending.keychain).toEqual({ tab: 'keys', action: 'import' })
 })
 
-test('a device that was found is connected to or saved, and the search ends with the dialog', async () => {
+test('a discovered device can be connected to or saved, and the search ends with the dialog', async () => {
   const pi = { name: 'Pi', host: 'pi.local', address: '10.0.0.7', addresses: [], port: 2222, model: null }
   const devices = [{ ...pi, ssh: true, sftp: false, guessed: false }]
   const main = await openHostsScreen([], {
@@ -88,7 +88,7 @@ test('a device that was found is connected to or saved, and the search ends with
   ])
 })
 
-test('devices of a tailnet are saved once each, also when the import fails half way', async () => {
+test('devices of a tailnet are saved only once, even if the import fails half way', async () => {
   const tag = tagIn(PERSONAL, 'tailscale ssh')
   const saved = [hostIn(PERSONAL, { address: 'OLD.ts.net' }), hostIn(TEAM, { address: 'a.ts.net' })]
   const devices = [
@@ -126,7 +126,7 @@ test('devices of a tailnet are saved once each, also when the import fails half 
   )
 })
 
-test('a Headscale server needs no tailnet, and is remembered once it has answered', async () => {
+test('a Headscale server needs no tailnet name, and is remembered after it has answered', async () => {
   const main = await openHostsScreen([], {
     'tailscale.devices': () => Promise.reject(new VelmarchError('TAILSCALE_AUTH_FAILED', '')),
   })
@@ -148,7 +148,7 @@ test('a Headscale server needs no tailnet, and is remembered once it has answere
   expect(main.asked('settings.set')).toEqual([{ patch: { 'tailscale.controlUrl': 'https://hs.example.com' } }])
 })
 
-test('a cloud group is synced from its menu', async () => {
+test('a cloud group can be synced from its menu', async () => {
   const cloudSync = { enabled: true, provider: 'aws-ec2' as const, refreshMinutes: 60 }
   await openHostsScreen([groupIn(PERSONAL, { name: 'AWS', cloudSync })], {
     'cloud.group.sync': () => Promise.reject(new VelmarchError('CLOUD_API_ERROR', 'Refused')),

@@ -52,7 +52,7 @@ async function openPull() {
   return main
 }
 
-test('a push that ends before its answer comes is shown as ended, and so is its retry', async () => {
+test('a push that ends before its request is answered is shown as ended, and so is its retry', async () => {
   const main = await openPush()
   const endsAtOnce = (status: 'failed' | 'done') => () => {
     main.emit('push.state', pushView(status, false))
@@ -72,7 +72,7 @@ test('a push that ends before its answer comes is shown as ended, and so is its 
   await expect.element(dialog).toMatchTextContent('webDoneClose')
 })
 
-test('a tag rule is sent as a rule, and its hosts are ticked on the way back', async () => {
+test('a tag rule is sent as a rule, and its hosts are selected when switching back', async () => {
   const main = await openPush()
   main.answers['push.start'] = () => Promise.reject(new VelmarchError('VALIDATION', 'No host has these tags now'))
   await page.getByRole('radio', { name: 'By tag rule' }).click()
@@ -90,7 +90,7 @@ test('a tag rule is sent as a rule, and its hosts are ticked on the way back', a
   await expect.element(dialog).toMatchTextContent('Matches 1 host right now: db')
 })
 
-test('more hosts than a request takes are refused at their list', async () => {
+test('selecting more hosts than a request allows shows an error at their list', async () => {
   await openHostsScreen([db, ...Array.from({ length: 500 }, () => hostIn(PERSONAL, { label: 'other' }))])
   await entry('db').click()
   await userEvent.keyboard('{Control>}a{/Control}')
@@ -100,7 +100,7 @@ test('more hosts than a request takes are refused at their list', async () => {
   await expect.element(button('Pull from 501 hosts')).toBeDisabled()
 })
 
-test("a host's question that covers a pull offers to cancel all of it", async () => {
+test('a question by a host during a pull has a button that cancels the whole pull', async () => {
   const main = await openPull()
   main.answers['pull.cancel'] = () => {}
   await button('Pull from 1 host').click()
@@ -112,7 +112,7 @@ test("a host's question that covers a pull offers to cancel all of it", async ()
   expect(main.asked('pull.cancel')).toEqual([{ pullId: 'own' }])
 })
 
-test('in a low window a toast leaves the buttons of a tall dialog free', async () => {
+test('in a low window, toasts do not cover the buttons of a tall dialog', async () => {
   const { innerWidth, innerHeight } = window
   onTestFinished(() => page.viewport(innerWidth, innerHeight))
   await page.viewport(900, 600)
@@ -122,7 +122,7 @@ test('in a low window a toast leaves the buttons of a tall dialog free', async (
   await expect.poll(() => boxOf('Undo').bottom < boxOf('Pull from 1 host').top).toBe(true)
 })
 
-test('a pull that has ended is forgotten when its dialog closes', async () => {
+test('a finished pull is forgotten when its dialog closes', async () => {
   const main = await openPull()
   await page.getByRole('combobox', { name: 'Largest file to fetch' }).click()
   await page.getByRole('option', { name: '1 GB' }).click()
@@ -136,7 +136,7 @@ test('a pull that has ended is forgotten when its dialog closes', async () => {
   await expect.poll(() => main.asked('pull.forget')).toEqual([{ pullId: 'own' }])
 })
 
-test('a pull that outlives its dialog is forgotten when it ends', async () => {
+test('a pull that continues after its dialog has closed is forgotten when it ends', async () => {
   const main = await openPull()
   await button('Pull from 1 host').click()
   await dialog.getByRole('button', { name: 'Close' }).click()
@@ -146,7 +146,7 @@ test('a pull that outlives its dialog is forgotten when it ends', async () => {
   expect(main.asked('pull.forget')).toEqual([{ pullId: 'own' }])
 })
 
-test('the inventory is a CSV text that no spreadsheet runs', () => {
+test('the inventory is exported as CSV without formulas', () => {
   const known = hostIn(PERSONAL, { label: 'a, b', address: 'a', osId: 'debian', osVersion: '12', osArch: 'x86_64' })
   const rows = inventoryRows([known, hostIn(PERSONAL, { label: '=1', address: 'b' })], new Map([[known.id, 1500]]))
   expect(inventoryCsv(rows).split('\r\n')).toEqual([

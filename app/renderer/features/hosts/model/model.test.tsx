@@ -59,7 +59,7 @@ test.each<[string, Partial<BrowseInput>, string]>([
   expect([...folders, ...result.hosts.map(({ label }) => label)].join(', ')).toBe(shown)
 })
 
-test('groups on a circle, and those below it, stand at the top level', () => {
+test('groups in a cycle, and those below them, are shown at the top level', () => {
   const a = groupIn(vault, { name: 'a' })
   const b = groupIn(vault, { name: 'b', parentGroupId: a.id })
   const c = groupIn(vault, { name: 'c', parentGroupId: a.id })

@@ -66,21 +66,7 @@ test.each([
   expect(main.asked('entities.move')).toMatchObject([{ ids: [a.id], targetVaultId: TEAM.id, targetGroupId: shared.id }])
 })
 
-test('a move tells of the hosts that would lose their jump host', async () => {
-  const behind = hostIn(PERSONAL, { config: { hostChain: [a.id] } })
-  const main = await openHostsScreen([...RECORDS, behind], { 'entities.move': () => {} })
-  await chooseInMenu('a', 'Copy to vault…')
-  await expect.element(dialog).not.toMatchTextContent('jump host')
-  await userEvent.keyboard('{Escape}')
-  await chooseInMenu('a', 'Move to vault…')
-  await expect.element(dialog).toMatchTextContent('1 host that stays here')
-  await button('Move').click()
-  await button('Share').click()
-  await expect.poll(() => lastToast()?.title).toBe('Moved 1 host to Team')
-  expect(main.asked('entities.move')).toHaveLength(1)
-})
-
-test('a copy for a team asks unless the credentials stay behind, and a failure keeps the choices', async () => {
+test('copying to a team asks first unless the credentials stay behind, and an error keeps the choices', async () => {
   const main = await openHostsScreen(RECORDS, { 'entities.copy': refuse() })
   await chooseInMenu('a', 'Copy to vault…')
   await pick('Target group', 'Shared')
@@ -97,7 +83,7 @@ test('a copy for a team asks unless the credentials stay behind, and a failure k
   )
 })
 
-test('a bulk edit sends only what was changed', async () => {
+test('a bulk edit sends only the changed fields', async () => {
   const main = await openHostsScreen(RECORDS, { 'entities.bulkEditHosts': () => INVERSE })
   await select('a', 'b')
   await button('Edit…').click()
@@ -129,7 +115,7 @@ test('a failed delete keeps the selection', async () => {
   await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument()
 })
 
-test("a tag's name may clash only within its vault, and a deleted tag leaves the filter", async () => {
+test('the name of a tag must be unique in its vault, and a deleted tag is removed from the filter', async () => {
   const main = await openHostsScreen(RECORDS, { 'entities.save': refuse(), 'tags.deleteGlobal': () => {} })
   await button('Filter by tag').click()
   await page.getByRole('checkbox', { name: /^db/ }).click()

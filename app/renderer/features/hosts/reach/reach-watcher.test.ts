@@ -19,7 +19,7 @@ function watcherOf(checkMs: number) {
   return { watcher, asked }
 }
 
-test('two hosts are checked at a time, and one that has left the screen meanwhile not at all', async () => {
+test('two hosts are checked at a time, and those that were scrolled out of view are skipped', async () => {
   const { watcher, asked } = watcherOf(1000)
   const stops = ['a', 'broken', 'gone', 'b'].map((id) => watcher.watch(id))
   expect(['a', 'b'].map((id) => watcher.get(id))).toEqual([{ state: 'checking' }, undefined])
@@ -29,7 +29,7 @@ test('two hosts are checked at a time, and one that has left the screen meanwhil
   expect(asked.map((id) => watcher.get(id))).toEqual([UP, { state: 'failed' }, UP])
 })
 
-test('a host is checked once a minute while anything shows it, and keeps its answer meanwhile', async () => {
+test('a host is checked once a minute while it is visible anywhere, and keeps its result meanwhile', async () => {
   const { watcher, asked } = watcherOf(6000)
   const [stopRow, stopCard] = [watcher.watch('a'), watcher.watch('a')]
   stopRow()
@@ -49,7 +49,7 @@ test('a host is checked once a minute while anything shows it, and keeps its ans
   expect(asked).toHaveLength(4)
 })
 
-test('more slow hosts than fit into a minute all get their turn', async () => {
+test('every host is checked eventually, even if there are more slow hosts than fit into a minute', async () => {
   const { watcher, asked } = watcherOf(3000)
   for (let host = 0; host < 60; host++) watcher.watch(`host ${host}`)
   await vi.advanceTimersByTimeAsync(90_000)

@@ -93,7 +93,7 @@ test.each([
   await expect.poll(() => names(true)).toBe(selected)
 })
 
-test('a search and a tag filter look into every folder, and hide selected hosts without dropping them', async () => {
+test('a search or tag filter includes all folders, and keeps hidden hosts selected', async () => {
   await open()
   await entry('a').click()
   await entry('b').click({ modifiers: ['Shift'] })
@@ -110,7 +110,7 @@ test('a search and a tag filter look into every folder, and hide selected hosts 
   await expect.poll(() => names(true)).toBe('a b')
 })
 
-test('menus and keys offer nothing that a view-only vault or the ssh_config file would take back', async () => {
+test('menus and keys offer nothing that a view-only vault or the ssh_config file would refuse', async () => {
   await open()
   const changes = async (name: string) => (await menuOf(name)).join('|').split('Pull a file…|')[1]
   expect(await changes('a')).toBe('Edit|Duplicate|Move to group…|Move to vault…|Copy to vault…|Delete')
@@ -129,7 +129,7 @@ test('menus and keys offer nothing that a view-only vault or the ssh_config file
   await expect.poll(() => lastToast()?.title).toMatch(/^Hosts from ~\/.ssh\/config stay/)
 })
 
-test('the ssh_config folder tells why an edit was undone, and takes no group', async () => {
+test('the ssh_config folder shows why an edit was undone, and cannot contain new groups', async () => {
   const main = await open()
   await entry('SSH config').dblClick()
   main.emit('sshConfig.changed', { ...LINK, error: 'A Host block already names a' })
@@ -158,7 +158,7 @@ test.each([
   expect(main.asked('entities.save')).toEqual([])
 })
 
-test('a host that has a terminal is shown there; a connected one before one that is connecting', async () => {
+test('opening a host shows its existing terminal, and prefers a connected one', async () => {
   await open()
   await entry('a').dblClick()
   await expect.poll(tabTitles).toEqual(['a'])
@@ -184,7 +184,7 @@ test.each([20, 21])('a folder of %i hosts is connected, above 20 after a questio
   await expect.poll(tabTitles).toHaveLength(count)
 })
 
-test('another screen can point at a host; its detail and its ssh command say what it inherits', async () => {
+test('another screen can select a host; its detail and its ssh command include inherited settings', async () => {
   const copy = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   const outer = hostIn(PERSONAL, { address: 'outer' })
   await openHostsScreen([prod, outer, { ...jump, config: { hostChain: [outer.id] } }, inner])
@@ -196,7 +196,7 @@ test('another screen can point at a host; its detail and its ssh command say wha
   await expect.poll(() => copy.mock.calls).toEqual([['ssh -p 2222 -J outer,gate ops@db']])
 })
 
-test('the status card logs in only when asked to, and tells why that failed', async () => {
+test('the status card logs in only on request, and shows why that failed', async () => {
   const status = {
     ...{ at: Date.now(), uptimeSec: 90_061, load: null, cpus: null, cpuPercent: 89.6, memory: null, truncated: false },
     ...{
@@ -224,7 +224,7 @@ test('the status card logs in only when asked to, and tells why that failed', as
   expect(await seriousFindings()).toEqual([])
 })
 
-test('reachability is asked afresh after the lock', async () => {
+test('reachability is checked again after an unlock', async () => {
   const main = await openHostsScreen([jump], {
     'settings.get': () => ({ ...defaultSettings(), 'hosts.reachability': true }),
     'hosts.reachability': () => ({ state: 'down', outcome: 'refused' }),
@@ -252,7 +252,7 @@ test.each(['grid', 'list'] as const)(
   },
 )
 
-test('a failed reading says so, and can be tried again', async () => {
+test('a failed request shows its error and can be repeated', async () => {
   const main = await openHostsScreen([], {
     'entities.list': () => Promise.reject(new VelmarchError('INTERNAL', 'disk full')),
   })
@@ -262,13 +262,13 @@ test('a failed reading says so, and can be tried again', async () => {
   await expect.element(page.getByText('No hosts yet')).toBeVisible()
 })
 
-test('whoever has no hosts yet hears of a team that waits to be accepted', async () => {
+test('without any hosts, the screen shows that a team waits to be accepted', async () => {
   await openHostsScreen([], { 'sync.status': () => ({ status: 'idle', pending: 0, teamsAttention: 1 }) })
   await button('Open Teams').click()
   expect(useUiStore.getState().settingsSection).toBe('account')
 })
 
-test('quick connect refuses what it cannot read, names what it leaves out, and can save its target', async () => {
+test('quick connect refuses invalid input, lists ignored options, and can save its target', async () => {
   await open()
   const field = page.getByRole('textbox', { name: 'Quick connect' })
   await field.click()
@@ -281,7 +281,7 @@ test('quick connect refuses what it cannot read, names what it leaves out, and c
   await expect.element(button('Save as host…')).toBeVisible()
 })
 
-test('a stream of changes has the hosts read once more, not once for each', async () => {
+test('a series of changes fetches the hosts once more, not once for each', async () => {
   const main = await openHostsScreen([jump])
   const slow = Promise.withResolvers<never[]>()
   const before = main.asked('entities.list').length

@@ -32,7 +32,7 @@ async function openPicker() {
   return main
 }
 
-test('only a name that is safe to type is attached to, and a new session is made by its terminal', async () => {
+test('only a session with a safe name can be attached to, and a new one is created by its terminal', async () => {
   const main = await openPicker()
   await expect.element(inSession('two words', 'Attach')).toBeDisabled()
   await page.getByRole('textbox').fill('err')
@@ -58,7 +58,7 @@ test('only a name that is safe to type is attached to, and a new session is made
   expect(main.asked('tmux.change')).toEqual([])
 })
 
-test('ending asks first; the list is read again afterwards, and stays when that fails', async () => {
+test('ending a session asks first; the list is then refreshed, and stays if that fails', async () => {
   const main = await openPicker()
   await inSession('work', 'Close').click()
   await button('Cancel').click()

@@ -54,7 +54,7 @@ const EVENTS: CastEvent[] = [
   [12, 'o', 'c'],
 ]
 
-test('it plays at its pace, ends at the end, and then begins again', () => {
+test('playback keeps the recorded timing, stops at the end, and then starts again', () => {
   const { player, pass, shown } = playerOf(EVENTS)
   expect(shown()).toEqual(['=80x24'])
   player.play()
@@ -71,7 +71,7 @@ test('it plays at its pace, ends at the end, and then begins again', () => {
   expect(shown()).toEqual(['=80x24', '+a'])
 })
 
-test('a new speed holds from where it stands', () => {
+test('a new speed applies from the current position', () => {
   const { player, pass } = playerOf(EVENTS, { speed: 0.1 })
   player.play()
   pass(2000)
@@ -81,7 +81,7 @@ test('a new speed holds from where it stands', () => {
   expect(player.state).toMatchObject({ speed: 4, position: 3 })
 })
 
-test('it goes forward from what is shown, and back from the start', () => {
+test('seeking forward continues from the current screen, and seeking back starts from the beginning', () => {
   const { player, shown } = playerOf(EVENTS)
   player.seek(1)
   player.seek(5)
@@ -94,7 +94,7 @@ test('it goes forward from what is shown, and back from the start', () => {
   expect(player.position).toBe(12)
 })
 
-test('skipping idle time keeps the place between two events', () => {
+test('skipping idle time keeps the position between two events', () => {
   const { player, shown } = playerOf(EVENTS, { skipIdle: true })
   expect(player.duration).toBe(2)
   player.seek(1.5)
@@ -107,7 +107,7 @@ test('skipping idle time keeps the place between two events', () => {
   expect(shown()).toEqual([])
 })
 
-test('no write is longer than the terminal takes at once', () => {
+test('no write is longer than the limit of the terminal', () => {
   const { player, shown } = playerOf([
     [0, 'o', 'x'],
     [1, 'o', 'y'.repeat(199_999)],

@@ -17,7 +17,7 @@ const t = i18n.getFixedT(null, 'settings')
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const refuse = (code: string) => () => Promise.reject(new VelmarchError(code, 'Refused'))
 
-test('every setting has one row, or a reason to have none', () => {
+test('every setting has one row, or a documented reason for having none', () => {
   const named = [...Object.values(SETTINGS_PAGES), DESKTOP_UNEXPOSED].flatMap((table) => Object.keys(table))
   expect(named.toSorted()).toEqual(Object.keys(settingsSchema.shape).toSorted())
 })
@@ -40,7 +40,7 @@ test.for(SHOWN_CATEGORIES)('the page %s has a row for each setting that the sear
   expect(await seriousFindings()).toEqual([])
 })
 
-test('a hit opens its page and its folded section, and hands the keyboard to the row', async () => {
+test('a search result opens its page and its collapsed section, and focuses the row', async () => {
   const { stored } = await openSettings('background')
   await page.getByRole('searchbox', { name: 'Search settings' }).fill('quantum')
   await userEvent.keyboard('{Enter}')
@@ -49,7 +49,7 @@ test('a hit opens its page and its folded section, and hands the keyboard to the
   await expect.poll(() => stored['ssh.pqc']).toBe(false)
 })
 
-test('quick changes each build on the one before, however slowly they are saved', async () => {
+test('quick changes are applied one after the other, however slowly they are saved', async () => {
   const { stored, answers } = await openSettings('background', {}, { 'sftp.openWith': { '.a': 'a', '.b': 'b' } })
   const { promise: slow, resolve } = Promise.withResolvers<void>()
   answers['settings.set'] = ({ patch }) => slow.then(() => Object.assign(stored, patch))
@@ -64,7 +64,7 @@ test('quick changes each build on the one before, however slowly they are saved'
   expect(stored['ssh.keepaliveCountMax']).toBe(6)
 })
 
-test("a team's lock names the team, and what it refuses stays as it was", async () => {
+test('the lock of a team shows its name, and a refused change leaves the old value', async () => {
   const lock = {
     setting: 'security.autoLockMinutes',
     teamId: 'ops',
@@ -85,7 +85,7 @@ test("a team's lock names the team, and what it refuses stays as it was", async 
   await expect.element(main.getByRole('combobox', { name: 'Auto-lock' })).toHaveTextContent('5 min')
 })
 
-test('no page is offered until the stored settings have come', async () => {
+test('no page is shown before the stored settings are loaded', async () => {
   const { answers } = await openWindow({ 'settings.get': refuse('INTERNAL') })
   openSettingsSection('background')
   await expect.element(page.getByText('Loading…')).toBeVisible()
@@ -94,7 +94,7 @@ test('no page is offered until the stored settings have come', async () => {
   await expect.element(page.getByRole('combobox', { name: 'Keepalive interval' })).toHaveTextContent('Custom: 45 s')
 })
 
-test('an agent path is checked, saved once, and is the one that a test right after it asks', async () => {
+test('an agent path is validated, saved once, and used by a test right after it', async () => {
   const main = await openSettings('ssh', { 'sshAgent.test': () => ({ path: '/tmp/agent', keys: [] }) })
   const field = page.getByRole('textbox', { name: 'Agent socket or pipe' })
   await field.fill('~/agent')
@@ -113,13 +113,13 @@ test('an agent path is checked, saved once, and is the one that a test right aft
   ])
 })
 
-test('a failure that no team caused is told in its own words', async () => {
+test('the message of an error without a team policy is shown unchanged', async () => {
   await openSettings('sftp', { 'settings.set': refuse('INTERNAL') })
   await page.getByRole('switch', { name: 'Show hidden files' }).click()
   await expect.element(page.getByRole('main').getByRole('alert')).toHaveTextContent('Refused')
 })
 
-test('summaries put values into a sentence', () => {
+test('summaries insert values into a sentence', () => {
   const lines = (settings: Partial<SummaryInputs['settings']>) =>
     summaries(t, {
       ...{ account: undefined, sync: undefined, hasAppLock: false, version: '1.0.0', loggingVaults: 0 },

@@ -10,7 +10,7 @@ async function choose(field: string, option: string): Promise<void> {
   await page.getByRole('option', { name: option, exact: true }).click()
 }
 
-test('the first port is proposed, and the line settings reach the session as chosen', async () => {
+test('the first port is suggested, and the line settings reach the session as chosen', async () => {
   const { main } = await openWorkspace({ 'serial.list': () => PORTS })
   openDialog({ kind: 'serial' })
   await expect.element(page.getByRole('combobox', { name: 'Port' })).toHaveTextContent('/dev/ttyACM0 (Board)')
@@ -27,7 +27,7 @@ test('the first port is proposed, and the line settings reach the session as cho
   await expect.poll(() => main.asked('session.open')).toMatchObject([{ protocol: 'serial', target: { serial } }])
 })
 
-test('a list that comes late does not replace the path that was typed', async () => {
+test('a list of ports that arrives late does not replace the typed path', async () => {
   const list = Promise.withResolvers<typeof PORTS>()
   const { main } = await openWorkspace({ 'serial.list': () => list.promise })
   openDialog({ kind: 'serial' })

@@ -6,7 +6,7 @@ import { QUICK, openWorkspace } from '../../../../../test/window/workspace.ts'
 import { runtimes } from '../../../workspace/runtime/runtimes.ts'
 import { openSidePanel } from '../../../workspace/terminal-ui.ts'
 
-test('a theme is tried while it is pointed at, kept by a click, and handed to the other panes', async () => {
+test('a theme is previewed on hover, kept by a click, and can be applied to the other panes', async () => {
   const { open } = await openWorkspace()
   const paneIds = [await open(), await open(QUICK, 'right')]
   const hasNord = () => paneIds.map((paneId) => runtimes.get(paneId)?.options.theme.id === 'nord')
@@ -21,7 +21,7 @@ test('a theme is tried while it is pointed at, kept by a click, and handed to th
   expect(hasNord()).toEqual([true, true])
 })
 
-test('a command of the history is pasted or run; one of several lines is never typed', async () => {
+test('a command from the history is pasted or run; one with several lines is never typed', async () => {
   const records = ['one\ntwo', 'uptime'].map((command, executedAt) => ({
     ...base({ id: newId() }),
     ...({ type: 'command_history', hostId: newId(), command, executedAt } as const),
@@ -38,7 +38,7 @@ test('a command of the history is pasted or run; one of several lines is never t
   expect(main.sent('session.write').map(({ data }) => data)).toEqual(['uptime', 'uptime', '\r'])
 })
 
-test("a pane's menu opens the snippets, which run only while its session is connected", async () => {
+test('the menu of a pane opens the snippets, which run only while its session is connected', async () => {
   const load = viewOf(snippetIn(vaultWith('owner'), { name: 'Load', script: 'uptime' }))
   const { main, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [load] : []) })
   await open()

@@ -38,7 +38,7 @@ test.each([
   expect([titles(), main.asked('session.close')]).toEqual([expected, []])
 })
 
-test('a pane is dragged onto a tab to join it, and onto the free strip to leave it', async () => {
+test('dragging a pane onto a tab adds it there, and dragging it onto the empty bar makes a new tab', async () => {
   await openTabs('a', 'b')
   const header = page.getByRole('region', { name: 'b' }).getByText('b', { exact: true })
   await userEvent.dragAndDrop(header, tab('a'))
@@ -47,7 +47,7 @@ test('a pane is dragged onto a tab to join it, and onto the free strip to leave 
   expect(titles()).toEqual(['a', 'b'])
 })
 
-test('a merge beyond the limit says so and keeps tabs and selection', async () => {
+test('a merge beyond the pane limit shows an error and keeps tabs and selection', async () => {
   await openTabs('a')
   openFullTab()
   await tab('a').click({ modifiers: ['Control'] })
@@ -58,7 +58,7 @@ test('a merge beyond the limit says so and keeps tabs and selection', async () =
   expect(titles()).toHaveLength(2)
 })
 
-test('selected tabs are grouped in the order of the strip, without those closed since', async () => {
+test('selected tabs are grouped in display order, without those that were closed since', async () => {
   await openTabs('a', 'b', 'c', 'd', 'e')
   await tab('a').click({ modifiers: ['Shift'] })
   await tab('c').click({ modifiers: ['Control'] })
@@ -68,7 +68,7 @@ test('selected tabs are grouped in the order of the strip, without those closed 
   expect(titles()).toEqual(['a +2', 'c'])
 })
 
-test('a tab is renamed in place; no key of that reaches the shell or a shortcut, and the next one does', async () => {
+test('a tab is renamed in place; those keys reach neither the shell nor shortcuts, and the next one does', async () => {
   const { main } = await openTabs('a')
   await userEvent.keyboard('{F2}build{Control>}{Shift>}W{/Shift}{/Control}{Enter}1')
   expect(titles()).toEqual(['build'])
@@ -83,7 +83,7 @@ test('a tab is renamed in place; no key of that reaches the shell or a shortcut,
   expect([titles(), main.sent('session.write').map(({ data }) => data)]).toEqual([['a'], ['1', '2', '3']])
 })
 
-test('the tab menu follows its session while open, takes the entries of features, and gives the keys back', async () => {
+test('the open tab menu follows its session, includes the entries of features, and restores the focus', async () => {
   const { main } = await openTabs('a')
   const entriesFor = ({ title }: { title: string }) => [{ id: 'x', label: `Record ${title}`, onSelect() {} }]
   forThisTest(registerSessionMenuEntries({ order: 1, menus: ['tab'], entriesFor }))
@@ -111,7 +111,7 @@ test('closing the other tabs asks once and names the busy one; disconnecting ask
   expect([titles(), main.asked('session.close')]).toMatchObject([['c'], { length: 3 }])
 })
 
-test('in a narrow window the tools fold into the menu, and sixteen panes keep their names and close buttons', async () => {
+test('in a narrow window the tools move into the menu, and sixteen panes keep their names and close buttons', async () => {
   await openTabs('a long title', 'another long one')
   await page.viewport(900, 600)
   openFullTab()
@@ -128,7 +128,7 @@ test('in a narrow window the tools fold into the menu, and sixteen panes keep th
   await expect.element(page.getByRole('complementary', { name: 'Terminal side panel' })).toBeVisible()
 })
 
-test('axe finds nothing serious in a coloured, broadcasting workspace with its side panel', async () => {
+test('axe finds no serious problem in a coloured, broadcasting workspace with its side panel', async () => {
   const { open } = await openTabs('a', 'b')
   await open(QUICK, 'right')
   tabs.setTabColor(tabs.activeTabId()!, 'red')

@@ -47,7 +47,7 @@ test.each<[PolicyKey, Partial<PolicyDraft>, unknown]>([
   expect(change === 'invalid' ? change : change?.value).toEqual(value)
 })
 
-test('only what differs from the signed policy is a change, and taking it away minds no reason', () => {
+test('only differences from the signed policy are changes, and removing a policy needs no valid reason', () => {
   const item = { value: 15, mode: 'locked', reason: 'Audit' } as const
   const change = (edit: Partial<PolicyDraft>) => {
     const { stored, draft } = edited('lock.maxMinutes', edit, item)
@@ -85,7 +85,7 @@ test.each([
   ['api.example.com', undefined],
 ])('the address %s is signed as %s', (text, origin) => expect(normaliseOrigin(text)).toBe(origin))
 
-test('single sign-on goes before passkeys are required, and comes after they are not', () => {
+test('single sign-on is turned off before passkeys are required, and on after that requirement has ended', () => {
   const passkeys = (value: string) => ({ key: 'auth.requirePasskey', value, mode: 'locked' }) as const
   const sso = { key: 'auth.requireSso', value: true, mode: 'locked' } as const
   const noSso = { key: 'auth.requireSso', value: null }
@@ -93,7 +93,7 @@ test('single sign-on goes before passkeys are required, and comes after they are
   expect(inSigningOrder([passkeys('off'), sso])).toEqual([passkeys('off'), sso])
 })
 
-test('a relaxation waits on this device as long as this device has known it', () => {
+test('a relaxation is pending for as long as this device delays it, else until its effective time', () => {
   const item = { key: 'lock.required', mode: 'unset', effectiveAt: 1 } as const
   const prior = { value: true, mode: 'locked' } as const
   expect(pendingUntil({ ...item, prior, pendingUntil: 2 })).toBe(2)

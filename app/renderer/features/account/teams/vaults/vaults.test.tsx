@@ -17,7 +17,7 @@ const choose = async (control: ReturnType<typeof field>, name: string) => {
 
 const vault = teamVault('Production')
 
-test('an access keeps its end when it changes, and one that has ended is given anew', async () => {
+test('changing an access keeps its end date, and an expired one is given again with a new date', async () => {
   let members: VaultMemberView[] = [
     { userId: BEN, email: 'ben@example.com', name: 'Ben', permission: 'view', expiresAt: Date.now() + DAY_MS },
     { userId: CLEO, email: 'cleo@example.com', name: '', permission: 'edit', expiresAt: Date.now() - DAY_MS },
@@ -59,7 +59,7 @@ test('an access keeps its end when it changes, and one that has ended is given a
   expect(Number(given?.expiresAt) - Date.now()).toBeGreaterThan(6 * DAY_MS)
 })
 
-test('whose role allows it shares a vault: for a while, and no more of it than they have themselves', async () => {
+test('a member whose role allows it shares a vault for a limited time, with at most their own access', async () => {
   const main = await openAccountPage('teams', {
     'account.status': () => signedInAs(BEN),
     'vaults.list': () => [{ ...vault, permission: 'view' }],
@@ -81,7 +81,7 @@ test('whose role allows it shares a vault: for a while, and no more of it than t
   expect(page.getByRole('combobox').elements()).toEqual([])
 })
 
-test('a signer deletes a vault once the server knows them, or asks the owner to', async () => {
+test('a signer deletes a vault after confirming their identity, or proposes it to the owner', async () => {
   const governance = { adminsMayDeleteVaults: true, deleteApproval: true, relaxApproval: false, relaxDelayMinutes: 0 }
   let isConfirmed = false
   await openAccountPage('teams', {

@@ -3,7 +3,7 @@ import { page } from 'vitest/browser'
 import { openSettings } from '../../../../../../test/window/settings.ts'
 import { LICENSE_GROUPS } from './documents.ts'
 
-test('the notices carry the licences of what is shipped, and of no test tool', () => {
+test('the notices include the licences of all shipped packages, and of no test tool', () => {
   const groupOf = (name: string) =>
     LICENSE_GROUPS.find(({ packages }) => packages.some((entry) => entry.startsWith(name)))
   expect(groupOf('@fontsource-variable/inter ')?.text).toContain('SIL OPEN FONT LICENSE')
@@ -12,7 +12,7 @@ test('the notices carry the licences of what is shipped, and of no test tool', (
   expect(groupOf('playwright ')).toBeUndefined()
 })
 
-test('the privacy page calls on only what can send, and its document leads back to it', async () => {
+test('the privacy page lists only features that send data, and links to its document and back', async () => {
   const initial = { 'security.leakedPasswordCheck': true, 'updater.enabled': true }
   await openSettings('about', {}, initial)
   const rowOf = (title: string) => page.getByText(title, { exact: true }).element().closest('div')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { inlineText, parseMarkdownLite } from './markdown-lite.ts'
 
-test('blocks end each other, and what is no block is paragraph text', () => {
+test('a block ends the previous one, and everything else is paragraph text', () => {
   const text =
     '## Title\r\n#word\n | a |\n<!-- note -->\n  * item\n| Name | Licence |\n|--|:-:|\n| a\\|b | OFL |\n| c | |\nend\n```js\n**x**\n\n# y'
   expect(parseMarkdownLite(text)).toEqual([

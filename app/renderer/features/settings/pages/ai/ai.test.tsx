@@ -15,7 +15,7 @@ async function openAiPage(report: Partial<InvokeAnswer<'ai.test'>>, stored: AiPr
   return openSettings('ai', { 'ai.test': () => answer }, { 'ai.provider': stored })
 }
 
-test('a provider is set up, tested as it was saved, and given one of its models', async () => {
+test('a provider is set up, tested with its saved settings, and one of its models chosen', async () => {
   const { stored, ...main } = await openAiPage({ status: 'no-model', models: ['small', 'large'] }, null)
   await page.getByRole('switch', { name: 'Use an AI provider' }).click()
   await page.getByRole('radio', { name: 'OpenAI' }).click()
@@ -31,7 +31,7 @@ test('a provider is set up, tested as it was saved, and given one of its models'
   expect(await seriousFindings()).toEqual([])
 })
 
-test('a new key takes what was said of the old one off the screen, and is never shown', async () => {
+test('a new key clears the test result of the old one, and is never shown', async () => {
   const { stored } = await openAiPage({ status: 'unauthorized' }, { ...provider, apiKey: SECRET_PLACEHOLDER })
   await button('Test connection').click()
   const refused = page.getByText(/refused the API key/)

@@ -6,7 +6,7 @@ import { openSettings } from '../../../../../../test/window/settings.ts'
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const theme = (name: string) => ({ id: `custom-${name}`, name, foreground: '#ffffff', background: '#000000' })
 
-test('a custom accent is saved only when it is confirmed, and keeps its hue through black', async () => {
+test('a custom accent is saved only after a confirmation, and keeps its hue through black', async () => {
   const { stored } = await openSettings('appearance')
   await page.getByRole('radio', { name: 'Custom colour' }).click()
   const hex = page.getByLabelText('Custom colour: hex value')
@@ -25,7 +25,7 @@ test('a custom accent is saved only when it is confirmed, and keeps its hue thro
   await expect.poll(() => stored.appAccent).toBe('#00ff00')
 })
 
-test('an edited theme keeps its place, and a changed draft is not dropped unasked', async () => {
+test('an edited theme keeps its position, and closing a changed draft asks first', async () => {
   const { stored } = await openSettings(
     'appearance',
     {},
@@ -44,7 +44,7 @@ test('an edited theme keeps its place, and a changed draft is not dropped unaske
   expect(await seriousFindings()).toEqual([])
 })
 
-test('an imported theme is saved once its colours are colours', async () => {
+test('an imported theme can be saved once all its colours are valid', async () => {
   const { stored } = await openSettings('appearance')
   await page.getByRole('button', { name: /^Custom themes/ }).click()
   const text = JSON.stringify({ foreground: '', background: '#000', red: 'banana' })

@@ -11,7 +11,7 @@ const STATUS = {
   defaultFolder: '/home/ann/Downloads/Velmarch',
 }
 
-test('a token is made for what is ticked, shown once, and revoked after a question', async () => {
+test('a token is created with the selected permissions, shown once, and revoked after a confirmation', async () => {
   const tokens: CliTokenView[] = []
   const main = await openSettings('cli', {
     'cli.status': () => STATUS,

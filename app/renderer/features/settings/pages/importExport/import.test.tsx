@@ -47,7 +47,7 @@ async function choose(name: string, option: string) {
   await page.getByRole('option', { name: option }).click()
 }
 
-test('of 20,000 conflicts a few are drawn and all are answered; a shared vault gets only the keys that were ticked', async () => {
+test('of 20,000 conflicts a few are rendered and all are answered; a shared vault gets only the selected keys', async () => {
   const main = await preview({ 'import.preview': () => previewOf(20_000), 'import.commit': () => REPORT })
   await choose('web1|w|22', 'Replace')
   expect(document.querySelectorAll('[role=listitem]').length).toBeLessThan(50)
@@ -63,7 +63,7 @@ test('of 20,000 conflicts a few are drawn and all are answered; a shared vault g
   expect(choices.perConflict).toMatchObject({ h0: 'skip', h1: 'replace', h19999: 'skip' })
 })
 
-test('files that were allowed stay allowed, and a preview that fails leaves the one before', async () => {
+test('allowed files stay allowed, and a failed preview keeps the previous one', async () => {
   const previews = [previewOf(0, ['/etc/a']), previewOf(0, ['/etc/b'])]
   const main = await preview({
     'import.preview': () => previews.shift() ?? Promise.reject(new VelmarchError('VALIDATION', 'Too large')),
@@ -80,7 +80,7 @@ test('files that were allowed stay allowed, and a preview that fails leaves the 
   ])
 })
 
-test('a restored backup counts what it overwrote, and lists what it could not write', async () => {
+test('restoring a backup shows how many records it replaced, and lists those that it could not write', async () => {
   await openSettings('importExport', {
     'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
     'import.backup': () => REPORT,

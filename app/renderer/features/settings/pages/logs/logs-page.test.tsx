@@ -20,7 +20,7 @@ test.each([
   expect(main.asked('settings.set')).toEqual([])
 })
 
-test('less space for recordings lowers the largest one too', async () => {
+test('reducing the space for recordings also reduces the size limit of one', async () => {
   const { stored } = await openSettings('logs')
   await field('Space for recordings (MB)').fill(' 32 ')
   await userEvent.keyboard('{Enter}')
@@ -30,7 +30,7 @@ test('less space for recordings lowers the largest one too', async () => {
   expect(stored).toMatchObject({ 'recording.storageMb': 32, 'recording.maxSizeMb': 32 })
 })
 
-test('the activity is saved where one chooses, and a failure leaves the dialog for another try', async () => {
+test('the activity is saved to a chosen file, and an error keeps the dialog open', async () => {
   const main = await openSettings('logs', {
     'dialog.saveFile': ({ defaultPath }) => ({ canceled: false, path: `/home/ada/${defaultPath}` }),
     'activity.export': () => Promise.reject(new VelmarchError('INTERNAL', 'The disk is full')),

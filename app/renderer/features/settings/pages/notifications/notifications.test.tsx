@@ -5,7 +5,7 @@ import { openSettings } from '../../../../../../test/window/settings.ts'
 
 const errors = { id: 'r1', name: 'Errors', regex: 'error' }
 
-test('a switch changes its own kind only, and none can be thrown while all is off', async () => {
+test('a switch changes only its own kind, and all are disabled while notifications are off', async () => {
   const kinds = { 'newer.kind': true, 'transfer.failed': false }
   const { stored } = await openSettings('notifications', {}, { 'notifications.kinds': kinds })
   expect(await seriousFindings()).toEqual([])
@@ -17,7 +17,7 @@ test('a switch changes its own kind only, and none can be thrown while all is of
   await expect.element(page.getByRole('combobox', { name: 'Quiet for' })).toBeEnabled()
 })
 
-test('a time off the half hours is shown, and another one replaces it alone', async () => {
+test('a time that is not among the options is shown, and choosing another changes only that', async () => {
   const quietHours = { enabled: true, from: 1335, to: 420 }
   const { stored } = await openSettings('notifications', {}, { 'notifications.quietHours': quietHours })
   const from = page.getByRole('combobox', { name: 'Quiet from' })
@@ -27,7 +27,7 @@ test('a time off the half hours is shown, and another one replaces it alone', as
   await expect.poll(() => stored['notifications.quietHours']).toEqual({ ...quietHours, from: 1410 })
 })
 
-test('what cannot be a rule stays in its fields with the reason', async () => {
+test('an invalid rule stays in its fields with the reason', async () => {
   const { stored } = await openSettings('notifications', {}, { 'notifications.rules': [errors] })
   const [name, pattern] = ['Rule name', 'Line matches'].map((label) => page.getByRole('textbox', { name: label }))
   for (const [named, matches, reason] of [
@@ -53,7 +53,7 @@ test('what cannot be a rule stays in its fields with the reason', async () => {
   await expect.poll(() => stored['notifications.rules']).toEqual([added])
 })
 
-test('the test says what became of it', async () => {
+test('a test notification reports its result', async () => {
   const { answers } = await openSettings('notifications', { 'notifications.test': () => ({ outcome: 'unsupported' }) })
   const send = page.getByRole('button', { name: 'Send a test notification' })
   await send.click()

@@ -5,7 +5,7 @@ import { openSettings } from '../../../../../../test/window/settings.ts'
 const red = (regex: string) => ({ regex, color: '#f25f5c' })
 const withRules = (...patterns: string[]) => ({ keywordHighlight: { enabled: false, rules: patterns.map(red) } })
 
-test('a pattern that cannot be a rule stays in its field with the reason', async () => {
+test('an invalid pattern stays in its field with the reason', async () => {
   const { stored } = await openSettings('terminal', {}, withRules('error'))
   const field = page.getByRole('textbox', { name: 'Regular expression' })
   for (const [pattern, reason] of [
@@ -24,7 +24,7 @@ test('a pattern that cannot be a rule stays in its field with the reason', async
   await expect.poll(() => stored).toMatchObject(withRules('error', ' Error'))
 })
 
-test("a rule's colour is saved when the key is released, not at each step", async () => {
+test('the colour of a rule is saved when the key is released, not at each step', async () => {
   const { stored } = await openSettings('terminal', {}, withRules('a', 'b'))
   await page.getByRole('button', { name: 'Pick Colour for b' }).click()
   await expect.element(page.getByRole('slider', { name: /brightness/ })).toHaveFocus()
@@ -35,7 +35,7 @@ test("a rule's colour is saved when the key is released, not at each step", asyn
   await expect.poll(() => stored.keywordHighlight.rules).toEqual([red('a'), { regex: 'b', color: '#000000' }])
 })
 
-test('shells that share a program are stored by id, and "Custom…" stores nothing', async () => {
+test('shells with the same program are stored by id, and "Custom…" stores nothing', async () => {
   const shells = ['Debian', 'Ubuntu'].map((name) => ({
     id: `wsl:${name}`,
     name,

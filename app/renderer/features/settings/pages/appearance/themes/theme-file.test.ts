@@ -6,7 +6,7 @@ const entry = (name: string, red: string, green = '0', blue = '0') =>
   `<key>${name} Color</key>\n<dict><key>Blue Component</key><real>${blue}</real><key>Color Space</key><string>sRGB</string>
   <key>Green Component</key> <real> ${green}</real><key>Red Component</key><real>${red}</real></dict>`
 
-test('a colour preset gives its readable colours, the last of each name, and is named after its file', async () => {
+test('a colour preset gives its valid colours, the last one for each name, and is named after its file', async () => {
   const entries = [
     entry('Background', '1.2', '0.5', '-0.1'),
     entry('Foreground', '0'),
