@@ -14,7 +14,7 @@ const EMAIL = 'ada@example.com'
 const PASSWORD = 'correct horse battery'
 const NEW_PASSWORD = 'battery staple'
 
-test('an account is secured, recovered with its kit when the password is lost, reset and deleted', async () => {
+test('an account is secured, recovered with its kit after losing the password, reset and deleted', async () => {
   const desktop = await startDesktop()
   onTestFinished(() => desktop.end())
   const kitFile = join(desktop.home, 'kit.txt')

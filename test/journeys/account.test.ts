@@ -7,7 +7,7 @@ import { startAccountServer } from '../servers/account-server.ts'
 const EMAIL = 'ada@example.com'
 const PASSWORD = 'correct horse battery'
 
-test('a newcomer signs up, and a second profile that signs in shows the same host', async () => {
+test('a new person signs up, and a second profile that signs in shows the same host', async () => {
   const [server, application] = await Promise.all([startAccountServer(), startApplication()])
   onTestFinished(() => application.end())
   const { page } = application

@@ -4,7 +4,7 @@ import { openLocalShell, rowsOf, shows } from '../application/window-steps.ts'
 import { hostIn } from '../profile/records.ts'
 import { startAiProvider } from '../servers/ai-provider.ts'
 
-test('a provider is set up, explains what was selected without its password, and writes a command that waits', async () => {
+test('a provider is set up, explains a selection without its password, and writes a command without running it', async () => {
   const provider = await startAiProvider()
   const application = await startApplication()
   onTestFinished(() => application.end())

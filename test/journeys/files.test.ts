@@ -78,7 +78,7 @@ async function typeInDialog(text: string): Promise<void> {
   await page.keyboard.type(text)
 }
 
-test('a host is opened by keyboard, and a folder with odd names is dragged into one of its folders', async () => {
+test('a host is opened with the keyboard, and a folder with unusual names is dragged into another one', async () => {
   await loaded(page)
   await press('Control+Shift+F')
   await page.getByRole('button', { name: /^web/ }).waitFor()
@@ -93,7 +93,7 @@ test('a host is opened by keyboard, and a folder with odd names is dragged into 
   await expect.poll(() => namesIn(side('right'))).toEqual(ODD_NAMES)
 })
 
-test('an upload is paused, loses its link, and goes on from where it was', async () => {
+test('an upload is paused, loses its connection, and continues where it stopped', async () => {
   await goTo(side('right'), '~')
   await row('www').waitFor()
   await row('big').click()
@@ -113,7 +113,7 @@ test('an upload is paused, loses its link, and goes on from where it was', async
   expect(readFileSync(join(home, 'big')).equals(BIG)).toBe(true)
 })
 
-test('a file from a file manager is dropped, and asked about when it is there already', async () => {
+test('dropping a file from a file manager uploads it, and asks if it already exists', async () => {
   const session = await page.context().newCDPSession(page)
   const data = { items: [], files: [join(here, 'notes.txt')], dragOperationsMask: 1 }
   async function drop(): Promise<void> {
@@ -128,7 +128,7 @@ test('a file from a file manager is dropped, and asked about when it is there al
   await row('notes (1).txt').waitFor()
 })
 
-test('an edited text outlives its connection', async () => {
+test('an edited text survives the loss of its connection', async () => {
   await row('notes (1).txt').click()
   await press('Enter')
   await typeInDialog('typed ')
@@ -142,7 +142,7 @@ test('an edited text outlives its connection', async () => {
   await button('Close', page.getByRole('dialog')).click()
 })
 
-test('a file is renamed, given permissions, put into the trash and restored', async () => {
+test('a file is renamed, gets new permissions, and is moved to the trash and restored', async () => {
   const file = join(home, 'kept.txt')
   await row('notes (1).txt').click()
   await press('F2')
@@ -165,7 +165,7 @@ test('a file is renamed, given permissions, put into the trash and restored', as
   await row('kept.txt').waitFor()
 })
 
-test('as administrator, what only root may read is copied to a host without an SFTP server', async () => {
+test('as administrator, a file that only root can read is copied to a host without an SFTP server', async () => {
   runOn(web, 'sudo chown -R root www/site && sudo chmod 700 www/site')
   await goTo(side('right'), join(home, 'www/site'))
   await side('right').getByText('Permission denied').waitFor()

@@ -11,7 +11,7 @@ import { startSshServer } from '../servers/sshd.ts'
 
 const curl = async (...args: string[]) => (await promisify(execFile)('curl', ['-sS', '--noproxy', '', ...args])).stdout
 
-test('a forward of each kind is made, reached, restored after a dropped link, and closed with its rule', async () => {
+test('a forward of each kind is created, used, restored after a dropped connection, and closed with its rule', async () => {
   const [server, application] = await Promise.all([startSshServer(), startApplication()])
   onTestFinished(() => application.end().finally(server.stop))
   const site = createServer((_request, response) => response.end('hello'))

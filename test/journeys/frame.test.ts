@@ -13,7 +13,7 @@ beforeAll(async () => {
 })
 afterAll(() => application.end())
 
-test('the menu opens a second window, which follows what the first one chooses', async () => {
+test('the menu opens a second window, which follows the settings of the first', async () => {
   const { page } = application
   await page.getByRole('button', { name: 'Application menu' }).click()
   await page.getByRole('menuitem', { name: 'File' }).click()
@@ -45,7 +45,7 @@ test('the menu opens a second window, which follows what the first one chooses',
   await invokeIn(page, 'settings.set', { patch: { language: 'en' } })
 })
 
-test('a window runs without a feature that fails to load, and the log names it', async () => {
+test('a window works without a feature that fails to load, and the log names it', async () => {
   await loaded(second)
   expect(await second.evaluate('__velmarchTest.overlays()')).not.toContain('open-link')
   await second.keyboard.press('Control+K')
@@ -54,7 +54,7 @@ test('a window runs without a feature that fails to load, and the log names it',
   await expect.poll(log).toMatch(/renderer:routes.*feature failed to load.*"links"/)
 })
 
-test('the lock takes the palette and the keys from every window, and gives the keys back', async () => {
+test('the lock closes the palette and blocks keys in every window, and restores the focus afterwards', async () => {
   const { page } = application
   await invokeIn(page, 'lock.setPin', { pin: TEST_PASSPHRASE })
   await second.getByRole('combobox').waitFor()

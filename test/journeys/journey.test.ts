@@ -16,7 +16,7 @@ import { asRoot as test } from '../system/as-root.ts'
 
 const EDITOR = '#!/bin/sh\nsleep 1; printf edited > "$1"\n'
 
-test('from a saved host behind a jump host to a quit that leaves nothing', async () => {
+test('from a saved host behind a jump host to a quit that leaves nothing behind', async () => {
   // One after the other, because each creates an account.
   const startHost = async () => {
     const server = await startSshServer({ shell: '/bin/bash' })

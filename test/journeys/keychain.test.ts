@@ -5,7 +5,7 @@ import { hostRecords } from '../core/sessions.ts'
 import { TEST_PASSWORD, startSshServer } from '../servers/sshd.ts'
 import { asRoot as test } from '../system/as-root.ts'
 
-test('a new key is installed on a host with its password, and from then on opens it with the passphrase', async () => {
+test('a new key is installed on a host with the password, and then logs in with its passphrase', async () => {
   const [server, application] = await Promise.all([
     startSshServer({ config: ['AuthorizedKeysFile .ssh/authorized_keys'] }),
     startApplication(),

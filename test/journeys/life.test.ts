@@ -16,7 +16,7 @@ async function start(...options: Parameters<typeof startApplication>) {
 }
 const smokeLines = (output: string) => output.match(/(?<=^smoke: ).*/gm)
 
-test('a first start makes a profile; a second hands its link over; a switch reloads; a quit leaves nothing', async () => {
+test('a first start creates a profile; a second start passes on its link; a switch reloads; a quit leaves nothing', async () => {
   const application = await start(undefined, { VELMARCH_E2E: '' })
   const { page, userData } = application
   expect(await invokeIn(page, 'lock.status')).toMatchObject({ locked: true, hasPin: false, mode: 'passphrase' })
@@ -46,7 +46,7 @@ test('a first start makes a profile; a second hands its link over; a switch relo
   expect(readFileSync(join(userData, 'logs/velmarch.log'), 'utf8')).not.toContain(' ERROR ')
 })
 
-test('a page that keeps asking through a profile switch never reaches the next profile', async () => {
+test('a page that keeps sending requests during a profile switch never reaches the next profile', async () => {
   const { page, userData } = await start()
   const { id } = await invokeIn(page, 'profiles.create', { name: 'Work' })
   await page.evaluate(`{
@@ -57,7 +57,7 @@ test('a page that keeps asking through a profile switch never reaches the next p
   expect(await page.evaluate(`Object.keys(sessionStorage).filter((key) => key.startsWith('/'))`)).toEqual([userData])
 })
 
-test('the lock takes away the developer tools and an open menu', async () => {
+test('the lock closes the developer tools and an open menu', async () => {
   const { page } = await start(undefined, { VELMARCH_E2E: '' })
   await invokeIn(page, 'lock.setPin', { pin: TEST_PASSPHRASE })
   const hasTools = async () => (await windowTitles()).some((title) => title.startsWith('DevTools'))
@@ -74,7 +74,7 @@ test('the lock takes away the developer tools and an open menu', async () => {
   await soon(hasMenu).toBe(false)
 })
 
-test('a log line does not end the application when nobody reads its output any more', async () => {
+test('logging does not end the application after its output was closed', async () => {
   const { page, userData, closeOutput } = await start()
   closeOutput()
   // The first write finds the pipe closed, which the console itself would only survive once.
@@ -85,7 +85,7 @@ test('a log line does not end the application when nobody reads its output any m
   expect(readFileSync(join(userData, 'logs/velmarch.log'), 'utf8').match(/rejected invalid send/g)).toHaveLength(3)
 })
 
-test('each self-check passes beside the running application, and touches nothing of it', async () => {
+test('each self-check passes next to the running application, and changes nothing of it', async () => {
   const application = await start()
   const { userData } = application
   const unsaved = join(userData, 'edit-in-place', 'unsaved')

@@ -5,7 +5,7 @@ import { invokeIn, startApplication } from '../application/application.ts'
 import { openLocalShell, shows } from '../application/window-steps.ts'
 import { run, soon, startDesktop } from '../desktop/private-desktop.ts'
 
-test("a long command that ends in a hidden tab reaches the system's list, and a click there opens the tab", async () => {
+test('a long command that ends in a hidden tab shows a system notification, and clicking it opens the tab', async () => {
   const desktop = await startDesktop()
   onTestFinished(() => desktop.end())
   const bus = `DBUS_SESSION_BUS_ADDRESS=${process.env['DBUS_SESSION_BUS_ADDRESS']}`

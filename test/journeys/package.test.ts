@@ -9,7 +9,7 @@ import { temporaryFolder } from '../system/folder.ts'
 
 const ROOT = join(import.meta.dirname, '../..')
 
-test('the Debian package holds all that the application needs, and opens the profile of the version before', async () => {
+test('the Debian package contains everything that the application needs, and opens a profile of the previous version', async () => {
   const desktop = await startDesktop()
   onTestFinished(() => desktop.end())
   await startKeyring(desktop)

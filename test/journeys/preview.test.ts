@@ -6,7 +6,7 @@ import { PNG } from '../main/files.ts'
 import { hostRecords } from '../core/sessions.ts'
 import { makeFolder, startSshServer } from '../servers/sshd.ts'
 
-test('a remote picture shows in the window that asked for it, and in no other', async () => {
+test('a remote image is shown only in the window that requested it', async () => {
   const server = await startSshServer()
   onTestFinished(() => server.stop())
   const application = await startApplication()

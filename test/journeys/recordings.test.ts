@@ -25,7 +25,7 @@ const chooseInMenu = async (name: string) => {
 }
 const played = () => page.getByRole('group', { name: 'Recorded terminal' }).locator('.xterm-rows').innerText()
 
-test('a shell is recorded for as long as one wants', async () => {
+test('a shell is recorded until the recording is stopped', async () => {
   await chooseInMenu('Record this session…')
   await button('Start recording').click()
   await page.getByTitle('You are recording this session.').waitFor()
@@ -36,7 +36,7 @@ test('a shell is recorded for as long as one wants', async () => {
   await page.keyboard.type('echo third-$((6*7)); exit\n')
 })
 
-test('the recording shows what stood on the screen when a text was printed', async () => {
+test('the recording shows the screen at the time when a text was printed', async () => {
   await go('Recordings')
   await page.getByRole('option', { name: 'Local terminal' }).click()
   await page.getByRole('searchbox', { name: 'Search the recording' }).fill('FIRST-42')
@@ -49,7 +49,7 @@ test('the recording shows what stood on the screen when a text was printed', asy
   expect(await played()).not.toContain('third')
 })
 
-test('the log holds all that the shell printed', async () => {
+test('the log contains all output of the shell', async () => {
   await go('Logs')
   await page.getByRole('option', { name: 'Local' }).click()
   await expect.poll(() => page.getByRole('document', { name: 'Log text' }).innerText()).toMatch(/first-42[^]+third-42/)

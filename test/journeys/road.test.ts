@@ -83,7 +83,7 @@ test('a first start asks for a passphrase, and then shows the hosts', async () =
   await page.getByText('Enter [user@]host[:port]').waitFor()
 })
 
-test('a local shell answers, in colour and in UTF-8', async () => {
+test('a local shell works with colours and UTF-8', async () => {
   await openLocalShell(page)
   await type("printf '\\033[31m%s\\033[0m\\n' 'grün ✓'\n")
   await page.locator('.xterm-fg-1', { hasText: 'grün' }).waitFor()
@@ -93,7 +93,7 @@ test('a local shell answers, in colour and in UTF-8', async () => {
   await button('Close session').click()
 })
 
-test('an SSH server is reached once its key and the password are right, and has the size of its pane', async () => {
+test('an SSH server is connected after accepting its key and entering the password, in the size of the pane', async () => {
   await logIn(page, server)
   const before = await agreedRows()
   await page.setViewportSize({ width: 1200, height: 600 })
@@ -104,7 +104,7 @@ test('an SSH server is reached once its key and the password are right, and has 
   await agreedRows()
 })
 
-test('vim and top take the screen and give it back', async () => {
+test('vim and top use the whole screen and restore it', async () => {
   await type("clear; file=$(mktemp); echo be''fore; vim -u NONE -n $file\n")
   await shows(page, /^~/)
   await type('ihello from vim')
@@ -119,7 +119,7 @@ test('vim and top take the screen and give it back', async () => {
   await shows(page, /^after/)
 })
 
-test('a dropped connection is told, and comes back with its text', async () => {
+test('a dropped connection is reported, and restored with its text', async () => {
   await type("clear; echo ke''pt\n")
   await shows(page, /^kept/)
   await type('kill -9 $PPID\n')
@@ -130,7 +130,7 @@ test('a dropped connection is told, and comes back with its text', async () => {
   await shows(page, /^kept/)
 })
 
-test('a split opens a second session, and the focus moves between the two', async () => {
+test('a split opens a second session, and the focus moves between both', async () => {
   await page.keyboard.press('Control+Shift+E')
   await rowsOf(page).nth(1).getByText('$').waitFor()
   await type("echo ri''ght\n")
@@ -141,7 +141,7 @@ test('a split opens a second session, and the focus moves between the two', asyn
   await page.keyboard.press('Control+Shift+W')
 })
 
-test('the core may die: the pane says so, and gets a new one', async () => {
+test('after a crash of the core, the pane reports it and gets a new session', async () => {
   await openLocalShell(page)
   await page.keyboard.press('Control+Shift+K')
   await eventually(async () => expect((await lines()).join('')).toBe(''))
@@ -150,7 +150,7 @@ test('the core may die: the pane says so, and gets a new one', async () => {
   await shows(page, /[$#]/)
 })
 
-test('under the lock nothing shows and no key acts; the output of that time comes afterwards, in order', async () => {
+test('nothing is shown and no key works while locked; output of that time appears afterwards, in order', async () => {
   const [go, done] = [join(folder, 'go'), join(folder, 'done')]
   await type(`clear; echo wai''ting; until [ -e ${go} ]; do sleep 0.1; done; seq 20; echo > ${done}\n`)
   await shows(page, /^waiting/)
@@ -172,14 +172,14 @@ test('under the lock nothing shows and no key acts; the output of that time come
   await shows(page, /^focused/)
 })
 
-test('nothing stays behind when the main process is killed', async () => {
+test('no process is left after the main process was killed', async () => {
   const processes = descendants(application.pid)
   expect(processes.length).toBeGreaterThan(3)
   process.kill(application.pid, 'SIGKILL')
   await eventually(() => expect(processes.filter(({ pid }) => isAlive(pid))).toEqual([]))
 })
 
-test('a damaged profile says what is wrong, and opens again once its files are back', async () => {
+test('a damaged profile shows the reason, and opens again after its files are restored', async () => {
   const mend = await startDamaged()
   await mend()
   await button('Try again').click()
@@ -189,7 +189,7 @@ test('a damaged profile says what is wrong, and opens again once its files are b
   await page.getByRole('group', { name: 'Password for' }).waitFor()
 })
 
-test('one that cannot be mended is moved aside for a new one', async () => {
+test('a profile that cannot be repaired is moved aside for a new one', async () => {
   await startDamaged()
   await button('Start with a new empty profile').click()
   await button('Move them and start empty').click()

@@ -7,7 +7,7 @@ import { showHosts, shows } from '../application/window-steps.ts'
 import { startDesktop, startKeyring } from '../desktop/private-desktop.ts'
 import { startSshServer } from '../servers/sshd.ts'
 
-test('a setting is found and changed; an imported host comes back from a snapshot and goes into a second profile', async () => {
+test('a setting is found and changed; an imported host is restored from a snapshot and exported to a second profile', async () => {
   const server = await startSshServer()
   onTestFinished(server.stop)
   const { page, chooseFile } = await startWithKeyring()

@@ -3,7 +3,7 @@ import { type Application, invokeIn, startApplication } from '../application/app
 import { openLocalShell, rowsOf, shows } from '../application/window-steps.ts'
 import { startAccountServer } from '../servers/account-server.ts'
 
-test('somebody is let into a running terminal, watches it, types in it while they may, and is sent away', async () => {
+test('a guest is admitted to a running terminal, watches, types with control, and is removed', async () => {
   const [server, host, guest] = await Promise.all([startAccountServer(), startApplication(), startApplication()])
   onTestFinished(() => Promise.all([host.end(), guest.end()]).then(() => {}))
   for (const [{ page }, name] of [

@@ -6,7 +6,7 @@ import { startSshServer } from '../servers/sshd.ts'
 
 const LABELS = ['alpha', 'beta', 'gamma']
 
-test('a snippet is written, runs by its key, in a terminal on each of three hosts, and with their results in a table', async () => {
+test('a snippet is created, runs with its shortcut, in terminals on three hosts, and in a run with a table of results', async () => {
   const [application, ...servers] = await Promise.all([startApplication(), ...LABELS.map(() => startSshServer())])
   onTestFinished(() => application.end().finally(() => Promise.all(servers.map((server) => server.stop()))))
   const { page } = application

@@ -3,7 +3,7 @@ import { onTestFinished, test } from 'vitest'
 import { invokeIn, startApplication } from '../application/application.ts'
 import { startAccountServer } from '../servers/account-server.ts'
 
-test('an owner turns on team policies, and the policy that they lock holds their own setting', async () => {
+test('an owner turns on team policies, and a locked policy applies to their own settings', async () => {
   const [server, application] = await Promise.all([startAccountServer(), startApplication()])
   onTestFinished(() => application.end())
   const { page } = application

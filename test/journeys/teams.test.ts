@@ -9,7 +9,7 @@ import { startSshServer } from '../servers/sshd.ts'
 
 const PASSWORD = 'correct horse battery'
 
-test('two people work in a team: they share a host, rule together, and hand the team over', async () => {
+test('two people work in a team: they share a host, manage it together, and transfer the ownership', async () => {
   const [server, sshd, first, second] = await Promise.all([
     startAccountServer(),
     startSshServer(),

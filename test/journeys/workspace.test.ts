@@ -60,7 +60,7 @@ async function dragTab(dragged: Locator, target: Locator, across: number): Promi
   await dragged.dragTo(target, { targetPosition: { x: width * across, y: height / 2 } })
 }
 
-test('a host is found by a few of its letters, and shows its load', async () => {
+test('a host is found by some of its letters, and shows its load', async () => {
   const [vault] = await invokeIn(page, 'vaults.list')
   const config = { sshPort: server.port, username: server.username, metricsStrip: true, shellIntegration: true }
   await invokeIn(page, 'entities.save', { entity: hostIn(vault!, { label: 'prod-web', address: server.host, config }) })
@@ -76,7 +76,7 @@ test('a host is found by a few of its letters, and shows its load', async () => 
   await tab('prod-web').getByText('share').waitFor()
 })
 
-test('tabs are reordered and merged by dragging, and their terminals keep what they show', async () => {
+test('tabs are reordered and merged by dragging, and their terminals keep their content', async () => {
   await button('New tab').click()
   await page
     .getByRole('menuitem', { name: /^New local terminal/ })
@@ -93,7 +93,7 @@ test('tabs are reordered and merged by dragging, and their terminals keep what t
   await shows(page, /^kept/)
 })
 
-test('a broadcast reaches the host and the local shell', async () => {
+test('a broadcast reaches both the host and the local shell', async () => {
   await press('Control+Alt+B')
   await type("echo bo''th\n")
   for (const at of [0, 1]) await rowsOf(page).nth(at).getByText(/^both/).waitFor()
@@ -111,7 +111,7 @@ test('the tab is renamed, coloured and saved as a workspace', async () => {
   await page.getByText('Workspace “deploy” saved').first().waitFor()
 })
 
-test('after a restart the layout is back and nothing has connected; asked to, the host returns to its folder', async () => {
+test('after a restart the layout is restored without connecting; on request, the host returns to its folder', async () => {
   await expect.poll(() => invokeIn(page, 'workspace.loadLastSession')).toMatchObject({ tabs: [{ color: 'teal' }] })
   await application.end()
   const logins = server.accepted()
@@ -133,7 +133,7 @@ test('the saved workspace opens from the palette', async () => {
   expect(await rowsOf(page).count()).toBe(2)
 })
 
-test('a serial line carries text both ways', async () => {
+test('a serial line transmits text in both directions', async () => {
   const [near, far] = [join(folder, 'near'), join(folder, 'far')]
   const cable = spawn('socat', [`pty,raw,echo=0,link=${near}`, `pty,raw,echo=0,link=${far}`])
   onTestFinished(() => void cable.kill())
