@@ -43,7 +43,7 @@ const entriesOf = async (path: string) =>
   }))
 const trashed = async () => (await main.invoke('sftp.trash.list', { sftpId })).items
 
-test("files open on a terminal's login; a window's channels go with it, a session's stay", async () => {
+test('files use the login of a terminal; closing a window closes its own channels, but not those of a session', async () => {
   const window = await main.openWindow()
   const { sessionId } = await main.invoke('session.open', openRequest({ hostId: host.id }))
   await main.until('session.state', ({ state }) => state === 'ready')

@@ -120,7 +120,7 @@ test('reports and the audit log are written only to the file that the person has
   expect(existsSync(other)).toBe(false)
 })
 
-test('a team's digest and single sign-on settings are read from the server, and metadata only over https', async () => {
+test("a team's digest and single sign-on settings are read from the server, and metadata only over https", async () => {
   const { owner, teamId } = await startTeam()
   const { invoke } = owner
   await invoke('teams.digest.set', { teamId, frequency: 'weekly' })
