@@ -6,7 +6,7 @@ import { ignoreGone } from './gone.ts'
 import type { Answer } from './page-files.ts'
 import { PRINT_DIALOG } from './print-dialog.ts'
 import type { Schemes } from './schemes.ts'
-import { Turns } from './turns.ts'
+import { TaskQueue } from './task-queue.ts'
 import { withTimeout } from './timeout.ts'
 
 export interface HostOptions {
@@ -25,7 +25,7 @@ export interface HostOptions {
   failed(error: Error): void
 }
 
-const MOST_RESTARTS_A_MINUTE = 3
+const MAX_RESTARTS_PER_MINUTE = 3
 const WINDOW_TIMEOUT_MS = 20_000
 /** Beside the application's own policy: no page opens a window, starts a download or asks for a device. */
 const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals'
@@ -70,7 +70,7 @@ const PROTOCOL_NAMES: Record<string, string> = { 'clipboard-sanitized-write': 'c
 export class BrowserHost {
   readonly #options: HostOptions
   /** Windows open one at a time, so that a new window on the display can be matched to its page. */
-  readonly #openings = new Turns()
+  readonly #openings = new TaskQueue()
   /** Windows by target id, settled once the page is prepared; null for a page that we did not open. */
   readonly #pages = new Map<string, PromiseWithResolvers<ChromiumWindow | null>>()
   readonly #sessions = new Map<string, ChromiumWindow>()
@@ -90,7 +90,7 @@ export class BrowserHost {
   }
 
   open(window: ChromiumWindow): Promise<void> {
-    return this.#openings.take(async () => {
+    return this.#openings.run(async () => {
       const browser = await this.#browser
       const shown = Promise.withResolvers<void>()
       this.#expected = { window, shown }
@@ -228,7 +228,7 @@ export class BrowserHost {
     for (const window of windows) window.lost()
     const now = Date.now()
     this.#restarts = [...this.#restarts.filter((time) => now - time < 60_000), now]
-    const isHopeless = this.#restarts.length > MOST_RESTARTS_A_MINUTE
+    const isHopeless = this.#restarts.length > MAX_RESTARTS_PER_MINUTE
     this.#browser = isHopeless ? Promise.reject(new Error('The browser keeps ending')) : this.#start()
     Promise.all([this.#browser, ...windows.map((window) => this.open(window))]).catch((error: Error) => {
       if (!this.#isEnding) this.#options.failed(error)

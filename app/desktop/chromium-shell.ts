@@ -13,7 +13,7 @@ import type {
   MenuEntry,
   MessageBoxOptions,
   Notifications,
-  Off,
+  Dispose,
   OpenDialogOptions,
   SaveDialogOptions,
   SchemeHandler,
@@ -131,7 +131,7 @@ class ChromiumShell implements DesktopShell {
     this.versions['browser'] = version
   }
 
-  on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): Off {
+  on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): Dispose {
     return this.#listeners.on(event, listener)
   }
 
@@ -177,12 +177,12 @@ class ChromiumShell implements DesktopShell {
     return [...this.#windows]
   }
 
-  handle(channel: string, handler: Handler): Off {
+  handle(channel: string, handler: Handler): Dispose {
     this.#handlers.set(channel, handler)
     return () => this.#handlers.delete(channel)
   }
 
-  receive(channel: string, receiver: Handler): Off {
+  receive(channel: string, receiver: Handler): Dispose {
     this.#receivers.set(channel, receiver)
     return () => this.#receivers.delete(channel)
   }
@@ -204,7 +204,7 @@ class ChromiumShell implements DesktopShell {
     await openOutside(resolve(path))
   }
 
-  serveScheme(scheme: string, handler: SchemeHandler): Off {
+  serveScheme(scheme: string, handler: SchemeHandler): Dispose {
     return this.#schemes.serve(scheme, handler)
   }
 

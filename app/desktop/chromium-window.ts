@@ -3,7 +3,7 @@ import type {
   EditCommand,
   MenuEntry,
   MessageBoxOptions,
-  Off,
+  Dispose,
   Rect,
   ShellEvents,
   ShellWindow,
@@ -21,7 +21,7 @@ import type { DecorNews } from './page/decor/start.ts'
 import { Placement } from './placement.ts'
 import type { DialogPlace } from './system/dialogs.ts'
 import type { NativeWindow, NativeWindowOptions } from './system/system.ts'
-import { Turns } from './turns.ts'
+import { TaskQueue } from './task-queue.ts'
 
 /** What a window needs of the shell that made it. */
 export interface WindowHost {
@@ -48,9 +48,9 @@ export class ChromiumWindow implements ShellWindow {
   readonly #placement: Placement
   readonly #listeners = new Listeners<WindowEvents>()
   readonly #closers = new Set<() => boolean | Promise<boolean>>()
-  readonly #boxes = new Turns()
+  readonly #boxes = new TaskQueue()
   /** Closes the message boxes and dialogs that are open. */
-  #uncovering = new AbortController()
+  #overlaysClosing = new AbortController()
   #page: Page | null = null
   #native: NativeWindow | null = null
   #isFocused = false
@@ -95,9 +95,9 @@ export class ChromiumWindow implements ShellWindow {
 
   /** Null when it was dismissed, or its page has gone. */
   async showBox({ signal: withdrawal, ...box }: MessageBoxOptions): Promise<number | null> {
-    const signal = AbortSignal.any([this.#uncovering.signal, ...(withdrawal ? [withdrawal] : [])])
+    const signal = AbortSignal.any([this.#overlaysClosing.signal, ...(withdrawal ? [withdrawal] : [])])
     const dismiss = () => void this.#page?.decor('dismissBox').catch(ignoreGone)
-    const chosen = await this.#boxes.take(async () => {
+    const chosen = await this.#boxes.run(async () => {
       if (signal.aborted) return null
       this.focus()
       signal.addEventListener('abort', dismiss)
@@ -114,7 +114,7 @@ export class ChromiumWindow implements ShellWindow {
     const off = this.on('closed', () => closing.abort())
     this.#page?.decor('setVeiled', true).catch(ignoreGone)
     try {
-      const signal = AbortSignal.any([ending, closing.signal, this.#uncovering.signal])
+      const signal = AbortSignal.any([ending, closing.signal, this.#overlaysClosing.signal])
       return await dialog({ tie: this.#native?.tie, signal })
     } finally {
       off()
@@ -192,8 +192,8 @@ export class ChromiumWindow implements ShellWindow {
     return false
   }
 
-  cutOff(): void {
-    this.#page?.cutOff()
+  disconnect(): void {
+    this.#page?.disconnect()
   }
 
   async reload(): Promise<void> {
@@ -217,9 +217,9 @@ export class ChromiumWindow implements ShellWindow {
     this.#page?.toggleTools().catch(ignoreGone)
   }
 
-  uncover(): void {
-    this.#uncovering.abort()
-    this.#uncovering = new AbortController()
+  closeOverlays(): void {
+    this.#overlaysClosing.abort()
+    this.#overlaysClosing = new AbortController()
     this.#page?.decor('dismissMenu').catch(ignoreGone)
     void this.#page?.closeTools()
     void this.#page?.closePrintDialog()
@@ -234,11 +234,11 @@ export class ChromiumWindow implements ShellWindow {
     this.#page?.close().catch(ignoreGone)
   }
 
-  on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Off {
+  on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Dispose {
     return this.#listeners.on(event, listener)
   }
 
-  onClosing(closer: () => boolean | Promise<boolean>): Off {
+  onClosing(closer: () => boolean | Promise<boolean>): Dispose {
     this.#closers.add(closer)
     return () => this.#closers.delete(closer)
   }

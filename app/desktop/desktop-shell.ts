@@ -5,7 +5,7 @@
 export type { PagePort } from './page/port.ts'
 
 /** Undoes what the call that returned it did, such as a subscription. */
-export type Off = () => void
+export type Dispose = () => void
 
 /** In CSS pixels. */
 export interface Size {
@@ -42,7 +42,7 @@ export interface DesktopShell {
   claimInstance(argv: string[]): Promise<boolean>
   /** Fails, with a reason that a person can act on, when no window could ever be shown. */
   start(options: StartOptions): Promise<void>
-  on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): Off
+  on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): Dispose
   /** Ends the process, unless a listener of "beforeQuit" holds it. Windows are not asked. */
   quit(): void
   /** Ends the process at once. */
@@ -62,11 +62,11 @@ export interface DesktopShell {
   /** The open ones, oldest first. */
   windows(): ShellWindow[]
   /** Answers `invoke` of the pages. A channel has one handler, the latest. */
-  handle(channel: string, handler: (from: Sender, ...args: unknown[]) => unknown): Off
+  handle(channel: string, handler: (from: Sender, ...args: unknown[]) => unknown): Dispose
   /** Takes `send` of the pages. A channel has one receiver, the latest. */
-  receive(channel: string, receiver: (from: Sender, ...args: unknown[]) => void): Off
+  receive(channel: string, receiver: (from: Sender, ...args: unknown[]) => void): Dispose
   /** Answers what pages load from `scheme://…`, as far as their policy admits it. Call it before they load. */
-  serveScheme(scheme: string, handler: SchemeHandler): Off
+  serveScheme(scheme: string, handler: SchemeHandler): Dispose
   /** The menu that Alt or F10 opens in windows with the system's frame; the others draw their own. */
   setMenu(menu: MenuEntry[]): void
 
@@ -194,7 +194,7 @@ export interface ShellWindow {
   /** Keeps the window out of screenshots. False when the system cannot. */
   setContentProtection(on: boolean): boolean
   /** Disconnects the current page: no messages in or out. The next one, as after `reload`, is connected again. */
-  cutOff(): void
+  disconnect(): void
   reload(): Promise<void>
   /** Evaluates an expression in the page and awaits its value. */
   run(script: string): Promise<unknown>
@@ -206,14 +206,14 @@ export interface ShellWindow {
   /**
    * Closes all that shows above the page: menus, message boxes and dialogs (as if cancelled), and the developer tools.
    */
-  uncover(): void
+  closeOverlays(): void
   /** Like its close button: `onClosing` is asked. */
   close(): void
   /** Closes it without asking. */
   destroy(): void
-  on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Off
+  on<Event extends keyof WindowEvents>(event: Event, listener: WindowEvents[Event]): Dispose
   /** Asked before the window closes, while its bounds can still be read. False keeps it open. */
-  onClosing(mayClose: () => boolean | Promise<boolean>): Off
+  onClosing(mayClose: () => boolean | Promise<boolean>): Dispose
 }
 
 /** The last four belong to the menu bar of macOS and do nothing without "nativeMenu". */
@@ -303,7 +303,7 @@ export interface NotificationOptions {
 export interface ShellNotification {
   show(): void
   close(): void
-  on(event: 'show' | 'click' | 'close' | 'failed', listener: (error?: string) => void): Off
+  on(event: 'show' | 'click' | 'close' | 'failed', listener: (error?: string) => void): Dispose
 }
 
 export interface Clipboard {

@@ -23,14 +23,14 @@ export async function packInRuns(id: unknown, answer: unknown): Promise<Buffer[]
   const around = pack(['answer', id, rest])
   if (around.bytes.length > 0) return undefined
   const [before = '', after = ''] = around.text.split(typeof long === 'string' ? mark : `"${mark}"`)
-  const letters = new WholeLetters()
-  letters.add(before)
+  const packer = new Utf16Packer()
+  packer.add(before)
   for (const { text, bytes } of runsOf(long)) {
     if (bytes.length > 0) return undefined
-    letters.add(text)
+    packer.add(text)
     await nextTurn()
   }
-  return letters.end(after)
+  return packer.end(after)
 }
 
 /** The first long member, and the value with the mark in its place. */
@@ -70,7 +70,7 @@ function* runsOf(long: unknown[] | string): Generator<Packed, void, void> {
 }
 
 /** Two bytes travel as one UTF-16 unit: an odd byte waits for the next run, and a space pads the last. */
-class WholeLetters {
+class Utf16Packer {
   readonly #runs: Buffer[] = []
   #odd = Buffer.alloc(0)
 

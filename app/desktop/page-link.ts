@@ -5,12 +5,12 @@ import { messageCodec } from './page/message.ts'
 const { pack, unpack } = messageCodec()
 
 /** The browser handles messages above 64 KB more slowly. */
-const ROOM = 62 * 1024
+const MAX_MESSAGE_BYTES = 62 * 1024
 /**
  * The script engine hashes long scripts by their length alone, and compares those of equal length character by
  * character. With repetitive output of equal length that gets very slow, so lengths vary.
  */
-const LENGTHS = 1024
+const LENGTH_VARIANTS = 1024
 /**
  * Bytes travel as they are, two to a UTF-16 unit, in a comment of a function: nothing is faster for the engine to
  * parse. The worker reads them from the function's source text.
@@ -19,7 +19,7 @@ const OPENING = Buffer.from('desktopPiece(()=>{/*', 'utf16le')
 const CLOSING = Buffer.from('*/});', 'utf16le')
 const COMMENT_END = Buffer.from('*/', 'utf16le')
 /** Enough to keep the browser busy during a round trip, few enough that a request does not queue behind output. */
-const MOST_UNDER_WAY = 8
+const MAX_IN_FLIGHT = 8
 
 export interface PageCalls {
   received(channel: string, args: unknown[]): void
@@ -72,7 +72,7 @@ export class PageLink {
   #post(...message: unknown[]): void {
     const { text, bytes } = pack(message)
     const number = this.#number++
-    if (bytes.length === 0 && 2 * text.length < ROOM)
+    if (bytes.length === 0 && 2 * text.length < MAX_MESSAGE_BYTES)
       return this.#page.push(`desktopTake(${number},${JSON.stringify(text)})`)
     const sizes = [Buffer.byteLength(text), ...bytes.map((part) => part.length)]
     const length = sizes.reduce((sum, size) => sum + size)
@@ -122,7 +122,7 @@ function readCall(call: string): unknown[] {
 class ScriptQueue {
   #waiting: (string | Buffer)[] = []
   #evaluate: ((expression: Uint16Array) => Promise<unknown>) | null = null
-  #underWay = 0
+  #inFlight = 0
   #runs = 0
 
   open(evaluate: (expression: Uint16Array) => Promise<unknown>): void {
@@ -142,11 +142,11 @@ class ScriptQueue {
 
   #flush(): void {
     const answered = () => {
-      this.#underWay--
+      this.#inFlight--
       this.#flush()
     }
     while (this.#evaluate && this.#isDue()) {
-      this.#underWay++
+      this.#inFlight++
       // In a closed page every statement fails; the window learns of that elsewhere.
       this.#evaluate(this.#nextExpression()).then(answered, answered)
     }
@@ -157,14 +157,14 @@ class ScriptQueue {
    * filled.
    */
   #isDue(): boolean {
-    if (this.#underWay === 0) return this.#waiting.length > 0
+    if (this.#inFlight === 0) return this.#waiting.length > 0
     let size = 0
-    return this.#underWay < MOST_UNDER_WAY && this.#waiting.some((item) => (size += sizeOf(item)) >= ROOM)
+    return this.#inFlight < MAX_IN_FLIGHT && this.#waiting.some((item) => (size += sizeOf(item)) >= MAX_MESSAGE_BYTES)
   }
 
   #nextExpression(): Uint16Array {
     const parts: Buffer[] = []
-    let room = ROOM - 2 * (this.#runs++ % LENGTHS)
+    let room = MAX_MESSAGE_BYTES - 2 * (this.#runs++ % LENGTH_VARIANTS)
     for (let item = this.#waiting[0]; item !== undefined && room > 0; item = this.#waiting[0]) {
       if (typeof item === 'string') {
         parts.push(Buffer.from(`${item};`, 'utf16le'))

@@ -1,6 +1,6 @@
 import type { WindowOptions } from './desktop-shell.ts'
 import { showBox } from './page/decor/box.ts'
-import { standInForFrame } from './page/decor/frame.ts'
+import { addFrameControls } from './page/decor/frame.ts'
 import { drawIcon } from './page/decor/icon.ts'
 import { openLayer } from './page/decor/layer.ts'
 import { showMenu } from './page/decor/menu.ts'
@@ -38,7 +38,7 @@ if (!call || !(${isOwnPage(origin)})) return;
 export function decorScript(origin: string, name: string, { title, chrome }: WindowOptions): string {
   const options = { css: decorStyle(name), title, isFrameless: chrome === 'frameless' }
   return `if (${isOwnPage(origin)}) globalThis.decor = (${startDecor.toString()})({
-  ${members({ openLayer, showMenu, showBox, standInForFrame, drawIcon, ...options })},
+  ${members({ openLayer, showMenu, showBox, addFrameControls, drawIcon, ...options })},
   call: (text) => ${DECOR_CALL}(text)
 })`
 }

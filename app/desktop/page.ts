@@ -5,7 +5,7 @@ import { type PageCalls, PageLink } from './page-link.ts'
 import { CALL, DECOR_CALL } from './page-script.ts'
 import type { Decor, DecorNews } from './page/decor/start.ts'
 import { closePrintDialogs, isPrinting } from './print-dialog.ts'
-import { Turns } from './turns.ts'
+import { TaskQueue } from './task-queue.ts'
 
 const DECOR_WORLD = 'decor'
 /** A hang is counted in missed pings and not in time, which jumps when the machine sleeps. */
@@ -41,8 +41,8 @@ export class Page {
   readonly #receivers = new Map<string, Session>()
   /** Rejects the pending evaluations: the browser never settles them when their document crashes. */
   readonly #evaluations = new Set<(error: Error) => void>()
-  readonly #pathTurns = new Turns()
-  readonly #toolTurns = new Turns()
+  readonly #pathQueue = new TaskQueue()
+  readonly #toolQueue = new TaskQueue()
   readonly #watchdog: NodeJS.Timeout
   /** The context of the document whose messages are accepted; 0 for none. */
   #contextId = 0
@@ -111,7 +111,7 @@ export class Page {
     return answer as Awaited<ReturnType<Decor[Name]>>
   }
 
-  cutOff(): void {
+  disconnect(): void {
     if (this.#link) this.#contextId = 0
   }
 
@@ -129,7 +129,7 @@ export class Page {
   }
 
   toggleTools(): Promise<void> {
-    return this.#toolTurns.take(async () => {
+    return this.#toolQueue.run(async () => {
       if (await this.#closeTools()) return
       this.#toolsId = (await this.#devTools.root.send('Target.openDevTools', { targetId: this.targetId })).targetId
     })
@@ -137,7 +137,7 @@ export class Page {
 
   /** Includes those that are just opening. */
   async closeTools(): Promise<void> {
-    await this.#toolTurns.take(() => this.#closeTools())
+    await this.#toolQueue.run(() => this.#closeTools())
   }
 
   async closePrintDialog(): Promise<void> {
@@ -204,7 +204,7 @@ export class Page {
         this.#openReceiver()
       },
       asked: (channel, args) =>
-        channel === 'desktop:paths' ? this.#pathTurns.take(() => this.#findPaths()) : this.#owner.asked(channel, args),
+        channel === 'desktop:paths' ? this.#pathQueue.run(() => this.#findPaths()) : this.#owner.asked(channel, args),
     })
   }
 

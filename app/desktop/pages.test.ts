@@ -65,7 +65,7 @@ test('a disconnected page neither sends nor receives messages, and the next one 
   const window = await notes.open()
   const heard: unknown[] = []
   onTestFinished(notes.shell.receive('say', (_, word) => heard.push(word)))
-  window.cutOff()
+  window.disconnect()
   await window.run(`notes.send('say', 'old')`)
   expect(window.send('log', 'old')).toBe(false)
 
@@ -160,7 +160,7 @@ test('a page can write to the clipboard but not read it; the paste keys and edit
 test.each([
   ['lets them pass', ''],
   ['stops them on their way', 'event.stopPropagation()'],
-])('no key does anything of the browser when the page %s', async (_, handling) => {
+])('no key runs a command of the browser when the page %s', async (_, handling) => {
   const window = await notes.open()
   const look = '[mark, devicePixelRatio, innerWidth, innerHeight]'
   const before = await window.run(`mark = 1; prevented = []; ${look}`)

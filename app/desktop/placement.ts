@@ -4,7 +4,7 @@ import type { Rect, Size, WindowOptions } from './desktop-shell.ts'
 import type { Session } from './devtools.ts'
 import { draggedBounds, restoredUnderPointer } from './geometry.ts'
 import type { Drag } from './page/decor/frame.ts'
-import { Turns } from './turns.ts'
+import { TaskQueue } from './task-queue.ts'
 
 export type Mode = Protocol.Browser.WindowState
 
@@ -16,7 +16,7 @@ const SETTLE_PAUSE_MS = 20
 export class Placement {
   readonly #min: Size
   readonly #changed: () => void
-  readonly #turns = new Turns()
+  readonly #tasks = new TaskQueue()
   #browser: { root: Session; windowId: number } | null = null
   #mode: Mode
   /** Whether it was maximised before it was minimised or went to full screen. */
@@ -46,7 +46,7 @@ export class Placement {
   }
 
   attach(root: Session, windowId: number): Promise<void> {
-    return this.#turns.take(async () => {
+    return this.#tasks.run(async () => {
       const [mode, bounds] = [this.#mode, this.#normalBounds]
       this.#browser = { root, windowId }
       // The browser opens a window in the state of the last one, which may be maximised.
@@ -62,23 +62,23 @@ export class Placement {
   }
 
   refresh(): Promise<void> {
-    return this.#turns.take(() => this.#read())
+    return this.#tasks.run(() => this.#read())
   }
 
   setBounds(bounds: Partial<Rect>): Promise<void> {
-    return this.#turns.take(async () => {
+    return this.#tasks.run(async () => {
       await this.#enter('normal')
       await this.#place(bounds)
     })
   }
 
   setMode(mode: Mode): Promise<void> {
-    return this.#turns.take(() => this.#enter(mode))
+    return this.#tasks.run(() => this.#enter(mode))
   }
 
   /** Leaves this mode, if the window is in it, for the previous one. */
   leave(mode: 'minimized' | 'fullscreen'): Promise<void> {
-    return this.#turns.take(async () => {
+    return this.#tasks.run(async () => {
       if (this.#mode === mode) await this.#enter(this.#wasMaximized ? 'maximized' : 'normal')
     })
   }
@@ -86,7 +86,7 @@ export class Placement {
   /** The window manager cannot do this, because the browser has grabbed the pointer. */
   drag(drag: Drag): Promise<void> {
     this.#lastDrag = drag
-    return this.#turns.take(async () => {
+    return this.#tasks.run(async () => {
       if (drag.isFirst) this.#dragStart = await this.#beginDrag(drag)
       // Each step counts from the start of the drag, so outdated ones can be skipped.
       if (this.#dragStart && drag === this.#lastDrag) await this.#ask(draggedBounds(this.#dragStart, drag, this.#min))

@@ -154,7 +154,7 @@ test('uncovering a window closes its file dialog and its message boxes, includin
   const ask = () => notes.shell.messageBox({ ...QUESTION, defaultId: 0 }, window)
   const answers = [ask(), ask(), notes.shell.openDialog({ title: 'Open' }, window)]
   await soon(activeTitle).toBe('Open')
-  window.uncover()
+  window.closeOverlays()
   expect(await Promise.all(answers)).toEqual([1, 1, []])
   await soon(windowTitles).toEqual(['Notes'])
   await covered(window).toBe(false)

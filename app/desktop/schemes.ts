@@ -1,11 +1,11 @@
-import type { Off, SchemeHandler, SchemeRequest } from './desktop-shell.ts'
+import type { Dispose, SchemeHandler, SchemeRequest } from './desktop-shell.ts'
 import type { Answer } from './page-files.ts'
 
 /**
  * An answer goes to the browser in one piece. A player that asks for an open-ended range gets this much and asks again.
  */
 const RANGE_BYTES = 2 ** 20
-const LONGEST_BODY_BYTES = 64 * 2 ** 20
+const MAX_BODY_BYTES = 64 * 2 ** 20
 
 /**
  * The application's own schemes. The browser requests ranges only over https, so each request is redirected to a
@@ -19,7 +19,7 @@ export class Schemes {
     this.#domain = domain
   }
 
-  serve(scheme: string, handler: SchemeHandler): Off {
+  serve(scheme: string, handler: SchemeHandler): Dispose {
     this.#handlers.set(scheme, handler)
     return () => this.#handlers.get(scheme) === handler && this.#handlers.delete(scheme)
   }
@@ -65,7 +65,7 @@ async function collect(body: AsyncIterable<Uint8Array> | undefined): Promise<Buf
   let length = 0
   for await (const chunk of body ?? []) {
     length += chunk.length
-    if (length > LONGEST_BODY_BYTES) throw new Error('The answer is too long')
+    if (length > MAX_BODY_BYTES) throw new Error('The answer is too long')
     chunks.push(chunk)
   }
   return Buffer.concat(chunks)

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { windowTitles } from '../../test/desktop/person.ts'
 import { type PrivateDesktop, soon, startDesktop, stop } from '../../test/desktop/private-desktop.ts'
 import { killProcesses } from '../../test/desktop/processes.ts'
-import { saidBy, startProgram, writeProgram } from '../../test/desktop/program.ts'
+import { outputOfLines, startProgram, writeProgram } from '../../test/desktop/program.ts'
 
 let desktop: PrivateDesktop
 beforeAll(async () => void (desktop = await startDesktop()), 60_000)
@@ -75,7 +75,7 @@ describe('start and end', { timeout: 240_000 }, () => {
       killProcesses('--user-data-dir=' + here, '--no-startup-window')
       say((await promise).message)
       await open(); say('opened')`
-    expect(await saidBy(lines)).toEqual(['The browser has ended', 'opened'])
+    expect(await outputOfLines(lines)).toEqual(['The browser has ended', 'opened'])
     await soon(windowTitles).toEqual([])
   })
 
@@ -84,18 +84,18 @@ describe('start and end', { timeout: 240_000 }, () => {
       for (const call of [shell.clipboard.readText(), shell.openDialog({})].map((call) => call.catch(String))) say(await call)
       await start()`
     const reasons = [/display/, /"fileDialogs"/, /Missing X server/].map((reason) => expect.stringMatching(reason))
-    expect(await saidBy(lines, { DISPLAY: undefined })).toEqual([['links'], 1, ...reasons])
+    expect(await outputOfLines(lines, { DISPLAY: undefined })).toEqual([['links'], 1, ...reasons])
   })
 
   test.each([
     ['none', { DBUS_SESSION_BUS_ADDRESS: undefined, XDG_RUNTIME_DIR: undefined }],
     ['a dead one', { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere', DBUS_SYSTEM_BUS_ADDRESS: 'unix:path=/nowhere' }],
-  ])('with %s for a bus everything answers, and says what is missing', async (_, env) => {
+  ])('with %s as D-Bus address every function returns, and reports what is missing', async (_, env) => {
     const lines = `await start(); say([await shell.secrets.status(), shell.notify.supported(), await shell.prefersDark()])
       const notification = shell.notify.create({ title: 'a', body: 'b' })
       await new Promise((resolve) => (notification.on('failed', resolve), notification.show()))
       await shell.secrets.encrypt('text')`
-    expect(await saidBy(lines, env)).toEqual([
+    expect(await outputOfLines(lines, env)).toEqual([
       [{ available: false }, false, false],
       expect.stringMatching(/keyring is not available/),
     ])
@@ -103,9 +103,9 @@ describe('start and end', { timeout: 240_000 }, () => {
 
   test('the error for a missing or outdated browser names it', async () => {
     const env = { PATH: join(desktop.home, 'bin') }
-    expect(await saidBy('await start()', env)).toEqual([expect.stringMatching(/^No browser found/)])
+    expect(await outputOfLines('await start()', env)).toEqual([expect.stringMatching(/^No browser found/)])
     const answer = JSON.stringify({ id: 1, result: { product: 'Chrome/99.0' } })
     await desktop.install('brave-browser', `printf '%s\\0' '${answer}' >&4; exec /bin/cat <&3`)
-    expect(await saidBy('await start()', env)).toEqual([expect.stringMatching(/^Chrome\/99.0 is too old/)])
+    expect(await outputOfLines('await start()', env)).toEqual([expect.stringMatching(/^Chrome\/99.0 is too old/)])
   })
 })

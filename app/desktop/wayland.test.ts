@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type PrivateDesktop, startDesktop } from '../../test/desktop/private-desktop.ts'
-import { saidBy } from '../../test/desktop/program.ts'
+import { outputOfLines } from '../../test/desktop/program.ts'
 
 const OPEN = `await shell.probeAbilities()
   await start()
@@ -27,6 +27,6 @@ afterAll(() => desktop.end())
 test.each([
   ['with', {}],
   ['without', { DISPLAY: undefined }],
-])('under Weston %s Xwayland a window opens, in a frame by which it can be moved', async (_, env) => {
-  expect(await saidBy(OPEN, { ...weston, ...env })).toEqual([[false, 'Notes']])
+])('under Weston %s Xwayland a window opens with a frame to move it', async (_, env) => {
+  expect(await outputOfLines(OPEN, { ...weston, ...env })).toEqual([[false, 'Notes']])
 })

@@ -127,7 +127,7 @@ test('uncovering a window closes its print dialog, which blocks the page', async
   let isPrinted = false
   void window.run('print()').then(() => (isPrinted = true))
   await soon(() => {
-    window.uncover()
+    window.closeOverlays()
     return isPrinted
   }).toBe(true)
   expect(await window.run('1 + 1')).toBe(2)

@@ -36,7 +36,7 @@ function cut(bytes: Buffer): Buffer[] {
 }
 
 /** Sends the bytes in pieces, and then nothing more. */
-function peerThatSays(bytes: Buffer): Duplex {
+function peerSending(bytes: Buffer): Duplex {
   const pieces = cut(bytes)
   const peer = new Duplex({
     read: () => void setImmediate(() => peer.push(pieces.shift() ?? null)),
@@ -47,7 +47,7 @@ function peerThatSays(bytes: Buffer): Duplex {
 
 const isOurs = (error: unknown): boolean => error instanceof RpcError
 /** Whether an error is expected. A RangeError or TypeError would be a bug in the parser. */
-const isSaid = (error: unknown): boolean => isOurs(error) || (error instanceof Error && error.name === 'Error')
+const isExpectedError = (error: unknown): boolean => isOurs(error) || (error instanceof Error && error.name === 'Error')
 
 async function fuzz(
   name: string,
@@ -164,16 +164,16 @@ const calls = [
   '05020002 05010003 0161 0016',
   `050100 05010004 ${'00'.repeat(16)} 0016`,
 ]
-await fuzz('SOCKS callers', calls.map(hex), isSaid, (bytes) => serveSocks(peerThatSays(bytes), async () => {}))
+await fuzz('SOCKS callers', calls.map(hex), isExpectedError, (bytes) => serveSocks(peerSending(bytes), async () => {}))
 
 const types = ['socks5', 'socks4', 'http'] as const
 await fuzz(
   'proxies',
   [hex('0502 0100 05000003 0161 0016'), hex('005a000000000000'), text('HTTP/1.1 200 OK\r\n\r\n')],
-  isSaid,
+  isExpectedError,
   (bytes, index) => {
     const [type, endpoint] = [types[index]!, { host: 'host', port: 22 }]
-    return GREETINGS[type](peerThatSays(bytes), { type, ...endpoint, username: 'ann' }, endpoint)
+    return GREETINGS[type](peerSending(bytes), { type, ...endpoint, username: 'ann' }, endpoint)
   },
 )
 

@@ -155,8 +155,8 @@ export class MemoryWindow implements ShellWindow {
   edit = (command: string) => void this.calls.push(['edit', command])
   popupMenu = (menu: MenuEntry[]) => void this.calls.push(['popupMenu', menu])
   toggleDevTools = () => {}
-  uncover = () => {}
-  cutOff = () => {}
+  closeOverlays = () => {}
+  disconnect = () => {}
   run: ShellWindow['run'] = unused
 
   async reload(): Promise<void> {

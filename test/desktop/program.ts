@@ -44,6 +44,6 @@ export function startProgram(file: string, env: NodeJS.ProcessEnv = {}, ...args:
 }
 
 /** Runs these lines in a separate process, and returns what they said. */
-export async function saidBy(lines: string, env?: NodeJS.ProcessEnv): Promise<unknown[]> {
+export async function outputOfLines(lines: string, env?: NodeJS.ProcessEnv): Promise<unknown[]> {
   return (await startProgram(writeProgram(`${lines}; shell.quit()`), env).ended).said
 }

@@ -52,7 +52,7 @@ async function startHost(shell: string) {
   return server
 }
 
-test.each(['bash', 'zsh', 'fish'])('in %s a few letters and Tab make a command', async (shell) => {
+test.each(['bash', 'zsh', 'fish'])('in %s, a few letters and Tab complete a command', async (shell) => {
   await logIn(page, await startHost(shell))
   const option = (name: string | RegExp) => page.getByRole('option', { name }).first()
   const type = (text: string) => page.keyboard.type(text)

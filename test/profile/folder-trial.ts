@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { VelmarchApp } from '#services/app'
 import { FolderSyncController } from '#sync/folder/controller'
 import { nodeFolderIo } from '../../app/main/folder-sync/node-folder.ts'
-import { BadCopier } from '../system/bad-copier.ts'
+import { FaultySyncTool } from '../system/faulty-sync-tool.ts'
 import { RandomEdits } from './edits.ts'
 import { CHEAP_KDF, openApp } from './profile.ts'
 
@@ -56,7 +56,7 @@ export async function tryToLoseFolderEdits({ folder, devices: count, steps, rand
   let now = Date.now()
   const edits = new RandomEdits(random)
   const places = Array.from({ length: count }, (_, n) => join(folder, `${n}`))
-  const copier = new BadCopier(
+  const copier = new FaultySyncTool(
     places.map((place) => join(place, 'Velmarch Sync')),
     random,
   )
@@ -65,7 +65,7 @@ export async function tryToLoseFolderEdits({ folder, devices: count, steps, rand
 
   const devices: FolderDevice[] = []
   for (const [n, place] of places.entries()) {
-    await copier.carryAll()
+    await copier.copyAll()
     const device = await open(n)
     devices.push(device)
     await edits.edit({ store: device.app.store, vault: await device.app.vaults.personal() }, clocks[n]!())
@@ -86,14 +86,14 @@ export async function tryToLoseFolderEdits({ folder, devices: count, steps, rand
       devices[n] = await open(n)
     } else if (fate < 5) await folderSync.resolveHeld(random(2) === 0 ? 'apply' : 'keep')
     else if (random(3) > 0) await run
-    if (random(2) === 0) await copier.carrySome()
+    if (random(2) === 0) await copier.copySome()
   }
 
   const end = await edits.settle(
     () => devices.map(({ app }) => app.store),
     async () => {
       for (const { folderSync } of devices) {
-        await copier.carryAll()
+        await copier.copyAll()
         const { errors } = await folderSync.syncNow()
         assert.deepEqual(errors, [])
         await folderSync.resolveHeld('apply')

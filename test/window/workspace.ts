@@ -15,7 +15,7 @@ export const QUICK: TerminalSpec = {
   protocol: 'ssh',
   target: { quick: { username: 'ada', address: 'web', port: 2222 } },
 }
-export const PATIENCE = { timeout: 40_000 }
+export const LONG_TIMEOUT = { timeout: 20_000 }
 
 /** The answer of "hosts.resolve" for a host without groups, with the default settings. */
 export const resolvedAlone = (host: Host) =>
@@ -42,7 +42,7 @@ export async function openWorkspace(answers: Answers = {}) {
     open: async (spec = QUICK, split?: 'right'): Promise<string> => {
       const paneId = tabs.openSession(spec, { split })
       main.emit('session.state', {
-        sessionId: await vi.waitUntil(() => sessionOfPane(paneId), PATIENCE),
+        sessionId: await vi.waitUntil(() => sessionOfPane(paneId), LONG_TIMEOUT),
         state: 'ready',
       })
       return paneId
@@ -51,7 +51,7 @@ export async function openWorkspace(answers: Answers = {}) {
     print: async (sessionId: string, output: string | Uint8Array<ArrayBuffer>): Promise<void> => {
       const before = main.sent('session.ack').length
       main.emit('session.data', { sessionId, data: typeof output === 'string' ? utf8(output) : output })
-      await vi.waitUntil(() => main.sent('session.ack').length > before, PATIENCE)
+      await vi.waitUntil(() => main.sent('session.ack').length > before, LONG_TIMEOUT)
     },
   }
 }

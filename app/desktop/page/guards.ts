@@ -1,4 +1,4 @@
-/** Turns off the browser's own shortcuts, menus and navigation in an application's window. */
+/** TaskQueue off the browser's own shortcuts, menus and navigation in an application's window. */
 export function guardPage(platform: string): void {
   /** With Ctrl these keys edit; all others would be commands to the browser. */
   const editingKeys = /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Insert)$/i

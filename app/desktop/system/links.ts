@@ -2,7 +2,7 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Links } from '../desktop-shell.ts'
-import { Turns } from '../turns.ts'
+import { TaskQueue } from '../task-queue.ts'
 import { outputOf } from './programs.ts'
 import { configFolder } from './user.ts'
 
@@ -13,7 +13,7 @@ export class DesktopLinks implements Links {
   readonly #application: string
   readonly #command: string[]
   /** All defaults are in one file, which each change rewrites. */
-  readonly #turns = new Turns()
+  readonly #tasks = new TaskQueue()
 
   constructor(application: string, command: string[]) {
     this.#application = application
@@ -56,7 +56,7 @@ export class DesktopLinks implements Links {
     if (!SCHEME.test(scheme)) return false
     const entry = `${this.#application}-${scheme}.desktop`
     // Whatever is missing, a program or a file, the result is false.
-    return this.#turns.take(() => work(entry, `x-scheme-handler/${scheme}`)).catch(() => false)
+    return this.#tasks.run(() => work(entry, `x-scheme-handler/${scheme}`)).catch(() => false)
   }
 }
 

@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 
 const ANSWER_TIMEOUT_MS = 10_000
 /** An opener may run as long as what it opened. One that finds nothing to open with fails well within this time. */
-const OPENER_PATIENCE_MS = 2000
+const OPENER_TIMEOUT_MS = 2000
 
 /** The first of these programs that is installed. */
 export function findProgram(...names: string[]): string | undefined {
@@ -24,7 +24,7 @@ export function openOutside(target: string): Promise<void> {
   const [program, ...args] = openerOf(process.platform)
   return new Promise((resolve, reject) => {
     const child = spawn(program, [...args, target], { detached: true, stdio: 'ignore' })
-    const timer = setTimeout(resolve, OPENER_PATIENCE_MS)
+    const timer = setTimeout(resolve, OPENER_TIMEOUT_MS)
     child.unref()
     child.once('error', (cause) => reject(new Error(`${program} could not be started`, { cause })))
     child.once('close', (status) => {

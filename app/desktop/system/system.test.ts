@@ -6,7 +6,7 @@ import { setEnvironment } from '../../../test/desktop/environment.ts'
 import { withNotes } from '../../../test/desktop/notes.ts'
 import { activeTitle, xdo } from '../../../test/desktop/person.ts'
 import { busNames, run, soon, stop } from '../../../test/desktop/private-desktop.ts'
-import { saidBy, startProgram, writeProgram } from '../../../test/desktop/program.ts'
+import { outputOfLines, startProgram, writeProgram } from '../../../test/desktop/program.ts'
 import type { NotificationOptions } from '../desktop-shell.ts'
 
 const notes = withNotes('')
@@ -63,14 +63,14 @@ test('notifications are shown as plain text, clicked and closed while a daemon i
 
 test('secrets survive a restart, and are unavailable while the keyring is missing or locked', async () => {
   const status = 'say(await shell.secrets.status())'
-  expect(await saidBy(status)).toEqual([{ available: false }])
+  expect(await outputOfLines(status)).toEqual([{ available: false }])
   notes.desktop.start('gnome-keyring-daemon', '--foreground', '--components=secrets', '--unlock').stdin!.end('password')
   await soon(busNames).toContain('org.freedesktop.secrets')
 
-  const [state, sealed] = await saidBy(`${status}; say((await shell.secrets.encrypt('gehéim')).toHex())`)
+  const [state, sealed] = await outputOfLines(`${status}; say((await shell.secrets.encrypt('gehéim')).toHex())`)
   expect(state).toEqual({ available: true, backend: 'secret-service' })
   const open = `const bytes = Buffer.from('${String(sealed)}', 'hex'); say(await shell.secrets.decrypt(bytes))`
-  expect(await saidBy(`${open}; bytes[16] ^= 1; await shell.secrets.decrypt(bytes)`)).toEqual([
+  expect(await outputOfLines(`${open}; bytes[16] ^= 1; await shell.secrets.decrypt(bytes)`)).toEqual([
     'gehéim',
     expect.stringMatching(/authenticate/),
   ])

@@ -1,4 +1,4 @@
-import type { Ability, Clipboard, Display, Off } from '../desktop-shell.ts'
+import type { Ability, Clipboard, Display, Dispose } from '../desktop-shell.ts'
 import { withTimeout } from '../timeout.ts'
 import { sessionBus, systemBus } from './bus.ts'
 import { DIALOG_PROGRAM } from './dialogs.ts'
@@ -11,7 +11,7 @@ import { prefersDark } from './user.ts'
 import { findWaylandClipboard } from './wayland-clipboard.ts'
 import { XClipboard } from './x-clipboard.ts'
 import { XServer } from './x-server.ts'
-import { findXWindow, hidesItsWindows, keepXWindow, type XWindowLook } from './x-window.ts'
+import { findXWindow, hidesItsWindows, manageXWindow, type XWindowLook } from './x-window.ts'
 
 export interface NativeWindowOptions extends XWindowLook {
   /** The process that has just opened the window, and its window class. */
@@ -22,10 +22,10 @@ export interface NativeWindowOptions extends XWindowLook {
 export interface NativeWindow {
   /** Keeps the dialog of another process above the window. */
   tie: (pid: number) => void
-  release: Off
+  release: Dispose
 }
 
-const START_PATIENCE_MS = 2000
+const START_TIMEOUT_MS = 2000
 const USUAL_DISPLAY: Display = { workArea: { x: 0, y: 0, width: 1920, height: 1080 }, primary: true }
 
 /** The desktop around the windows. Each connection is made when first needed. */
@@ -64,7 +64,7 @@ export class System {
     this.#xServer().catch(() => {})
     const listening = Promise.all([this.notify.start(), watchPower(this.#systemBus, this.#sessionBus, tell)])
     // A bus that does not answer must not delay the first window. The subscription still counts when it answers later.
-    await withTimeout(START_PATIENCE_MS, 'The bus', listening).catch(() => {})
+    await withTimeout(START_TIMEOUT_MS, 'The bus', listening).catch(() => {})
   }
 
   /**
@@ -90,7 +90,7 @@ export class System {
     const server = await this.#xServer()
     const id = await findXWindow(server, pid, name, this.#windows)
     if (id === undefined) return null
-    const off = await keepXWindow(server, id, look, changed)
+    const off = await manageXWindow(server, id, look, changed)
     this.#windows.add(id)
     const tie = (dialogPid: number) =>
       void findXWindow(server, dialogPid, DIALOG_PROGRAM, this.#windows)

@@ -1,6 +1,6 @@
 import type { XEvent, XProperty } from 'x11'
 import type { Clipboard } from '../desktop-shell.ts'
-import { Turns } from '../turns.ts'
+import { TaskQueue } from '../task-queue.ts'
 import { withTimeout } from '../timeout.ts'
 import type { XServer } from './x-server.ts'
 
@@ -11,7 +11,7 @@ const INBOX = 'CLIPBOARD_INBOX'
 const OWNER_TIMEOUT_MS = 3000
 /** One request holds at most 256 KiB. */
 const PIECE_BYTES = 200_000
-const LONGEST_TEXT_BYTES = 64 * 2 ** 20
+const MAX_TEXT_BYTES = 64 * 2 ** 20
 const [REPLACE, APPEND] = [0, 2]
 const NEW_VALUE = 0
 
@@ -22,7 +22,7 @@ const NEW_VALUE = 0
 export class XClipboard implements Clipboard {
   readonly #server: XServer
   readonly #window: number
-  readonly #turns = new Turns()
+  readonly #tasks = new TaskQueue()
   /** By the atom of the format. */
   #contents = new Map<number, Buffer>()
 
@@ -39,14 +39,14 @@ export class XClipboard implements Clipboard {
   }
 
   readText(): Promise<string> {
-    return this.#turns.take(
+    return this.#tasks.run(
       async () =>
         (await this.#read('UTF8_STRING'))?.toString() ?? (await this.#read('STRING'))?.toString('latin1') ?? '',
     )
   }
 
   write(formats: Record<string, string | Uint8Array>): Promise<void> {
-    return this.#turns.take(async () => {
+    return this.#tasks.run(async () => {
       const server = this.#server
       const contents = new Map<number, Buffer>()
       for (const [format, content] of Object.entries(formats))
@@ -106,7 +106,7 @@ export class XClipboard implements Clipboard {
 
     // A long text comes in pieces. Deleting the property requests the next one; an empty one is the last.
     const pieces: Buffer[] = []
-    for (let length = 0; length <= LONGEST_TEXT_BYTES;) {
+    for (let length = 0; length <= MAX_TEXT_BYTES;) {
       await this.#exchange(
         (event) => event.name === 'PropertyNotify' && event.atom === inbox && event.state === NEW_VALUE,
         () => this.#take(),

@@ -1,5 +1,5 @@
 import type { Reply, XClient, XEvent, Xinerama, XProperty } from 'x11'
-import type { Display, Off, Rect } from '../desktop-shell.ts'
+import type { Display, Dispose, Rect } from '../desktop-shell.ts'
 import { Listeners } from '../listeners.ts'
 import { withTimeout } from '../timeout.ts'
 
@@ -7,7 +7,7 @@ const REPLY_TIMEOUT_MS = 15_000
 const PROPERTY_CHANGES = 0x40_00_00
 const STRUCTURE_CHANGES = 0x2_00_00
 /** In units of four bytes: 64 MiB. */
-const LONGEST_PROPERTY = 2 ** 24
+const MAX_PROPERTY_WORDS = 2 ** 24
 const USUAL_DPI = 96
 
 /** A connection to the X server, for what the browser's control protocol cannot do. */
@@ -36,7 +36,7 @@ export class XServer {
     client.on('event', (event) => this.#listeners.emit('event', event))
   }
 
-  onEvent(listener: (event: XEvent) => void): Off {
+  onEvent(listener: (event: XEvent) => void): Dispose {
     return this.#listeners.on('event', listener)
   }
 
@@ -64,7 +64,7 @@ export class XServer {
   async property(window: number, name: string, then: 'keep' | 'delete' = 'keep'): Promise<XProperty> {
     const atom = await this.atom(name)
     const remove = Number(then === 'delete')
-    return this.ask((reply) => this.client.GetProperty(remove, window, atom, 0, 0, LONGEST_PROPERTY, reply))
+    return this.ask((reply) => this.client.GetProperty(remove, window, atom, 0, 0, MAX_PROPERTY_WORDS, reply))
   }
 
   async numbers(window: number, name: string): Promise<number[]> {

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Off, Size } from '../desktop-shell.ts'
+import type { Dispose, Size } from '../desktop-shell.ts'
 import type { XServer } from './x-server.ts'
 
 const FIND_ATTEMPTS = 250
@@ -50,7 +50,12 @@ export async function hidesItsWindows(server: XServer): Promise<boolean> {
  * Sets a window's minimum size and icon and removes its frame, again whenever the browser overwrites them. Calls
  * `changed` when the window was moved, resized or changed its state, which a page is not always told.
  */
-export async function keepXWindow(server: XServer, id: number, look: XWindowLook, changed: () => void): Promise<Off> {
+export async function manageXWindow(
+  server: XServer,
+  id: number,
+  look: XWindowLook,
+  changed: () => void,
+): Promise<Dispose> {
   const [scale, state, icon, ...hints] = await Promise.all([
     server.scale(),
     server.atom('_NET_WM_STATE'),

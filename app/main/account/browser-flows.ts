@@ -3,9 +3,9 @@ import { type LoopbackRedirect, startLoopbackRedirect } from './loopback.ts'
 
 /** How long a window waits for the browser if it does not say. */
 const DEFAULT_WAIT_MS = 300_000
-const LEAST_WAIT_MS = 1000
+const MIN_WAIT_MS = 1000
 /** A limit to what a server says: Node.js runs a timer that is too long at once. */
-const LONGEST_FLOW_MS = 24 * 3_600_000
+const MAX_FLOW_MS = 24 * 3_600_000
 
 export interface BrowserFlow {
   /** The server's id of the flow. */
@@ -17,7 +17,7 @@ export interface BrowserFlow {
 
 /** How long to wait: at most until the flow expires, less a second for the browser. */
 export function waitTime({ expiresAt }: BrowserFlow, timeoutMs = DEFAULT_WAIT_MS): number {
-  return Math.min(timeoutMs, Math.max(LEAST_WAIT_MS, expiresAt - Date.now()))
+  return Math.min(timeoutMs, Math.max(MIN_WAIT_MS, expiresAt - Date.now()))
 }
 
 /** Sign-ins that are under way on a page of the system's browser. */
@@ -43,7 +43,7 @@ export class BrowserFlows<Flow extends BrowserFlow> {
       listener.expectState(state)
       await show(flow)
       this.cancel(state)
-      const lifetime = Math.min(Math.max(0, expiresAt - Date.now()), LONGEST_FLOW_MS)
+      const lifetime = Math.min(Math.max(0, expiresAt - Date.now()), MAX_FLOW_MS)
       const expiry = setTimeout(() => this.cancel(state), lifetime).unref()
       this.#flows.set(state, { flow, listener, expiry })
       return { ...flow, redirectUri }

@@ -11,7 +11,7 @@ import type { VelmarchApp } from '#services/app'
 import { plaintextExportBlock, teamOfVault } from '#services/team-rules'
 import { baseNameOf, joinPath, unlessMissing } from '#sessions/remote-files'
 import type { XferInput } from '#sessions/transfers/service'
-import { hindered } from '../container/gate.ts'
+import { unavailableError } from '../container/gate.ts'
 import type { ProfileContext } from '../context/context.ts'
 import { LOCAL, remotePathFor, runTransfer, withChannel } from '../files/copying.ts'
 import type { SnippetService } from '../snippets/service.ts'
@@ -66,7 +66,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   }
 
   get #app(): VelmarchApp {
-    if (this.#context.isLocked()) throw hindered('locked')
+    if (this.#context.isLocked()) throw unavailableError('locked')
     return this.#context.app
   }
 

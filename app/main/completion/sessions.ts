@@ -36,14 +36,14 @@ export class CompletionSessions {
     const sessions = await this.#context.sessions()
     const service = this.#service
     const info = sessions.info(sessionId)
-    const wishes = info && (await this.#wishesFor(info))
+    const preferences = info && (await this.#preferencesFor(info))
     const isMarked = info?.hostId && (await service?.isDisabledForHost(info.hostId))
     // The session may have been closed meanwhile.
-    if (!service || !info || !wishes?.completes || isMarked || !sessions.info(sessionId)) {
+    if (!service || !info || !preferences?.completes || isMarked || !sessions.info(sessionId)) {
       this.drop(sessionId)
       return null
     }
-    return this.#open(service, sessions, info, wishes.hostLookup)
+    return this.#open(service, sessions, info, preferences.hostLookup)
   }
 
   /** Whether completion works in a session, and if not, why. */
@@ -52,7 +52,7 @@ export class CompletionSessions {
     if (!info) throw sessionNotFound(sessionId)
     const refuse = (reason: string) => ({ enabled: false, reason })
     if (!this.#context.app.settings.get().autocomplete) return refuse('Autocomplete is turned off in settings')
-    if (!(await this.#wishesFor(info)).completes) return refuse('Autocomplete is turned off for this host')
+    if (!(await this.#preferencesFor(info)).completes) return refuse('Autocomplete is turned off for this host')
     if (info.protocol !== 'ssh') return { enabled: true }
     if (!info.connId) return refuse('The session is not connected')
     const hasChannel = await this.#service?.probeConnection(info.connId, info.hostId)
@@ -106,7 +106,7 @@ export class CompletionSessions {
     return completion
   }
 
-  async #wishesFor({ hostId }: SessionInfo): Promise<{ completes: boolean; hostLookup: boolean }> {
+  async #preferencesFor({ hostId }: SessionInfo): Promise<{ completes: boolean; hostLookup: boolean }> {
     const { settings, hosts } = this.#context.app
     const { autocomplete, autocompleteHostLookup } = settings.get()
     const host = autocomplete && hostId ? await hosts.resolve(hostId) : undefined

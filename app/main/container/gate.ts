@@ -39,19 +39,19 @@ const PASSIVE: ReadonlySet<string> = new Set<InvokeChannel>([
 ])
 
 /** Why a container does not serve its windows. "setup": a new profile waits for its first passphrase. */
-export type Hindrance = 'closed' | 'unavailable' | 'setup' | 'locked'
+export type Unavailability = 'closed' | 'unavailable' | 'setup' | 'locked'
 
-export function hindered(by: Hindrance, details?: unknown): VelmarchError {
+export function unavailableError(by: Unavailability, details?: unknown): VelmarchError {
   if (by === 'closed') return new VelmarchError('CLOSED', 'Velmarch is shutting down', details)
   if (by === 'unavailable') return new VelmarchError('PROFILE_UNAVAILABLE', 'Velmarch could not open its data', details)
   return new VelmarchError('LOCKED', 'Velmarch is locked', details)
 }
 
-export function passes({ kind, channel }: GateRequest, hindrance: Hindrance): boolean {
+export function passes({ kind, channel }: GateRequest, unavailability: Unavailability): boolean {
   if (kind === 'send') return false
-  if (hindrance === 'unavailable') return UNAVAILABLE_ALLOWED_INVOKES.has(channel)
-  if (hindrance === 'closed' && channel === 'lock.unlock') return false
-  return LOCK_ALLOWED_INVOKES.has(channel) || (hindrance === 'setup' && channel === 'lock.setPin')
+  if (unavailability === 'unavailable') return UNAVAILABLE_ALLOWED_INVOKES.has(channel)
+  if (unavailability === 'closed' && channel === 'lock.unlock') return false
+  return LOCK_ALLOWED_INVOKES.has(channel) || (unavailability === 'setup' && channel === 'lock.setPin')
 }
 
 /** Whether a person caused the request. Of the messages, only typing counts, not a terminal's replies to its host. */

@@ -17,7 +17,7 @@ import type { ProfileFailure } from '../profile/failure.ts'
 import type { LockController } from '../profile/lock-controller.ts'
 import type { ProfilePaths } from '../profile/paths.ts'
 import { ProfileEmitter } from './events.ts'
-import { type Hindrance, hindered, isActivity, passes } from './gate.ts'
+import { type Unavailability, unavailableError, isActivity, passes } from './gate.ts'
 import { ProfileOpening } from './opening.ts'
 import { SessionLayer } from './sessions.ts'
 
@@ -64,7 +64,7 @@ export class ProfileLifecycle implements ProfileContext {
 
   get app(): VelmarchApp {
     const app = this.lock?.app
-    if (!app) throw hindered(this.failure ? 'unavailable' : 'locked')
+    if (!app) throw unavailableError(this.failure ? 'unavailable' : 'locked')
     return app
   }
 
@@ -101,8 +101,11 @@ export class ProfileLifecycle implements ProfileContext {
   }
 
   readonly gate: Gate = (request) => {
-    const hindrance = this.#hindrance()
-    if (hindrance) return passes(request, hindrance) ? undefined : hindered(hindrance, { channel: request.channel })
+    const unavailability = this.#unavailability()
+    if (unavailability)
+      return passes(request, unavailability)
+        ? undefined
+        : unavailableError(unavailability, { channel: request.channel })
     if (isActivity(request)) this.app.lock.touch()
     return undefined
   }
@@ -172,7 +175,7 @@ export class ProfileLifecycle implements ProfileContext {
     ])
   }
 
-  #hindrance(): Hindrance | undefined {
+  #unavailability(): Unavailability | undefined {
     if (this.failure) return 'unavailable'
     if (this.#isClosed) return 'closed'
     if (!this.isLocked()) return undefined
@@ -224,7 +227,7 @@ export class ProfileLifecycle implements ProfileContext {
     this.#lockChange.abort()
     this.#lockChange = new AbortController()
     if (this.isLocked()) {
-      this.options.uncoverWindows()
+      this.options.closeWindowOverlays()
       return void this.#emitter.emit('locked')
     }
     void this.#emitter.emit('unlocked')

@@ -106,26 +106,29 @@ test('output while locked arrives after the unlock, complete and in order, and t
   expect(main.heard('session.progress').at(-1)).toMatchObject({ id: sessionId, progress: { phase: 'ended' } })
 })
 
-test.each(['in sight', 'under the lock'])('the core dies %s: each live session is told once', async (when) => {
-  main = await startContainer()
-  const [ended, live] = [await open(SH), await open(await addHost({ password: TEST_PASSWORD }))]
-  await ended.type('exit\r')
-  await main.until('session.state', ({ state }) => state === 'closed')
-  const asking = await main.invoke('session.open', openRequest(await addHost({ keyId: null })))
-  await main.until('prompt.request', ({ kind }) => kind === 'auth')
+test.each(['while unlocked', 'while locked'])(
+  'after a crash of the core %s, each running session is reported once',
+  async (when) => {
+    main = await startContainer()
+    const [ended, live] = [await open(SH), await open(await addHost({ password: TEST_PASSWORD }))]
+    await ended.type('exit\r')
+    await main.until('session.state', ({ state }) => state === 'closed')
+    const asking = await main.invoke('session.open', openRequest(await addHost({ keyId: null })))
+    await main.until('prompt.request', ({ kind }) => kind === 'auth')
 
-  if (when !== 'in sight') await lock()
-  killCore()
-  await eventually(() => !main.container.liveSessions)
-  if (when !== 'in sight') await unlock()
-  await open(SH)
-  expect(main.heard('session.state').filter(({ error }) => error)).toEqual(
-    [live, asking].map(({ sessionId }) => ({ sessionId, state: 'error', error: CORE_CRASHED })),
-  )
-  expect(main.heard('session.progress').findLast(({ id }) => id === asking.sessionId)?.progress?.phase).toBe('failed')
-  expect(main.container.prompts.openPrompts()).toEqual([])
-  await expect(main.invoke('session.reconnect', live)).rejects.toMatchObject({ code: 'NOT_FOUND' })
-})
+    if (when !== 'in sight') await lock()
+    killCore()
+    await eventually(() => !main.container.liveSessions)
+    if (when !== 'in sight') await unlock()
+    await open(SH)
+    expect(main.heard('session.state').filter(({ error }) => error)).toEqual(
+      [live, asking].map(({ sessionId }) => ({ sessionId, state: 'error', error: CORE_CRASHED })),
+    )
+    expect(main.heard('session.progress').findLast(({ id }) => id === asking.sessionId)?.progress?.phase).toBe('failed')
+    expect(main.container.prompts.openPrompts()).toEqual([])
+    await expect(main.invoke('session.reconnect', live)).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  },
+)
 
 test('questions go to the window that asked; closing it ends everything that belongs to it, and nothing else', async () => {
   main = await startContainer()

@@ -52,7 +52,7 @@ export interface AppContainerOptions {
   /** Asked by the main process itself, so that no page can answer for the person. Ignores the app lock. */
   confirm(question: Question): Promise<boolean>
   /** Closes what would show above the lock screen. */
-  uncoverWindows(): void
+  closeWindowOverlays(): void
   /** Without this, notifications are only listed. */
   notifications?: Notifications
   /** The page of the focused window. */

@@ -82,7 +82,7 @@ export function remotePathFor(given: string, home: string): string {
 }
 
 /** Gives cancelled work time to clean up. */
-export async function windDown(work: Promise<unknown>[]): Promise<void> {
+export async function waitForCleanup(work: Promise<unknown>[]): Promise<void> {
   const patience = Promise.withResolvers<void>()
   const timer = setTimeout(patience.resolve, GRACE_MS)
   await Promise.race([Promise.allSettled(work), patience.promise])

@@ -14,7 +14,7 @@ import type { Prompts } from '#sessions/connect/ports'
 import type { SftpChannelInfo } from '#sessions/sftp/channels'
 import { unlessMissing } from '../profile/failure.ts'
 import { fileStamp } from '../profile/paths.ts'
-import { type CorePorts, windDown } from './copying.ts'
+import { type CorePorts, waitForCleanup } from './copying.ts'
 import { removeFolder } from '../disk/private-folder.ts'
 import { type RemoteFile, replaceRemote } from './remote-file.ts'
 import type { PersonPorts, UnsentEdits } from './unsent-edits.ts'
@@ -83,7 +83,7 @@ export class Edit {
   /** Deletes the working copy. Content that has not reached the host is kept elsewhere. */
   async end(): Promise<void> {
     if (!this.#stop()) return
-    await windDown([this.#saves.settled()])
+    await waitForCleanup([this.#saves.settled()])
     const { unsent } = this.#ports
     const bytes = await unlessMissing(readFile(this.#tempPath))
     if (bytes && hash('sha256', bytes) === this.#sentHash) await unsent.drop(this.#unsentFolder)

@@ -9,7 +9,7 @@ import { throwIfCancelled } from '#sessions/connect/cancel'
 import { toErrorData } from '#sessions/connect/errors'
 import { validationError } from '#services/vault-rules'
 import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
-import { failureOf, LOCAL, remotePathFor, runTransfer, windDown, withChannel } from './copying.ts'
+import { failureOf, LOCAL, remotePathFor, runTransfer, waitForCleanup, withChannel } from './copying.ts'
 import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import { ZipWriter } from './zip.ts'
@@ -92,7 +92,7 @@ export class FilePull {
   async dispose(): Promise<void> {
     const pulls = [...this.#pulls.values()]
     this.#pulls.clear()
-    await windDown(pulls.map(({ job }) => job.dispose()))
+    await waitForCleanup(pulls.map(({ job }) => job.dispose()))
     await Promise.all(pulls.map(({ dir }) => removeFolder(dir)))
   }
 

@@ -5,7 +5,7 @@ import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { validationError } from '#services/vault-rules'
 import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
-import { failureOf, LOCAL, remotePathFor, runTransfer, windDown, withChannel } from './copying.ts'
+import { failureOf, LOCAL, remotePathFor, runTransfer, waitForCleanup, withChannel } from './copying.ts'
 
 const PUSH_PARALLEL = 4
 
@@ -52,7 +52,7 @@ export class FilePush {
   }
 
   dispose(): Promise<void> {
-    return windDown([...this.#jobs.values()].map((job) => job.dispose()))
+    return waitForCleanup([...this.#jobs.values()].map((job) => job.dispose()))
   }
 
   async #upload(job: FleetJob<PushView>, host: PushView['hosts'][number], signal: AbortSignal): Promise<void> {

@@ -18,7 +18,7 @@ import { toErrorData } from '#sessions/connect/errors'
 import { joinPath } from '#sessions/remote-files'
 import type { SessionManager } from '#sessions/session/manager'
 import { validationError } from '#services/vault-rules'
-import { type CorePorts, failureOf, LOCAL, runTransfer, windDown, withChannel } from './copying.ts'
+import { type CorePorts, failureOf, LOCAL, runTransfer, waitForCleanup, withChannel } from './copying.ts'
 import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
 
 const REFUSALS = {
@@ -98,7 +98,7 @@ export class TerminalUpload {
   dispose(): Promise<void> {
     const runs = [...this.#running.values()]
     for (const { stop } of runs) stop.abort()
-    return windDown(runs.flatMap(({ ended }) => ended ?? []))
+    return waitForCleanup(runs.flatMap(({ ended }) => ended ?? []))
   }
 
   /** In a folder of its own, so that it keeps its name even if others have the same. */

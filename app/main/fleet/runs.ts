@@ -8,7 +8,7 @@ import { validationError } from '#services/vault-rules'
 import { throwIfCancelled } from '#sessions/connect/cancel'
 import { connectionLost } from '#sessions/connect/errors'
 import { withHostConnection } from '#sessions/session/host-ops'
-import { windDown } from '../files/copying.ts'
+import { waitForCleanup } from '../files/copying.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from './job.ts'
 
 /** For each host. A command that asks a question gets no input, and some wait for it anyway. */
@@ -99,7 +99,7 @@ export class FleetRuns {
   }
 
   dispose(): Promise<void> {
-    return windDown([...this.#runs.values()].map(({ job }) => job.dispose()))
+    return waitForCleanup([...this.#runs.values()].map(({ job }) => job.dispose()))
   }
 
   async #runOn(

@@ -75,7 +75,7 @@ test('cancelling a sign-in immediately ends the wait for the browser', async () 
 test.each([
   ['refused', undefined, 'PASSKEY_INVALID'],
   ['never used', 1, 'PASSKEY_TIMEOUT'],
-])('a passkey that was %s signs nobody in', async (_, timeoutMs, code) => {
+])('a sign-in with a passkey that was %s fails', async (_, timeoutMs, code) => {
   const { main, serverUrl, returnTo } = await setUp()
   const { state } = await main.invoke('auth.passkey.start', { serverUrl })
   const exchanged = main.invoke('auth.passkey.exchange', { state, timeoutMs })

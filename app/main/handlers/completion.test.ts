@@ -30,7 +30,7 @@ test('a local shell has completions until the setting is turned off', async () =
 test.each<[string, ConfigOverrides]>([
   ['Autocomplete is turned off for this host', { autocomplete: false }],
   ['Autocomplete disabled: server allows one session channel', {}],
-])('a host has none: %s', async (reason, config) => {
+])('a host has no completion: %s', async (reason, config) => {
   const main = await containerForTest()
   const { id: hostId } = await addTrustedHost(main, server, config)
   const { sessionId } = await main.invoke('session.open', openRequest({ hostId }))

@@ -85,7 +85,7 @@ test.each([
   ['identity', { password: null, hasPassword: true }, []],
   ['personal_credential', { password: null }, []],
   ['host', { config: { proxy: { ...config('').proxy, password: SECRET_PLACEHOLDER } } }, ['hidden-host-proxy']],
-])('a %s saved with %j holds %j', async (type, change, secrets) => {
+])('a %s saved with %j contains the secrets %j', async (type, change, secrets) => {
   const { id } = records.find((record) => record.type === type)!
   await main.invoke('entities.save', { entity: Object.assign(await shown(id), change) })
   expect(await storedSecrets(id)).toEqual(secrets)

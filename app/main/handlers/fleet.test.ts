@@ -181,7 +181,7 @@ test('if a remote file is replaced by a link, no local file gets into the archiv
 test.each([
   ['cancelled', 'small'],
   ['quit', 'an earlier archive'],
-])('a pull that is %s half way leaves the archive with: %s', async (how, content) => {
+])('after a pull that is %s half way, the archive contains: %s', async (how, content) => {
   const { invoke, until, addHost, addSlowHost, close, zipPath, pull, unzip, pullFolder } = await setUp()
   writeFileSync(zipPath, 'an earlier archive')
   writeFileSync(join(homes[0]!, 'app.log'), 'small')

@@ -1,10 +1,10 @@
 import type { AppContainer } from '../container/container.ts'
-import { hindered } from '../container/gate.ts'
+import { unavailableError } from '../container/gate.ts'
 import type { Router } from '../ipc/router.ts'
 
 export function registerLockHandlers(router: Router, container: AppContainer): void {
   const lock = () => {
-    if (!container.lock) throw hindered('locked')
+    if (!container.lock) throw unavailableError('locked')
     return container.lock
   }
 

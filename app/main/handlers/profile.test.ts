@@ -41,7 +41,7 @@ test.each<[string, string, (paths: ProfilePaths) => void]>([
   ['an empty secrets file', 'keychain', ({ secrets }) => writeFileSync(secrets, '')],
   ['a lost secrets file', 'key-mismatch', ({ secrets }) => rmSync(secrets)],
   ['a folder in place of the database', 'disk', ({ db }) => (rmSync(db), mkdirSync(db))],
-])('%s is told as %s, and opens once the files are back', async (_, reason, damage) => {
+])('%s is reported as %s, and the profile opens after its files are restored', async (_, reason, damage) => {
   const { dir, healthy, invoke, labels } = await damaged(damage)
   await expect(labels()).rejects.toMatchObject({ code: 'PROFILE_UNAVAILABLE' })
   await invoke('profile.retry')

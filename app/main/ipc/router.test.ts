@@ -26,7 +26,7 @@ test.each([
   [Object.assign(new Error('Gone'), { code: 'ENOENT' }), { code: 'ENOENT', message: 'Gone' }],
   [Object.assign(new Error('Odd'), { code: 'odd' }), { code: 'INTERNAL', message: 'Odd' }],
   ['a text', { code: 'INTERNAL', message: 'a text' }],
-])('a handler that fails with %s', async (thrown, error) => {
+])('the error for a handler that fails with %s', async (thrown, error) => {
   const router = new Router()
   router.handle('app.relaunch', () => Promise.reject(thrown))
   expect(await router.dispatchInvoke('app.relaunch', undefined, FROM)).toEqual({ ok: false, error })

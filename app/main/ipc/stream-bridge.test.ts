@@ -80,7 +80,7 @@ test('output is held while locked and stays in order; acknowledgements lost mean
 test.each([
   ['ends', [5]],
   ['is detached', []],
-])('a session that %s under the lock is released at once', async (how, shown) => {
+])('a session that %s while locked is released at once', async (how, shown) => {
   const { bridge, world, print, releasedAfter } = attach()
   world.isLocked = true
   print(5)

@@ -13,7 +13,7 @@ import { limitedSearch } from './limited-search.ts'
 import { SystemNotifier } from './system-notifier.ts'
 
 /** Every change sends the whole list to windows, and changes come in bursts. */
-const TELL_WINDOWS_MS = 50
+const WINDOW_UPDATE_MS = 50
 
 /** Connects the notifications of a profile with its windows and with the system. */
 export class DesktopNotifications {
@@ -74,7 +74,7 @@ export class DesktopNotifications {
       checkUpdate: async () => this.checkUpdate(),
     })
     this.#hub = hub
-    hub.store.onChange(() => (this.#telling ??= setTimeout(() => this.#tellWindows(), TELL_WINDOWS_MS)))
+    hub.store.onChange(() => (this.#telling ??= setTimeout(() => this.#tellWindows(), WINDOW_UPDATE_MS)))
     hub.onTriggers((sessionId, triggers) => events.emit('notifications.triggersChanged', { sessionId, triggers }))
     void hub.checkAccount()
     const unfinished = await meta.get(UNFINISHED_META)

@@ -111,7 +111,7 @@ test('changing the passphrase encrypts the file again, and it cannot be removed'
 test.each([
   ['the secrets file', 'correct horse'],
   ['the verifier', 'battery staple'],
-])('when %s cannot be written at a change, %j opens the profile alone, now and later', async (failing, right) => {
+])('when %s cannot be written during a change, only %j opens the profile from then on', async (failing, right) => {
   const { start, paths } = computer(false)
   const first = await start()
   await first.setPin('correct horse')

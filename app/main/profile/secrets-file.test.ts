@@ -18,7 +18,7 @@ test.each([
   [sealed, true, 'passphrase'],
   ['', false, 'safe-storage'],
   ['VELMARCHPW1\r\n{}', false, 'safe-storage'],
-])('an existing file keeps its mode, a new one takes the best there is (%#)', (text, isAvailable, mode) => {
+])('an existing file keeps its mode, and a new one uses the best available (%#)', (text, isAvailable, mode) => {
   expect(detectSecretMode(text === null ? null : utf8(text), isAvailable)).toBe(mode)
 })
 
@@ -63,7 +63,7 @@ test.each([
   ['"}', '', 'secrets.bin header is unreadable'],
   ['"salt":"', '"salt":"?', 'secrets.bin header is unreadable'],
   ['"opslimit":1', '"opslimit":0', 'secrets.bin header is unreadable'],
-])('with %s changed to %s: %s', async (good, bad, message) => {
+])('a file with %s changed to %s is refused: %s', async (good, bad, message) => {
   await expect(PassphraseSealer.open(crypto, utf8(sealed.replace(good, bad)), 'caf\u00e9 au lait')).rejects.toThrow(
     message,
   )

@@ -9,7 +9,7 @@ import { checkRenderer } from './window.ts'
 test.each([
   ['renderer did not render the app frame', null],
   ['window.velmarch exposes [invoke,on], expected [invoke,on,pathForFile,platform,send]', {}],
-])('a broken page: %s', async (message, sidebar) => {
+])('a broken page fails the check: %s', async (message, sidebar) => {
   const page = { document: { querySelector: () => sidebar }, velmarch: { on: null, invoke: null } }
   await expect(checkRenderer({ run: async (script) => runInNewContext(script, page) }, 0)).rejects.toThrow(message)
 })

@@ -6,10 +6,10 @@ import { scopeOf } from '#sessions/connect/vaults'
 /** The combined policy of the teams of all hosts on a session's route. A session without a saved host has none. */
 export async function sharePolicy({ entities, hosts, vaults, policy }: VelmarchApp, hostId: string | null) {
   if (hostId === null) return policy.effectiveFor({ teams: [], personal: true })
-  return policy.effectiveFor(scopeOf(await vaults.list(), await vaultsOnTheWay({ entities, hosts }, hostId)))
+  return policy.effectiveFor(scopeOf(await vaults.list(), await vaultsOfRoute({ entities, hosts }, hostId)))
 }
 
-async function vaultsOnTheWay({ entities, hosts }: Pick<VelmarchApp, 'entities' | 'hosts'>, id: string) {
+async function vaultsOfRoute({ entities, hosts }: Pick<VelmarchApp, 'entities' | 'hosts'>, id: string) {
   const host = await entities.get(id)
   if (host?.type !== 'host') {
     const message = "The session's host is no longer on this device, so its team policy can't be read"

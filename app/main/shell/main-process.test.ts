@@ -74,7 +74,7 @@ test.each([
   ['is loaded anew', ({ window }: TestContainer) => void window.frame.reload()],
   ['closes', ({ window }: TestContainer) => window.frame.close()],
   ['dies', ({ desktop, window }: TestContainer) => desktop.events.emit('pageGone', window.pageId, 'crashed')],
-])('a page that %s loses its sessions; another keeps its own', async (_, leave) => {
+])('a page that %s loses its sessions, and other pages keep theirs', async (_, leave) => {
   const main = await containerForTest()
   const other = await main.openWindow()
   const [lost, kept] = [await main.invoke('session.open', LOCAL_SHELL), await other.invoke('session.open', LOCAL_SHELL)]

@@ -85,8 +85,8 @@ export class MainProcess {
         const built = new AppContainer(await this.containerOptions(paths))
         // The pages still show the previous profile, and do so until this one has started.
         for (const window of desktop.windows()) {
-          window.cutOff()
-          window.uncover()
+          window.disconnect()
+          window.closeOverlays()
         }
         this.router.setGate(built.gate)
         registerAllHandlers(this.router, built, shellDeps)
@@ -154,7 +154,7 @@ export class MainProcess {
       openPath: (path) => desktop.openPath(path),
       watch: watchSettled,
       confirm: async (question) => !launch.isTestMode && this.#confirm(question),
-      uncoverWindows: () => desktop.windows().forEach((window) => window.uncover()),
+      closeWindowOverlays: () => desktop.windows().forEach((window) => window.closeOverlays()),
       ...(launch.smokeMode === 'off' && { notifications: desktop.notify }),
       focusedPage: () => this.windows.focused()?.pageId,
       activateWindow: (pageId) => this.windows.activate(pageId),

@@ -14,7 +14,7 @@ test.each([
   [false, 'http://localhost:5174/', true, DEV],
   [false, ENTRY, true, 'no address'],
   [false, 'no address', true, undefined],
-])('trusted is %s for %s (top: %s, server: %s)', (isTrusted, url, isTop, devServer) => {
+])('isTrustedFrame is %s for %s (top: %s, server: %s)', (isTrusted, url, isTop, devServer) => {
   expect(isTrustedFrame({ url, isTop }, '/opt/my app/index.html', devServer, 'linux')).toBe(isTrusted)
 })
 

@@ -13,7 +13,7 @@ import type { VelmarchApp } from '#services/app'
 import { validationError } from '#services/vault-rules'
 import { MacroRunner } from '#sessions/macros/runner'
 import { lookupMacroSecret } from '#sessions/macros/secret'
-import { hindered } from '../container/gate.ts'
+import { unavailableError } from '../container/gate.ts'
 import type { ProfileContext } from '../context/context.ts'
 import { hostLabel } from '../fleet/job.ts'
 import { FleetRuns } from '../fleet/runs.ts'
@@ -61,7 +61,7 @@ export class SnippetService {
     if (!sessions || session?.state !== 'ready')
       throw new VelmarchError('NOT_FOUND', 'That terminal is not connected', { sessionId })
     // The application may have been locked since the person asked.
-    if (this.#context.isLocked()) throw hindered('locked')
+    if (this.#context.isLocked()) throw unavailableError('locked')
     const loginShell = () => sessions.loginShellOf(sessionId)
     const run = this.macros.start(sessions, sessionId, {
       name,

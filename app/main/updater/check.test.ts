@@ -78,6 +78,6 @@ test.each([
   ['v1.02.0+build.5', ' 1.2.0', 0],
   ['1.9.0', '1.010.0-00', -1],
   ['2.0.0', 'dev', 0],
-])('%s against %s is %i', (a, b, order) => {
+])('comparing version %s with %s gives %i', (a, b, order) => {
   expect(compareVersions(a, b)).toBe(order)
 })

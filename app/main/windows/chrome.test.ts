@@ -9,7 +9,7 @@ test.each([
   ['linux', true, { DISPLAY: ':0' }, 'system', null],
   ['linux', true, { DISPLAY: ':0', VELMARCH_TITLEBAR: 'custom' }, 'frameless', null],
   ['darwin', false, { VELMARCH_TITLEBAR: 'system' }, 'system', null],
-])("%s, the system's bar chosen: %s, %j: %s", (platform, systemTitleBar, env, style, forced) => {
+])("on %s with the system's title bar: %s and %j, the style is %s", (platform, systemTitleBar, env, style, forced) => {
   expect(decideChrome({ platform, systemTitleBar, env, isWsl: true, exists: () => true })).toEqual({ style, forced })
 })
 
@@ -21,7 +21,7 @@ test.each([
   ['GNOME', "'close'", 'right'],
   ['GNOME', null, 'right'],
   ['', "'close:'", 'right'],
-])('the desktop "%s" with %j has its buttons on the %s', async (desktop, text, side) => {
+])('the desktop "%s" with %j has its window buttons on the %s', async (desktop, text, side) => {
   const env = { XDG_CURRENT_DESKTOP: desktop, HOME: '/home/a' }
   const readText = async (path: string) => (path === '/home/a/.config/kwinrc' ? text : null)
   expect(await detectControlsSide({ platform: 'linux', env, readText, gsettings: async () => text })).toBe(side)

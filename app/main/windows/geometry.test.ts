@@ -12,7 +12,7 @@ test.each([
   ['on a display', rect(-1500.5, 100, 1000, 700), rect(-1500, 100, 1000, 700)],
   ['across two', rect(-700, 0, 1000, 300), rect(-1000, 30, 1000, 600)],
   ['on one that has gone', rect(-5000, 100, 3000, 700), rect(-1920, 100, 1920, 700)],
-])('saved bounds %s', (_, saved, bounds) => {
+])('a window opens at saved bounds %s', (_, saved, bounds) => {
   expect(windowGeometry(saved, workAreaFor(saved, DISPLAYS)).bounds).toEqual(bounds)
 })
 

@@ -34,7 +34,7 @@ test.each([
   ['from the future', { at: NOW + 1 }],
   ['of too many entries', { items: entries(...Array<string>(41).fill('copy')) }],
   ['too long', { padding: 'x'.repeat(16_384) }],
-])('a mark that is %s shows nothing', async (_, mark) => {
+])('a mark that is %s opens no menu', async (_, mark) => {
   expect(await rightClick(mark)).toEqual({ menu: undefined, done: [] })
 })
 

@@ -14,7 +14,7 @@ test.each([
   ['option++', 'darwin', 'Alt++', '⌥+', 'Alt+Plus'],
   ['alt+left', 'linux', 'Alt+Left', 'Alt+Left', 'Alt+ArrowLeft'],
   ['', 'linux', '', '', undefined],
-])('%j on %s', (text, platform, ...expected) => {
+])('%j is normalized and displayed on %s', (text, platform, ...expected) => {
   const forms = [
     normalizeAccelerator(text, platform),
     formatAccelerator(text, platform),
@@ -23,36 +23,39 @@ test.each([
   expect(forms).toEqual(expected)
 })
 
-test.each(['linux', 'darwin'] as const)('every action runs by its key and by the menu on %s', async (platform) => {
-  const main = await openWindow({}, { platform })
-  const ran: string[] = []
-  forThisTest(...ACTION_IDS.map((id) => registerAction(id, () => ran.push(id))))
-  const codes: Record<string, string> = {
-    '.': 'Period',
-    ',': 'Comma',
-    '/': 'Slash',
-    '=': 'Equal',
-    '-': 'Minus',
-    '[': 'BracketLeft',
-    ']': 'BracketRight',
-  }
-  const withKey = ACTION_IDS.filter((id) => DEFAULT_SHORTCUTS[platform][id])
-  for (const id of withKey) {
-    const parts = DEFAULT_SHORTCUTS[platform][id]!.split('+')
-    const key = parts.at(-1)!
-    const code =
-      codes[key] ??
-      key
-        .replace(/^[A-Z]$/, 'Key$&')
-        .replace(/^\d$/, 'Digit$&')
-        .replace(/^(Left|Right|Up|Down)$/, 'Arrow$&')
-    const [ctrlKey, metaKey, altKey, shiftKey] = ['Ctrl', 'Cmd', 'Alt', 'Shift'].map((name) => parts.includes(name))
-    // Simulates a layout whose keys type other characters.
-    dispatchKey({ key: key.length === 1 ? 'ж' : key, code, ctrlKey, metaKey, altKey, shiftKey })
-  }
-  for (const actionId of ACTION_IDS) main.emit('app.command', { actionId })
-  expect(ran).toEqual([...withKey, ...ACTION_IDS])
-})
+test.each(['linux', 'darwin'] as const)(
+  'every action runs with its shortcut and from the menu on %s',
+  async (platform) => {
+    const main = await openWindow({}, { platform })
+    const ran: string[] = []
+    forThisTest(...ACTION_IDS.map((id) => registerAction(id, () => ran.push(id))))
+    const codes: Record<string, string> = {
+      '.': 'Period',
+      ',': 'Comma',
+      '/': 'Slash',
+      '=': 'Equal',
+      '-': 'Minus',
+      '[': 'BracketLeft',
+      ']': 'BracketRight',
+    }
+    const withKey = ACTION_IDS.filter((id) => DEFAULT_SHORTCUTS[platform][id])
+    for (const id of withKey) {
+      const parts = DEFAULT_SHORTCUTS[platform][id]!.split('+')
+      const key = parts.at(-1)!
+      const code =
+        codes[key] ??
+        key
+          .replace(/^[A-Z]$/, 'Key$&')
+          .replace(/^\d$/, 'Digit$&')
+          .replace(/^(Left|Right|Up|Down)$/, 'Arrow$&')
+      const [ctrlKey, metaKey, altKey, shiftKey] = ['Ctrl', 'Cmd', 'Alt', 'Shift'].map((name) => parts.includes(name))
+      // Simulates a layout whose keys type other characters.
+      dispatchKey({ key: key.length === 1 ? 'ж' : key, code, ctrlKey, metaKey, altKey, shiftKey })
+    }
+    for (const actionId of ACTION_IDS) main.emit('app.command', { actionId })
+    expect(ran).toEqual([...withKey, ...ACTION_IDS])
+  },
+)
 
 test('an action runs the newest override, else the newest handler', async () => {
   await openWindow()
@@ -73,7 +76,7 @@ test.each<[string, KeyboardEventInit]>([
   ['AltGr, which Windows reports with Ctrl and Alt', { key: 'ś', modifierAltGraph: true }],
   ['a composition', { key: 's', isComposing: true }],
   ['the key that begins one', { key: 'Process', keyCode: 229 }],
-])('%s types, and runs nothing', async (_, init) => {
+])('%s types a character and runs no action', async (_, init) => {
   await openWindow({}, { platform: 'win32' })
   const serial = vi.fn()
   forThisTest(registerAction('terminal.serial', serial))

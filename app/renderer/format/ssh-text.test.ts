@@ -16,7 +16,7 @@ test.each([
   [hostSshUrl({ username: 'a b', address: 'fe80::1', port: 22 }), 'ssh://a%20b@[fe80::1]'],
   [hostSshUrl(web), 'ssh://admin@web1:2222'],
   [linkTargetLabel({ protocol: 'telnet', address: '::1', port: null }), '[::1]:23'],
-])('%s', (text, expected) => {
+])('the command or address: %s', (text, expected) => {
   expect(text).toBe(expected)
 })
 

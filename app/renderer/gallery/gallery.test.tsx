@@ -5,7 +5,7 @@ import { draw } from '../../../test/window/kit.tsx'
 import { applyAppTheme } from '../theme/theme.ts'
 import { PAGES } from './Gallery.tsx'
 
-test.each(PAGES)('axe finds nothing serious on the page %s, in either scheme', async (name, Page) => {
+test.each(PAGES)('axe finds no serious problem on the page %s, in light and dark mode', async (name, Page) => {
   onTestFinished(() => applyAppTheme('system'))
   await draw(
     <div className={name === 'List' ? 'h-96' : 'h-screen'}>

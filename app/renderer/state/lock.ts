@@ -26,7 +26,7 @@ export function forgetRecovered(): void {
 }
 
 /** Whether the profile overlay covers the window. */
-export const isProfileInTheWay = ({ unavailable, status } = useProfileState.getState()): boolean =>
+export const isProfileOverlayOpen = ({ unavailable, status } = useProfileState.getState()): boolean =>
   unavailable || Boolean(status?.recovered)
 
 /** Follows both states independently of the overlay, so that keys are blocked even before, or without, it showing. */
@@ -46,11 +46,11 @@ export function followLock(): () => void {
 }
 
 /** Whether the window is locked or has no profile: no key, menu, palette or drag may act then. */
-export const isAppBlocked = (): boolean => useLockState.getState().locked || isProfileInTheWay()
+export const isAppBlocked = (): boolean => useLockState.getState().locked || isProfileOverlayOpen()
 
 export function useIsAppBlocked(): boolean {
   const isLocked = useLockState(({ locked }) => locked)
-  return useProfileState(isProfileInTheWay) || isLocked
+  return useProfileState(isProfileOverlayOpen) || isLocked
 }
 
 /** Calls the listener when the window can be used again. Its requests were refused meanwhile, and events were lost. */

@@ -7,7 +7,7 @@ test.each([
   ['#8000ff', ['rgb(50%, 0, 100%)']],
   ['#010203', ['rgb(1 2 3 / 50%)', 'RGBA( 1 , 2,3.2.9,.5)']],
   [null, ['#ab', 'aabbcc', 'rgb(256, 0, 0)', 'rgb(255.2, 0, 0)', 'rgb(-1, 0, 0)', 'rgb(., 0, 0)', 'rgb(1, 2)']],
-])('%s is read from %j', (hex, texts) => {
+])('%s is parsed from %j', (hex, texts) => {
   for (const text of texts) expect(normalizeHex(text), text).toBe(hex)
 })
 

@@ -40,7 +40,7 @@ test.each<[Partial<forms.HostForm>, string[]]>([
   [{ wakeMac: ' ', wakeAddress: 'a b' }, ['wakeMac macInvalid', 'wakeAddress addressInvalid']],
   [{ wakePortText: 'x', wakeWaitText: '4' }, ['wakePort portRange', 'wakeWaitSec wakeWaitRange']],
   [{ knockSequence: '0', knockDelayText: '10001' }, ['knockSequence knockInvalid', 'knockDelayMs knockDelayRange']],
-])('a host form with %j', (change, errors) => {
+])('the errors of a host form with %j', (change, errors) => {
   const form = { label: 'web', address: 'web1', portText: '', username: '', ...change }
   expect(short(forms.validateHostForm(form))).toEqual(errors)
 })
@@ -56,7 +56,7 @@ test.each<[Partial<rule.RuleDraft>, string[]]>([
     { label: '', destHost: 'a b', hostId: '' },
     ['label ruleNameRequired', 'destHost addressInvalid', 'hostId hostRequired'],
   ],
-])('a rule form with %j', (change, errors) => {
+])('the errors of a rule form with %j', (change, errors) => {
   expect(short(rule.validateRuleForm({ ...draft, ...change }))).toEqual(errors)
 })
 
@@ -79,7 +79,7 @@ test.each([
   [' ', false, 'http://127.0.0.1:8080/'],
   ['::1', false, 'http://[::1]:8080/'],
   ['192.168.1.2', true, 'http://192.168.1.2:8080/'],
-])('a forward bound to "%s"', (bindAddress, isExposed, url) => {
+])('the exposure and URL of a forward bound to "%s"', (bindAddress, isExposed, url) => {
   expect(rule.bindExposesNetwork(bindAddress)).toBe(isExposed)
   expect(rule.forwardBrowserUrl({ kind: 'local', bindAddress }, 8080, 'http')).toBe(url)
   expect(rule.forwardBrowserUrl({ kind: 'remote', bindAddress }, 8080, 'http')).toBeUndefined()

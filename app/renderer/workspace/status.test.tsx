@@ -36,7 +36,7 @@ test.each([
   ['Enter pass', 'phrase\x1b]0;title\x07:', 'awaiting'],
   ['Password: ', '\r\n$ ', 'unread'],
   ['', 'password: hunter2', 'unread'],
-])('%j and then %j is "%s"', (tail, chunk, dot) => {
+])('the status after %j and then %j is "%s"', (tail, chunk, dot) => {
   markOutput('pane', lastLine(tail, chunk), false)
   expect(statusDot(paneStatus('pane'))).toBe(dot)
   const before = useWorkspaceStatus.getState()

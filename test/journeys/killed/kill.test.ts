@@ -3,6 +3,6 @@ import { test } from 'vitest'
 import { temporaryFolder } from '../../system/folder.ts'
 import { killDuring, STEPS } from './kill.ts'
 
-test.each(STEPS)('killed in a long %s, a profile holds all of it or nothing', async (step) => {
+test.each(STEPS)('after a kill during a long %s, a profile contains all of it or nothing', async (step) => {
   await killDuring(step, join(temporaryFolder(), 'velmarch.db'), 500)
 })

@@ -16,7 +16,7 @@ export interface Drag {
  * Replaces a missing window frame: an area that the page marks with `-webkit-app-region: drag` moves the window and
  * maximises it on a double click, and the side and bottom edges resize it. Returns the element that holds the edges.
  */
-export function standInForFrame({ make, root }: Layer, drag: (step: Drag) => void, zoom: () => void): HTMLElement {
+export function addFrameControls({ make, root }: Layer, drag: (step: Drag) => void, zoom: () => void): HTMLElement {
   /** A smaller movement is a click by an unsteady hand. */
   const STEADY_PX = 4
 

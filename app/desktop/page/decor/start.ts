@@ -1,5 +1,5 @@
 import type { DrawnBox, showBox } from './box.ts'
-import type { Drag, standInForFrame } from './frame.ts'
+import type { Drag, addFrameControls } from './frame.ts'
 import type { drawIcon } from './icon.ts'
 import type { openLayer, Sheet } from './layer.ts'
 import type { DrawnEntry, showMenu } from './menu.ts'
@@ -27,7 +27,7 @@ export interface DecorStart {
   openLayer: typeof openLayer
   showMenu: typeof showMenu
   showBox: typeof showBox
-  standInForFrame: typeof standInForFrame
+  addFrameControls: typeof addFrameControls
   drawIcon: typeof drawIcon
   call: (text: string) => void
   css: string
@@ -36,11 +36,11 @@ export interface DecorStart {
 }
 
 /** Runs before the page, in an isolated script world: it shares the page's document but none of its objects. */
-export function startDecor({ openLayer, showMenu, showBox, standInForFrame, call, ...options }: DecorStart): Decor {
+export function startDecor({ openLayer, showMenu, showBox, addFrameControls, call, ...options }: DecorStart): Decor {
   const tell = (news: DecorNews) => call(JSON.stringify(news))
   const layer = openLayer(options.css)
   const drag = (step: Drag) => tell({ kind: 'drag', drag: step })
-  const edges = options.isFrameless ? standInForFrame(layer, drag, () => tell({ kind: 'zoom' })) : null
+  const edges = options.isFrameless ? addFrameControls(layer, drag, () => tell({ kind: 'zoom' })) : null
   const veils: Sheet[] = []
   let menu: Sheet | undefined
   let box: Sheet | undefined

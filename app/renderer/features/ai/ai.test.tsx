@@ -4,7 +4,7 @@ import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { defaultSettings } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
-import { PATIENCE, openWorkspace } from '../../../../test/window/workspace.ts'
+import { LONG_TIMEOUT, openWorkspace } from '../../../../test/window/workspace.ts'
 import { VelmarchError } from '#core-model/errors'
 import { runAction } from '../../commands/actions.ts'
 import { showAiPanel, useAiPanel } from '../../workspace/ai/panel.ts'
@@ -52,7 +52,7 @@ test('a command is inserted at the prompt of its own terminal, and is not run', 
   await open(undefined, 'right')
   tabs.setBroadcast(tabOfPane(paneId)!.id, true)
   showAiPanel({ paneId, tab: 'command', selection: '', request: 'clean up' })
-  await expect.element(button('Insert at prompt'), PATIENCE).toBeVisible()
+  await expect.element(button('Insert at prompt'), LONG_TIMEOUT).toBeVisible()
   expect(page.getByRole('alert').element().textContent).toContain('It deletes')
   expect(await seriousFindings()).toEqual([])
   const previewed = { prompt: 'clean up' }
@@ -68,14 +68,14 @@ test('several lines are pasted at once, and only while the program supports brac
   const { paneId, print, written } = await openAi(() => ({ text: 'cd /tmp\nls\x1b[201~' }))
   const insert = async () => {
     showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
-    await button('Insert at prompt').click(PATIENCE)
+    await button('Insert at prompt').click(LONG_TIMEOUT)
   }
   await print('s1', '\x1b[?2004h')
   await insert()
-  await button('Insert').click(PATIENCE)
+  await button('Insert').click(LONG_TIMEOUT)
   expect(written().map(({ data }) => data)).toEqual(['\x1b[200~cd /tmp\rls\x1b[201~'])
   await insert()
-  await expect.element(button('Insert'), PATIENCE).toBeVisible()
+  await expect.element(button('Insert'), LONG_TIMEOUT).toBeVisible()
   await print('s1', '\x1b[?2004l')
   await button('Insert').click()
   await button('Insert first line only').click()
@@ -88,10 +88,10 @@ test('nothing is sent before the person has seen the preview, and nothing after 
   const preview = { prompt: { text, spans }, hidden: 1, confirm: true, nonce: 'n' }
   const { main, paneId } = await openAi(() => ({ text: 'Because.', truncated: true }), { 'ai.preview': () => preview })
   showAiPanel({ paneId, tab: 'ask', selection: '' })
-  await expect.element(page.getByText(/Only your question is sent/), PATIENCE).toBeVisible()
+  await expect.element(page.getByText(/Only your question is sent/), LONG_TIMEOUT).toBeVisible()
   await ask('login hunter2')
   const marked = page.getByLabelText('Hidden: Secret saved in your vault')
-  await expect.element(marked, PATIENCE).toHaveTextContent('[REDACTED]')
+  await expect.element(marked, LONG_TIMEOUT).toHaveTextContent('[REDACTED]')
   expect(await seriousFindings()).toEqual([])
   await userEvent.keyboard('{Escape}')
   await expect.element(marked).not.toBeInTheDocument()
@@ -108,7 +108,7 @@ test('cancelling stops the request, and its late answer is ignored', async () =>
   const late = Promise.withResolvers<InvokeAnswer<'ai.complete'>>()
   const { main, paneId } = await openAi(() => ({ text: '' }), { 'ai.complete': () => late.promise })
   showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
-  await vi.waitUntil(() => main.asked('ai.complete').length, PATIENCE)
+  await vi.waitUntil(() => main.asked('ai.complete').length, LONG_TIMEOUT)
   await button('Cancel').click()
   late.resolve({ text: 'too late' })
   await expect.element(button('Write command')).toBeEnabled()
@@ -122,12 +122,12 @@ test.each([
   ['AI_NOT_CONFIGURED', undefined, true, true],
   ['AI_DISABLED', undefined, false, false],
   ['LOCKED', undefined, true, false],
-])('after %s %j the way on is offered that helps', async (code, details, isRetried, needsSetup) => {
+])('the error %s %j offers the action that helps', async (code, details, isRetried, needsSetup) => {
   const { paneId } = await openAi(() => {
     throw new VelmarchError(code, 'what happened', details)
   })
   showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
-  await expect.element(page.getByRole('alert'), PATIENCE).toBeVisible()
+  await expect.element(page.getByRole('alert'), LONG_TIMEOUT).toBeVisible()
   const offered = ['Try again', 'Open Settings › AI'].map((name) => button(name).length === 1)
   expect(offered).toEqual([isRetried, needsSetup])
 })

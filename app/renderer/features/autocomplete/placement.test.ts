@@ -5,7 +5,7 @@ test.each([
   [20, 80, 5, { col: 15, rowsUp: 0 }],
   [3, 80, 10, { col: 73, rowsUp: 1 }],
   [3, 80, 170, { col: 73, rowsUp: 3 }],
-])('a word that ends in column %i of %i and has %i cells begins at %o', (cursorX, cols, cells, start) => {
+])('a word that ends in column %i of %i and has %i cells starts at %o', (cursorX, cols, cells, start) => {
   expect(wordStart(cursorX, cols, cells)).toEqual(start)
 })
 
@@ -15,7 +15,7 @@ test.each([
   ['above at the lower edge', { left: 100, top: 300, height: 20 }, { left: 100, top: 100, maxHeight: 224 }],
   ['where there is more room', { left: 100, top: 150, height: 120 }, { left: 100, top: 4, maxHeight: 146 }],
   ['inside the right edge', { left: 700, top: 20, height: 20 }, { left: 496, top: 40, maxHeight: 224 }],
-])('the popup stands %s', (_, anchor, place) => {
+])('the popup is placed %s', (_, anchor, place) => {
   expect(placePopup(anchor, PANE, { width: 300, height: 200 }, 224)).toEqual({ ...place, maxWidth: 792 })
 })
 
@@ -23,4 +23,4 @@ test.each([
   [100, 'right'],
   [350, 'left'],
   [250, null],
-])('with the popup at %i, a card stands %s', (left, side) => expect(sideOf(left, 300, 800, 288)).toBe(side))
+])('with the popup at %i, its card is placed %s', (left, side) => expect(sideOf(left, 300, 800, 288)).toBe(side))

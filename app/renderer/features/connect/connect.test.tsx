@@ -3,8 +3,8 @@ import { page, userEvent } from 'vitest/browser'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import { makeLibrary } from '../../../../test/profile/library.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
-import { type Happening, failing, goOn, planThrough, progressOf } from '../../../../test/window/connect.ts'
-import { PATIENCE, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
+import { type UntimedEvent, failing, progressAfter, planThrough, progressOf } from '../../../../test/window/connect.ts'
+import { LONG_TIMEOUT, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
 import type { Prompt } from '../../state/prompts.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
@@ -47,11 +47,11 @@ async function connecting() {
     'session.connectionLog': () => ({ entries: LOG }),
   })
   const paneId = tabs.openSession(QUICK)
-  await vi.waitUntil(() => sessionOfPane(paneId), PATIENCE)
+  await vi.waitUntil(() => sessionOfPane(paneId), LONG_TIMEOUT)
   let progress: ConnectProgress | undefined
   let asked = 0
-  function happen(...events: Happening[]): void {
-    progress = progress ? goOn(progress, ...events) : progressOf(planThrough('web'), ...events)
+  function happen(...events: UntimedEvent[]): void {
+    progress = progress ? progressAfter(progress, ...events) : progressOf(planThrough('web'), ...events)
     main.emit('session.progress', { id: 's1', progress })
   }
   return {
@@ -106,7 +106,7 @@ test('keys typed right after choosing a host are kept for it, and do not reach t
   expect(main.asked('session.open')).toHaveLength(1)
 
   resolved.resolve(resolvedAlone({ ...host, config: { moshEnabled: true } }))
-  await vi.waitUntil(() => tabs.activeSessionId(), PATIENCE)
+  await vi.waitUntil(() => tabs.activeSessionId(), LONG_TIMEOUT)
   main.emit('session.state', { sessionId: 's2', state: 'ready' })
   expect(main.asked('session.open')[1]?.protocol).toBe('mosh')
   expect(main.sent('session.write')).toEqual([{ sessionIds: ['s2'], data: 'cd /Tmp\r' }])
@@ -191,12 +191,12 @@ test('a failure shows its reason, its log and the next steps, and stops the anim
   const nextFrame = requestAnimationFrame.bind(window)
   const frames = vi.spyOn(window, 'requestAnimationFrame')
   onTestFinished(() => frames.mockRestore())
-  async function framesAsked(): Promise<number> {
+  async function requestedFrames(): Promise<number> {
     frames.mockClear()
     for (let frame = 0; frame < 3; frame++) await new Promise(nextFrame)
     return frames.mock.calls.length + screen.element().getAnimations({ subtree: true }).length
   }
-  await expect.poll(framesAsked, PATIENCE).toBe(0)
+  await expect.poll(requestedFrames, LONG_TIMEOUT).toBe(0)
   await button('Try again').click()
   expect(main.asked('session.reconnect')).toEqual([{ sessionId: 's1' }])
 })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defaultSettings } from '#core-model/settings/settings'
 import { forThisTest } from '../../../../test/window/frame.tsx'
-import { PATIENCE, openWorkspace } from '../../../../test/window/workspace.ts'
+import { LONG_TIMEOUT, openWorkspace } from '../../../../test/window/workspace.ts'
 import { setSessionAppearance } from '../../workspace/appearance.ts'
 import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
 import { getController } from '../../workspace/runtime/runtimes.ts'
@@ -18,13 +18,13 @@ async function openHighlighted(...patterns: string[]) {
   const paneId = await open()
   const { raw } = getController(paneId)!
   // Until the terminal is fitted to its pane, it has xterm's default size.
-  await expect.poll(() => [raw.cols, raw.rows], PATIENCE).not.toEqual([80, 24])
+  await expect.poll(() => [raw.cols, raw.rows], LONG_TIMEOUT).not.toEqual([80, 24])
   /** The characters that the highlighter has coloured, for each row with any. */
   const coloured = () =>
     Array.from(raw.element!.querySelector('.xterm-rows')!.children, (row) =>
       Array.from(row.querySelectorAll('[style*="color"]'), ({ textContent }) => textContent).join(''),
     ).filter(Boolean)
-  const shows = (...rows: string[]) => expect.poll(coloured, PATIENCE).toEqual(rows)
+  const shows = (...rows: string[]) => expect.poll(coloured, LONG_TIMEOUT).toEqual(rows)
   return { paneId, raw, shows, open, print: (text: string) => print('s1', text) }
 }
 
@@ -80,7 +80,7 @@ test('a rule that takes too long is removed, and the others continue', async () 
 test('output of a hidden pane is coloured when it is shown again', async () => {
   const { paneId, open, print, shows } = await openHighlighted()
   await open()
-  await expect.poll(() => getController(paneId)!.isOnScreen(), PATIENCE).toBe(false)
+  await expect.poll(() => getController(paneId)!.isOnScreen(), LONG_TIMEOUT).toBe(false)
   await print('ERROR\r\n')
   // Longer than the delay of a pass.
   await new Promise((resolve) => setTimeout(resolve, 300))

@@ -45,7 +45,7 @@ test.each([
   ['[db.example.com]:2222, WEB.example.com', ['shop', 'store']],
   ['*,!web.*', ['store']],
   [HASHED, ['shop']],
-])('%s belongs to %j', async (pattern, labels) => {
+])('the pattern %s matches the hosts %j', async (pattern, labels) => {
   const linked = await new HostLinks(hosts).find(pattern, new AbortController().signal)
   expect(linked?.map(({ label }) => label)).toEqual(labels)
 })

@@ -45,6 +45,6 @@ test.each([
   [80, ''],
   [150, 'c'],
   [2500, ''],
-])('left to itself, with echoes after %i ms, it draws %j', (ms, drawn) => {
+])('in mode "auto" with echoes after %i ms, it draws %j', (ms, drawn) => {
   expect(drawnAfter('auto', ['>a', ms, '<a', '>b', ms, '<b', '>c'])).toBe(drawn)
 })

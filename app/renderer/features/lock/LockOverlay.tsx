@@ -12,7 +12,7 @@ import { useSubmit } from '../../kit/forms/submit.ts'
 import { Input } from '../../kit/controls/Input.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { LockIcon } from '../../kit/icons.tsx'
-import { applyLockState, isProfileInTheWay, useLockState, useProfileState } from '../../state/lock.ts'
+import { applyLockState, isProfileOverlayOpen, useLockState, useProfileState } from '../../state/lock.ts'
 import { useIsAnyConnected } from '../../workspace/status.ts'
 import { Cover } from './Cover.tsx'
 
@@ -23,7 +23,7 @@ export function LockOverlay() {
   const status = useLockState((state) => state.status)
   const hasSessions = useIsAnyConnected()
   // The profile overlay has precedence, and a form below it would still receive keys.
-  const isCovered = useProfileState(isProfileInTheWay)
+  const isCovered = useProfileState(isProfileOverlayOpen)
   if (!status?.locked || isCovered) return null
 
   return (

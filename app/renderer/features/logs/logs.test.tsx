@@ -48,7 +48,7 @@ test.each([
   ['the places in the text itself', 'İstanbul, istanbul', 'stanbul', [1, 11]],
   ['one more than are counted', 'a'.repeat(1500), 'a', Array.from({ length: 1001 }, (_, at) => at)],
   ['nothing for no query', 'a', '', []],
-])('a search in a log gives %s', (_, content, query, places) => {
+])('a search in a log finds %s', (_, content, query, places) => {
   expect(findMatches(foldCase(content), query)).toEqual(places)
 })
 

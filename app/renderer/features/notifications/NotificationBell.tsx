@@ -11,7 +11,7 @@ import { runNotificationAction } from './actions.ts'
 import { Announcer } from './Announcer.tsx'
 import { reportAttention } from './attention.ts'
 
-const MOST_SHOWN = 9
+const MAX_SHOWN = 9
 
 const NotificationPanel = lazyNamed(() => import('./NotificationPanel.tsx'), 'NotificationPanel')
 
@@ -52,7 +52,7 @@ export function NotificationBell() {
                 aria-hidden
                 className="absolute -top-0.5 -right-1 min-w-3.5 rounded-full bg-primary px-1 text-center text-[0.625rem]/3.5 font-semibold text-on-primary"
               >
-                {unread > MOST_SHOWN ? t('bell.more', { count: MOST_SHOWN }) : unread}
+                {unread > MAX_SHOWN ? t('bell.more', { count: MAX_SHOWN }) : unread}
               </span>
             )}
           </IconButton>

@@ -3,7 +3,7 @@ import { byLabel } from '../../format/collate.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
 import type { EntryList } from './entry-list.ts'
-import { BESIDE_LABEL, type PaletteEntry, scorerFor } from './ranking.ts'
+import { DETAIL_WEIGHT, type PaletteEntry, scorerFor } from './ranking.ts'
 
 export type Host = EntityView<'host'>
 
@@ -71,10 +71,10 @@ function scoresOf(rows: Indexed[], query: string, withTelnet: boolean): Uint16Ar
     const byName = score(label)
     const byAddress = score(address)
     const byDetail = detail === address ? 0 : score(detail)
-    scores[at] = STEPS_PER_POINT * Math.max(byName, BESIDE_LABEL * Math.max(byAddress, byDetail))
+    scores[at] = STEPS_PER_POINT * Math.max(byName, DETAIL_WEIGHT * Math.max(byAddress, byDetail))
     if (withTelnet)
       scores[rows.length + at] =
-        STEPS_PER_POINT * Math.max(score(telnetLabel), BESIDE_LABEL * Math.max(byProtocol, byName, byAddress))
+        STEPS_PER_POINT * Math.max(score(telnetLabel), DETAIL_WEIGHT * Math.max(byProtocol, byName, byAddress))
   })
   return scores
 }

@@ -102,7 +102,7 @@ test.each([
   ['me@other', ['Connect to me@other']],
   ['ssh -p 2200 db1', ['Connect to db1:2200']],
   ['telnet://router', ['Connect to telnet://router:23']],
-])('%j lists %j', async (query, expected) => {
+])('the query %j lists %j', async (query, expected) => {
   await openWithHosts()
   await press('k')
   await page.getByRole('combobox').fill(query)

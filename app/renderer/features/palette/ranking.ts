@@ -19,7 +19,7 @@ export interface PaletteEntry {
 }
 
 /** The weight of a match outside the label. */
-export const BESIDE_LABEL = 0.9
+export const DETAIL_WEIGHT = 0.9
 
 const WORD_BREAK = /[\s@._:/-]/
 
@@ -51,7 +51,7 @@ export function scorerFor(query: string): (text: string) => number {
 /** The matching entries by group, best first and equal ones in alphabetical order. */
 export function rankItems(entries: PaletteEntry[], query: string): PaletteEntry[] {
   const score = scorerFor(query)
-  const beside = (text?: string) => (text ? BESIDE_LABEL * score(text.toLowerCase()) : 0)
+  const beside = (text?: string) => (text ? DETAIL_WEIGHT * score(text.toLowerCase()) : 0)
   return entries
     .map((entry) => ({
       entry,

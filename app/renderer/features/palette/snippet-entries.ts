@@ -1,7 +1,7 @@
 import { byName } from '../../format/collate.ts'
 import { type Snippet, sendToFocusedTerminal } from '../../workspace/snippets/sending.ts'
 import type { EntryList } from './entry-list.ts'
-import { BESIDE_LABEL, type PaletteEntry, scorerFor } from './ranking.ts'
+import { DETAIL_WEIGHT, type PaletteEntry, scorerFor } from './ranking.ts'
 
 /** A snippet with its searchable texts in lower case. */
 interface Indexed {
@@ -16,7 +16,7 @@ const indexes = new WeakMap<Snippet[], Indexed[]>()
 export function snippetEntries(snippets: Snippet[], query: string): EntryList {
   const score = scorerFor(query)
   const ranked = indexOf(snippets)
-    .map(({ snippet, name, script }) => ({ snippet, score: Math.max(score(name), BESIDE_LABEL * score(script)) }))
+    .map(({ snippet, name, script }) => ({ snippet, score: Math.max(score(name), DETAIL_WEIGHT * score(script)) }))
     .filter((found) => found.score > 0)
     .sort((a, b) => b.score - a.score)
   return {

@@ -6,7 +6,7 @@ import { WarningIcon } from '../../kit/icons.tsx'
 import { captionClass } from '../../kit/styles.ts'
 import { forgetRecovered, useProfileState } from '../../state/lock.ts'
 import { Cover } from '../lock/Cover.tsx'
-import { WaysOut } from './WaysOut.tsx'
+import { RecoveryOptions } from './RecoveryOptions.tsx'
 
 export function ProfileOverlay() {
   const status = useProfileState((state) => state.status)
@@ -31,7 +31,7 @@ function Unavailable({ dir, failure, recoveryError }: ProfileStatus) {
         {failure && <Fact label={t('details')} text={`${failure.code}: ${failure.detail}`} />}
       </dl>
       {recoveryError && <Notice tone="danger">{t('moveFailed', { error: recoveryError })}</Notice>}
-      <WaysOut />
+      <RecoveryOptions />
     </Cover>
   )
 }

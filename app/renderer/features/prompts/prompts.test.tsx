@@ -83,7 +83,7 @@ test.each<[title: string, Omit<Prompt, 'promptId'>, keys: string, answer: object
     { save: true },
   ],
   ['web was changed', { kind: 'team-host-changed', payload: TEAM_HOST }, '{Enter}', { accept: false }],
-])('"%s" outlasts Escape, and is answered by keyboard', async (name, prompt, keys, answer) => {
+])('"%s" stays open after Escape, and can be answered with the keyboard', async (name, prompt, keys, answer) => {
   const answers = await ask(prompt)
   await expect.element(page.getByRole('dialog', { name })).toBeVisible()
   await userEvent.keyboard(`{Escape}${keys}`)

@@ -18,7 +18,7 @@ export function hostText({ label, host, port, jump }: PromptPayload<'hostkey-new
 }
 
 /** The machine's host key differs from the known one. */
-export const isAlarming = ({ kind, payload }: Prompt): boolean =>
+export const isHostKeyMismatch = ({ kind, payload }: Prompt): boolean =>
   kind === 'hostkey-changed' || (kind === 'hostkey-new' && payload.knownKey !== undefined)
 
 /** Who asks a question. */

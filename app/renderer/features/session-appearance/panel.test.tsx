@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { seriousFindings } from '../../../../test/window/axe.ts'
-import { PATIENCE, openWorkspace } from '../../../../test/window/workspace.ts'
+import { LONG_TIMEOUT, openWorkspace } from '../../../../test/window/workspace.ts'
 import { getController } from '../../workspace/runtime/runtimes.ts'
 import { showSessionAppearance } from '../../workspace/terminal-ui.ts'
 import './index.ts'
@@ -13,7 +13,7 @@ test('a valid choice applies immediately to this terminal only, until it is rese
   const size = page.getByRole('spinbutton', { name: 'Font size' })
   const reset = page.getByRole('button', { name: 'Use the defaults' })
   showSessionAppearance(paneId)
-  await expect.element(reset, PATIENCE).toBeDisabled()
+  await expect.element(reset, LONG_TIMEOUT).toBeDisabled()
   expect(await seriousFindings()).toEqual([])
 
   await size.fill('20')
@@ -23,7 +23,7 @@ test('a valid choice applies immediately to this terminal only, until it is rese
 
   await page.getByRole('combobox', { name: 'Font', exact: true }).click()
   await page.getByRole('option', { name: 'Hack' }).click()
-  await expect.poll(() => options.fontFamily, PATIENCE).toBe("'Hack', monospace")
+  await expect.poll(() => options.fontFamily, LONG_TIMEOUT).toBe("'Hack', monospace")
   expect(document.fonts.check('1em Hack')).toBe(true)
 
   await reset.click()

@@ -13,6 +13,6 @@ test.each([
   ['https://192.168.1.20', false, false],
   ['http://localhost:8080', false, false],
   ['', false, false],
-])('the warnings for "%s"', (address, listens, isUnencrypted) => {
+])('the address "%s" gets the right warnings', (address, listens, isUnencrypted) => {
   expect([aiBaseUrlIsListenAddress(address), aiBaseUrlUnencrypted(address)]).toEqual([listens, isUnencrypted])
 })

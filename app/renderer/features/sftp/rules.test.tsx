@@ -25,7 +25,7 @@ describe('a listing', () => {
     [[sort('name')], '/z /link /b10 /b9'],
     [[sort('name'), sort('size')], '/z /b10 /link /b9'],
     [[sort('type'), sort('type')], '/z /link /b9 /b10'],
-  ])('sorted by %j is %s', (actions, order) => {
+  ])('after %j the order is %s', (actions, order) => {
     expect(after(...actions).order.join(' ')).toBe(order)
   })
 
@@ -64,7 +64,7 @@ test.each([
   ['docs/a', '/', 'relative'],
   ['  ', '/', 'empty'],
   ['/a\tb', '/', 'invalid'],
-])('the typed path %j at home in %s is %s', (draft, home, expected) => {
+])('the typed path %j with the home folder %s is %s', (draft, home, expected) => {
   expect(pathProblem(draft) ?? expandHome(draft, home)).toBe(expected)
 })
 
@@ -73,7 +73,7 @@ test.each([
   ['/home//me/', ['/', '/home', '/home/me']],
   ['C:\\Users\\me', ['C:\\', 'C:\\Users', 'C:\\Users\\me']],
   ['\\\\nas\\share\\a', ['\\\\nas\\share\\', '\\\\nas\\share\\a']],
-])('%s has the crumbs %j', (path, crumbs) => {
+])('%s has the breadcrumbs %j', (path, crumbs) => {
   expect(breadcrumbs(path)).toEqual(crumbs)
 })
 

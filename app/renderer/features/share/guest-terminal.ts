@@ -12,7 +12,7 @@ import type { TerminalController } from '../../workspace/terminal/controller.ts'
 import type { TerminalSize } from '../../workspace/terminal/fit-text.ts'
 
 /** With more unparsed output the terminal lags by seconds, so the rest is queued, and only the newest part is kept. */
-const MOST_UNPARSED_BYTES = 4 * 1024 * 1024
+const MAX_UNPARSED_BYTES = 4 * 1024 * 1024
 
 /** The terminal of a joined share. It accepts input only while the host allows it. */
 export class GuestTerminal {
@@ -49,7 +49,7 @@ export class GuestTerminal {
   }
 
   write(bytes: Uint8Array): void {
-    const isBehind = this.#waiting.size > 0 || this.#unparsed > MOST_UNPARSED_BYTES
+    const isBehind = this.#waiting.size > 0 || this.#unparsed > MAX_UNPARSED_BYTES
     if (!this.#widget || isBehind) return this.#waiting.push(bytes)
     this.#unparsed += bytes.length
     this.#widget.write(bytes, () => {

@@ -9,7 +9,7 @@ import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { forThisTest } from '../../../../test/window/frame.tsx'
 import { dialogButton } from '../../../../test/window/records.ts'
-import { openWorkspace, PATIENCE } from '../../../../test/window/workspace.ts'
+import { openWorkspace, LONG_TIMEOUT } from '../../../../test/window/workspace.ts'
 import { openJoinShare } from '../../workspace/share/shares.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { registerSharing } from './register.ts'
@@ -107,7 +107,7 @@ test('a guest sees the terminal in the size of its host, types only with control
 
   const line = page.getByText('early bird')
   main.emit('share.output', { shareId: 'g', data: utf8('bird') })
-  await expect.element(line, PATIENCE).toBeInTheDocument()
+  await expect.element(line, LONG_TIMEOUT).toBeInTheDocument()
   const rows = () => document.querySelectorAll('[data-terminal-surface="share-g"] .xterm-rows > div').length
   await expect.poll(rows).toBe(60)
   await page.getByText('Shared session').first().click()

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { EventPayload } from '#contract/ipc/messages'
 import { forThisTest } from '../../../../test/window/frame.tsx'
-import { PATIENCE, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
+import { LONG_TIMEOUT, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
 import { bridge } from '../../bridge.ts'
 import { getController } from '../../workspace/runtime/runtimes.ts'
 import { registerTerminalUploads } from './register.ts'
@@ -28,7 +28,7 @@ async function openTarget(spec = QUICK) {
 
   /** Sends an event of the newest upload. */
   async function tell(event: Partial<EventPayload<'terminal.upload'>>): Promise<void> {
-    const { uploadId } = await vi.waitUntil(() => main.asked('terminal.upload').at(-1), PATIENCE)
+    const { uploadId } = await vi.waitUntil(() => main.asked('terminal.upload').at(-1), LONG_TIMEOUT)
     const progress = { files: 1, bytesDone: 1, totalBytes: 4 }
     main.emit('terminal.upload', { uploadId, sessionId: 's1', status: 'running', ...progress, ...event })
   }

@@ -7,7 +7,7 @@ import { defaultSettings } from '#core-model/settings/settings'
 import { vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, forThisTest } from '../../../../test/window/frame.tsx'
-import { PATIENCE, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
+import { LONG_TIMEOUT, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
 import type { TerminalSpec } from '../../workspace/panes.ts'
 import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
@@ -121,7 +121,7 @@ test('the last session is restored after the unlock; nothing connects automatica
     'entities.get': () => null,
   })
   forThisTest(bootTerminalFeature())
-  await vi.waitUntil(() => main.asked('lock.status').length > 1, PATIENCE)
+  await vi.waitUntil(() => main.asked('lock.status').length > 1, LONG_TIMEOUT)
   expect(main.asked('workspace.loadLastSession')).toEqual([])
   main.emit('lock.state', UNLOCKED)
 

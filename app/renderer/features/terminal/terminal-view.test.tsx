@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { TerminalMenuMark } from '#contract/ipc/views/menu'
 import { defaultSettings } from '#core-model/settings/settings'
 import { TERMINAL_MENU_MARK_ATTR } from '#core-model/terminal/terminal-menu'
-import { PATIENCE, openWorkspace } from '../../../../test/window/workspace.ts'
+import { LONG_TIMEOUT, openWorkspace } from '../../../../test/window/workspace.ts'
 import { setSessionAppearance } from '../../workspace/appearance.ts'
 import { commitSessionTheme, effectiveAppearanceOf, previewSessionTheme } from '../../workspace/runtime/look.ts'
 import { getController } from '../../workspace/runtime/runtimes.ts'
@@ -33,7 +33,7 @@ test('control keys such as Ctrl+L go to the session and not to the browser', asy
 
 test('the cursor blinks without a CSS animation, and stops after a while', async () => {
   const { element } = await openTerminal()
-  await vi.waitUntil(() => element.querySelector('.xterm-cursor-blink'), PATIENCE)
+  await vi.waitUntil(() => element.querySelector('.xterm-cursor-blink'), LONG_TIMEOUT)
   const colour = () => getComputedStyle(element.querySelector('.xterm-cursor') ?? element).backgroundColor
   const isLit = () => colour() !== 'rgba(0, 0, 0, 0)'
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
@@ -50,15 +50,18 @@ test('the cursor blinks without a CSS animation, and stops after a while', async
 test.each([
   [14, 1.2],
   [23, 2],
-])('box lines join at size %i and line height %d, also after a wide character', async (fontSize, lineHeight) => {
-  const { paneId, element, print } = await openTerminal()
-  setSessionAppearance(paneId, { fontSize, lineHeight })
-  await print('ab┌──\r\n漢\x1b[31m│')
-  const pictures = () => Array.from(element.querySelectorAll('.velmarch-box i'), (i) => i.getBoundingClientRect())
-  await expect.poll(() => pictures().length).toBe(3)
-  const [corner, across, down] = pictures()
-  expect([across!.left, down!.left, down!.top]).toEqual([corner!.right, corner!.left, corner!.bottom])
-})
+])(
+  'box lines are continuous at size %i and line height %d, even after a wide character',
+  async (fontSize, lineHeight) => {
+    const { paneId, element, print } = await openTerminal()
+    setSessionAppearance(paneId, { fontSize, lineHeight })
+    await print('ab┌──\r\n漢\x1b[31m│')
+    const pictures = () => Array.from(element.querySelectorAll('.velmarch-box i'), (i) => i.getBoundingClientRect())
+    await expect.poll(() => pictures().length).toBe(3)
+    const [corner, across, down] = pictures()
+    expect([across!.left, down!.left, down!.top]).toEqual([corner!.right, corner!.left, corner!.bottom])
+  },
+)
 
 test('while a program handles the mouse it alone gets clicks, unless Shift is held', async () => {
   const { element, print } = await openTerminal()
@@ -120,9 +123,9 @@ test('find steps in both directions, and rejects a pattern that is invalid or to
   await page.getByRole('button', { name: 'Regular expression' }).click()
   for (const pattern of ['(', '(a+)+$']) {
     await field.fill(pattern)
-    await expect.element(page.getByText('No results'), PATIENCE).toBeVisible()
+    await expect.element(page.getByText('No results'), LONG_TIMEOUT).toBeVisible()
     await field.fill('t.o')
-    await expect.poll(foundRow, PATIENCE).toBe(1)
+    await expect.poll(foundRow, LONG_TIMEOUT).toBe(1)
   }
   await userEvent.keyboard('{Escape}')
   expect(document.activeElement).toBe(raw.textarea)

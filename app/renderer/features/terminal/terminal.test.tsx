@@ -5,7 +5,7 @@ import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { defaultSettings } from '#core-model/settings/settings'
 import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
-import { PATIENCE, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
+import { LONG_TIMEOUT, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
 import { hostIn } from '../../../../test/profile/records.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { openDialog, useWorkspaceDialogs } from '../../workspace/dialogs.ts'
@@ -56,7 +56,7 @@ test('a terminal that is shown again in a smaller window still shows its last li
   const { raw } = getController(first)!
   const { rows } = raw
   tabs.focusPane(first)
-  await vi.waitUntil(() => raw.rows < rows, PATIENCE)
+  await vi.waitUntil(() => raw.rows < rows, LONG_TIMEOUT)
   await frames(3)
   expect(raw.buffer.active.viewportY).toBe(raw.buffer.active.baseY)
 })
@@ -87,11 +87,11 @@ test('a host has its own look, and its first output is decoded with its characte
 test.each([
   ['closed', (paneId: string) => tabs.closePane(paneId)],
   ['disconnected', disconnect],
-])('a pane that is %s while its session opens leaves none behind', async (_, end) => {
+])('a pane that is %s while its session opens leaves no session', async (_, end) => {
   const answer = Promise.withResolvers<{ sessionId: string }>()
   const { main } = await openWorkspace({ 'session.open': () => answer.promise })
   const paneId = tabs.openSession(QUICK)
-  await vi.waitUntil(() => main.asked('session.open').length, PATIENCE)
+  await vi.waitUntil(() => main.asked('session.open').length, LONG_TIMEOUT)
   end(paneId)
   answer.resolve({ sessionId: 'late' })
   await expect.poll(() => main.asked('session.close')).toEqual([{ sessionId: 'late' }])

@@ -75,7 +75,7 @@ test.each<[control: keyof typeof CONTROLS, before: string, keys: string, after: 
   ['disclosure', 'true', '{Enter}', 'false'],
   ['combobox', '', '{Enter}h1999{ArrowDown}{Enter}', 'id10999'],
   ['combobox', 'id15000', '{ArrowDown}{ArrowUp}{Enter}', 'id14999'],
-])('%s holding "%s" takes %s', async (control, before, keys, after) => {
+])('%s with the value "%s" handles %s', async (control, before, keys, after) => {
   await draw(<Owner initial={before}>{CONTROLS[control]}</Owner>)
   await userEvent.keyboard(`{Tab}${keys}`)
   await expect.poll(ownedValue).toBe(after)
@@ -169,7 +169,7 @@ test.each([
   ['spinbutton', <NumberField key="number" id="it" value="" onValueChange={ignore} />],
   ['combobox', <Select key="select" id="it" options={OPTIONS} value="c" onValueChange={ignore} />],
   ['combobox', <Combobox key="combobox" id="it" options={OPTIONS} value="c" onValueChange={ignore} />],
-])('control %# (%s) is named, described and marked by its field', async (role, control) => {
+])('control %# (%s) gets its name, description and error state from its field', async (role, control) => {
   const field = (error?: string) => (
     <Field label="Port" htmlFor="it" help="host.port" required hint="A hint" error={error}>
       {control}

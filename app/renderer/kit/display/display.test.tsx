@@ -34,7 +34,7 @@ test.each([
   { role: 'complementary', text: '2 items selected', content: <DetailPlaceholder tab="keys" count={2} /> },
   { role: 'complementary', text: 'Choose a key', content: <DetailPlaceholder tab="keys" count={1} /> },
   { role: 'button', name: 'Clear override', content: <InheritedHint onClearOverride={ignore} /> },
-])('is told to a screen reader as $role (%#)', async ({ role, name, text, content }) => {
+])('is a $role for screen readers (%#)', async ({ role, name, text, content }) => {
   await draw(content)
   if (name) await expect.element(page.getByRole(role)).toHaveAccessibleName(name)
   else await expect.element(page.getByRole(role)).toMatchTextContent(text!)
@@ -62,7 +62,7 @@ test('a policy notice shows its reason on request, with the original line breaks
   await expect.element(page.getByText('Reason: <b>Audit</b>')).toBeVisible()
 })
 
-test.each(['light', 'dark'] as const)('the style sheet holds the default palette for %s', async (scheme) => {
+test.each(['light', 'dark'] as const)('the style sheet contains the default palette for %s mode', async (scheme) => {
   await draw(null)
   applyAppTheme(scheme)
   onTestFinished(() => applyAppTheme('system'))

@@ -44,12 +44,12 @@ export function InfoTip({ help, label }: InfoTipProps) {
     if (state === 'closed' && box) setSide(box.top > innerHeight - box.bottom ? 'top' : 'bottom')
     setState(next)
   }
-  function becomeLater(next: TipState, delay: number) {
+  function changeLater(next: TipState, delay: number) {
     clearTimeout(timer.current)
     timer.current = window.setTimeout(() => become(next), delay)
   }
   function leave() {
-    if (state === 'hover') becomeLater('closed', HOVER_CLOSE_MS)
+    if (state === 'hover') changeLater('closed', HOVER_CLOSE_MS)
     else clearTimeout(timer.current)
   }
 
@@ -94,7 +94,7 @@ export function InfoTip({ help, label }: InfoTipProps) {
               become(state === 'pinned' ? 'closed' : 'pinned')
             }}
             onPointerEnter={({ pointerType }) => {
-              if (state === 'closed' && pointerType === 'mouse') becomeLater('hover', HOVER_OPEN_MS)
+              if (state === 'closed' && pointerType === 'mouse') changeLater('hover', HOVER_OPEN_MS)
             }}
             onPointerLeave={leave}
           >

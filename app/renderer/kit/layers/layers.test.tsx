@@ -55,7 +55,7 @@ describe('a dialog', () => {
   test.each([
     ['Escape', () => userEvent.keyboard('{Escape}')],
     ['a click outside', clickOverlay],
-  ])('closes on %s and gives the focus back', async (_, dismiss) => {
+  ])('closes on %s and restores the focus', async (_, dismiss) => {
     await open()
     toast({ title: 'A toast takes no key' })
     await dismiss()
@@ -290,7 +290,7 @@ describe('a menu', () => {
     ['delete! - purge!', 'delete! purge!'],
     ['delete! edit -', 'edit - delete!'],
     ['-', ''],
-  ])('of "%s" is ordered "%s"', (given, ordered) => {
+  ])('with the entries "%s" shows them as "%s"', (given, ordered) => {
     const entries = given.split(' ').map((label, at): MenuEntry => {
       return label === '-'
         ? { id: `${at}`, type: 'separator' }

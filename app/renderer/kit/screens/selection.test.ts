@@ -10,10 +10,13 @@ test.each<[string, string | null, string, ClickModifiers, string, string]>([
   ['ac', 'c', 'd', { range: true, toggle: true }, 'acd', 'c'],
   ['', null, 'b', { range: true }, 'b', 'b'],
   ['x', 'x', 'b', { range: true }, 'b', 'b'],
-])('%j from %s, clicked on %s with %j', (ids, anchor, id, modifiers, expectedIds, expectedAnchor) => {
-  const next = applyClick({ ids: new Set(ids), anchor }, id, modifiers, order)
-  expect(next).toEqual({ ids: new Set(expectedIds), anchor: expectedAnchor })
-})
+])(
+  'the selection %j from %s after a click on %s with %j',
+  (ids, anchor, id, modifiers, expectedIds, expectedAnchor) => {
+    const next = applyClick({ ids: new Set(ids), anchor }, id, modifiers, order)
+    expect(next).toEqual({ ids: new Set(expectedIds), anchor: expectedAnchor })
+  },
+)
 
 test('a cursor stops at both ends, and without one a step selects the first or last item', () => {
   const steps = [

@@ -11,6 +11,6 @@ test.each([
   ['C:\\a', 'C:\\', 'a', 'C:\\a\\x'],
   ['C:\\', 'C:\\', 'C:', 'C:\\x'],
   ['C:', 'C:/', 'C:', 'C:/x'],
-])('%s lies in %s, is named %s and holds %s', (path, ...expected) => {
+])('%s has the parent %s, the name %s and the child %s', (path, ...expected) => {
   expect([parentPath(path), basename(path), joinPath(path, 'x')]).toEqual(expected)
 })

@@ -47,7 +47,7 @@ test.each([
   '  ‹flag -v›, ‹flag --verbose›   ‹key TERM›=xterm a==b',
 ])('%s', (expected) => expect(marked(expected.replace(/‹\w+ |›/g, ''))).toBe(expected))
 
-test.each(SMART_HIGHLIGHT_SETS)('the set %s alone colours its sample', (id) => {
+test.each(SMART_HIGHLIGHT_SETS)('the rule set %s colours its sample without the others', (id) => {
   const sample = HIGHLIGHT_SAMPLES[id].join('\n')
   expect(marked(sample, { off: SMART_HIGHLIGHT_SETS.filter((other) => other !== id) })).not.toBe(sample)
   expect(marked(sample, { off: [...SMART_HIGHLIGHT_SETS] })).toBe(sample)

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defaultSettings } from '#core-model/settings/settings'
 import { hostIn, snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
-import { PATIENCE, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
+import { LONG_TIMEOUT, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
 import { useToastStore } from '../../kit/layers/toast.ts'
 import { paneStatus } from '../status.ts'
 import { tabs } from '../tabs.ts'
@@ -90,7 +90,7 @@ test('a shortcut runs its snippet while a terminal has the focus', async () => {
   await userEvent.keyboard('{F9}')
   expect(main.asked('entities.get')).toEqual([])
   await open()
-  await vi.waitUntil(() => document.activeElement?.closest('.xterm'), PATIENCE)
+  await vi.waitUntil(() => document.activeElement?.closest('.xterm'), LONG_TIMEOUT)
   await userEvent.keyboard('{Control>}c{/Control}{F9}')
   await expect.poll(() => written(main).map(([, data]) => data)).toEqual(['\x03', 'one\r two\r'])
 })

@@ -4,7 +4,7 @@ import { innerParts } from './inner.ts'
 /** Unparsed output above which the widget counts as behind, so that drawing would show outdated rows. */
 const BEHIND_BYTES = 128 * 1024
 /** The time between two redraws during a flood: enough to see it move, and too fast to read anyway. */
-const PICTURE_MS = 50
+const REDRAW_MS = 50
 /**
  * The widget yields to the window only between two writes, and a large chunk full of resets takes it seconds. Smaller
  * slices would slow down a flood of plain text.
@@ -42,7 +42,7 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
   }
 
   function putOff(): void {
-    picture ??= window.setTimeout(drawPicture, PICTURE_MS)
+    picture ??= window.setTimeout(drawPicture, REDRAW_MS)
   }
 
   const isBehind = () => unparsed > BEHIND_BYTES

@@ -12,7 +12,7 @@ test.each([
   ['a\x1b[201~rm', 'arm'],
   ['\x1b[20\x1b[201~1~rm', '[201~rm'],
   ['a\tb\r\n\0\x07\x03\x7f', 'a\tb\r\n\x7f'],
-])('nothing in %j acts on the terminal', (text, clean) => expect(sanitizePaste(text)).toBe(clean))
+])('%j is sanitized, so that it cannot control the terminal', (text, clean) => expect(sanitizePaste(text)).toBe(clean))
 
 test('a paste is sanitized even with the warning off', () => {
   expect(pasteGuard('a\r\n\x1bb', { disabled: true })).toEqual({

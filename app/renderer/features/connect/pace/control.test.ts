@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
-import { failing, goOn, planThrough, progressOf } from '../../../../../test/window/connect.ts'
+import { failing, progressAfter, planThrough, progressOf } from '../../../../../test/window/connect.ts'
 import type { ConnectScreenConfig } from '../../../workspace/connect-progress.ts'
 import { createConnectScreenControl } from './control.ts'
 
@@ -32,11 +32,11 @@ test.each<[Partial<ConnectScreenConfig>, route: string[], readyAt: number, times
   [{ pace: 'off' }, ['web'], 350, { shown: 150, leaving: 600, hidden: 780 }],
   [{ pace: 'off', reducedMotion: true }, ['web'], 350, { hidden: 600 }],
   [{ mode: 'slow' }, ['web'], 900, { shown: 700, hidden: 5620 }],
-])('%j to %j, ready at %d ms', (config, route, readyAt, expected) => {
+])('the screen with %j for %j, ready at %d ms, shows each state in time', (config, route, readyAt, expected) => {
   const progress = progressOf(planThrough(...route))
   const { control, times } = start(progress, config)
   vi.advanceTimersByTime(readyAt)
-  control.update(goOn(progress, READY))
+  control.update(progressAfter(progress, READY))
   vi.runAllTimers()
   expect(times()).toMatchObject(expected)
 })
@@ -45,11 +45,11 @@ test.each<[Partial<ConnectScreenConfig>, readyAt: number]>([
   [{ mode: 'never' }, 5000],
   [{ mode: 'slow' }, 600],
   [{ pace: 'off' }, 100],
-])('%j shows nothing of a connection that is ready at %d ms', (config, readyAt) => {
+])('with %j the screen stays hidden for a connection that is ready at %d ms', (config, readyAt) => {
   const progress = progressOf(planThrough('web'))
   const { control, times } = start(progress, config)
   vi.advanceTimersByTime(readyAt)
-  control.update(goOn(progress, READY))
+  control.update(progressAfter(progress, READY))
   vi.runAllTimers()
   expect(times()).toEqual({})
 })
@@ -60,7 +60,7 @@ test('the boat waits for the connection, and catches up with a failure; then no 
   vi.runAllTimers()
   expect([times()['hold'], control.view()?.motion?.to, control.skip()]).toEqual([450, 0.125, false])
 
-  const failed = goOn(dialling, { type: 'step', hop: 0, step: 'auth' }, failing('AUTH_FAILED'))
+  const failed = progressAfter(dialling, { type: 'step', hop: 0, step: 'auth' }, failing('AUTH_FAILED'))
   control.update(failed)
   expect(control.view()?.progress.phase).toBe('connecting')
   vi.advanceTimersByTime(200)
@@ -71,7 +71,7 @@ test('the boat waits for the connection, and catches up with a failure; then no 
 
 test('an attempt is animated once, and not at all if it was ready before it was first seen', () => {
   const progress = progressOf(planThrough('web'))
-  const ready = goOn(progress, READY)
+  const ready = progressAfter(progress, READY)
   expect(start(ready).times()).toEqual({})
 
   const { control } = start(progress)
@@ -80,10 +80,12 @@ test('an attempt is animated once, and not at all if it was ready before it was 
   control.update({ ...ready })
   expect([control.view(), vi.getTimerCount()]).toEqual([undefined, 0])
 
-  const dropped = goOn(ready, { type: 'retry', attempt: 1, error: { kind: 'CONNECTION_LOST', message: '' } })
+  const dropped = progressAfter(ready, { type: 'retry', attempt: 1, error: { kind: 'CONNECTION_LOST', message: '' } })
   control.update(dropped)
   expect(control.view()?.progress).toBe(dropped)
   vi.advanceTimersByTime(1000)
-  control.update(goOn(dropped, { type: 'begin', id: 's1', protocol: 'ssh', label: '', reconnect: true, attempt: 1 }))
+  control.update(
+    progressAfter(dropped, { type: 'begin', id: 's1', protocol: 'ssh', label: '', reconnect: true, attempt: 1 }),
+  )
   expect(control.view()?.motion).toMatchObject({ kind: 'quick', beat: 'depart' })
 })

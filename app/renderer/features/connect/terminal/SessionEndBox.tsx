@@ -13,7 +13,7 @@ import { openDialog } from '../../../workspace/dialogs.ts'
 import { type TerminalPane, hostIdOf } from '../../../workspace/panes.ts'
 import { disconnect, reconnect } from '../../../workspace/runtime/connection.ts'
 import { usePaneStatus } from '../../../workspace/status.ts'
-import { leadOn } from '../failure-actions.ts'
+import { runFailureAction } from '../failure-actions.ts'
 import type { FailedMachine } from '../texts/failure.ts'
 import { type SessionEndAction, sessionEndView } from './session-end.ts'
 
@@ -39,7 +39,7 @@ export function SessionEndBox({ pane }: { pane: TerminalPane }) {
     retryNow: connect,
     stop: () => disconnect(paneId),
     close: () => requestClosePane(paneId),
-    editHost: () => leadOn('edit-host', hostId),
+    editHost: () => runFailureAction('edit-host', hostId),
     saveHost: () => quick && openDialog({ kind: 'saveHost', paneId, target: quick }),
     copy: async () => setCopied(await copyText([title, body, view.raw, when].filter(Boolean).join('\n'))),
     log: () => openDialog({ kind: 'connLog', paneId }),

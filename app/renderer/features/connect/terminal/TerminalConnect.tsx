@@ -13,7 +13,7 @@ import { typeAheadInto } from '../../../workspace/runtime/input.ts'
 import { focusTerminal } from '../../../workspace/runtime/runtimes.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { ConnectScreen } from '../ConnectScreen.tsx'
-import { canLeadOn, leadOn } from '../failure-actions.ts'
+import { canRunFailureAction, runFailureAction } from '../failure-actions.ts'
 import { dropTypeAhead, holdInput, skipScreenOf } from './held-input.ts'
 import { ReconnectOverlay } from './ReconnectOverlay.tsx'
 import { BACKSPACE, typeAheadKey } from './type-ahead.ts'
@@ -61,9 +61,9 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
       variant={hasBeenUp ? 'overlay' : 'page'}
       color={usePaneColor(tab, pane)}
       active={isFocused}
-      can={(action) => canLeadOn(action, hostId)}
+      can={(action) => canRunFailureAction(action, hostId)}
       onAction={(action, jumpHostId) =>
-        action === 'retry' ? void reconnect(paneId) : leadOn(action, hostId, jumpHostId)
+        action === 'retry' ? void reconnect(paneId) : runFailureAction(action, hostId, jumpHostId)
       }
       onCancel={() => (hasBeenUp ? disconnect(paneId) : tabs.closePane(paneId))}
       onClose={() => requestClosePane(paneId)}

@@ -15,7 +15,7 @@ test.each<[Partial<PaneStatus>, string, string | undefined]>([
   [{ error: error('DNS_FAILED') }, 'end.failed', 'reason.DNS_FAILED'],
   [{ error: error('NEW_KIND') }, 'end.failed', 'reason.other'],
   [{ state: 'reconnecting', steady: true }, 'end.reconnecting', 'end.steady'],
-])('%j', (status, title, body) => {
+])('the title and text for a session with %j', (status, title, body) => {
   const pane = { label: 'web', machine: { host: 'web' }, target: 'host', unread: false, awaitingInput: false } as const
   const view = sessionEndView({ state: 'error', ...pane, ...status })
   expect([view.title.key, view.body?.key]).toEqual([title, body])

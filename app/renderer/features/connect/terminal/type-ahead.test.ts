@@ -10,7 +10,7 @@ test.each<[key: string, held: string[], platform: string, input: string | null]>
   ['|', ['Alt'], 'darwin', '|'],
   ['~', ['Control', 'Alt', 'AltGraph'], 'win32', '~'],
   ['Dead', [], 'linux', null],
-])('%s with %j on %s', (key, held, platform, input) => {
+])('the input for %s with %j on %s', (key, held, platform, input) => {
   const isHeld = (name: string) => held.includes(name)
   const event = {
     key,
@@ -29,6 +29,6 @@ test.each<[string, (string | null)[], string]>([
   ['nor one that was too long', [FULL, 'y', BACKSPACE, '\r'], FULL.slice(1)],
   ['until it has been erased', ['a', null, BACKSPACE, 'b', '\r'], 'b\r'],
   ['an arrow key is no text', ['ls', '\x1b[D', '\r'], 'ls'],
-])('%s', (_, inputs, text) => {
+])('kept input: %s', (_, inputs, text) => {
   expect(inputs.reduce(keepTypeAhead, NOTHING_TYPED).text).toBe(text)
 })

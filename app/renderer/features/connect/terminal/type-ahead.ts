@@ -2,10 +2,10 @@
 export interface TypeAhead {
   text: string
   /** A key was lost, so the text is not what the person meant, and no Enter may run it. */
-  isMaimed: boolean
+  isIncomplete: boolean
 }
 
-export const NOTHING_TYPED: TypeAhead = { text: '', isMaimed: false }
+export const NOTHING_TYPED: TypeAhead = { text: '', isIncomplete: false }
 export const BACKSPACE = '\x7f'
 export const NOT_TYPED = new Set(['Tab', 'Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'ContextMenu'])
 /** In UTF-16 units. */
@@ -25,13 +25,13 @@ export function typeAheadKey(event: Key, platform: string): string | null {
 }
 
 /** `input` is null for a key that cannot be kept. */
-export function keepTypeAhead({ text, isMaimed }: TypeAhead, input: string | null): TypeAhead {
+export function keepTypeAhead({ text, isIncomplete }: TypeAhead, input: string | null): TypeAhead {
   if (input === BACKSPACE) {
     const rest = text.replace(/.$/su, '')
-    return { text: rest, isMaimed: isMaimed && rest !== '' }
+    return { text: rest, isIncomplete: isIncomplete && rest !== '' }
   }
-  if (input === '\r' && isMaimed) return { text, isMaimed }
+  if (input === '\r' && isIncomplete) return { text, isIncomplete }
   const isPlain = input !== null && (input === '\r' || !/\p{Cc}/u.test(input))
-  if (!isPlain || text.length + input.length > TYPE_AHEAD_MAX) return { text, isMaimed: true }
-  return { text: text + input, isMaimed }
+  if (!isPlain || text.length + input.length > TYPE_AHEAD_MAX) return { text, isIncomplete: true }
+  return { text: text + input, isIncomplete }
 }

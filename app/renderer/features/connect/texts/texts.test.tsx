@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Happening, failing, planThrough, progressOf } from '../../../../../test/window/connect.ts'
+import { type UntimedEvent, failing, planThrough, progressOf } from '../../../../../test/window/connect.ts'
 import { connectSummary, formatConnectText, formatConnectTime } from '../../../format/connect.ts'
 import '../../../i18n/catalogues.ts'
 import { connectFailureView } from './failure.ts'
@@ -9,7 +9,7 @@ import { connectStageRows } from './stage-rows.ts'
 
 const WEB = planThrough('web')
 const GATE = planThrough('gate', 'web')
-const step = (step: 'resolve' | 'wake' | 'dial' | 'auth', hop = 0, more = {}): Happening => ({
+const step = (step: 'resolve' | 'wake' | 'dial' | 'auth', hop = 0, more = {}): UntimedEvent => ({
   type: 'step',
   hop,
   step,
@@ -17,7 +17,7 @@ const step = (step: 'resolve' | 'wake' | 'dial' | 'auth', hop = 0, more = {}): H
 })
 const LOST = { kind: 'CONNECTION_LOST', message: '' }
 
-test.each<[Happening[], afterMs: number, lines: string[], hint?: string]>([
+test.each<[UntimedEvent[], afterMs: number, lines: string[], hint?: string]>([
   [[], 1000, ['Step 1 of 4', 'Setting course…', 'Working on this device']],
   [
     [step('resolve')],
@@ -43,7 +43,7 @@ test.each<[Happening[], afterMs: number, lines: string[], hint?: string]>([
     0,
     ['', 'The connection to web was lost', 'Attempt 2 of 5 · Trying again…'],
   ],
-])('%j after %d ms', (events, afterMs, lines, hint) => {
+])('the headline after %j and %d ms', (events, afterMs, lines, hint) => {
   const progress = progressOf(WEB, ...events)
   const now = progress.startedAt + afterMs
   expect(Object.values(connectHeadline(progress, now))).toEqual(lines)
@@ -63,7 +63,7 @@ test.each<[kind: string, hop: number, title: string, reason: RegExp, actions: st
   ['HOSTKEY_REVOKED', 1, 'Could not connect to web', /revoked/, ['retry', 'known-hosts']],
   ['NOT_FOUND', 1, 'Could not connect to web', /no longer exists/, []],
   ['NEW_KIND', 1, 'Could not connect to web', /^The connection failed/, ['retry', 'edit-host']],
-])('%s at hop %d', (kind, hop, title, reason, actions) => {
+])('the texts and actions for the error %s at hop %d', (kind, hop, title, reason, actions) => {
   const view = connectFailureView(progressOf(GATE, step('dial', hop), failing(kind)))!
   expect([formatConnectText(view.title), view.actions]).toEqual([title, actions])
   expect(formatConnectText(view.reason!)).toMatch(reason)

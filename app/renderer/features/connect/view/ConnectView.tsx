@@ -6,7 +6,7 @@ import { typeIntoField } from '../../../kit/layers/focus.ts'
 import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
 import { useNow } from '../../../state/clock.ts'
 import { ConnectPrompt } from '../../prompts/ConnectPrompt.tsx'
-import { isAlarming } from '../../prompts/wording.ts'
+import { isHostKeyMismatch } from '../../prompts/wording.ts'
 import { Passage } from '../passage/Passage.tsx'
 import { connectFailureView } from '../texts/failure.ts'
 import { connectSlowHint } from '../texts/headline.ts'
@@ -90,7 +90,7 @@ export function ConnectView(props: ConnectViewProps) {
         {prompt && (
           <Card
             key={prompt.promptId}
-            tone={isAlarming(prompt) ? 'danger' : 'warning'}
+            tone={isHostKeyMismatch(prompt) ? 'danger' : 'warning'}
             anchor={anchorAt(asker?.stop ?? waypoints.length - 1)}
           >
             <ConnectPrompt

@@ -55,7 +55,7 @@ export function Controls(props: ControlsProps) {
             </Button>
           </>
         )}
-        {phase === 'failed' && failure && <WaysOn {...props} failure={failure} log={log} />}
+        {phase === 'failed' && failure && <FailureActions {...props} failure={failure} log={log} />}
         <Button
           size={size}
           variant="text"
@@ -75,7 +75,7 @@ export function Controls(props: ControlsProps) {
   )
 }
 
-function WaysOn(props: ControlsProps & { failure: ConnectFailureView; log: ConnLogEntry[] }) {
+function FailureActions(props: ControlsProps & { failure: ConnectFailureView; log: ConnLogEntry[] }) {
   const { size, failure, log, extra = [], can, onAction, onClose } = props
   const { t } = useTranslation('connect')
   const [isCopied, setCopied] = useState(false)

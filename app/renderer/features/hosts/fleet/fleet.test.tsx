@@ -160,7 +160,7 @@ test('the inventory is exported as CSV without formulas', () => {
 test.each([
   ['blocked', '1 host is left out: the policy of Ops', ['web']],
   ['allowed', 'connected to it.Host', ['shared', 'web']],
-])("a team's hosts are kept out of the export until its policy is read: %s", async (value, note, labels) => {
+])('the hosts of a team are exported only if its policy is loaded and allows it: %s', async (value, note, labels) => {
   const policies = Promise.withResolvers<DevicePolicies>()
   const main = await openHostsScreen([web, hostIn(TEAM, { label: 'shared' })], {
     'policy.device': () => policies.promise,

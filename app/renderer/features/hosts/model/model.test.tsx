@@ -71,7 +71,7 @@ test('groups in a cycle, and those below them, are shown at the top level', () =
 test.each([
   [false, 2, ['0+1', 'hosts', '1+2', '3+1'], [0, 2, 2, 3]],
   [true, 3, ['0+1', 'db', '1+1', 'web', '2+1', '', '3+1'], [0, 2, 4, 6]],
-])('lines, by tag: %s, of %i cards', (groupByTag, columns, shown, lineOfEach) => {
+])('the lines when grouped by tag: %s, with %i cards each', (groupByTag, columns, shown, lineOfEach) => {
   const lines = layOut(browsed({ groupByTag }), columns, true)
   const texts = Array.from({ length: lines.length }, (_, at) => lines.at(at)!).map((line) => {
     if ('start' in line) return `${line.start}+${line.count}`
@@ -84,7 +84,7 @@ test.each([
   ['[1,"a"]', ['a']],
   ['{"0":"a"}', []],
   ['a', []],
-])('a drop of %s carries %j', (text, ids) => {
+])('dropping %s gives the ids %j', (text, ids) => {
   const data = new DataTransfer()
   data.setData(HOST_DRAG_MIME, text)
   expect(readHostDrop(data)).toEqual(ids)
@@ -94,7 +94,7 @@ test.each([
   ['/home/al/.ssh/config', '/home/al/.ssh/work', '~/.ssh/work'],
   ['/home/al/.ssh/config', '/home/alice/x', '/home/alice/x'],
   ['C:\\Users\\al\\.ssh\\config', 'C:\\Users\\al\\.ssh\\work', '~\\.ssh\\work'],
-])('beside %s, %s is shown as %s', (path, file, shown) => expect(shortPath({ path }, file)).toBe(shown))
+])('with the config at %s, %s is shown as %s', (path, file, shown) => expect(shortPath({ path }, file)).toBe(shown))
 
 test.each([
   ['ann.marie_lee@example.com', 'AL'],

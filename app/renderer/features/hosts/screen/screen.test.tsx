@@ -143,20 +143,23 @@ test.each([
   ['New host', 'Label', 'included', 'already has a host of this name'],
   ['New host', 'Label', 'web-*', 'cannot hold * or ?'],
   ['Edit', 'SSH port', '2222', 'read from ~/.ssh/work'],
-])('what the linked file would not take is refused at its field: %s, %s %s', async (action, label, text, message) => {
-  const main = await open()
-  await entry('SSH config').dblClick()
-  if (action === 'Edit') await chooseInMenu('included', action)
-  else {
-    await button('Add').click()
-    await page.getByRole('menuitem', { name: action }).click()
-    await page.getByLabelText('Address', { exact: true }).fill('gate')
-  }
-  await page.getByLabelText(label, { exact: true }).fill(text)
-  await button('Save').click()
-  await expect.element(page.getByRole('alert')).toMatchTextContent(message)
-  expect(main.asked('entities.save')).toEqual([])
-})
+])(
+  'values that the linked file cannot hold show an error at their field: %s, %s %s',
+  async (action, label, text, message) => {
+    const main = await open()
+    await entry('SSH config').dblClick()
+    if (action === 'Edit') await chooseInMenu('included', action)
+    else {
+      await button('Add').click()
+      await page.getByRole('menuitem', { name: action }).click()
+      await page.getByLabelText('Address', { exact: true }).fill('gate')
+    }
+    await page.getByLabelText(label, { exact: true }).fill(text)
+    await button('Save').click()
+    await expect.element(page.getByRole('alert')).toMatchTextContent(message)
+    expect(main.asked('entities.save')).toEqual([])
+  },
+)
 
 test('opening a host shows its existing terminal, and prefers a connected one', async () => {
   await open()
@@ -172,7 +175,7 @@ test('opening a host shows its existing terminal, and prefers a connected one', 
   expect(tabTitles()).toHaveLength(2)
 })
 
-test.each([20, 21])('a folder of %i hosts is connected, above 20 after a question', async (count) => {
+test.each([20, 21])('a folder of %i hosts is connected, above 20 after a confirmation', async (count) => {
   const below = groupIn(PERSONAL, { parentGroupId: prod.id })
   await openHostsScreen([
     prod,

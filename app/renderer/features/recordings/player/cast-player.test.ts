@@ -5,7 +5,7 @@ import { CastPlayer, type PlayerTimers } from './cast-player.ts'
 /** Logs what reaches the screen: "+text" for output, "size" for a resize and "=size" for a reset. */
 function playerOf(events: CastEvent[], options: { speed?: number; skipIdle?: boolean } = {}) {
   const shown: string[] = []
-  const clock = clockByHand()
+  const clock = manualClock()
   const sink = {
     reset: (cols: number, rows: number) => void shown.push(`=${cols}x${rows}`),
     write: (text: string) => void shown.push(`+${text}`),
@@ -16,7 +16,7 @@ function playerOf(events: CastEvent[], options: { speed?: number; skipIdle?: boo
   return { player, pass: clock.pass, shown: () => shown.splice(0) }
 }
 
-function clockByHand() {
+function manualClock() {
   let now = 0
   let due: { at: number; run: () => void; handle: number } | undefined
   let handles = 0

@@ -34,7 +34,7 @@ test.each([
   ['lines within margins', false, `top\x1b[2;4r\x1b[2H${lines(200)}`],
   ['lines on the alternate screen', false, `main\x1b[?1049h${lines(200)}\x1b[?1049l`],
   ['colours that came back with the cursor', false, `${lines(9)}\x1b[31m\x1b7\x1b[0m\x1b[32m\x1b8${lines(99, 'red ')}`],
-])('%s: the terminal ends up the same', async (_, isShorter, output) => {
+])('shortened output leaves the terminal in the same state: %s', async (_, isShorter, output) => {
   const shortened = withoutScrolledOut(output, ENOUGH)
   expect(shortened.length < output.length).toBe(isShorter)
   expect(await shownBy(shortened)).toBe(await shownBy(output))

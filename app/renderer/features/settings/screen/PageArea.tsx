@@ -5,7 +5,7 @@ import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
 import { SettingErrorsProvider, SettingLocksProvider } from '../../../kit/forms/RowError.tsx'
 import { type CategoryId, loadPage } from '../categories.ts'
 import { SettingsPageContext } from '../context.ts'
-import { ringRow } from './jump.ts'
+import { highlightRow } from './jump.ts'
 import { useSettingLocks } from './locks.tsx'
 import { useSaving } from './saving.ts'
 
@@ -48,7 +48,7 @@ function CategoryPage({ category, jump }: PageAreaProps) {
     staleTime: 'static',
     gcTime: Infinity,
   })
-  useEffect(() => Page && jump && ringRow(jump.key), [Page, jump])
+  useEffect(() => Page && jump && highlightRow(jump.key), [Page, jump])
   if (Page) return <Page />
   return error && <LoadFailure error={error} onRetry={refetch} />
 }

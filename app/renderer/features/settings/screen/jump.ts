@@ -6,7 +6,7 @@ const CONTROL = ':is(input, textarea, button, select):not([data-help], [tabindex
  * Scrolls to a setting's row, focuses its control and highlights it. Returns the function that ends the highlight
  * early.
  */
-export function ringRow(settingKey: string): (() => void) | undefined {
+export function highlightRow(settingKey: string): (() => void) | undefined {
   const row = document.getElementById(`setting-${settingKey}`)
   if (!row) return undefined
   row.scrollIntoView({ block: 'center' })

@@ -3,7 +3,7 @@ import { useResolvedHost } from '../../../state/queries.ts'
 import { useConnectProgress } from '../../../workspace/connect-progress.ts'
 import { cancelConnect, isRemote, sftpProgressIdOf } from '../../../workspace/files/targets.ts'
 import { ConnectScreen } from '../../connect/ConnectScreen.tsx'
-import { canLeadOn, leadOn } from '../../connect/failure-actions.ts'
+import { canRunFailureAction, runFailureAction } from '../../connect/failure-actions.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
 
 /** The progress id of the pane's connect screen while that is shown. */
@@ -22,8 +22,10 @@ export function SftpConnect({ pane, id, isActive }: { pane: PaneModel; id: strin
       variant="page"
       color={tabColorName(host?.tabColor.value)}
       active={isActive}
-      can={(action) => canLeadOn(action, hostId)}
-      onAction={(action, jumpHostId) => (action === 'retry' ? pane.reconnect() : leadOn(action, hostId, jumpHostId))}
+      can={(action) => canRunFailureAction(action, hostId)}
+      onAction={(action, jumpHostId) =>
+        action === 'retry' ? pane.reconnect() : runFailureAction(action, hostId, jumpHostId)
+      }
       onCancel={() => cancelConnect(pane.state.target)}
     />
   )

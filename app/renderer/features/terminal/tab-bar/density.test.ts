@@ -9,7 +9,7 @@ test.each([
   [456, 2],
   [455, 3],
   [0, 0],
-])('a strip of %i px with one terminal tab is at level %i', (px, level) => {
+])('a tab bar of %i px with one terminal tab has density %i', (px, level) => {
   expect(stripDensity(px / 16, ['web'], true, 0)).toBe(level)
 })
 

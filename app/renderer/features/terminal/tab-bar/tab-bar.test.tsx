@@ -31,7 +31,7 @@ test.each([
   ['its left quarter', 'c', 0.1, ['b', 'a', 'c']],
   ['the left quarter of its neighbour', 'b', 0.1, ['a', 'b', 'c']],
   ['its middle', 'c', 0.5, ['b', 'c +1']],
-])('a tab dropped on another, at %s', async (_, target, across, expected) => {
+])('dropping a tab on %s of another reorders or merges them', async (_, target, across, expected) => {
   const { main } = await openTabs('a', 'b', 'c')
   const x = tab(target).element().clientWidth * across
   await userEvent.dragAndDrop(tab('a'), tab(target), { targetPosition: { x, y: 15 } })

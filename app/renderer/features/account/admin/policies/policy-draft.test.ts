@@ -41,7 +41,7 @@ test.each<[PolicyKey, Partial<PolicyDraft>, unknown]>([
   ['lock.required', { reason: 'a'.repeat(280) + '\n' }, true],
   ['lock.required', { reason: 'a'.repeat(281) }, 'invalid'],
   ['lock.required', { reason: 'two\nlines' }, 'invalid'],
-])('a new policy %s with %j is %j', (key, edit, value) => {
+])('a new policy %s with the edit %j is saved as %j', (key, edit, value) => {
   const { draft } = edited(key, { mode: 'locked', ...edit })
   const change = changeOf(entry(key), undefined, draft)
   expect(change === 'invalid' ? change : change?.value).toEqual(value)

@@ -20,4 +20,4 @@ test.each([
   ['[link](https://a.example) <https://b.example>', 'https://a.example https://b.example'],
   ['[here](./file)', 'here'],
   ['2*3*4 *one* **two** `three` _four_', '2*3*4 one two three _four_'],
-])('%s reads as %s', (marked, plain) => expect(inlineText(marked)).toBe(plain))
+])('%s as plain text is %s', (marked, plain) => expect(inlineText(marked)).toBe(plain))

@@ -100,7 +100,7 @@ test.for<[Partial<Source>, object]>([
     { kind: 'json', mode: 'registry' },
     { kind: 'json', path: '/file' },
   ],
-])('only what belongs to the chosen source is sent: %o', ([chosen, request]) => {
+])('only the fields of the chosen source are sent: %o', ([chosen, request]) => {
   const entered = { path: '/file', content: ' text', headings: { label: ' Host ', port: ' ' } }
   expect(previewRequest({ kind: 'csv', mode: 'file', ...entered, ...chosen }, [])).toEqual(request)
 })

@@ -29,7 +29,7 @@ test.each([
   ['a.json', ' ', 'a'],
   ['.json', undefined, 'Imported theme'],
   ['a.json', 'n'.repeat(99), 'n'.repeat(64)],
-])('%s with the name %j gets a new id and no foreign keys', async (file, name, wanted) => {
+])('%s with the name %j gets a new id, and unknown keys are dropped', async (file, name, wanted) => {
   const colours = { foreground: 'banana', background: '#000' }
   const draft = await read(file, JSON.stringify({ ...colours, name, id: 'theirs', author: 'x' }))
   expect(draft).toEqual({ ...colours, name: wanted, id: expect.stringMatching(/^custom-/) })

@@ -16,7 +16,7 @@ const BACKUP_FILES = [{ name: 'Velmarch backup', extensions: ['velmarchbackup', 
 const buttonsClass = 'flex flex-wrap gap-2'
 
 /** The ways to recover a profile that did not open. After a success, the main process reloads the page. */
-export function WaysOut() {
+export function RecoveryOptions() {
   const { t } = useTranslation('profile')
   const [running, setRunning] = useState<Action>()
   const [error, setError] = useState<string>()

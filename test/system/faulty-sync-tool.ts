@@ -7,7 +7,7 @@ type Random = (below: number) => number
  * Synchronizes folders like a poor sync tool: late, in any order, half a file at a time, some files twice, and some
  * under another name after which the original is deleted. It loses no data.
  */
-export class BadCopier {
+export class FaultySyncTool {
   readonly #folders: readonly string[]
   readonly #random: Random
   /** The folders that have the complete file, by file name. If it is missing in one of them, it was deleted there. */
@@ -20,7 +20,7 @@ export class BadCopier {
   }
 
   /** Copies some of the new files, incompletely or in the wrong order. */
-  async carrySome(): Promise<void> {
+  async copySome(): Promise<void> {
     for (const { bytes, to, name } of await this.#missing()) {
       const fate = this.#random(12)
       if (fate < 5) continue
@@ -35,7 +35,7 @@ export class BadCopier {
   }
 
   /** Copies everything correctly. */
-  async carryAll(): Promise<void> {
+  async copyAll(): Promise<void> {
     for (;;) {
       const missing = await this.#missing()
       if (missing.length === 0) return

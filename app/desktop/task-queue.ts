@@ -1,9 +1,9 @@
 /** Runs tasks one after the other. */
-export class Turns {
+export class TaskQueue {
   #last: Promise<unknown> = Promise.resolve()
 
-  take<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = this.#last.then(work)
+  run<Result>(task: () => Promise<Result>): Promise<Result> {
+    const result = this.#last.then(task)
     // The caller handles a failure; the next task runs all the same.
     this.#last = result.catch(() => {})
     return result
