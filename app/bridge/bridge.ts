@@ -40,7 +40,7 @@ function installBridge(port: Port, channels: Channels): void {
 
   const velmarch = {
     invoke(channel: unknown, input?: unknown): Promise<unknown> {
-      // Left out, since on its way an undefined argument would become null, which no request takes.
+      // Left out, because JSON would turn undefined into null, which no request accepts.
       const inputs = input === undefined ? [] : [input]
       if (invokes.has(channel)) return port.invoke('velmarch:invoke', channel, ...inputs)
       const message = `Unknown IPC channel: ${String(channel)}`

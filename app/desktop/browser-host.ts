@@ -174,7 +174,7 @@ export class BrowserHost {
         await devTools.root.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       }
     } catch {
-      // The page has gone, or the answer could not be made: either way it gets none.
+      // The page has closed, or creating the answer failed.
       devTools.root.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(ignoreGone)
     }
   }
@@ -241,7 +241,7 @@ function displayFlags(): string[] {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env
   if (!WAYLAND_DISPLAY) return DISPLAY ? ['--ozone-platform=x11'] : []
   // Only X lets a window be placed and have no frame. Weston leaves it where it first appears, and at the default
-  // position its title bar would lie beneath the panel.
+  // position its title bar would be below the panel.
   if (DISPLAY) return ['--ozone-platform=x11', '--window-position=80,80']
   // Where the compositor draws no title bar, the browser does. The second flag removes the context menu of that bar.
   return ['--ozone-platform=wayland', '--force-app-mode']

@@ -162,7 +162,7 @@ function prepareProfile(profile: string): void {
 function lastLines(child: ChildProcess): () => string {
   let last = ''
   child.stderr?.on('data', (data: Buffer) => (last = (last + data.toString()).slice(-2000)))
-  // Helper processes that lost the browser write the last lines, after the one that says why it ended.
+  // The last lines come from helper processes that have lost the browser. The cause is in a line before them.
   const isCause = (line: string): boolean => !line.includes('Broken pipe')
   return () => last.trim().split('\n').filter(isCause).slice(-2).join('\n')
 }

@@ -1,5 +1,5 @@
 /**
- * The binary form of the browser's control protocol: CBOR in which every map and array stands in an envelope (a tagged
+ * The binary form of the browser's control protocol: CBOR in which every map and array is in an envelope (a tagged
  * byte string with a 32-bit length), so that a reader can skip it unread.
  */
 const ENVELOPE = [0xd8, 0x18, 0x5a]

@@ -1,6 +1,6 @@
 /**
  * What an application needs of a desktop: windows that show its pages, messages between them and the main process,
- * and everything that only the system can do. The application knows nothing else of the layer below.
+ * and everything that only the system can do. The application uses the desktop layer only through this interface.
  */
 export type { PagePort } from './page/port.ts'
 

@@ -48,7 +48,7 @@ export class DevTools {
       })
     })
     reader.on('data', (data: Buffer) => this.#receive(data))
-    // Both end with 'close', which tells everyone who waits.
+    // Both then emit 'close', which rejects all pending calls.
     reader.on('error', () => reader.destroy())
     writer.on('error', () => reader.destroy())
   }

@@ -19,7 +19,7 @@ export function restoredUnderPointer(maximized: Rect, { width, height }: Size, x
   return { x: Math.round(maximized.x + x - (x / maximized.width) * width), y: maximized.y, width, height }
 }
 
-/** A window of a known size stands in the middle of the area, unless it has a place. */
+/** Centres a window with a size but no position in the area. */
 export function centredByDefault(bounds: Partial<Rect>, area: Rect): Partial<Rect> {
   if (bounds.width === undefined || bounds.height === undefined) return bounds
   const x = bounds.x ?? area.x + Math.max(0, Math.round((area.width - bounds.width) / 2))

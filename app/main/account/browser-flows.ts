@@ -20,7 +20,7 @@ export function waitTime({ expiresAt }: BrowserFlow, timeoutMs = DEFAULT_WAIT_MS
   return Math.min(timeoutMs, Math.max(MIN_WAIT_MS, expiresAt - Date.now()))
 }
 
-/** Sign-ins that are under way on a page of the system's browser. */
+/** Pending sign-ins in the system's browser. */
 export class BrowserFlows<Flow extends BrowserFlow> {
   readonly #unknown: () => VelmarchError
   readonly #flows = new Map<string, { flow: Flow; listener: LoopbackRedirect; expiry: NodeJS.Timeout }>()

@@ -167,7 +167,7 @@ test('a host that the server has lost does not block the edits of a member who c
   await restore()
   await ben.container.app.entities.save({ ...web, label: 'edited' })
   await eventually(async () => !(await ben.invoke('sync.now')).errors.includes('NETWORK'))
-  // The connection that is back begins a run of its own.
+  // Restoring the connection starts another sync.
   await expect.poll(() => ben.container.app.syncState).toMatchObject({ status: 'idle', pending: 0 })
   expect(await hosts(ben)).toEqual(['Ops: edited, undefined', 'Ops: lost, undefined'])
 })

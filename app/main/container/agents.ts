@@ -21,7 +21,7 @@ export function connectAgentPath(source: SshAgentSource, env: AgentEnvironment):
   return candidates.find((path) => isPipe(path, env) || existsSync(path)) ?? candidates[0]
 }
 
-/** For each kind of agent, where it would be and whether something answers there. */
+/** The expected path of each kind of agent, and whether an agent is running there. */
 export function detectAgents(env: AgentEnvironment): Promise<AgentProbe[]> {
   return Promise.all(SshAgentSource.options.map((source) => probeSource(source, env)))
 }

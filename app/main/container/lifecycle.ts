@@ -153,7 +153,7 @@ export class ProfileLifecycle implements ProfileContext {
     void this.#emitter.emit('pageReady', pageId)
   }
 
-  /** The page has closed, crashed or been loaded anew. Never fails. */
+  /** The page has closed, crashed or been reloaded. Never fails. */
   closeSessionsOwnedBy(pageId: number): Promise<void> {
     return this.#emitter.emit('pageLost', pageId)
   }

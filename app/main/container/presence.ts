@@ -6,7 +6,7 @@ export function createPresence(context: ProfileContext): TeamPresence {
   const presence = new TeamPresence(presencePorts(context))
   const refresh = () => void presence.refresh()
   presence.onChange((state) => context.options.events.emit('presence.state', state))
-  // The state of sync tells of a new account, too.
+  // A new account also changes the state of sync.
   for (const event of ['locked', 'unlocked', 'settingsChanged', 'sessionsDropped', 'syncState'] as const)
     context.on(event, refresh)
   context.on('sessionsMade', ({ manager, offs }) => offs.push(manager.onState(refresh)))

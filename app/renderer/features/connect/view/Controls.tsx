@@ -38,7 +38,7 @@ export function Controls(props: ControlsProps) {
 
   return (
     <>
-      {/* Late, so that a connection that is up at once shows no button that nobody could have pressed. */}
+      {/* Delayed, so that a fast connection does not flash a button. */}
       <div data-late={(motion && phase === 'connecting' && !isAsking) || undefined} className="connect-buttons">
         {phase === 'connecting' && !isAsking && (
           <Button size={size} onClick={onCancel}>
