@@ -195,7 +195,7 @@ export class Page {
   }
 
   #openLink(): PageLink {
-    // Stands for a click: a page that nobody has clicked cannot ask before it is closed.
+    // Simulates a click, because a page without one cannot ask before it is closed.
     this.#session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
     return new PageLink(this.#session, this.#contextId, {
       received: (channel, args) => {
@@ -265,7 +265,7 @@ export class Page {
   }
 
   #endHang(): void {
-    // Only resumed, the script would go on from a state that it never expected.
+    // If it were only resumed, the script would continue in a state that it never expected.
     this.#session.send('Runtime.terminateExecution').catch(ignoreGone)
     this.#revive('unresponsive')
   }

@@ -46,7 +46,7 @@ export async function timeSftp(server: Login, command: string): Promise<number> 
   return performance.now() - begun
 }
 
-/** Milliseconds from a key to its echo: the median and the slowest percent. */
+/** Milliseconds from a key to its echo: the median and the 99th percentile. */
 export async function type(terminal: Terminal, keys = 2000): Promise<string> {
   let heard = (): void => {}
   terminal.onData((bytes) => Buffer.from(bytes).includes('k') && heard())

@@ -15,7 +15,7 @@ export interface BrowserFlow {
   flowSecret: string
 }
 
-/** How long to wait: at most until the flow expires, less a second for the browser. */
+/** How long to wait: at most until the flow expires, but always at least `MIN_WAIT_MS`. */
 export function waitTime({ expiresAt }: BrowserFlow, timeoutMs = DEFAULT_WAIT_MS): number {
   return Math.min(timeoutMs, Math.max(MIN_WAIT_MS, expiresAt - Date.now()))
 }

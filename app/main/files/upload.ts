@@ -44,7 +44,7 @@ interface Upload {
   tell: (status: TerminalUploadEvent['status'], more?: Partial<TerminalUploadEvent>) => void
 }
 
-/** Uploads files that are dropped or pasted on a terminal, and returns the paths to type into its shell. */
+/** Uploads files that are dropped or pasted on a terminal, and reports the paths to type into its shell. */
 export class TerminalUpload {
   readonly #ports: UploadPorts
   /** Each session's upload folder on its host, as it was when created. */

@@ -25,7 +25,7 @@ export function registerFleetHandlers(router: Router, container: AppContainer): 
   router.handle('pull.forget', ({ pullId }) => pull.forget(pullId))
 }
 
-/** The hosts with these ids or with these tags, sorted by label. */
+/** The given hosts, or those that match the tag rule, sorted by label. */
 export async function fleetHosts(
   app: VelmarchApp,
   { hostIds, tagRule }: { hostIds?: string[]; tagRule?: TagRule },

@@ -3,7 +3,7 @@ import type { VelmarchApp } from '#services/app'
 import { expandConnectContext } from '#sessions/connect/target'
 import { scopeOf } from '#sessions/connect/vaults'
 
-/** The combined policy of the teams of all hosts on a session's route. A session without a saved host has none. */
+/** The combined policy of the teams of all hosts on a session's route. A session without a saved host counts as personal. */
 export async function sharePolicy({ entities, hosts, vaults, policy }: VelmarchApp, hostId: string | null) {
   if (hostId === null) return policy.effectiveFor({ teams: [], personal: true })
   return policy.effectiveFor(scopeOf(await vaults.list(), await vaultsOfRoute({ entities, hosts }, hostId)))

@@ -26,7 +26,7 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
   const renderRows = renderer.renderRows.bind(renderer)
   // A hidden widget still rebuilds all its rows at every scroll. So a refresh is postponed until it is visible again,
   // and then includes all rows. That would be too slow for the cursor's row, which is redrawn on focus, shortly before
-  // the widget notices that it is visible.
+  // the widget notices that it is visible: so a single row is drawn at once.
   const drawRows = (first: number, last: number) =>
     first < last && isOffScreen() ? terminal.refresh(first, last) : renderRows(first, last)
   const moveScrollBar = viewport._sync.bind(viewport)

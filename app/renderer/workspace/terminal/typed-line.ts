@@ -1,4 +1,4 @@
-/** Longer lines are neither completed nor stored. */
+/** Lines from this length on are neither completed nor stored. */
 export const MAX_LINE_CHARS = 4096
 
 /** The line at the prompt, derived from the keys that were sent. The shell's own line editor cannot be read. */
