@@ -27,7 +27,7 @@ export interface FailedMachine {
 }
 
 export const LOGIN_KINDS = /^(?:AUTH|KEY_|NEEDS_INPUT$)/
-/** Errors that would only occur again. */
+/** Errors that a retry cannot avoid. */
 const HOPELESS_KINDS = /^(?:NOT_FOUND|MOSH_CHAIN_UNSUPPORTED|MOSH_CLIENT_MISSING)$/
 /** Errors that no setting of the host can fix. */
 const BLAMELESS_KINDS = /^(?:HOSTKEY|(?:NOT_FOUND|CORE_CRASHED|CANCELLED)$)/

@@ -16,7 +16,7 @@ const STEPS: Partial<Record<string, number>> = {
   End: Infinity,
   Home: -Infinity,
 }
-/** Opens a row's menu beside the icon, in pixels from the left edge. */
+/** A row's menu opens beside its icon, this many pixels from the left edge. */
 const MENU_INDENT = 24
 
 /** Returns whether the list handled the key. All others go on to the window. */
