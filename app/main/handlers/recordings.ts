@@ -24,7 +24,7 @@ export function registerRecordingHandlers(router: Router, container: AppContaine
   })
   router.handle('recordings.delete', async ({ ids }) => {
     await recordings.stored.delete(ids)
-    recordings.tellOfChange()
+    recordings.notifyOfChange()
   })
 
   router.handle('session.recording.get', ({ sessionId }) => recordings.live?.recordingOf(sessionId) ?? null)

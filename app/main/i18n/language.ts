@@ -11,7 +11,7 @@ interface Translations {
 
 const logger = createLogger('i18n')
 
-/** The language of what the main process shows itself. A text that a catalogue lacks is shown in English. */
+/** The language of texts that the main process shows itself. Missing translations are shown in English. */
 export class MainLanguage {
   readonly #system: () => string[]
   readonly #load: (language: Language) => Promise<Translations>
@@ -20,20 +20,20 @@ export class MainLanguage {
   #current: Language = 'en'
   #translations: Translations = {}
 
-  /** `system`: the languages that the system prefers, the best first. */
+  /** `system` returns the system's preferred languages, best first. */
   constructor(system: () => string[], load = loadTranslations) {
     this.#system = system
     this.#load = load
   }
 
-  /** Settles once the texts are there. The latest choice wins. */
+  /** Settles when the texts are loaded. The latest choice wins. */
   choose(choice: LanguageChoice = 'system'): Promise<void> {
     const language = resolveLanguage(choice, this.#preferred())
     if (this.#chosen?.language !== language) this.#chosen = { language, shown: this.#show(language) }
     return this.#chosen.shown
   }
 
-  /** Until a profile has chosen, the system's language holds. */
+  /** Until a profile has set a language, the system's is used. */
   settled(): Promise<void> {
     return this.#chosen?.shown ?? this.choose()
   }
@@ -66,7 +66,7 @@ export class MainLanguage {
     try {
       return this.#system()
     } catch {
-      // A system that cannot tell prefers none.
+      // The system could not tell its languages.
       return []
     }
   }

@@ -1,7 +1,7 @@
 import type { MenuAppCommand, MenuRole } from '#contract/ipc/views/menu'
 import type { ActionId } from '#core-model/settings/shortcuts'
 
-/** The English of the menu, and what every other language falls back on. */
+/** The English texts of the menu, which also replace missing translations. */
 export const MENU_TEXT = {
   action: {
     'tab.new': 'New Tab',

@@ -24,7 +24,7 @@ export class DesktopNotifications {
   /** What each window's page last reported to show. */
   readonly #shown = new Map<number, InvokeInput<'notifications.attention'>>()
   #hub: NotificationHub | undefined
-  #telling: NodeJS.Timeout | undefined
+  #updateTimer: NodeJS.Timeout | undefined
 
   constructor(context: ProfileContext) {
     this.#context = context
@@ -32,13 +32,13 @@ export class DesktopNotifications {
     context.on('opened', (app) => this.#open(app))
     context.on('sessionsMade', ({ manager, offs }) => offs.push(this.hub.attachSessions(manager)))
     context.on('locked', () => this.#hub?.locked())
-    context.on('unlocked', () => this.#tellWindows())
+    context.on('unlocked', () => this.#notifyWindows())
     context.on('syncState', (state) => this.#hub?.syncState(state))
     context.on('accountEnded', () => this.#hub?.store.clear())
     context.on('pageLost', (pageId) => this.#shown.delete(pageId))
     context.onClose('storage', async () => {
       await this.#hub?.dispose()
-      clearTimeout(this.#telling)
+      clearTimeout(this.#updateTimer)
     })
   }
 
@@ -74,16 +74,16 @@ export class DesktopNotifications {
       checkUpdate: async () => this.checkUpdate(),
     })
     this.#hub = hub
-    hub.store.onChange(() => (this.#telling ??= setTimeout(() => this.#tellWindows(), WINDOW_UPDATE_MS)))
+    hub.store.onChange(() => (this.#updateTimer ??= setTimeout(() => this.#notifyWindows(), WINDOW_UPDATE_MS)))
     hub.onTriggers((sessionId, triggers) => events.emit('notifications.triggersChanged', { sessionId, triggers }))
     void hub.checkAccount()
     const unfinished = await meta.get(UNFINISHED_META)
     if (Array.isArray(unfinished)) hub.unfinishedTransfers(unfinished.length)
   }
 
-  #tellWindows(): void {
-    clearTimeout(this.#telling)
-    this.#telling = undefined
+  #notifyWindows(): void {
+    clearTimeout(this.#updateTimer)
+    this.#updateTimer = undefined
     if (this.#hub) this.#context.options.events.emit('notifications.changed', this.#hub.snapshot())
   }
 

@@ -54,7 +54,7 @@ export class RecordingServices {
     })
   }
 
-  tellOfChange(): void {
+  notifyOfChange(): void {
     this.#context.options.events.emit('recordings.changed', {})
   }
 
@@ -71,8 +71,8 @@ export class RecordingServices {
           ({ user }) => user?.id ?? null,
           () => null,
         ),
-      onPart: (recording) => (recording.live ? this.tellOfChange() : void this.#prune()),
-      onFailed: (sessionId, recording, error) => void this.#tellOfFailure(sessionId, recording, error),
+      onPart: (recording) => (recording.live ? this.notifyOfChange() : void this.#prune()),
+      onFailed: (sessionId, recording, error) => void this.#reportFailure(sessionId, recording, error),
     })
     this.#recorders = recorders
     offs.push(
@@ -93,10 +93,10 @@ export class RecordingServices {
     await this.#tidying
       .run(() => this.stored.prune())
       .catch((error: unknown) => logger.warn('deleting old recordings failed', { error: messageOf(error) }))
-    this.tellOfChange()
+    this.notifyOfChange()
   }
 
-  async #tellOfFailure(sessionId: string, { hostLabel, input }: Readonly<SessionRecording>, error: unknown) {
+  async #reportFailure(sessionId: string, { hostLabel, input }: Readonly<SessionRecording>, error: unknown) {
     const tr = this.#context.options.language.notify()
     const recordsAgain = await this.#context.confirm({
       title: tr('confirm.recordingFailed.title'),

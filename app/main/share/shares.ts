@@ -67,8 +67,8 @@ export class Shares {
       expiresAt: endsAt,
       readOnly,
       events: {
-        onChange: () => this.#tell(shareId),
-        onControlRequest: (from) => this.#tellOfControlRequest(shareId, session, from),
+        onChange: () => this.#notify(shareId),
+        onControlRequest: (from) => this.#notifyOfControlRequest(shareId, session, from),
         onEnded: (isExpired) => this.#finish(shareId, isExpired),
       },
     })
@@ -87,7 +87,7 @@ export class Shares {
     })
     const inviteUrl = await this.#whileListed(shareId, { role: 'host', session, view }, () => session.start())
     logger.info('share started', { shareId, sessionId })
-    this.#tell(shareId)
+    this.#notify(shareId)
     return { shareId, inviteUrl }
   }
 
@@ -105,7 +105,7 @@ export class Shares {
           relay,
           events: {
             onOutput: (bytes) => this.#show(shareId, pageId, missed, bytes),
-            onChange: () => this.#tell(shareId),
+            onChange: () => this.#notify(shareId),
             onEnded: (isExpired) => this.#finish(shareId, isExpired),
           },
         }),
@@ -184,7 +184,7 @@ export class Shares {
     return share
   }
 
-  #tell(shareId: string): void {
+  #notify(shareId: string): void {
     const share = this.#shares.get(shareId)
     if (share) this.#emit(share.view())
   }
@@ -194,7 +194,7 @@ export class Shares {
     this.#context.options.events.emit('share.state', view)
   }
 
-  #tellOfControlRequest(shareId: string, { participants }: ShareHostSession, userId: string): void {
+  #notifyOfControlRequest(shareId: string, { participants }: ShareHostSession, userId: string): void {
     const name = participants.find((person) => person.userId === userId)?.name ?? ''
     this.#notifications.hub.shareControlRequest(shareId, name)
     this.#context.options.events.emit('share.controlRequest', { shareId, userId, name })

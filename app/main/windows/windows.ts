@@ -78,7 +78,7 @@ export class Windows {
       this.#host.container().prompts.resendPending()
     })
     window.on('ready', () => this.#host.container().onPageReady(pageId))
-    window.on('ready', () => void this.#tellOfLoss(window))
+    window.on('ready', () => void this.#reportLoss(window))
     window.onClosing(() => this.recordWindowBounds(window).then(() => true))
     return window
   }
@@ -143,7 +143,7 @@ export class Windows {
   }
 
   /** Tells the person why the window's tabs are gone. */
-  async #tellOfLoss(window: ShellWindow): Promise<void> {
+  async #reportLoss(window: ShellWindow): Promise<void> {
     const loss = this.#losses.get(window.pageId)
     this.#losses.delete(window.pageId)
     if (!loss || this.#host.container().isLocked()) return

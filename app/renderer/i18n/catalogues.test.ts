@@ -33,10 +33,10 @@ const ROOT = join(import.meta.dirname, '../../..')
 const PLURAL_SUFFIX = /_(one|other)$/
 const PLACEHOLDER = /\{\{([A-Za-z\d]+)\}\}/g
 
-/** Shows how a snippet's variables are written, so its braces are meant to be seen. */
+/** Explains the syntax of a snippet's variables, so its braces are literal. */
 const SNIPPET_SYNTAX_HINT = 'snippets:form.scriptHint'
 
-// The application menu's texts lie in the same folder, but they are the main process's.
+// menu.json is in the same folder, but is used by the main process only.
 const leaves = globSync(join(import.meta.dirname, 'en/*.json'))
   .filter((file) => basename(file) !== 'menu.json')
   .flatMap((file) => leavesOf(JSON.parse(readFileSync(file, 'utf8')), `${basename(file, '.json')}:`))
@@ -45,7 +45,7 @@ const modelLeaves = Object.entries({ connect: CONNECT_TEXT, macro: MACRO_TEXT, n
   ([namespace, texts]) => leavesOf(texts, `${namespace}:`),
 )
 
-/** What a caller has to pass, by the key that it asks for: a plural pair is one key that needs a count. */
+/** The parameters that a caller has to pass, by key. A plural pair is one key that needs a count. */
 const needs = new Map<string, string[]>()
 for (const [path, text] of [...leaves, ...modelLeaves]) {
   const key = path.replace(PLURAL_SUFFIX, '')
@@ -88,7 +88,7 @@ describe('the English catalogues', () => {
     ['hosts:pull.zip.', PullView.shape.zip.options],
     ['hosts:push.status.', PushView.shape.hosts.element.shape.status.options],
     ['hosts:sshConfig.reason.', SshConfigLinkNote.shape.reason.options],
-    // Dismissing has a button of its own.
+    // Dismissing has its own button.
     ['notifications:actions.', NOTIFICATION_ACTIONS.filter((action) => action !== 'dismiss')],
     ['notifications:groups.', NOTIFICATION_GROUPS],
     ['notifications:notify.', NOTIFY_TRIGGERS],
@@ -160,7 +160,7 @@ describe('the texts that the code asks for', () => {
   })
 })
 
-/** Whatever is neither a group nor a text becomes an empty text, which no catalogue may hold. */
+/** Anything that is neither a group nor a text becomes an empty text, which is an error in a catalogue. */
 function leavesOf(group: object, prefix: string): [path: string, text: string][] {
   return Object.entries(group).flatMap(([name, value]) =>
     value?.constructor === Object
@@ -174,7 +174,7 @@ function problemsIn(file: string, source: string): string[] {
 }
 
 function problemsOf({ namespace = '*', key, values }: TextRequest): string[] {
-  // Field help has no English catalogue, and a colon in some other text need not follow a namespace.
+  // Field help has no English catalogue, and in other texts a colon need not follow a namespace.
   if (namespace === 'fieldHelp' || (!values && !namespaces.has(namespace))) return []
 
   const asked = `${namespace}:${key}`

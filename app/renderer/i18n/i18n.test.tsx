@@ -26,13 +26,13 @@ test('only the chosen language is loaded, before the switch, and the latest choi
   expect(loadSpanish).not.toHaveBeenCalled()
 })
 
-test('a catalogue that does not load is shown in English', async () => {
+test('if a catalogue cannot be loaded, its texts are shown in English', async () => {
   addTranslations({ ja: () => Promise.reject(new Error('gone')) })
   await applyLanguageChoice('ja')
   expect([document.documentElement.lang, i18n.t('hosts:title')]).toEqual(['ja', 'Hosts'])
 })
 
-test('a text about one thing names it, also in a language without a singular', async () => {
+test('a text about a single thing names it, even in a language without a singular', async () => {
   const toast = { deleted_one: '{{name}}を削除', deleted_other: '{{count}}件を削除' }
   addTranslations({ ja: async () => ({ '../ja/forwarding.json': { toast } }) })
   await applyLanguageChoice('ja')

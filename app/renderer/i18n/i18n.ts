@@ -19,15 +19,17 @@ const translations = new Map<string, LoadCatalogues>()
 let locale = formatLocale('en', navigator.languages)
 let latestChoice = 0
 
-/** Ready at once with the frame's English texts; catalogues.ts adds all others before any feature loads. */
+/** Starts with the English texts of the frame; catalogues.ts adds all others before any feature loads. */
 export const i18n = createInstance()
 
 export const savedChoice = (): LanguageChoice => readStored(CHOICE_KEY, LANGUAGE_CHOICES) ?? 'system'
 
-/** For a text whose singular names the one thing: Japanese has no singular, but finds this one as a context. */
+/**
+ * For a text whose singular names the single thing. Japanese has no singular, but finds this form through the context.
+ */
 export const counted = (count: number) => (count === 1 ? { count, context: 'one' } : { count })
 
-/** The locale that numbers and dates are written in: "de-CH" for German on a Swiss system. */
+/** The locale for numbers and dates: "de-CH" for German on a Swiss system. */
 export const uiLocale = (): string => locale
 
 /** Loads the chosen language and then switches to it, unless a later choice was made meanwhile. */
@@ -36,7 +38,7 @@ export async function applyLanguageChoice(choice: LanguageChoice = 'system'): Pr
   await switchTo(choice, [loadFrameTexts, loadLanguage])
 }
 
-/** For the first frame, which does not wait for the texts of the features: `applyLanguageChoice` brings those. */
+/** For the first frame, which does not wait for the texts of the features. `applyLanguageChoice` loads those. */
 export const applyFrameLanguage = (): Promise<void> => switchTo(savedChoice(), [loadFrameTexts])
 
 async function switchTo(choice: LanguageChoice, loads: readonly ((language: Language) => Promise<void>)[]) {
@@ -46,11 +48,11 @@ async function switchTo(choice: LanguageChoice, loads: readonly ((language: Lang
   if (thisChoice !== latestChoice) return
   locale = formatLocale(language, navigator.languages)
   document.documentElement.lang = language
-  // Also for texts that came since the language did.
+  // Called again for the same language if more of its texts have been loaded.
   if (i18n.language !== language || language !== 'en') await i18n.changeLanguage(language)
 }
 
-/** Takes catalogues by their paths, which end in the language and the namespace. */
+/** Adds catalogues by their paths, which end with the language and the namespace. */
 export function addCatalogues(catalogues: Catalogues): void {
   for (const [path, texts] of Object.entries(catalogues)) {
     const [, language, namespace] = CATALOGUE_PATH.exec(path)!
@@ -58,7 +60,7 @@ export function addCatalogues(catalogues: Catalogues): void {
   }
 }
 
-/** Like `addCatalogues`, for the languages that are loaded only when they are chosen. */
+/** Like `addCatalogues`, for languages that are loaded only when chosen. */
 export function addTranslations(loaders: Partial<Record<Language, LoadCatalogues>>): void {
   for (const [language, load] of Object.entries(loaders)) translations.set(language, load)
 }
@@ -72,7 +74,7 @@ const loadFrameTexts = (language: Language) =>
 
 const loadLanguage = (language: Language) => take(language, translations.get(language))
 
-/** Never fails: a window with English in place of a catalogue is better than none. */
+/** Never fails: if a catalogue cannot be loaded, the window shows English texts. */
 async function take(language: Language, load: LoadCatalogues | undefined): Promise<void> {
   try {
     addCatalogues((await load?.()) ?? {})
@@ -88,7 +90,7 @@ void i18n.use(initReactI18next).init({
   resources: {},
   ns: 'common',
   defaultNS: 'common',
-  // Texts are drawn as text, never as markup.
+  // React escapes texts itself.
   interpolation: { escapeValue: false },
   returnEmptyString: false,
   initAsync: false,

@@ -3,7 +3,7 @@ import type { CONNECT_TEXT } from '#core-model/connect/connect-text'
 import type { MACRO_TEXT } from '#core-model/snippets/macro-text'
 import type { NOTIFY_TEXT } from '#core-model/notifications/notify-text'
 
-/** The English catalogues as types: a key that they lack does not compile, so no screen can show a bare one. */
+/** The English catalogues as types: a missing key does not compile, so no screen can show a bare key. */
 interface Catalogues {
   account: typeof import('./en/account.json')
   common: typeof import('./en/common.json')
@@ -28,11 +28,11 @@ interface Catalogues {
   connect: Record<keyof typeof CONNECT_TEXT, string>
   macro: Record<keyof typeof MACRO_TEXT, string>
   notify: Record<keyof typeof NOTIFY_TEXT, string>
-  /** Translations only, by help id: the English texts are the entries of the model's catalogue. */
+  /** Only translations, by help id: the English texts are in core-model. */
   fieldHelp: Record<string, string>
 }
 
-/** A key with its namespace, such as "common:nav.hosts", for a table that is translated where it is drawn. */
+/** A key with its namespace, such as "common:nav.hosts", for tables that are translated when rendered. */
 export type TextKey<Namespace extends keyof Catalogues = 'common'> = Namespace extends unknown
   ? `${Namespace}:${Exclude<ParseKeys<Namespace>, `${string}:${string}`>}`
   : never

@@ -29,7 +29,7 @@ const catalogues = [
   { namespace: 'fieldHelp', folder: MODEL, english: helpTexts() },
 ]
 
-/** Every text that may be a label, and where it stands. */
+/** Every text that may be a label, with its places. */
 const places = Map.groupBy(
   catalogues.flatMap(({ namespace, folder, english }) =>
     [...english].map(([key, text]) => ({ file: `${namespace}.json`, folder, key, label: labelOf(text) })),
@@ -37,7 +37,7 @@ const places = Map.groupBy(
   ({ label }) => label,
 )
 
-/** A language that has begun has to be whole. */
+/** If a language has any catalogue, it must have all of them. */
 const files = LANGUAGES.filter((language) => language !== 'en')
   .filter((language) => [WINDOW, MODEL].some((folder) => existsSync(join(ROOT, folder, language))))
   .flatMap((language) =>
@@ -98,7 +98,7 @@ test.each<[language: Translated, english: object, translated: object, faults: st
     { a: 'Supprimer ?', b: 'Supprimer\u00a0?', c: "Saisissez d'abord «\u00a0ssh:\u00a0»" },
     ['a: no no-break space before : ; ? or »: …Supprimer ?…'],
   ],
-])('%s: %j as %j', (language, english, translated, faults) => {
+])('the faults of the %s translation of %j by %j', (language, english, translated, faults) => {
   expect(translationFaults(language, 'hosts', textsOf(english), textsOf(translated), LABELS)).toEqual(faults)
 })
 
@@ -113,12 +113,12 @@ function labelsOf(language: Translated): Labels {
   }
 }
 
-/** Without the dots of what asks for more. */
+/** Removes the ellipsis of labels that open a dialog. */
 function labelOf(text: string): string {
   return text.replace(/…$/, '').toLowerCase()
 }
 
-/** The five parts of an entry that are translated. */
+/** The five translated parts of each help entry. */
 function helpTexts(): Texts {
   return new Map(
     Object.entries<FieldHelpEntry>(FIELD_HELP).flatMap(

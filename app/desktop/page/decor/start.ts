@@ -47,9 +47,9 @@ export function startDecor({ openLayer, showMenu, showBox, addFrameControls, cal
   let pointer = { x: innerWidth / 2, y: innerHeight / 3 }
   let isAltAlone = false
 
-  const tellState = () => tell({ kind: 'state', isFocused: document.hasFocus() })
+  const notifyState = () => tell({ kind: 'state', isFocused: document.hasFocus() })
   for (const type of ['focus', 'blur', 'resize', 'visibilitychange', 'DOMContentLoaded'])
-    addEventListener(type, tellState)
+    addEventListener(type, notifyState)
   addEventListener('DOMContentLoaded', () => (document.title ||= options.title))
   for (const type of ['pointerdown', 'contextmenu'] as const) addEventListener(type, onPointer, true)
   addEventListener('blur', () => (isAltAlone = false))

@@ -54,12 +54,12 @@ async function findAll(
   signal: AbortSignal,
   onProgress: () => void,
 ) {
-  let toldAt = -Infinity
+  let updatedAt = -Infinity
   for (const { row } of entries) {
     if (!links.known(row.hostPattern)) await links.find(row.hostPattern, signal)
     if (signal.aborted) return
-    if (performance.now() - toldAt < REINDEX_MS) continue
-    toldAt = performance.now()
+    if (performance.now() - updatedAt < REINDEX_MS) continue
+    updatedAt = performance.now()
     onProgress()
   }
   onProgress()

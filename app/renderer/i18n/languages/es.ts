@@ -1,6 +1,6 @@
 import type { TextTree } from '#core-model/i18n/text-tree'
 
-// All but the texts of the first frame, in one piece: a request for each file would hold up the screens.
+// All texts except those of the first frame, in one chunk: a request for each file would delay the screens.
 export default import.meta.glob<TextTree>(
   ['../es/*.json', '../../../../packages/core-model/i18n/es/*.json', '!../es/{menu,common}.json'],
   { eager: true, import: 'default' },

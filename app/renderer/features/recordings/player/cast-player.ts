@@ -116,7 +116,7 @@ export class CastPlayer {
     this.#anchor = this.position
     this.#isPlaying = false
     this.#timers.clearTimeout(this.#timer)
-    this.#tell()
+    this.#notify()
   }
 
   toggle(): void {
@@ -172,7 +172,7 @@ export class CastPlayer {
     this.#anchor = position
     this.#since = this.#timers.now()
     this.#schedule()
-    this.#tell()
+    this.#notify()
   }
 
   #schedule(): void {
@@ -188,7 +188,7 @@ export class CastPlayer {
     this.#timer = this.#timers.setTimeout(() => {
       this.#applyUntil(this.position)
       this.#schedule()
-      this.#tell()
+      this.#notify()
     }, wait)
   }
 
@@ -216,7 +216,7 @@ export class CastPlayer {
     return output.slice(at)
   }
 
-  #tell(): void {
+  #notify(): void {
     const { state } = this
     for (const listener of [...this.#listeners]) listener(state)
   }
