@@ -109,7 +109,7 @@ export async function startSshServer({
   const remove = (): void => {
     service?.remove()
     account?.remove()
-    // Nobody but root could empty a folder that a test has made read-only.
+    // Only root could delete the contents of a folder that a test has made read-only.
     execFileSync('chmod', ['-R', 'u+w', folder])
     rmSync(folder, { recursive: true, force: true })
   }

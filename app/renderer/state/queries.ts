@@ -71,7 +71,7 @@ export const useResolvedHost = (hostId: string | null) =>
     staleTime: Infinity,
   })
 
-/** Read again with the host. */
+/** Fetched again whenever resolved hosts are. */
 export const useSshRoute = (host: Pick<Host, 'id' | 'address'> | undefined) =>
   useQuery({
     queryKey: ['hosts.resolve', host?.id, 'route'],

@@ -9,7 +9,7 @@ export interface SshRoute {
 
 type Address = Pick<Host, 'id' | 'address'>
 
-/** With the users, the ports and the jump hosts that a connection would use, also those of the first jump host. */
+/** The users, ports and jump hosts that a connection would use, including the jump hosts of the first one. */
 export async function sshRouteTo(host: Address): Promise<SshRoute> {
   const { target, chain } = await resolved(host)
   const seen = new Set([host.id])

@@ -21,7 +21,7 @@ function ViewOfHost({ hostId, ...props }: ConnectScreenProps & ConnectViewProps)
   return <ConnectView {...props} progress={host ? named(props.progress, host.label) : props.progress} host={host} />
 }
 
-/** An attempt learns the name of its host with the route, and so never when there is none. */
+/** An attempt gets the name of its host together with the route, so without a route it has none. */
 function named(progress: ConnectProgress, label: string): ConnectProgress {
   if (progress.label) return progress
   const waypoints = progress.waypoints.map((waypoint) =>

@@ -27,7 +27,7 @@ export function Button(props: ButtonProps) {
   )
 }
 
-/** It makes room for itself after a moment, so that the button and its neighbours stay in place over quick work. */
+/** Takes up space only after a delay, so that the button and its neighbours do not move during quick work. */
 const SPINNER = 'size-3.5 transition-[width,margin,opacity] delay-200 starting:-mr-1.5 starting:w-0 starting:opacity-0'
 
 const BUSY = {

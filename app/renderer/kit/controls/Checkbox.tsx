@@ -48,7 +48,7 @@ export function Checkbox({ onCheckedChange, label, help, ...props }: CheckboxPro
   )
 }
 
-/** As Enter does in every other field. The primitive keeps the key from the browser. */
+/** Submits the form on Enter, like every other field. Radix hides the key from the browser. */
 function pressDefaultButton(form: HTMLFormElement | null): void {
   const buttons = Array.from(form?.elements ?? []).filter((element) => element instanceof HTMLButtonElement)
   buttons.find(({ type }) => type === 'submit')?.click()

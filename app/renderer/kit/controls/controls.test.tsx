@@ -144,7 +144,7 @@ test('Enter that ends a composition neither selects nor submits, and only submit
   expect(onSubmit).toHaveBeenCalledOnce()
 })
 
-test('Enter in a checkbox presses the default button, where there is one that may be pressed', async () => {
+test('Enter in a checkbox presses the default button, if there is one and it is enabled', async () => {
   const onSubmit = vi.fn()
   const drawForm = (disabled: boolean) =>
     draw(

@@ -6,7 +6,7 @@ import type { Trial } from './pattern-trial-worker.ts'
  * finished.
  */
 const TICK_MS = 100
-/** Three seconds: on a busy machine the worker may wait for one before a harmless pattern gets its turn. */
+/** Three seconds: on a busy machine, the worker may need one before it even starts on a harmless pattern. */
 const MAX_TICKS = 30
 
 const logger = createLogger('terminal-ui')

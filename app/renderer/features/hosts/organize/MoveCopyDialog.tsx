@@ -37,7 +37,7 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
   // Only credentials of the personal vault can stay behind.
   const keepsCredentials = linkMode === 'keep-personal' && sourceIds.every((id) => id === personalVault(vaults)?.id)
 
-  // A host finds its jump hosts in its own vault alone.
+  // The jump hosts of a host must be in the same vault.
   const moving = mode === 'move' ? idsOf(hosts) : []
   const stranded = library.filter(
     ({ id, vaultId, config }) =>
