@@ -11,7 +11,7 @@ import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt } from '../../kit/layers/toast.ts'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
 import { ListSearch } from '../../kit/screens/ListSearch.tsx'
-import { RecordList, type RecordRowProps } from '../../kit/screens/RecordList.tsx'
+import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { RecordingDetail } from './RecordingDetail.tsx'
 import { RecordingItem } from './RecordingItem.tsx'
@@ -69,7 +69,7 @@ export function RecordingsScreen() {
         source={recordings}
         rowHeight={72}
         wideDetail
-        renderRow={renderRecording}
+        renderRow={(recording, row) => <RecordingItem {...row} recording={recording} />}
         menuOf={actionsOf}
         canDelete={({ live }) => !live}
         onDelete={([recording]) => askDelete(recording)}
@@ -117,7 +117,3 @@ export function RecordingsScreen() {
     </div>
   )
 }
-
-const renderRecording = (recording: SessionRecording, row: RecordRowProps) => (
-  <RecordingItem {...row} recording={recording} />
-)

@@ -6,7 +6,7 @@ import { PlusIcon, SnippetsIcon } from '../../kit/icons.tsx'
 import { useRecordList } from '../../kit/screens/record-list.ts'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
 import { ListSearch } from '../../kit/screens/ListSearch.tsx'
-import { RecordList, type RecordRowProps } from '../../kit/screens/RecordList.tsx'
+import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { useScreenIntent } from '../../state/intents.ts'
 import { openSnippetEditor } from '../../workspace/snippets/editor.ts'
@@ -22,7 +22,7 @@ import {
 } from './actions.ts'
 import { OpenDialog } from './OpenDialog.tsx'
 import { PackagePicker, PackageRail } from './PackageRail.tsx'
-import { type PackageFilter, type SnippetRow, useSnippetRows } from './rows.ts'
+import { type PackageFilter, useSnippetRows } from './rows.ts'
 import { RunLines } from './runs/RunLines.tsx'
 import { SnippetDetail } from './SnippetDetail.tsx'
 import { SnippetItem } from './SnippetItem.tsx'
@@ -114,7 +114,7 @@ export function SnippetsScreen() {
           label={t('list.label')}
           source={source}
           rowHeight={48}
-          renderRow={renderSnippet}
+          renderRow={(row, listed) => <SnippetItem {...listed} row={row} />}
           menuOf={(row) => menuOf(t, row, context)}
           actionsOfSeveral={count > 1 ? placeEntries(t, selected, context) : []}
           canDelete={({ viewOnly }) => !viewOnly}
@@ -170,5 +170,3 @@ export function SnippetsScreen() {
     </div>
   )
 }
-
-const renderSnippet = (row: SnippetRow, listed: RecordRowProps) => <SnippetItem {...listed} row={row} />

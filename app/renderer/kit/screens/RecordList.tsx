@@ -1,13 +1,4 @@
-import {
-  Fragment,
-  type MouseEvent,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-} from 'react'
+import { Fragment, type ReactNode, useEffect, useMemo, useRef } from 'react'
 import { Button } from '../controls/Button.tsx'
 import { EmptyState } from '../display/EmptyState.tsx'
 import { LoadFailure } from '../display/LoadFailure.tsx'
@@ -28,7 +19,6 @@ export interface RecordListProps<Row extends { id: string }> {
   name: string
   label: string
   rowHeight: number
-  /** While it is the same function, a letter of the search draws only the rows that it changes. */
   renderRow: (row: Row, props: RecordRowProps) => ReactNode
   /**
    * The menu of a row. For a long one, `renderRow` can pass a function instead, which is called when the menu opens.
@@ -127,17 +117,20 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       onDoubleClick: () => (onOpen ? onOpen(row) : openDetail()),
       onContextMenu: () => nav.rightClick(row.id),
     }
-    const menu = isSelected && selected.length > 1 ? menuOfSeveral : (menuOf?.(row) ?? [])
+    const isOneOfSeveral = isSelected && selected.length > 1
+    const menu = () => (isOneOfSeveral ? menuOfSeveral : menuOf(row))
+    const hasMenu = !isOneOfSeveral || menuOfSeveral.length > 0
     return (
-      <div key={row.id} style={{ paddingBottom: GAP }}>
-        {renderRow(row, { selected: isSelected, current: nav.cursor === row.id, menu, rowProps })}
+      <div style={{ paddingBottom: GAP }}>
+        {renderRow(row, {
+          selected: isSelected,
+          current: nav.cursor === row.id,
+          menu: hasMenu ? menu : undefined,
+          rowProps,
+        })}
       </div>
     )
   }
-  const latestActions = useRef(actions)
-  useLayoutEffect(() => {
-    latestActions.current = actions
-  })
 
   const nothingFound = (
     <EmptyState
@@ -173,21 +166,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         estimateSize={rowHeight + GAP}
         loading={source.isPending}
         empty={!list.isEmpty ? nothingFound : (failure ?? (clearFilters ? nothingFound : empty))}
-        renderItem={(row, index) => (
-          <div style={{ paddingBottom: GAP }}>
-            <ListedRow
-              row={row}
-              domId={rowDomId(row.id)}
-              position={index + 1}
-              count={rows.length}
-              selected={nav.isSelected(row.id)}
-              current={nav.cursor === row.id}
-              hasMenu={menuOfSeveral.length > 0 || !isOneOfSeveral(row)}
-              renderRow={renderRow}
-              actions={latestActions}
-            />
-          </div>
-        )}
+        renderItem={drawRow}
         onClick={({ target, currentTarget }) => target === currentTarget && nav.clear()}
       />
       {/* Below the rows: above, it would push the next row away from the pointer. */}
@@ -228,48 +207,6 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         </div>
       }
     />
-  )
-}
-
-interface RowActions<Row> {
-  click: (row: Row, event: MouseEvent) => void
-  open: (row: Row) => void
-  rightClick: (row: Row) => void
-  menuOf: (row: Row) => MenuEntry[]
-}
-
-interface ListedRowProps<Row extends { id: string }> extends Pick<RecordListProps<Row>, 'renderRow'> {
-  row: Row
-  domId: string
-  position: number
-  count: number
-  selected: boolean
-  current: boolean
-  hasMenu: boolean
-  /** Looked up when they are wanted: they are new with each letter of the search, which must not draw the row again. */
-  actions: RefObject<RowActions<Row>>
-}
-
-function ListedRow<Row extends { id: string }>(props: ListedRowProps<Row>) {
-  const { row, domId, position, count, selected, current, hasMenu, renderRow, actions } = props
-  return useMemo(
-    () =>
-      renderRow(row, {
-        selected,
-        current,
-        menu: hasMenu ? () => actions.current.menuOf(row) : undefined,
-        rowProps: {
-          id: domId,
-          role: 'option',
-          'aria-selected': selected,
-          'aria-posinset': position,
-          'aria-setsize': count,
-          onClick: (event) => actions.current.click(row, event),
-          onDoubleClick: () => actions.current.open(row),
-          onContextMenu: () => actions.current.rightClick(row),
-        },
-      }),
-    [row, domId, position, count, selected, current, hasMenu, renderRow, actions],
   )
 }
 
