@@ -59,6 +59,7 @@ test.each([
     text.trimEnd(),
     text.replaceAll('\n', '\r\n'),
     `\ufeffkey:\n${text.replace(/^/gm, '  ')}`,
+    `-----BEGIN EC PARAMETERS-----\nBggqhkjOPQMBBw==\n-----END EC PARAMETERS-----\n${text}`,
   ]) {
     const [key] = await save(keyIn(personal, { privateKey: came }))
     const exported = await app.keys.exportPrivate(key!.id, { reencrypt: async (other) => other })

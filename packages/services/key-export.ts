@@ -71,7 +71,8 @@ export class KeyExportService {
  * Windows line breaks or follow other text. Spaces only matter in the lines of old encrypted keys.
  */
 function keyFileOf(text: string): string {
-  const [, begin, body = '', end] = /(-----BEGIN [A-Z ]+-----)(.*?)(-----END [A-Z ]+-----)/s.exec(text) ?? []
+  const armour = /(-----BEGIN ((?:[A-Z]+ )*PRIVATE KEY)-----)(.*?)(-----END \2-----)/s
+  const [, begin, , body = '', end] = armour.exec(text) ?? []
   if (!begin) return text.endsWith('\n') ? text : `${text}\n`
   const lines = body.includes(':') ? body.trim().split(/[^\S\r\n]*(?:\r\n?|\n)[^\S\r\n]*/) : body.match(/\S+/g)
   return [begin, ...(lines ?? []), end, ''].join('\n')

@@ -71,10 +71,10 @@ export const useResolvedHost = (hostId: string | null) =>
     staleTime: Infinity,
   })
 
-/** Fetched again whenever resolved hosts are. */
+/** The address is part of the key, because the host's new address arrives after its route was read again. */
 export const useSshRoute = (host: Pick<Host, 'id' | 'address'> | undefined) =>
   useQuery({
-    queryKey: ['hosts.resolve', host?.id, 'route'],
+    queryKey: ['hosts.resolve', host?.id, host?.address],
     queryFn: host ? () => sshRouteTo(host) : skipToken,
     staleTime: Infinity,
   }).data

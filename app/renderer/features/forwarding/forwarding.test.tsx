@@ -6,6 +6,7 @@ import { hostIn, ruleFor, vaultWith, viewOf } from '../../../../test/profile/rec
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, openWindow } from '../../../../test/window/frame.tsx'
+import { resolvedAlone } from '../../../../test/window/workspace.ts'
 import './index.ts'
 
 const [own, theirs] = [vaultWith('owner'), vaultWith('view')]
@@ -112,4 +113,20 @@ test('editing a rule keeps what another device has changed meanwhile', async () 
   await expect
     .poll(() => main.asked('entities.save').map(({ entity }) => entity))
     .toMatchObject([{ id: database.id, bindPort: 5555, destHost: 'db.internal' }])
+})
+
+test('the ssh command follows its host to a new address', async () => {
+  const main = await openRules({ 'hosts.resolve': () => resolvedAlone({ ...web, config: { username: 'al' } }) })
+  await row('database').click()
+  const command = page.getByText(/^ssh -N/)
+  await expect.element(command).toMatchTextContent(`al@${web.address}`)
+  const { promise, resolve } = Promise.withResolvers<void>()
+  main.answers['entities.list'] = async ({ type }) => {
+    await promise
+    return type === 'host' ? [viewOf({ ...web, address: 'moved' })] : [viewOf(database)]
+  }
+  main.emit('entities.changed', { types: ['host'], ids: [web.id] })
+  await expect.poll(() => main.asked('hosts.resolve')).toHaveLength(2)
+  resolve()
+  await expect.element(command).toMatchTextContent('al@moved')
 })

@@ -1,5 +1,6 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { Host } from '#core-model/hosts/hosts'
 import { personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../../../bridge.ts'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
@@ -10,6 +11,7 @@ import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { useHosts, useVaults } from '../../../state/entities.ts'
+import { useHostResolver } from '../../../state/host-resolver.ts'
 import { useTargetVaults } from '../../../state/target-vaults.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { vaultIdsOf } from '../screen/rights.ts'
@@ -25,7 +27,8 @@ const LINK_MODES = [
 export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProps<'moveCopy'>) {
   const { t } = useTranslation(['hosts', 'teamPolicy'])
   const { data: vaults = [] } = useVaults()
-  const { data: library = [] } = useHosts()
+  const { data: library } = useHosts()
+  const { resolve } = useHostResolver()
   const [choice, setChoice] = useState<{ vaultId?: string; groupId: string }>({ groupId: TOP_LEVEL })
   const [linkMode, setLinkMode] = useState<(typeof LINK_MODES)[number][0]>('copy-links')
   const [isAsking, setAsking] = useState(false)
@@ -37,12 +40,13 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
   // Only credentials of the personal vault can stay behind.
   const keepsCredentials = linkMode === 'keep-personal' && sourceIds.every((id) => id === personalVault(vaults)?.id)
 
-  // The jump hosts of a host must be in the same vault.
-  const moving = mode === 'move' ? idsOf(hosts) : []
-  const stranded = library.filter(
-    ({ id, vaultId, config }) =>
-      sourceIds.includes(vaultId) && !moving.includes(id) && config.hostChain?.some((hop) => moving.includes(hop)),
-  )
+  const strandedCount = useMemo(() => {
+    // A host can only use jump hosts of its own vault.
+    const moving = new Set(mode === 'move' ? idsOf(hosts) : [])
+    const isStranded = (host: Host) =>
+      !moving.has(host.id) && resolve(host).hostChain.value?.some((hop) => moving.has(hop))
+    return moving.size > 0 && library ? library.filter(isStranded).length : 0
+  }, [mode, hosts, library, resolve])
 
   const { submit, isBusy } = useSubmit(true, async () => {
     if (!vault) return
@@ -72,7 +76,7 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
     >
       {block && <Notice>{t('teamPolicy:copyOut.dialog', { team: block.teamName ?? '' })}</Notice>}
       {isOnly && <Notice>{t('moveCopy.noOtherVault')}</Notice>}
-      {stranded.length > 0 && <Notice tone="warning">{t('moveCopy.leavesRoute', { count: stranded.length })}</Notice>}
+      {strandedCount > 0 && <Notice tone="warning">{t('moveCopy.leavesRoute', { count: strandedCount })}</Notice>}
       <Field label={t('moveCopy.targetVault')} htmlFor="transfer-vault" help="hostTransfer.vault">
         <Select
           id="transfer-vault"

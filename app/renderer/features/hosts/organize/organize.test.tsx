@@ -66,7 +66,22 @@ test.each([
   expect(main.asked('entities.move')).toMatchObject([{ ids: [a.id], targetVaultId: TEAM.id, targetGroupId: shared.id }])
 })
 
-test('copying to a team asks first unless the credentials stay behind, and an error keeps the choices', async () => {
+test('a move tells of the hosts that would lose their jump host', async () => {
+  const behind = groupIn(PERSONAL, { config: { hostChain: [a.id] } })
+  const records = [...RECORDS, behind, hostIn(PERSONAL, { parentGroupId: behind.id })]
+  const main = await openHostsScreen(records, { 'entities.move': () => {} })
+  await chooseInMenu('a', 'Copy to vault…')
+  await expect.element(dialog).not.toMatchTextContent('jump host')
+  await userEvent.keyboard('{Escape}')
+  await chooseInMenu('a', 'Move to vault…')
+  await expect.element(dialog).toMatchTextContent('1 host that stays here')
+  await button('Move').click()
+  await button('Share').click()
+  await expect.poll(() => lastToast()?.title).toBe('Moved 1 host to Team')
+  expect(main.asked('entities.move')).toHaveLength(1)
+})
+
+test('a copy for a team asks unless the credentials stay behind, and a failure keeps the choices', async () => {
   const main = await openHostsScreen(RECORDS, { 'entities.copy': refuse() })
   await chooseInMenu('a', 'Copy to vault…')
   await pick('Target group', 'Shared')

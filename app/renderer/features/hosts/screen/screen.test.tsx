@@ -189,8 +189,10 @@ test.each([20, 21])('a folder of %i hosts is connected, above 20 after a confirm
 
 test('another screen can select a host; its detail and its ssh command include inherited settings', async () => {
   const copy = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
-  const outer = hostIn(PERSONAL, { address: 'outer' })
-  await openHostsScreen([prod, outer, { ...jump, config: { hostChain: [outer.id] } }, inner])
+  const edge = groupIn(PERSONAL, { config: { hostChain: [] } })
+  const [outer, behind] = ['outer', 'behind'].map((address) => hostIn(PERSONAL, { address, parentGroupId: edge.id }))
+  edge.config.hostChain!.push(outer!.id, behind!.id)
+  await openHostsScreen([prod, edge, outer!, behind!, { ...jump, config: { hostChain: [outer!.id] } }, inner])
   await search.fill('zzz')
   requestIntent('hosts', { select: inner.id })
   await expect.element(entry('inner')).toHaveAttribute('aria-selected', 'true')
