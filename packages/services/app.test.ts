@@ -33,14 +33,18 @@ test('retired settings are removed when the profile opens, and a damaged passwor
   const stored = rows.sealJson('host', old.id, { ...old, config: { telnetPassword: 'old' } })
   await driver.run('UPDATE items SET enc = ? WHERE id = ?', [stored, old.id])
   await driver.exec("UPDATE local_secrets SET enc = x'00'")
+  const read = async () => {
+    const row = await driver.get<{ enc: Uint8Array }>('SELECT enc FROM items WHERE id = ?', [old.id])
+    return rows.openJson('host', old.id, row!.enc)
+  }
 
+  // With thousands of hosts this takes many seconds, and closing must not wait for it.
+  await (await openApp(path)).close()
+  expect(await read()).toHaveProperty('config', { telnetPassword: 'old' })
   const second = await openApp(path)
   expect(await second.entities.get(damaged.id)).toHaveProperty('config', {})
+  await expect.poll(read).toEqual(expect.objectContaining({ config: {}, updatedAt: old.updatedAt }))
   await second.close()
-  const row = await driver.get<{ enc: Uint8Array }>('SELECT enc FROM items WHERE id = ?', [old.id])
-  expect(rows.openJson('host', old.id, row!.enc)).toEqual(
-    expect.objectContaining({ config: {}, updatedAt: old.updatedAt }),
-  )
   await driver.close()
 })
 

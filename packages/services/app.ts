@@ -241,11 +241,14 @@ export class VelmarchApp {
   async #dropRetiredSettings(): Promise<void> {
     const ids = await this.store.itemsWithRetiredConfig()
     const writable = (await this.vaults.list()).filter(({ permission }) => permission !== 'view')
-    for (const id of ids)
+    for (const id of ids) {
+      // The rest waits for the next start.
+      if (this.#closing) return
       await this.entities.transaction(async (inner) => {
         const record = await inner.get(id)
         if (record && writable.some((vault) => vault.id === record.vaultId))
           await inner.save(stripRowMeta(record), { touch: false })
       })
+    }
   }
 }
