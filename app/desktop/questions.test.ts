@@ -149,7 +149,7 @@ test('without a window, the system shows the message box', async () => {
   await soon(windowTitles).toEqual([])
 })
 
-test('uncovering a window closes its file dialog and its message boxes, including queued ones', async () => {
+test('closing the overlays of a window closes its file dialog and its message boxes, including queued ones', async () => {
   const window = await notes.open()
   const ask = () => notes.shell.messageBox({ ...QUESTION, defaultId: 0 }, window)
   const answers = [ask(), ask(), notes.shell.openDialog({ title: 'Open' }, window)]

@@ -122,7 +122,7 @@ test('the icon of the page is used for the window in full size', async () => {
   }
 })
 
-test('uncovering a window closes its print dialog, which blocks the page', async () => {
+test('closing the overlays of a window closes its print dialog, which blocks the page', async () => {
   const window = await notes.open()
   let isPrinted = false
   void window.run('print()').then(() => (isPrinted = true))

@@ -7,6 +7,7 @@ import { useFieldHelp } from './field-help.ts'
 import { HelpHintContext } from './HelpHint.tsx'
 import { InfoIcon } from '../icons.tsx'
 import { InfoTipBody } from './InfoTipBody.tsx'
+import { keepFocus } from '../layers/focus.ts'
 import { Popover } from '../layers/Popover.tsx'
 
 export interface InfoTipProps {
@@ -111,5 +112,3 @@ export function InfoTip({ help, label }: InfoTipProps) {
     </span>
   )
 }
-
-const keepFocus = (event: Pick<Event, 'preventDefault'>): void => event.preventDefault()

@@ -1,4 +1,4 @@
-import type { KeyboardEvent, MouseEvent } from 'react'
+import type { KeyboardEvent } from 'react'
 
 const CONTROL =
   ':is(input, select, textarea, button, [role=combobox], [role=spinbutton], [tabindex]):not([tabindex="-1"], :disabled)'
@@ -28,6 +28,9 @@ export function noteFocus(): HTMLElement[] {
   if (!focused?.closest('[role=dialog], [role=menu]')) focusInPage = focused
   return [focused, focusInPage].filter((element) => element instanceof HTMLElement)
 }
+
+/** For `onMouseDown`: a click then does not take the focus from the field or terminal that is being typed into. */
+export const keepFocus = (event: Pick<Event, 'preventDefault'>): void => event.preventDefault()
 
 /** For a container that gets the focus when clicked: what is typed or pasted then still goes to its form. */
 export function typeIntoField({ key, ctrlKey, metaKey, target, currentTarget }: KeyboardEvent<HTMLElement>): void {

@@ -18,6 +18,7 @@ import {
   SparkleIcon,
   SplitIcon,
 } from '../../../kit/icons.tsx'
+import { keepFocus } from '../../../kit/layers/focus.ts'
 import { Menu } from '../../../kit/layers/Menu.tsx'
 import { useSettings } from '../../../state/settings.ts'
 import { useAiState } from '../../../workspace/ai/availability.ts'
@@ -195,6 +196,3 @@ function useToolKeys() {
       ariaKeyShortcuts(shortcutPlatform(), ...actions.map((action) => shortcutOf(settings, action))),
   }
 }
-
-/** Clicking a toggle keeps the focus in the terminal. */
-const keepFocus = (event: { preventDefault(): void }): void => event.preventDefault()
