@@ -9,11 +9,15 @@ const MIDDLE_BUTTON = 1
  */
 export const closedByMiddleButton = (tabId: string) => ({
   onMouseDown(event: MouseEvent): void {
-    if (event.button === MIDDLE_BUTTON) event.preventDefault()
+    if (isForTab(event)) event.preventDefault()
   },
   onMouseUp(event: MouseEvent): void {
-    if (event.button !== MIDDLE_BUTTON) return
+    if (!isForTab(event)) return
     event.preventDefault()
     requestCloseTab(tabId)
   },
 })
+
+/** In the field that renames the tab, the middle button pastes on Linux. */
+const isForTab = ({ button, target }: MouseEvent): boolean =>
+  button === MIDDLE_BUTTON && !(target instanceof HTMLInputElement)

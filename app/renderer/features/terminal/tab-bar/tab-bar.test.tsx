@@ -73,6 +73,8 @@ test('a tab is renamed in place; those keys reach neither the shell nor shortcut
   await userEvent.keyboard('{F2}build{Control>}{Shift>}W{/Shift}{/Control}{Enter}1')
   expect(titles()).toEqual(['build'])
   await tab('build').dblClick()
+  // On Linux this pastes the selected text.
+  await page.getByLabelText('Tab name').click({ button: 'middle' })
   await userEvent.keyboard('lost{Escape}2')
   expect(titles()).toEqual(['build'])
 
