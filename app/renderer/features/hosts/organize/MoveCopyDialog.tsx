@@ -19,6 +19,7 @@ import { ConfirmSharing } from './Confirmations.tsx'
 import { idsOf } from './operations.ts'
 import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
 
+const NO_HOSTS: readonly Host[] = []
 const LINK_MODES = [
   ['copy-links', 'moveCopy.copyLinks'],
   ['keep-personal', 'moveCopy.keepPersonal'],
@@ -27,8 +28,8 @@ const LINK_MODES = [
 export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProps<'moveCopy'>) {
   const { t } = useTranslation(['hosts', 'teamPolicy'])
   const { data: vaults = [] } = useVaults()
-  const { data: library } = useHosts()
-  const { resolve } = useHostResolver()
+  const { data: library = NO_HOSTS } = useHosts()
+  const { groups: groupsById, resolve } = useHostResolver()
   const [choice, setChoice] = useState<{ vaultId?: string; groupId: string }>({ groupId: TOP_LEVEL })
   const [linkMode, setLinkMode] = useState<(typeof LINK_MODES)[number][0]>('copy-links')
   const [isAsking, setAsking] = useState(false)
@@ -43,10 +44,11 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
   const strandedCount = useMemo(() => {
     // A host can only use jump hosts of its own vault.
     const moving = new Set(mode === 'move' ? idsOf(hosts) : [])
-    const isStranded = (host: Host) =>
-      !moving.has(host.id) && resolve(host).hostChain.value?.some((hop) => moving.has(hop))
-    return moving.size > 0 && library ? library.filter(isStranded).length : 0
-  }, [mode, hosts, library, resolve])
+    const leadsThrough = (chain: readonly string[] | null | undefined) => chain?.some((hop) => moving.has(hop))
+    // Resolving thousands of hosts would delay the dialog.
+    if (![...library, ...groupsById.values()].some(({ config }) => leadsThrough(config.hostChain))) return 0
+    return library.filter((host) => !moving.has(host.id) && leadsThrough(resolve(host).hostChain.value)).length
+  }, [mode, hosts, library, groupsById, resolve])
 
   const { submit, isBusy } = useSubmit(true, async () => {
     if (!vault) return
