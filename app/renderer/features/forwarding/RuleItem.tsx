@@ -42,7 +42,9 @@ export function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onTogg
       meta={startsLine(t, rule, host?.label)}
       state={dot}
       leading={<GlyphTile glyph={<ForwardingIcon />} tone={isRunning ? 'primary' : 'neutral'} />}
-      trailing={<PointerSwitch label={t('switchLabel', { name })} checked={isRunning} onToggle={onToggle} />}
+      trailing={
+        <PointerSwitch key={rule.id} label={t('switchLabel', { name })} checked={isRunning} onToggle={onToggle} />
+      }
       menu={menu && !isOneOfSeveral ? () => [...links, ...menu()] : menu}
       menuLabel={t('actions.moreFor', { name })}
       rowProps={{ ...listed.rowProps, onDoubleClick: onToggle }}
