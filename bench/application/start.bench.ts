@@ -1,6 +1,7 @@
-// The time from the start of the program to a window that shows its frame and has its hosts, compared with the bare
-// browser; and the memory of the main process with idle sessions.
-import { readFileSync } from 'node:fs'
+// The time from the start of the installed program to a window that shows its frame and has its hosts, compared with
+// the bare browser; and the memory of the main process with idle sessions.
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Page, chromium } from 'playwright'
 import { findBrowser } from '../../app/desktop/browser.ts'
@@ -19,12 +20,16 @@ const RUNS = 3
 const UNDISTURBED_MS = 3000
 const SESSIONS = 16
 
+const PROGRAM = 'dist/package/usr/lib/velmarch/app/main/main.js'
+
 buildPage()
+execFileSync(process.execPath, ['scripts/package.ts'], { stdio: 'inherit' })
 // With a keyring, as on most computers, so that no passphrase is needed.
 const desktop = await startDesktop()
 const { DBUS_SESSION_BUS_ADDRESS } = process.env
 await startKeyring(desktop)
-const paths = profilePaths(join(desktop.home, 'profile'))
+const paths = profilePaths(join(desktop.home, 'velmarch'))
+mkdirSync(paths.dir)
 
 const [bare = 0] = await medians(async () => {
   const begin = performance.now()
@@ -45,7 +50,9 @@ try {
 }
 
 function start() {
-  return startApplication(paths.dir, { DBUS_SESSION_BUS_ADDRESS, VELMARCH_E2E: '' }, UNDISTURBED_MS)
+  // An installed program takes no other setting for where its profile lies.
+  const settings = { DBUS_SESSION_BUS_ADDRESS, XDG_CONFIG_HOME: desktop.home }
+  return startApplication(paths.dir, settings, UNDISTURBED_MS, PROGRAM)
 }
 
 async function timeStart(): Promise<number[]> {

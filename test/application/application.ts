@@ -41,6 +41,7 @@ export async function startApplication(
   profile?: string,
   settings: NodeJS.ProcessEnv = {},
   undisturbedMs = 0,
+  program = join(ROOT, 'app/main/main.ts'),
 ): Promise<Application> {
   const folder = await mkdtemp(join(tmpdir(), 'velmarch-'))
   const userData = profile ?? join(folder, 'profile')
@@ -67,9 +68,9 @@ export async function startApplication(
     ...settings,
   }
   const startedAt = Date.now()
-  const { child, output, ended } = startProgram([], env)
+  const { child, output, ended } = startProgram([program], env)
   const run: Application['run'] = async (args, more) => {
-    const other = startProgram(args, { ...env, ...more })
+    const other = startProgram([program, ...args], { ...env, ...more })
     return { status: await other.ended, output: other.output() }
   }
 
@@ -92,10 +93,7 @@ export async function startApplication(
 }
 
 function startProgram(args: string[], env: NodeJS.ProcessEnv) {
-  const child = spawn(process.execPath, [join(ROOT, 'app/main/main.ts'), ...args], {
-    env,
-    stdio: ['ignore', 'pipe', 'pipe'],
-  })
+  const child = spawn(process.execPath, args, { env, stdio: ['ignore', 'pipe', 'pipe'] })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (data: Buffer) => (output += data.toString()))
   const ended = new Promise<number | null>((resolve) => child.once('close', resolve))
