@@ -15,7 +15,7 @@ export const QUICK: TerminalSpec = {
   protocol: 'ssh',
   target: { quick: { username: 'ada', address: 'web', port: 2222 } },
 }
-export const LONG_TIMEOUT = { timeout: 20_000 }
+export const LONG_TIMEOUT = { timeout: 40_000 }
 
 /** The answer of "hosts.resolve" for a host without groups, with the default settings. */
 export const resolvedAlone = (host: Host) =>

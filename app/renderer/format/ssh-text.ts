@@ -15,11 +15,7 @@ const SSH_PORT = 22
 const TELNET_PORT = 23
 export const FORWARD_FLAGS = { local: '-L', remote: '-R', dynamic: '-D' }
 
-export function hostSshCommand(host: SshTarget, jump: readonly SshTarget[] = []): string {
-  // ssh refuses an IPv6 jump host without brackets, even if there is no port.
-  const hops = jump.map((hop) => userPart(hop.username) + bracketAddress(hop.address) + portPart(hop))
-  return sshCommand([...portOption(host), ...(hops.length > 0 ? ['-J', hops.join(',')] : [])], host)
-}
+export const hostSshCommand = (host: SshTarget, jump?: readonly SshTarget[]): string => sshCommand([], host, jump)
 
 export function ruleToSshCommand(
   rule: Omit<RuleFields, 'label' | 'hostId' | 'autoStart'>,
@@ -49,10 +45,13 @@ export function labelNamesUser(label: string, username: string | null | undefine
   return Boolean(username) && label.startsWith(`${username}@`)
 }
 
-function sshCommand(options: string[], { username, address }: SshTarget): string {
-  const target = userPart(username) + address
+function sshCommand(options: string[], host: SshTarget, jump: readonly SshTarget[] = []): string {
+  // ssh refuses an IPv6 jump host without brackets, even if there is no port.
+  const hops = jump.map((hop) => userPart(hop.username) + bracketAddress(hop.address) + portPart(hop))
+  const route = [...portOption(host), ...(hops.length > 0 ? ['-J', hops.join(',')] : [])]
+  const target = userPart(host.username) + host.address
   // A teammate may have written the record: a user name such as "-oProxyCommand=…" must not become an option.
-  return ['ssh', ...options, ...(target.startsWith('-') ? ['--'] : []), target].map(quoted).join(' ')
+  return ['ssh', ...options, ...route, ...(target.startsWith('-') ? ['--'] : []), target].map(quoted).join(' ')
 }
 
 /** Quotes a word for the shell if needed. Options and addresses in brackets stay as a person would type them. */

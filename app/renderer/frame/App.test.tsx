@@ -83,6 +83,20 @@ test('a feature that fails to render does not affect the rest of the window', as
   expect(logged).toEqual(['feature failed to draw', 'feature failed to draw'])
 })
 
+test('a screen whose code did not load is loaded again on request', async () => {
+  silenceLog()
+  const quiet = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => quiet.mockRestore())
+  await openWindow()
+  const load = vi.fn(async () => ({ Screen: () => <p>hosts screen</p> }))
+  load.mockRejectedValueOnce(new Error('no file'))
+  forThisTest(registerNav({ ...destination('hosts', 1), component: lazyNamed(load, 'Screen') }))
+  await shows(/^Something went wrong/)
+  expect(load).toHaveBeenCalledTimes(1)
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await shows('hosts screen')
+})
+
 test('theme, accent and language follow the settings, and a refused change is not shown', async () => {
   const main = await openWindow({ 'settings.set': refuse('POLICY_LOCKED') }, { style: 'overlay' })
   forThisTest(registerNav(destination('hosts', 1)), registerNav(destination('sessions', 2)))

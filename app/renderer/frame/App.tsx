@@ -59,7 +59,7 @@ function Body() {
   return (
     <div inert={isAppBlocked} className={cn('flex min-h-0 flex-1', isAppBlocked && 'invisible')}>
       <Sidebar items={items} />
-      {/* No flex box: beside the kept tabs, each letter typed in a screen would lay out the whole screen again. */}
+      {/* Not a flexbox: with the hidden tabs in it, each letter typed would lay out the whole screen again. */}
       <main className="@container/main relative min-w-0 flex-1">
         <Content items={items} />
       </main>

@@ -1,16 +1,16 @@
 import { type ComponentType, createElement, lazy } from 'react'
 
-/** Each starts its load afresh at the next drawing. */
+/** Each makes its component load again at the next render. */
 const failedLoads = new Set<() => void>()
 
-/** React keeps the failure of a `lazy` component for good. */
+/** A component from React's `lazy` never recovers from a failed load, so it is replaced. */
 export function retryFailedLoads(): void {
-  for (const startOver of failedLoads) startOver()
+  for (const reset of failedLoads) reset()
   failedLoads.clear()
 }
 
 /** React's `lazy` for a module with a named export. */
-export function lazyNamed<Name extends string, Props>(
+export function lazyNamed<Name extends string, Props extends object>(
   load: () => Promise<Record<Name, ComponentType<Props>>>,
   name: Name,
 ): ComponentType<Props> {

@@ -71,7 +71,7 @@ export const useResolvedHost = (hostId: string | null) =>
     staleTime: Infinity,
   })
 
-/** The address is part of the key, because the host's new address arrives after its route was read again. */
+/** The address is part of the key because a changed host arrives only after its route was fetched again. */
 export const useSshRoute = (host: Pick<Host, 'id' | 'address'> | undefined) =>
   useQuery({
     queryKey: ['hosts.resolve', host?.id, host?.address],

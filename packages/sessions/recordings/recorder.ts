@@ -26,8 +26,8 @@ export type RecordingSubject = Omit<
 
 export interface RecorderOptions {
   startedAt: number
-  /** The session has ended: the first part begins if it comes back. */
-  rests?: boolean
+  /** Whether the session has ended. The first part then begins when it reconnects. */
+  sessionHasEnded?: boolean
   charset: string
   /** A recording that reaches this size continues in a new part. */
   maxBytes: number
@@ -60,8 +60,8 @@ export class SessionRecorder {
     this.#options = options
     this.#size = subject
     this.#cast = new AsciicastWriter(options.startedAt, options.charset)
-    this.#part = partOf(subject, options.rests ? 0 : 1, options.startedAt)
-    if (options.rests) this.#part.live = false
+    this.#part = partOf(subject, options.sessionHasEnded ? 0 : 1, options.startedAt)
+    if (options.sessionHasEnded) this.#part.live = false
     else this.#openPart()
   }
 

@@ -120,6 +120,23 @@ test('if a host starts to require recordings, it takes over the one that the per
   expect(await recorders.stop(terminal.id)).toBe(false)
 })
 
+test('if a host starts to require recordings after its session has ended, recording begins when the session reconnects', async () => {
+  const { open, close, recorders, recordings, entities, sessions, host } = await start()
+  const terminal = await open()
+  await terminal.type('exit\r')
+  await eventually(() => sessions.info(terminal.id)?.state === 'closed')
+  await entities.save({ ...host, config: { ...host.config, recordSessions: true } })
+  await recorders.applyPolicy()
+  await recorders.settled()
+  expect([recorders.recordingOf(terminal.id), await recordings.list()]).toEqual([null, []])
+  await sessions.reconnect(terminal.id)
+  await terminal.type('echo back\r')
+  await terminal.until(/[\r\n]back/)
+  expect(recorders.recordingOf(terminal.id)).toMatchObject({ reason: 'host' })
+  await close(terminal)
+  expect(await recordings.list()).toMatchObject([{ part: 1, live: false }])
+})
+
 test('the recording of an ended session is complete, and continues in a new part after a reconnect', async () => {
   const { open, close, recorders, recordings, sessions } = await start()
   const terminal = await open()

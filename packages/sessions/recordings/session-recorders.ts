@@ -223,7 +223,7 @@ export class SessionRecorders {
     const subject = { hostId, hostLabel, protocol, cols, rows, ...mode, vaultId, ...(teamId !== null && { teamId }) }
     const recorder = new SessionRecorder(recordings, subject, {
       startedAt: startedAt ?? deps.clock(),
-      rests: startedAt === undefined && hasEnded(info),
+      sessionHasEnded: startedAt === undefined && hasEnded(info),
       charset,
       maxBytes: recordingPartBytes({ maxSizeMb, storageMb }),
       clock: deps.clock,

@@ -83,10 +83,10 @@ export class Session {
   #wasAttached = false
   #isOver = false
 
-  constructor(request: SessionOpenRequest, around: SessionContext) {
+  constructor(request: SessionOpenRequest, context: SessionContext) {
     this.request = request
-    this.#context = around
-    this.#startedAt = around.deps.clock()
+    this.#context = context
+    this.#startedAt = context.deps.clock()
     this.#size = { cols: request.cols, rows: request.rows }
   }
 

@@ -335,6 +335,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
             await resendLostKeys(teams, vaults)
           }
           await engine.trust.sendAttestations('sync')
+          if (teams) await noteProposals(teams)
         }
         await Promise.all([tendTeams(), this.#readProfile()])
       },

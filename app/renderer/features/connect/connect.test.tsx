@@ -201,6 +201,19 @@ test('a failure shows its reason, its log and the next steps, and stops the anim
   expect(main.asked('session.reconnect')).toEqual([{ sessionId: 's1' }])
 })
 
+test('a failure shows the name of its saved host even if no route was found', async () => {
+  const [host] = makeLibrary(1).hosts
+  const { main } = await openWorkspace({
+    'entities.list': ({ type }) => (type === 'host' ? [{ ...host!, revision: 0, dirty: false, localOnly: false }] : []),
+    'hosts.resolve': () => resolvedAlone(host!),
+  })
+  await openHosts([host!])
+  const begin = { type: 'begin', id: 's1', protocol: 'ssh', label: '' } as const
+  main.emit('session.progress', { id: 's1', progress: progressAfter(undefined, begin, failing('VALIDATION')) })
+  await expect.element(page.getByText(`Could not connect to ${host!.label}`, { exact: true })).toBeVisible()
+  await expect.element(page.getByText(`It stopped while reaching ${host!.label}.`)).toBeVisible()
+})
+
 test('a shell that exits is not shown as a failure, and its log can still be read', async () => {
   const { main, happen } = await connecting()
   happen({ type: 'ready' }, { type: 'ended' })

@@ -77,11 +77,5 @@ export function Question({ title, description, buttons, startsOnCancel, onRefuse
   )
 }
 
-/**
- * For the control that gets the first focus. In a pane it is only marked, so that it does not take keys from another
- * pane.
- */
-export const useFirstFocus = () => (use(PlaceContext) ? { 'data-takes-keys': '' } : { autoFocus: true })
-
 const holdsText = (question: Element): boolean =>
   Array.from(question.querySelectorAll('input')).some(({ type, value }) => type !== 'checkbox' && value !== '')

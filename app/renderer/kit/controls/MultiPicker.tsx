@@ -58,7 +58,7 @@ export function MultiPicker({ options, values, onValuesChange, id, searchLabel, 
       <VirtualList
         {...list}
         role="group"
-        // In a low window it leaves room for the rest of the form, which would otherwise scroll around it.
+        // Shorter in a low window, so that the form around it does not have to scroll too.
         className="h-auto max-h-[clamp(5.75rem,100vh-32rem,12rem)] rounded-md border"
         inset={4}
         items={shown}

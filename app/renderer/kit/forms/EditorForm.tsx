@@ -13,8 +13,8 @@ export interface EditorFormProps extends Pick<FormProps, 'onSubmit' | 'children'
 export function EditorForm({ error, actions, children, ...form }: EditorFormProps) {
   const fields = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    // The link that led here from the other form has gone, and the focus with it. Not at once: a group of choices takes
-    // no focus until it has drawn again.
+    // The link that switched to this form is gone, and the focus with it. After a timeout, since a radio group cannot be
+    // focused until its second render.
     const timer = setTimeout(() => {
       const { current } = fields
       if (!current?.contains(document.activeElement)) (firstField(current) ?? firstControl(current))?.focus()

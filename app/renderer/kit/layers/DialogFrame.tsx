@@ -60,7 +60,7 @@ export function DialogFrame({
     event.stopPropagation()
   }
 
-  /** Unless a control has taken the focus by itself. */
+  /** Called unless a control already has the focus. */
   function focusFirst(event: Event) {
     const first = firstField(content.current) ?? content.current?.querySelector<HTMLElement>('[data-takes-keys]')
     if (!first) return

@@ -8,12 +8,12 @@ export function firstControl(within: Element | null): HTMLElement | undefined {
   return [...(within?.querySelectorAll<HTMLElement>(CONTROL) ?? [])].find((control) => control.checkVisibility())
 }
 
-/** Where typing or choosing begins: a link above the fields is passed over. */
+/** The first control of a form field; links and buttons above the fields are skipped. */
 export const firstField = (within: Element | null) => firstControl(within?.querySelector('[data-field]') ?? null)
 
 /**
- * For the control that gets the keyboard where there is no field. React's `autoFocus` comes too early in a dialog above
- * another, which takes the focus back.
+ * For the control that gets the first focus where there is no field. React's `autoFocus` runs too early for a dialog
+ * above another one, which takes the focus back.
  */
 export const takesKeys = { 'data-takes-keys': '' }
 

@@ -130,6 +130,37 @@ describe('a dialog', () => {
     expect(dialog().element().getBoundingClientRect().toJSON()).toMatchObject(box)
   })
 
+  test('that asks for a confirmation above another dialog focuses Cancel first too', async () => {
+    await draw(
+      <Dialog open title="Edit" onOpenChange={() => {}}>
+        <Owner initial={false}>
+          {(asks, setAsks) => (
+            <>
+              <Button onClick={() => setAsks(true)}>Remove</Button>
+              <ConfirmDialog open={asks} title="Sure" onConfirm={() => {}} onCancel={() => {}}>
+                <Button>Copy</Button>
+              </ConfirmDialog>
+            </>
+          )}
+        </Owner>
+      </Dialog>,
+    )
+    await button('Remove').click()
+    await expect.element(button('Cancel')).toHaveFocus()
+  })
+
+  test('that asks for a confirmation focuses its first field, whatever stands above it', async () => {
+    await draw(
+      <ConfirmDialog open title="Edit" onConfirm={() => {}} onCancel={() => {}}>
+        <Button>Explain</Button>
+        <Field label="Word" htmlFor="word">
+          <Input id="word" />
+        </Field>
+      </ConfirmDialog>,
+    )
+    await expect.element(page.getByRole('textbox')).toHaveFocus()
+  })
+
   test('that asks for a confirmation focuses Cancel first, and Escape cancels', async () => {
     const [onConfirm, onCancel] = [vi.fn(), vi.fn()]
     await draw(<ConfirmDialog open title="Edit" description="For good" onConfirm={onConfirm} onCancel={onCancel} />)

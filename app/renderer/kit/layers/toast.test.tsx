@@ -31,6 +31,13 @@ test('a repeated toast is counted and restarts its time; one with an action is s
   expect(shown()).toEqual([])
 })
 
+test('clicking the action of a toast keeps the focus', async () => {
+  await draw(<input autoFocus />)
+  toast({ title: 'Deleted', action: undo })
+  await button('Undo').click()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
 test('a toast can be swiped away to the right', async () => {
   await draw(null)
   toast({ title: 'Saved', action: undo })

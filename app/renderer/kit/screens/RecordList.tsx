@@ -11,7 +11,10 @@ import { SelectionBar } from './SelectionBar.tsx'
 import { type VirtualListHandle, VirtualList } from './VirtualList.tsx'
 
 /** Props that a row passes on to its `ListRow`. */
-export type RecordRowProps = Pick<ListRowProps, 'selected' | 'current' | 'rowProps'> & { menu: MenuEntry[] }
+export type RecordRowProps = Pick<ListRowProps, 'selected' | 'current' | 'rowProps'> & {
+  /** Missing on selected rows that have no action in common. */
+  menu?: () => MenuEntry[]
+}
 
 export interface RecordListProps<Row extends { id: string }> {
   list: RecordListState<Row>
@@ -20,10 +23,8 @@ export interface RecordListProps<Row extends { id: string }> {
   label: string
   rowHeight: number
   renderRow: (row: Row, props: RecordRowProps) => ReactNode
-  /**
-   * The menu of a row. For a long one, `renderRow` can pass a function instead, which is called when the menu opens.
-   */
-  menuOf?: (row: Row) => MenuEntry[]
+  /** The menu of a row, called when it opens. */
+  menuOf: (row: Row) => MenuEntry[]
   /** Actions for all selected rows, besides deleting. */
   actionsOfSeveral?: readonly ActionEntry[]
   canDelete: (row: Row) => boolean

@@ -15,8 +15,8 @@ let worker: Worker | undefined
 let lastTrial: Promise<unknown> = Promise.resolve()
 
 /**
- * The first pattern that takes more than a second for these texts. A search on the window's own thread cannot be
- * stopped, so patterns are tried in a worker first.
+ * The first pattern that takes too long for these texts. A search on the window's own thread cannot be stopped, so
+ * patterns are tried in a worker first.
  */
 export function findRunaway(patterns: RegExp[], texts: string[]): Promise<RegExp | undefined> {
   const trial = lastTrial.then(() => runTrial({ patterns, texts }))

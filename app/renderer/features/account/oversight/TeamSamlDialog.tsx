@@ -67,8 +67,7 @@ export function TeamSamlDialog({ teamId, saml: { config, serviceProvider }, onCl
     <FormDialog
       open
       size="lg"
-      // Always asks before closing: much of the content comes from elsewhere and is tedious to collect again.
-      dirty
+      dirty={isChanged}
       onOpenChange={onClose}
       title={t('saml.title')}
       description={t('saml.description')}

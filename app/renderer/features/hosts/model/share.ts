@@ -4,7 +4,6 @@ import { sshRouteTo } from '../../../state/ssh-route.ts'
 
 export type ShareForm = 'url' | 'command'
 
-/** Includes the user, port and jump hosts that a connection would use. */
 export async function hostShareText(host: Host, form: ShareForm): Promise<string> {
   const { target, jump } = await sshRouteTo(host)
   return form === 'url' ? hostSshUrl(target) : hostSshCommand(target, jump)

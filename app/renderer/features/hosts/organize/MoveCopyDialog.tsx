@@ -42,7 +42,7 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
   const keepsCredentials = linkMode === 'keep-personal' && sourceIds.every((id) => id === personalVault(vaults)?.id)
 
   const strandedCount = useMemo(() => {
-    // A host can only use jump hosts of its own vault.
+    // The jump hosts of a host must be in the same vault.
     const moving = new Set(mode === 'move' ? idsOf(hosts) : [])
     const leadsThrough = (chain: readonly string[] | null | undefined) => chain?.some((hop) => moving.has(hop))
     // Resolving thousands of hosts would delay the dialog.

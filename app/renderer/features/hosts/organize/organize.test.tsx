@@ -66,7 +66,7 @@ test.each([
   expect(main.asked('entities.move')).toMatchObject([{ ids: [a.id], targetVaultId: TEAM.id, targetGroupId: shared.id }])
 })
 
-test('a move tells of the hosts that would lose their jump host', async () => {
+test('a move warns about hosts that would lose their jump host, also one inherited from a group', async () => {
   const behind = groupIn(PERSONAL, { config: { hostChain: [a.id] } })
   const records = [...RECORDS, behind, hostIn(PERSONAL, { parentGroupId: behind.id })]
   const main = await openHostsScreen(records, { 'entities.move': () => {} })
@@ -81,7 +81,7 @@ test('a move tells of the hosts that would lose their jump host', async () => {
   expect(main.asked('entities.move')).toHaveLength(1)
 })
 
-test('a copy for a team asks unless the credentials stay behind, and a failure keeps the choices', async () => {
+test('copying to a team asks first unless the credentials stay behind, and an error keeps the choices', async () => {
   const main = await openHostsScreen(RECORDS, { 'entities.copy': refuse() })
   await chooseInMenu('a', 'Copy to vault…')
   await pick('Target group', 'Shared')

@@ -4,8 +4,17 @@ import { type Cast, type CastEvent, type CastMatch, parseAsciicast, searchCast }
 /** First the recording as deflated by the main process, then the queries. */
 export type CastRequest = { pieces: readonly Uint8Array[] } | { query: string }
 
-/** `damage` tells in which line a recording cannot be read. */
-export type CastAnswer = { cast: Cast } | { damage: string } | { matches: CastMatch[] }
+/** The events are sent in parts, then the header. `damage` tells in which line a recording cannot be read. */
+export type CastAnswer =
+  | { events: CastEvent[] }
+  | { header: Cast['header'] }
+  | { damage: string }
+  | { matches: CastMatch[] }
+
+/** In characters. Copying 50 MB to the page at once takes several times as long as in parts of this size. */
+const PART_LENGTH = 1_000_000
+/** The overhead of an event, in characters. */
+const EVENT_LENGTH = 100
 
 let reading: Promise<Cast> | undefined
 

@@ -17,6 +17,8 @@ export interface TextFieldRowProps extends RowProps {
   validate?: (text: string) => string | undefined
   placeholder?: string
   type?: 'text' | 'password' | 'url' | 'time' | 'number'
+  /** For a number of a few digits. */
+  short?: boolean
   /** Shown after the field. */
   action?: ReactNode
 }

@@ -38,24 +38,22 @@ export function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
           return (
             <li key={snapshot.id} className="col-span-full grid min-h-row grid-cols-subgrid items-center px-3 py-2">
               <RowText label={names.reason} description={facts.join(' · ')} />
-              <div className="flex gap-1.5">
-                {ACTIONS.map((action) => (
-                  // Not `disabled`, which would lose the focus that a closing dialog returns to this button.
-                  <Button
-                    key={action}
-                    {...helpScopeOf(`backups.${action}`)}
-                    size="sm"
-                    variant={action === 'delete' ? 'caution' : 'secondary'}
-                    aria-label={t(`backups.${action}Of`, names)}
-                    aria-keyshortcuts="F1"
-                    aria-disabled={busy}
-                    className="aria-disabled:opacity-50"
-                    onClick={() => !busy && onAction(action, snapshot)}
-                  >
-                    {t(`backups.${action}`)}
-                  </Button>
-                ))}
-              </div>
+              {ACTIONS.map((action) => (
+                // Not `disabled`, which would lose the focus that a closing dialog returns to this button.
+                <Button
+                  key={action}
+                  {...helpScopeOf(`backups.${action}`)}
+                  size="sm"
+                  variant={action === 'delete' ? 'caution' : 'secondary'}
+                  aria-label={t(`backups.${action}Of`, names)}
+                  aria-keyshortcuts="F1"
+                  aria-disabled={busy}
+                  className="aria-disabled:opacity-50"
+                  onClick={() => !busy && onAction(action, snapshot)}
+                >
+                  {t(`backups.${action}`)}
+                </Button>
+              ))}
             </li>
           )
         })}
