@@ -257,7 +257,7 @@ const MIGRATIONS = [
   CREATE TABLE spent_vault_ids (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;
   `,
   `
-  -- Of the server: the newest revision that there was, and the one from which it went on.
+  -- For each start of the server: the newest revision before it, and the first one assigned after it.
   CREATE TABLE starts (last_revision INTEGER NOT NULL, next_revision INTEGER PRIMARY KEY) STRICT;
   `,
 ]

@@ -38,7 +38,7 @@ export function sendDigests(context: ServerContext): void {
   if (!mailer.isOn) return
   const due = database.all<DueDigest>(
     `SELECT teams.id AS teamId, teams.name, owner_id AS ownerId, email,
-       -- After months without one, it does not begin with all of them. A day without mail is made up for.
+       -- Covers two periods at most: enough after a failed mail, and not months of events after a long pause.
        max(coalesce(digest_sent_at, ?1 - period), ?1 - 2 * period) AS since
      FROM (SELECT *, CASE digest_frequency WHEN 'daily' THEN ?2 ELSE 7 * ?2 END AS period FROM teams) AS teams
        JOIN users ON users.id = owner_id
