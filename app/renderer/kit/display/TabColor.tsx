@@ -7,8 +7,12 @@ export const tabColorCss = (color: TabColorName): string =>
 
 /** A small square beside a title, with the colour's name for people who cannot see it. */
 export function TabColorMark({ color }: { color: TabColorName | null }) {
+  return color && <Mark color={color} />
+}
+
+/** Apart, because most hosts have no colour, and `useTranslation` takes time in each row of a list. */
+function Mark({ color }: { color: TabColorName }) {
   const { t } = useTranslation()
-  if (!color) return null
   const label = t('tabColor.mark', { name: t(`tabColor.names.${color}`) })
   return (
     <span

@@ -1,6 +1,6 @@
 import { type ComponentProps, type MouseEvent, type ReactNode, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { useTranslation } from 'react-i18next'
+import { i18n } from '../../i18n/i18n.ts'
 import { cn } from '../cn.ts'
 import { noteFocus } from '../layers/focus.ts'
 import { IconButton } from '../controls/IconButton.tsx'
@@ -40,9 +40,8 @@ const MORE_ICON = <MoreIcon />
  */
 export function RowMenu(props: RowMenuProps) {
   const { items, moreClassName, rowProps, selected, className, children } = props
-  const { t } = useTranslation()
   const [opening, setOpening] = useState<Opening>()
-  const label = props.label ?? t('actions.more')
+  const label = props.label ?? i18n.t('actions.more')
   const MoreButton = rowProps?.role === 'option' ? PointerButton : IconButton
 
   function open(anchor: DOMRect, align: Opening['align']) {

@@ -16,10 +16,11 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'ref
   /** In pixels. Rendered rows are measured. */
   estimateSize: number
   /**
-   * For rows with state or focus, which must follow their item. By default a row is identified by its index, so that a
-   * new list costs nothing for the items out of view. Pass a stable function: every new one lays out all rows again.
+   * For rows with state or focus, which must follow their item, or of different heights: a measured height is kept for
+   * the key. By default a row is identified by its index, so that a new list costs nothing for the items out of view.
+   * Pass a stable function: every new one lays out all rows again.
    */
-  getKey?: (item: Item) => string | number
+  getKey?: (item: Item, index: number) => string | number
   renderItem: (item: Item, index: number) => ReactNode
   /**
    * Space above the first and below the last row in pixels. A padding class would shift the scroll positions by as
@@ -69,7 +70,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     getScrollElement: () => scroller.current,
     estimateSize: () => estimateSize,
     getItemKey: useMemo(
-      () => getKey && ((index: number) => (index < items.length ? getKey(items.at(index)!) : index)),
+      () => getKey && ((index: number) => (index < items.length ? getKey(items.at(index)!, index) : index)),
       [items, getKey],
     ),
     paddingStart: inset,
@@ -80,6 +81,8 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   })
   useImperativeHandle(ref, () => ({
     scrollToIndex(index) {
+      const row = rows.getVirtualItems().find((one) => one.index === index)
+      if (row) return reveal(scroller.current!, row.start - inset, row.end + inset)
       if (index < TOP_ROWS) return rows.scrollToIndex(index)
       // The row needs a position first, and the caller may be an effect, where `flushSync` is not allowed.
       queueMicrotask(() => {
@@ -123,4 +126,11 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
       )}
     </div>
   )
+}
+
+/** For a rendered row. The virtualizer would lay out the list three times and render it once more. */
+function reveal(scroller: HTMLElement, start: number, end: number): void {
+  const { scrollTop, clientHeight } = scroller
+  if (start < scrollTop) scroller.scrollTop = start
+  else if (end > scrollTop + clientHeight) scroller.scrollTop = end - clientHeight
 }

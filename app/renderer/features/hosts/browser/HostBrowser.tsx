@@ -22,7 +22,7 @@ import { clearSelection } from '../screen/selecting.ts'
 import { CELL, type TableColumns } from './columns.ts'
 import { FolderItem } from './FolderItem.tsx'
 import { HostItem } from './HostItem.tsx'
-import { type Caption, type Line, layOut } from './lines.ts'
+import { type Caption, type Line, layOut, lineKey } from './lines.ts'
 
 /**
  * Estimated heights in pixels at the default scale; for cards, including the gap below. Each line of another height
@@ -130,6 +130,7 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
         overscan={isGrid ? 1 : 3}
         items={lines}
         estimateSize={LINE_HEIGHT[view]}
+        getKey={isGrid ? lineKey : undefined}
         renderItem={drawLine}
         loading={screen.isLoading && !screen.error}
         empty={empty}

@@ -5,7 +5,12 @@ import type { TagSection } from '../model/tags.ts'
 export type Caption = TagSection | 'hosts'
 
 /** A line of the browser: a caption, or as many entries as there are columns. */
-export type Line = { caption: Caption } | { start: number; count: number }
+export type Line = { caption: Caption } | { start: number; count: number; areFolders: boolean }
+
+/** Differs between the kinds of lines, because a measured height is kept for the key. */
+export function lineKey(line: Line, index: number): string {
+  return `${'caption' in line ? 'caption' : line.areFolders ? 'folders' : 'hosts'} ${index}`
+}
 
 /** Each line is computed on demand, so that a new result costs nothing for those out of view. */
 export interface Lines {
@@ -39,7 +44,8 @@ export function layOut(
       if (!block) return undefined
       if (block.caption && index < block.firstLine) return { caption: block.caption }
       const before = (index - block.firstLine) * columns
-      return { start: block.start + before, count: Math.min(columns, block.count - before) }
+      const start = block.start + before
+      return { start, count: Math.min(columns, block.count - before), areFolders: start < result.folders.length }
     },
     lineOfEntry(entryIndex) {
       const block = blocks.findLast(({ start }) => start <= entryIndex)

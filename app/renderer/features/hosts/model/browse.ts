@@ -71,9 +71,7 @@ export function prepareSearch({ hosts, tagsById }: Library, sort: HostSort, last
 
 /** In the chosen order; how well a host matches only breaks ties. */
 function findHosts(library: Library, { query, tagIds, tagMatch, sort, lastUsed }: BrowseInput): Host[] {
-  // The matches form a few sorted runs, which the sort only has to merge.
   const { sorted, ranks } = rankHosts(library.hosts, sort, lastUsed)
-  const matches = searchHosts(query, sorted, library.tagsById)
-  const found = tagIds.length > 0 ? hostsForTagRule(matches, { tagIds, match: tagMatch }) : matches
-  return found.sort((a, b) => ranks.get(a)! - ranks.get(b)!)
+  const found = searchHosts(query, sorted, library.tagsById, ranks)
+  return tagIds.length > 0 ? hostsForTagRule(found, { tagIds, match: tagMatch }) : found
 }

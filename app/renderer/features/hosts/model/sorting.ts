@@ -5,11 +5,11 @@ import { byLabel } from '../../../format/collate.ts'
 export type HostSort = Settings['hostsSort']
 export type LastUsed = ReadonlyMap<string, number>
 
-/** All hosts in order. Comparing ranks is ten times as fast as comparing labels. */
+/** All hosts in order. */
 export interface Ranking {
   sorted: Host[]
-  /** Hosts with equal sort keys have equal ranks. */
-  ranks: Map<Host, number>
+  /** One for each host. Hosts with equal sort keys have equal ranks. */
+  ranks: Int32Array
 }
 
 const rankings = new WeakMap<readonly Host[], Ranking & { basis: HostSort | LastUsed }>()
@@ -34,7 +34,7 @@ export function rankHosts(hosts: readonly Host[], sort: HostSort, lastUsed: Last
   const compare = comparisonOf(sort, lastUsed)
   const sorted = hosts.toSorted(compare)
   let rank = 0
-  const ranks = new Map(sorted.map((host, at) => [host, at > 0 && compare(sorted[at - 1]!, host) ? ++rank : rank]))
+  const ranks = Int32Array.from(sorted, (host, at) => (at > 0 && compare(sorted[at - 1]!, host) ? ++rank : rank))
   rankings.set(hosts, { basis, sorted, ranks })
   return { sorted, ranks }
 }
