@@ -20,7 +20,7 @@ test('a new profile gets one local vault, and keeps it', async () => {
   await second.close()
 })
 
-test('retired settings are removed when the profile opens, and a damaged password does not affect others', async () => {
+test('tidying removes retired settings, and a damaged password does not affect others', async () => {
   const path = join(temporaryFolder(), 'velmarch.db')
   const rows = new RowSeal(crypto, PROFILE_KEY)
   const first = await openApp(path)
@@ -39,11 +39,14 @@ test('retired settings are removed when the profile opens, and a damaged passwor
   }
 
   // With thousands of hosts this takes many seconds, and closing must not wait for it.
-  await (await openApp(path)).close()
+  const interrupted = await openApp(path)
+  void interrupted.tidy()
+  await interrupted.close()
   expect(await read()).toHaveProperty('config', { telnetPassword: 'old' })
   const second = await openApp(path)
+  await second.tidy()
   expect(await second.entities.get(damaged.id)).toHaveProperty('config', {})
-  await expect.poll(read).toEqual(expect.objectContaining({ config: {}, updatedAt: old.updatedAt }))
+  expect(await read()).toEqual(expect.objectContaining({ config: {}, updatedAt: old.updatedAt }))
   await second.close()
   await driver.close()
 })

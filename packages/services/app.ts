@@ -193,6 +193,13 @@ export class VelmarchApp {
     }
   }
 
+  /** Removes what earlier versions have left. Reads the whole library, so it should wait for the first window. */
+  tidy(): Promise<void> {
+    return (this.#tidying ??= this.#dropRetiredSettings().catch((error: unknown) => {
+      logger.warn('dropping retired host settings failed', { error })
+    }))
+  }
+
   close(): Promise<void> {
     return (this.#closing ??= this.#stop().finally(() => this.#driver.close()))
   }
@@ -215,10 +222,6 @@ export class VelmarchApp {
     }
     await this.lock.init()
     await this.#link.open()
-    // Starts last and is not awaited, because it reads the whole library while the first window is being drawn.
-    this.#tidying = this.#dropRetiredSettings().catch((error: unknown) => {
-      logger.warn('dropping retired host settings failed', { error })
-    })
   }
 
   async #load(): Promise<void> {

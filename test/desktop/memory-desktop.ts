@@ -96,6 +96,7 @@ export class MemoryDesktop implements DesktopShell {
     })
     window.current.focused = this.#windows.size === 0
     this.#windows.add(window)
+    setImmediate(() => window.events.emit('ready'))
     return window
   }
 

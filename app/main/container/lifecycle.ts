@@ -39,6 +39,8 @@ export class ProfileLifecycle implements ProfileContext {
   #subscriptions: (() => void)[] | undefined
   #started: Promise<void> | undefined
   #isClosed = false
+  readonly #hasOpened = Promise.withResolvers<VelmarchApp>()
+  readonly #hasPage = Promise.withResolvers<void>()
   /** Aborted at the next lock, unlock or close. */
   #lockChange = new AbortController()
 
@@ -49,6 +51,8 @@ export class ProfileLifecycle implements ProfileContext {
     this.sessionLayer = new SessionLayer(this, this.#emitter)
     this.bridge = this.sessionLayer.bridge
     this.prompts = this.sessionLayer.prompts
+    void Promise.all([this.#hasOpened.promise, this.#hasPage.promise]).then(([app]) => this.#emitter.emit('shown', app))
+    this.on('shown', (app) => app.tidy())
   }
 
   readonly on: ProfileContext['on'] = (event, listener) => this.#emitter.on(event, listener)
@@ -151,6 +155,7 @@ export class ProfileLifecycle implements ProfileContext {
 
   onPageReady(pageId: number): void {
     void this.#emitter.emit('pageReady', pageId)
+    this.#hasPage.resolve()
   }
 
   /** The page has closed, crashed or been reloaded. Never fails. */
@@ -216,6 +221,7 @@ export class ProfileLifecycle implements ProfileContext {
     ]
     void language.choose(current.language)
     void this.#emitter.emit('opened', app)
+    this.#hasOpened.resolve(app)
     void this.#emitter.emit('syncState', app.syncState)
   }
 

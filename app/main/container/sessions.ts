@@ -58,7 +58,7 @@ export class SessionLayer {
       promptTimeoutMs,
     )
 
-    context.on('opened', () => this.#autoStartForwards())
+    context.on('shown', () => this.#autoStartForwards())
     for (const event of ['locked', 'accountEnded'] as const)
       context.on(event, () => this.live?.connections.auth.forgetPassphrases())
     context.on('unlocked', () => {

@@ -45,6 +45,8 @@ export interface ProfileContext {
 export interface ProfileEvents {
   /** Comes once, before the first `unlocked`. A profile with a PIN opens locked. */
   opened: [app: VelmarchApp]
+  /** Comes once, when a window shows the open profile: for work that reads the whole library and can wait. */
+  shown: [app: VelmarchApp]
   /** Comes again after a wrong passphrase. */
   locked: []
   unlocked: []

@@ -123,6 +123,8 @@ test('an unsent change is kept when quitting, and reported until the person has 
   expect([first.copies(), first.kept()]).toEqual([[], ['unsent']])
 
   const { desktop, window, container, kept } = await setUp({ dir })
+  // Put off, it comes again with the next page.
+  await eventually(() => desktop.dialogs.splice(0).length > 0)
   await container.app.lock.setPin('246810')
   container.app.lock.lockNow()
   await window.frame.reload()
