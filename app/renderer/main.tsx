@@ -12,6 +12,8 @@ import { restoreAppLook } from './theme/theme.ts'
 import { installAppLog } from './app-log.ts'
 import './theme.css'
 
+const PAINT_MAX_MS = 300
+
 installAppLog()
 applyUiScale(readUiScale())
 restoreAppLook()
@@ -32,11 +34,21 @@ flushSync(() =>
 
 let isReady = false
 // Even requesting these files takes time, which the first frame must not wait for.
-setTimeout(async () => {
-  await applyLanguageChoice(savedChoice())
-  await loadFeatures()
-  isReady = true
-})
+void isPainted()
+  .then(() => applyLanguageChoice(savedChoice()))
+  .then(loadFeatures)
+  .then(() => (isReady = true))
 
 if (new URLSearchParams(location.search).get('e2e') === '1')
   void import('./test-probe.ts').then(({ installTestProbe }) => installTestProbe(window, () => isReady))
+
+/** Settles when the first frame is on the screen. A window that starts minimized has none. */
+function isPainted(): Promise<void> {
+  return new Promise((resolve) => {
+    new PerformanceObserver((seen) => seen.getEntriesByName('first-contentful-paint')[0] && resolve()).observe({
+      type: 'paint',
+      buffered: true,
+    })
+    setTimeout(resolve, PAINT_MAX_MS)
+  })
+}
