@@ -35,7 +35,8 @@ try {
     [
       await timed(
         () => recording.click(),
-        () => slider().waitFor(),
+        // Playwright's own `waitFor` looks only every half a second.
+        () => page.waitForFunction(() => document.querySelector('[aria-label=Position]'), undefined, { polling: 10 }),
       ),
     ],
     1000,

@@ -42,31 +42,41 @@ export class AsciicastError extends Error {
   }
 }
 
-/**
- * Throws an `AsciicastError` for the first invalid line. The times in the result never decrease.
- *
- * Each element of `pieces` consists of complete lines.
- */
+/** Throws an `AsciicastError` for the first invalid line. Each element of `pieces` consists of complete lines. */
 export function parseAsciicast(pieces: Iterable<string>): Cast {
-  let header: CastHeader | undefined
-  const events: CastEvent[] = []
-  let latest = 0
-  let number = 0
-  for (const piece of pieces)
+  const parser = new AsciicastParser()
+  const events = [...pieces].flatMap((piece) => parser.parse(piece))
+  return { header: parser.header, events }
+}
+
+/** Parses a recording piece by piece. The times of its events never decrease. */
+export class AsciicastParser {
+  #header: CastHeader | undefined
+  #latest = 0
+  #line = 0
+
+  get header(): CastHeader {
+    if (!this.#header) throw new AsciicastError('The recording is empty', 1)
+    return this.#header
+  }
+
+  /** Returns the events of the next complete lines. */
+  parse(piece: string): CastEvent[] {
+    const events: CastEvent[] = []
     for (const line of linesOf(piece)) {
-      number++
+      this.#line++
       if (!/\S/.test(line)) continue
-      if (!header) {
-        header = parseHeader(line)
+      if (!this.#header) {
+        this.#header = parseHeader(line)
         continue
       }
-      const [time, code, data] = parseEvent(line, number)
+      const [time, code, data] = parseEvent(line, this.#line)
       if (!isKept(code)) continue
-      latest = Math.max(latest, time)
-      events.push([latest, code, data])
+      this.#latest = Math.max(this.#latest, time)
+      events.push([this.#latest, code, data])
     }
-  if (!header) throw new AsciicastError('The recording is empty', 1)
-  return { header, events }
+    return events
+  }
 }
 
 function parseHeader(line: string): CastHeader {

@@ -9,9 +9,8 @@ import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { DetailActions } from '../../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
 import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
-import { ListSkeleton } from '../../kit/screens/ListSkeleton.tsx'
 import { formatDuration } from './player/duration.ts'
-import { recordingName, useCast } from './recordings.ts'
+import { isUnsaved, recordingName } from './recordings.ts'
 import { RecordingPlayer } from './player/RecordingPlayer.tsx'
 
 interface RecordingDetailProps {
@@ -23,8 +22,7 @@ interface RecordingDetailProps {
 
 export function RecordingDetail({ recording, actions, onBack }: RecordingDetailProps) {
   const { t } = useTranslation(['recordings', 'sessions'])
-  const { startedAt, durationMs, byteLength, cols, rows, live, protocol } = recording
-  const cast = useCast(recording)
+  const { id, startedAt, durationMs, byteLength, cols, rows, live, protocol } = recording
   const name = recordingName(recording)
   return (
     <DetailFrame label={name} onBack={onBack}>
@@ -41,9 +39,8 @@ export function RecordingDetail({ recording, actions, onBack }: RecordingDetailP
       </DetailTitle>
       <DetailActions actions={actions} />
       {live && <Notice>{t('detail.live')}</Notice>}
-      {cast.isError && <Notice tone="warning">{t('player.unreadable')}</Notice>}
-      {cast.isLoading && <ListSkeleton rowHeight={20} />}
-      {cast.data && <RecordingPlayer pieces={cast.data} />}
+      {/* Read again when it has grown. */}
+      {!isUnsaved(recording) && <RecordingPlayer key={`${id} ${byteLength}`} recording={recording} />}
     </DetailFrame>
   )
 }

@@ -43,32 +43,28 @@ export function useRecordingList(recordings: readonly SessionRecording[] | undef
   )
 }
 
-const isUnsaved = ({ live, byteLength }: SessionRecording): boolean => live && byteLength === 0
+export const isUnsaved = ({ live, byteLength }: SessionRecording): boolean => live && byteLength === 0
 
-/** Fetched again when the recording has grown. Up to 100 MB, so it is not cached once nothing shows it. */
-export function useCast(recording: SessionRecording) {
-  const { id, byteLength, chunkCount } = recording
-  return useQuery({
-    enabled: !isUnsaved(recording),
-    queryKey: ['recordings.read', id, byteLength],
-    queryFn: async ({ signal }) => {
-      const pieces: Uint8Array[] = []
-      const places = Array(Math.ceil(chunkCount / CHUNKS_TOGETHER)).keys()
-      const readOn = async () => {
-        for (const place of places) {
-          const start = place * CHUNKS_TOGETHER
-          pieces[place] = (await invoke('recordings.read', { id, start, end: start + CHUNKS_TOGETHER })).cast
-          signal.throwIfAborted()
-        }
-      }
-      await Promise.all(Array.from({ length: READS_AT_ONCE }, readOn))
-      return pieces
-    },
-    staleTime: Infinity,
-    gcTime: 0,
-    // Comparing two recordings of this size would take longer than rendering.
-    structuralSharing: false,
-  })
+/** The number of pieces that `readPieces` passes on. */
+export const pieceCount = ({ chunkCount }: SessionRecording): number => Math.ceil(chunkCount / CHUNKS_TOGETHER)
+
+/** Passes on the pieces of a recording as they arrive, in any order. */
+export async function readPieces(
+  recording: SessionRecording,
+  signal: AbortSignal,
+  take: (place: number, piece: Uint8Array) => void,
+): Promise<void> {
+  const { id } = recording
+  const places = Array(pieceCount(recording)).keys()
+  const readOn = async () => {
+    for (const place of places) {
+      const start = place * CHUNKS_TOGETHER
+      const { cast } = await invoke('recordings.read', { id, start, end: start + CHUNKS_TOGETHER })
+      if (signal.aborted) return
+      take(place, cast)
+    }
+  }
+  await Promise.all(Array.from({ length: READS_AT_ONCE }, readOn))
 }
 
 export const recordingName = ({ hostLabel }: SessionRecording): string => hostLabel || i18n.t('recordings:list.local')

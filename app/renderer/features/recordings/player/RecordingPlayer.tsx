@@ -1,9 +1,12 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { messageOf } from '#core-model/errors'
 import type { Cast } from '#core-model/terminal/asciicast'
+import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
+import { pieceCount, readPieces } from '../recordings.ts'
 import { CastPlayer } from './cast-player.ts'
 import { CastReader } from './cast-reader.ts'
 import { CastScreen } from './cast-screen.ts'
@@ -15,15 +18,25 @@ interface Read {
   reader: CastReader
 }
 
-/** `pieces` are the recording as deflated by the main process. */
-export function RecordingPlayer({ pieces }: { pieces: readonly Uint8Array[] }) {
+/** Reads and plays the recording in its present length: a new one needs a new key. */
+export function RecordingPlayer({ recording }: { recording: SessionRecording }) {
   const { t } = useTranslation('recordings')
   const [read, setRead] = useState<Read>()
+  const start = useEffectEvent((leaving: AbortSignal) => {
+    const reader = new CastReader(pieceCount(recording))
+    const show = (cast: Cast | string) => leaving.aborted || setRead({ cast, reader })
+    void reader.cast.then(show)
+    readPieces(recording, leaving, (place, piece) => reader.add(place, piece)).catch((error) => show(messageOf(error)))
+    return reader
+  })
   useEffect(() => {
-    const reader = new CastReader(pieces)
-    void reader.cast.then((cast) => setRead({ cast, reader }))
-    return () => reader.dispose()
-  }, [pieces])
+    const leaving = new AbortController()
+    const reader = start(leaving.signal)
+    return () => {
+      leaving.abort()
+      reader.dispose()
+    }
+  }, [])
 
   if (!read) return <ListSkeleton rowHeight={20} />
   const { cast, reader } = read

@@ -1,14 +1,14 @@
 import type { Cast, CastEvent, CastMatch } from '#core-model/terminal/asciicast'
 import type { CastAnswer, CastRequest } from './cast-worker.ts'
 
-/** Reads and searches one recording in a worker, because each takes a second for 50 MB. */
+/** Parses and searches one recording in a worker, because each takes half a second for 50 MB. */
 export class CastReader {
   /** A string if it cannot be read: what is wrong, and in which line. */
   readonly cast: Promise<Cast | string>
   readonly #worker = new Worker(new URL('./cast-worker.ts', import.meta.url), { type: 'module' })
   #onMatches: (matches: CastMatch[]) => void = () => {}
 
-  constructor(pieces: readonly Uint8Array[]) {
+  constructor(count: number) {
     const { promise, resolve } = Promise.withResolvers<Cast | string>()
     this.cast = promise
     const parts: CastEvent[][] = []
@@ -19,7 +19,12 @@ export class CastReader {
       else this.#onMatches(data.matches)
     }
     this.#worker.onerror = ({ message }) => resolve(message)
-    this.#post({ pieces })
+    this.#post({ count })
+  }
+
+  /** Pieces may come in any order. */
+  add(place: number, piece: Uint8Array): void {
+    this.#post({ place, piece })
   }
 
   /** Calls the listener with the matches of each query that is still the newest. */

@@ -1,50 +1,42 @@
 import { messageOf } from '#core-model/errors'
-import { type Cast, type CastEvent, type CastMatch, parseAsciicast, searchCast } from '#core-model/terminal/asciicast'
+import { AsciicastParser, type Cast, type CastEvent, type CastMatch, searchCast } from '#core-model/terminal/asciicast'
 
-/** First the recording as deflated by the main process, then the queries. */
-export type CastRequest = { pieces: readonly Uint8Array[] } | { query: string }
+/** First the number of pieces, then the pieces in any order, as deflated by the main process, and then the queries. */
+export type CastRequest = { count: number } | { place: number; piece: Uint8Array } | { query: string }
 
-/** The events are sent in parts, then the header. `damage` tells in which line a recording cannot be read. */
+/** The events are sent as they are parsed, then the header. `damage` tells in which line a recording cannot be read. */
 export type CastAnswer =
   | { events: CastEvent[] }
   | { header: Cast['header'] }
   | { damage: string }
   | { matches: CastMatch[] }
 
-/** In characters. Copying 50 MB to the page at once takes several times as long as in parts of this size. */
-const PART_LENGTH = 1_000_000
-/** The overhead of an event, in characters. */
-const EVENT_LENGTH = 100
+const pieces = new Map<number, PromiseWithResolvers<Uint8Array>>()
+const events: CastEvent[] = []
 
-let reading: Promise<Cast> | undefined
-
-addEventListener('message', async ({ data }: MessageEvent<CastRequest>) => {
-  if ('pieces' in data) {
-    reading = readCast(data.pieces)
-    await reading.then(answerCast, (error: unknown) => answer({ damage: messageOf(error) }))
-  } else {
-    const { events } = await reading!
-    answer({ matches: searchCast(events, data.query) })
-  }
+addEventListener('message', ({ data }: MessageEvent<CastRequest>) => {
+  if ('count' in data) void parse(data.count).catch((error: unknown) => answer({ damage: messageOf(error) }))
+  else if ('piece' in data) pieceAt(data.place).resolve(data.piece)
+  else answer({ matches: searchCast(events, data.query) })
 })
 
 const answer = (message: CastAnswer): void => postMessage(message)
 
-function answerCast({ header, events }: Cast): void {
-  let [start, length] = [0, 0]
-  events.forEach(([, , data], at) => {
-    length += data.length + EVENT_LENGTH
-    if (length < PART_LENGTH) return
-    answer({ events: events.slice(start, at + 1) })
-    start = at + 1
-    length = 0
-  })
-  answer({ events: events.slice(start) })
-  answer({ header })
+async function parse(count: number): Promise<void> {
+  const parser = new AsciicastParser()
+  for (let place = 0; place < count; place++) {
+    const parsed = parser.parse(await inflate(await pieceAt(place).promise))
+    pieces.delete(place)
+    answer({ events: parsed })
+    for (const event of parsed) events.push(event)
+  }
+  answer({ header: parser.header })
 }
 
-async function readCast(pieces: readonly Uint8Array[]): Promise<Cast> {
-  return parseAsciicast(await Promise.all(pieces.map(inflate)))
+function pieceAt(place: number): PromiseWithResolvers<Uint8Array> {
+  const piece = pieces.get(place) ?? Promise.withResolvers()
+  pieces.set(place, piece)
+  return piece
 }
 
 /** Twice as fast as `Response`. */
