@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import type { Cast } from '#core-model/terminal/asciicast'
@@ -18,25 +18,24 @@ interface Read {
   reader: CastReader
 }
 
-/** Reads and plays the recording in its present length: a new one needs a new key. */
-export function RecordingPlayer({ recording }: { recording: SessionRecording }) {
+/** Pass a new key when the recording has grown. Otherwise changes to it are ignored. */
+export function RecordingPlayer(props: { recording: SessionRecording }) {
   const { t } = useTranslation('recordings')
+  const [recording] = useState(props.recording)
   const [read, setRead] = useState<Read>()
-  const start = useEffectEvent((leaving: AbortSignal) => {
-    const reader = new CastReader(pieceCount(recording))
-    const show = (cast: Cast | string) => leaving.aborted || setRead({ cast, reader })
-    void reader.cast.then(show)
-    readPieces(recording, leaving, (place, piece) => reader.add(place, piece)).catch((error) => show(messageOf(error)))
-    return reader
-  })
   useEffect(() => {
     const leaving = new AbortController()
-    const reader = start(leaving.signal)
+    const reader = new CastReader(pieceCount(recording))
+    const show = (cast: Cast | string) => leaving.signal.aborted || setRead({ cast, reader })
+    void reader.cast.then(show)
+    readPieces(recording, leaving.signal, (place, piece) => reader.add(place, piece)).catch((error: unknown) =>
+      show(messageOf(error)),
+    )
     return () => {
       leaving.abort()
       reader.dispose()
     }
-  }, [])
+  }, [recording])
 
   if (!read) return <ListSkeleton rowHeight={20} />
   const { cast, reader } = read
