@@ -40,7 +40,7 @@ test('closing a terminal ends its program', async () => {
 })
 
 test('a slow reader holds the program back and loses nothing after its end', async () => {
-  const lines = 'head -c 3000000 /dev/zero | tr "\\0" x; echo end'
+  const lines = 'head -c 6000000 /dev/zero | tr "\\0" x; echo end'
   const { sid } = await core.methods['pty.open']({ ...SIZE, shell: '/bin/sh', args: ['-c', lines] })
   const stream = core.stream(sid)
   let [bytes, text] = [0, '']
@@ -53,10 +53,10 @@ test('a slow reader holds the program back and loses nothing after its end', asy
   await expect.poll(() => bytes).toBeGreaterThan(1_000_000)
   // Each reply takes a turn of the event loop, in which the core could have sent more.
   for (let turn = 0; turn < 200; turn++) await stream.resize(80, 24)
-  expect(bytes).toBeLessThan(2_300_000)
+  expect(bytes).toBeLessThan(3_500_000)
   resume.resolve()
   await expect(stream.exited).resolves.toEqual({ reason: 'exited', exitCode: 0 })
-  expect([bytes, text]).toEqual([3_000_005, 'xxxxxend\r\n'])
+  expect([bytes, text]).toEqual([6_000_005, 'xxxxxend\r\n'])
 })
 
 test('a shell that cannot be started is refused with its reason', async () => {

@@ -7,10 +7,10 @@ import type { Area } from '../area.ts'
 
 /**
  * Unacknowledged output after which the source is paused. The terminal widget parses up to 750 KB in one go and
- * acknowledges it afterwards, so it needs almost two such pieces in stock to stay busy. A larger window would delay
- * Ctrl-C.
+ * acknowledges it afterwards, and new output then takes 20 ms to arrive. With a window of 2 MB, the widget would have
+ * nothing to parse for a tenth of a flood. A larger one would delay Ctrl-C.
  */
-const WINDOW_BYTES = 2 * 1024 * 1024
+const WINDOW_BYTES = 3 * 1024 * 1024
 /** A message of this size costs little more than one of a tenth of it. */
 const CHUNK_BYTES = 64 * 1024
 /**

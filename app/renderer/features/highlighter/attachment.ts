@@ -13,8 +13,6 @@ import { type ReadLine, readWindow, startsInDiff } from './read-lines.ts'
 /** A pass starts after no output for this long, but at most `MAX_WAIT_MS` after it was first requested. */
 const SETTLE_MS = 48
 const MAX_WAIT_MS = 240
-/** If more lines than this scroll by between two passes, nobody can read them, so they stay uncoloured. */
-const FLOOD_LINES = 1000
 /** Attempts for a line that times out. The cause is mostly a pause of the window, or the first run of the patterns. */
 const MAX_TRIES = 4
 
@@ -44,7 +42,8 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
   let isTrying = false
   /** A pass starts as soon as the terminal is visible again. */
   let isPostponed = false
-  let scrolledLines = 0
+  /** The first visible row at the last pass. */
+  let shownRow = 0
   let timer: number | undefined
   let firstRequest = 0
 
@@ -58,12 +57,11 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
 
   async function run(): Promise<void> {
     timer = undefined
-    const isFlood = scrolledLines > FLOOD_LINES
-    scrolledLines = 0
     isPostponed = !ctl.isOnScreen()
     if (isPostponed) return
-    // Every marker that a pass sets slows each line that scrolls.
-    if (isFlood || isTrying) return schedule()
+    // Nobody can read lines that rush by, and every marker that a pass sets slows each line that scrolls.
+    if (ctl.isBehind() || isTrying) return schedule()
+    shownRow = terminal.buffer.active.viewportY
     if (highlighter.keywords.size > 0) await tryKeywords()
     if (!highlighter.active || terminal.buffer.active.type !== 'normal') return
 
@@ -135,10 +133,9 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
   })
   const subscriptions = [
     terminal.onWriteParsed(schedule),
-    // Called for every line of output, so it only counts.
-    terminal.onScroll(() => scrolledLines++ === 0 && schedule()),
     terminal.onResize(schedule),
-    terminal.onRender(() => isPostponed && schedule()),
+    // Not `onScroll`: during a flood, calling it for every line takes a tenth of the time.
+    terminal.onRender(() => (isPostponed || terminal.buffer.active.viewportY !== shownRow) && schedule()),
     // At once: the old colours would cover the same rows of a full-screen program.
     terminal.buffer.onBufferChange(startAfresh),
   ]

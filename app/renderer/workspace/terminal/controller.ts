@@ -50,6 +50,8 @@ export interface TerminalController {
   /** `done` is called when the widget has parsed this output, which can only then be acknowledged. */
   write(data: string | Uint8Array, done?: () => void): void
   isOnScreen(): boolean
+  /** Whether output arrives faster than the widget can show it. */
+  isBehind(): boolean
   paste(text: string): void
   onInput(listener: (text: string) => void): () => void
   /** Each character represents one byte. */
@@ -214,6 +216,7 @@ export function createTerminal(
     raw: terminal,
     write: writer.write,
     isOnScreen: () => isOnScreen,
+    isBehind: writer.isBehind,
     paste: (text) => terminal.paste(text),
     onInput: (listener) => stopOf(terminal.onData(listener)),
     onBinary: (listener) => stopOf(terminal.onBinary(listener)),

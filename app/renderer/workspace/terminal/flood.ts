@@ -13,6 +13,7 @@ const SLICE_LENGTH = 4096
 
 export interface FloodWriter {
   write: (data: string | Uint8Array, done?: () => void) => void
+  isBehind: () => boolean
   dispose(): void
 }
 
@@ -62,6 +63,7 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
         done?.()
       })
     },
+    isBehind,
     dispose: () => clearTimeout(picture),
   }
 }
