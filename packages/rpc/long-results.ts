@@ -3,8 +3,8 @@ import { z } from 'zod'
 
 /** Longer than any result with a fixed limit. */
 const LONG_LIST = 2000
-/** Validating this many hosts takes about 5 ms. */
-const SLICE_LENGTH = 500
+/** Validating this many hosts takes 1 ms, and up to ten until the engine has compiled the schema. */
+const SLICE_LENGTH = 100
 
 type Parsed = z.ZodSafeParseResult<unknown>
 interface Schema {

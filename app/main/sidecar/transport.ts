@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { RpcError } from '#rpc/errors'
 import { checkMessage, lineSplitter, MAX_LINE_BYTES } from '#rpc/lines'
 import type { LineTransport } from '#rpc/peer'
+import { yieldIfOverdue } from '#store/time-slice'
 import { coreEnvironment } from './environment.ts'
 
 /** How long the core may run on after its input has ended. */
@@ -47,7 +48,14 @@ export function spawnStdioTransport(
     lastErrorLine = line
     onStderr?.(line)
   })
-  child.stdout.on('data', readMessages)
+  child.stdout.on('data', (chunk: Buffer) => {
+    readMessages(chunk)
+    // Node.js would take up to 2 MB from a pipe in one turn, and a flood of that size holds up a key press for 50 ms.
+    const pause = yieldIfOverdue()
+    if (!pause) return
+    child.stdout.pause()
+    void pause.then(() => child.stdout.resume())
+  })
   child.stderr.on('data', readDiagnostics)
   // If the core has ended, its exit event reports that.
   child.stdin.on('error', () => {})
