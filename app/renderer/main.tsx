@@ -34,7 +34,7 @@ flushSync(() =>
 
 let isReady = false
 // Even requesting these files takes time, which the first frame must not wait for.
-void isPainted()
+void firstPaint()
   .then(() => applyLanguageChoice(savedChoice()))
   .then(loadFeatures)
   .then(() => (isReady = true))
@@ -43,7 +43,7 @@ if (new URLSearchParams(location.search).get('e2e') === '1')
   void import('./test-probe.ts').then(({ installTestProbe }) => installTestProbe(window, () => isReady))
 
 /** Settles when the first frame is on the screen. A window that starts minimized has none. */
-function isPainted(): Promise<void> {
+function firstPaint(): Promise<void> {
   return new Promise((resolve) => {
     new PerformanceObserver((seen) => seen.getEntriesByName('first-contentful-paint')[0] && resolve()).observe({
       type: 'paint',

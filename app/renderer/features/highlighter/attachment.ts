@@ -134,7 +134,7 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
   const subscriptions = [
     terminal.onWriteParsed(schedule),
     terminal.onResize(schedule),
-    // Not `onScroll`: during a flood, calling it for every line takes a tenth of the time.
+    // Not `onScroll`, which is called for every line of a flood.
     terminal.onRender(() => (isPostponed || terminal.buffer.active.viewportY !== shownRow) && schedule()),
     // At once: the old colours would cover the same rows of a full-screen program.
     terminal.buffer.onBufferChange(startAfresh),

@@ -7,7 +7,7 @@ export type Caption = TagSection | 'hosts'
 /** A line of the browser: a caption, or as many entries as there are columns. */
 export type Line = { caption: Caption } | { start: number; count: number; areFolders: boolean }
 
-/** Differs between the kinds of lines, because a measured height is kept for the key. */
+/** Cards of folders and hosts differ in height, and a measured height is kept for the key. */
 export function lineKey(line: Line, index: number): string {
   return `${'caption' in line ? 'caption' : line.areFolders ? 'folders' : 'hosts'} ${index}`
 }
