@@ -76,11 +76,11 @@ test('a host stops printing while its window acknowledges nothing, and continues
   const isStill = async () => {
     const before = printed()
     for (let trips = 0; trips < 20; trips++) await main.container.liveSessions!.probe(sessionId)
-    return text().length >= 2 ** 21 && printed() === before
+    return text().length >= 3 * 2 ** 20 && printed() === before
   }
   await eventually(isStill)
   const [stoppedAt, shown] = [printed(), text().length]
-  expect(shown).toBeLessThan(2.25 * 2 ** 20)
+  expect(shown).toBeLessThan(3.25 * 2 ** 20)
 
   await other.send('session.ack', { sessionId, bytes: shown })
   await eventually(isStill)
