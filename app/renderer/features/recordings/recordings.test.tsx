@@ -5,7 +5,7 @@ import type { CastEvent } from '#core-model/terminal/asciicast'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
-import { openWindow } from '../../../../test/window/frame.tsx'
+import { LOCKED, openWindow, UNLOCKED } from '../../../../test/window/frame.tsx'
 import { button } from '../../../../test/window/kit.tsx'
 import { recordingOf } from '../../../../test/window/recordings.ts'
 import { dialogButton, option } from '../../../../test/window/records.ts'
@@ -78,6 +78,20 @@ test('recordings that are only skipped in the list are not loaded completely', a
     gate.resolve()
   }
   expect(readsOfLong()).toBe(before)
+})
+
+test('a recording whose loading was interrupted by a lock is shown after the unlock', async () => {
+  let isLocked = true
+  const { main } = await open([recordingOf('web')], {
+    'recordings.read': () =>
+      isLocked ? Promise.reject(new VelmarchError('LOCKED', 'Velmarch is locked')) : answerOf(castOf()),
+  })
+  await option('web').click()
+  await expect.element(page.getByText('Velmarch is locked')).toBeVisible()
+  main.emit('lock.state', LOCKED)
+  isLocked = false
+  main.emit('lock.state', UNLOCKED)
+  await expect.element(page.getByText('Nothing was recorded')).toBeVisible()
 })
 
 test('an export warns, asks for a file, and shows why it failed', async () => {

@@ -6,6 +6,7 @@ import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
+import { onAppUnblocked } from '../../../state/lock.ts'
 import { pieceCount, readPieces } from '../recordings.ts'
 import { CastPlayer } from './cast-player.ts'
 import { CastReader } from './cast-reader.ts'
@@ -21,17 +22,22 @@ interface Read {
 /** Pass a new key when the recording has grown. Otherwise changes to it are ignored. */
 export function RecordingPlayer(props: { recording: SessionRecording }) {
   const { t } = useTranslation('recordings')
-  const [recording] = useState(props.recording)
+  const [recording, setRecording] = useState(props.recording)
   const [read, setRead] = useState<Read>()
   useEffect(() => {
     const leaving = new AbortController()
     const reader = new CastReader(pieceCount(recording))
     const show = (cast: Cast | string) => leaving.signal.aborted || setRead({ cast, reader })
     void reader.cast.then(show)
-    readPieces(recording, leaving.signal, (place, piece) => reader.add(place, piece)).catch((error: unknown) =>
-      show(messageOf(error)),
-    )
+    let isRefused = false
+    readPieces(recording, leaving.signal, (place, piece) => reader.add(place, piece)).catch((error: unknown) => {
+      isRefused = true
+      show(messageOf(error))
+    })
+    // A locked profile refuses to read, so what a lock has interrupted starts again.
+    const stopWaiting = onAppUnblocked(() => isRefused && setRecording({ ...recording }))
     return () => {
+      stopWaiting()
       leaving.abort()
       reader.dispose()
     }
