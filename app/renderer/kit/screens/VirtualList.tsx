@@ -82,7 +82,11 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   useImperativeHandle(ref, () => ({
     scrollToIndex(index) {
       const row = rows.getVirtualItems().find((one) => one.index === index)
-      if (row) return reveal(scroller.current!, row.start - inset, row.end + inset)
+      if (row) {
+        // An earlier command may still be following its row, and would scroll back to it.
+        rows.cancelScroll()
+        return reveal(scroller.current!, row.start - inset, row.end + inset)
+      }
       if (index < TOP_ROWS) return rows.scrollToIndex(index)
       // The row needs a position first, and the caller may be an effect, where `flushSync` is not allowed.
       queueMicrotask(() => {
