@@ -138,10 +138,12 @@ test('a host key that a team revokes is refused, even if the person has accepted
   const { pool, addHost, entities, save, team } = await start()
   const bastion = await addHost(jump, {}, team)
   const { id: hostId } = await addHost(server, { hostChain: [bastion.id] }, team)
+  const logins = server.accepted() + 1
   await pool.open({ hostId })
+  // The server may log a login only after it has let it in.
+  await expect.poll(server.accepted).toBe(logins)
   const accepted = (await entities.list('known_host')).find(({ port }) => port === server.port)!
   await save({ ...accepted, id: newId(), vaultId: team.id, hostPattern: 'elsewhere', marker: 'revoked' })
-  const logins = server.accepted()
   for (const target of [{ hostId }, { quick: quickTo(server) }])
     await expect(pool.open(target)).rejects.toMatchObject({ code: 'HOSTKEY_REVOKED' })
   expect(server.accepted()).toBe(logins)
