@@ -1,19 +1,14 @@
 // The main process's longest turns while a terminal is flooded and recorded, a large file is copied, and a library of
 // 20,000 hosts is searched, changed, copied aside and imported. The application itself logs each turn above 50 ms.
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { PassphraseSealer } from '../../app/main/profile/passphrase-sealer.ts'
-import { profilePaths } from '../../app/main/profile/paths.ts'
-import { FileSecretStore } from '../../app/main/profile/secrets-file.ts'
-import { TEST_PASSPHRASE, invokeIn, startApplication } from '../../test/application/application.ts'
+import { invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
 import { logIn } from '../../test/application/window-steps.ts'
-import { crypto, openApp } from '../../test/profile/profile.ts'
 import { hostIn } from '../../test/profile/records.ts'
 import { startSshServer } from '../../test/servers/sshd.ts'
-import { fillProfile } from '../shared/profile.ts'
+import { makeLargeProfile } from '../shared/application.ts'
 import { saveAll } from '../shared/window.ts'
 
 const SECONDS = 60
@@ -21,8 +16,7 @@ const IMPORTED_HOSTS = 5000
 const COPIED_BYTES = 500_000_000
 
 buildPage()
-const paths = profilePaths(await mkdtemp(join(tmpdir(), 'velmarch-')))
-await makeProfile()
+const paths = await makeLargeProfile()
 const [application, server] = await Promise.all([startApplication(paths.dir), startSshServer()])
 const { page } = application
 try {
@@ -76,11 +70,3 @@ for (const name of await readdir(logs))
   for (const line of (await readFile(join(logs, name), 'utf8')).split('\n'))
     if (line.includes('held up')) console.log(line)
 await rm(paths.dir, { recursive: true, force: true })
-
-async function makeProfile(): Promise<void> {
-  await (await startApplication(paths.dir)).end()
-  const { sealer, text } = await PassphraseSealer.open(crypto, await readFile(paths.secrets), TEST_PASSPHRASE)
-  const app = await openApp(paths.db, { secrets: new FileSecretStore(paths.secrets, sealer.seal, text) })
-  await fillProfile(app)
-  await app.close()
-}

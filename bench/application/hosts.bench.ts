@@ -1,25 +1,18 @@
 // The hosts screen with 20,000 hosts in 500 groups, as cards and as rows: opening it, a letter of its search, a step of
 // its cursor and of the mouse wheel.
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { rm } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
-import { PassphraseSealer } from '../../app/main/profile/passphrase-sealer.ts'
-import { profilePaths } from '../../app/main/profile/paths.ts'
-import { FileSecretStore } from '../../app/main/profile/secrets-file.ts'
-import { TEST_PASSPHRASE, invokeIn, startApplication } from '../../test/application/application.ts'
+import { invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
 import { showHosts } from '../../test/application/window-steps.ts'
-import { crypto, openApp } from '../../test/profile/profile.ts'
-import { fillProfile } from '../shared/profile.ts'
+import { makeLargeProfile } from '../shared/application.ts'
 import { busyTimer, report } from '../shared/window.ts'
 
 const QUERIES = ['web-001', 'db gru', 'example', 'w123', '10.0.4']
 const REPEATS = 20
 
 buildPage()
-const paths = profilePaths(await mkdtemp(join(tmpdir(), 'velmarch-')))
-await makeProfile()
+const paths = await makeLargeProfile()
 const application = await startApplication(paths.dir)
 const { page } = application
 const showOther = () => page.getByTestId('sidebar').getByRole('button', { name: 'Known hosts' }).click()
@@ -35,14 +28,6 @@ try {
 } finally {
   await application.end()
   await rm(paths.dir, { recursive: true, force: true })
-}
-
-async function makeProfile(): Promise<void> {
-  await (await startApplication(paths.dir)).end()
-  const { sealer, text } = await PassphraseSealer.open(crypto, await readFile(paths.secrets), TEST_PASSPHRASE)
-  const app = await openApp(paths.db, { secrets: new FileSecretStore(paths.secrets, sealer.seal, text) })
-  await fillProfile(app)
-  await app.close()
 }
 
 async function measure(view: string): Promise<void> {
