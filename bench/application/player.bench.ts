@@ -2,7 +2,7 @@
 import { loadavg } from 'node:os'
 import { startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
-import { openLocalShell, shows } from '../../test/application/window-steps.ts'
+import { openLocalShell, shows, typeInTerminal } from '../../test/application/window-steps.ts'
 import { busyTimer, report } from '../shared/window.ts'
 
 const LINES = 650_000
@@ -20,7 +20,7 @@ try {
   await page.getByRole('menuitem', { name: 'Record this session…' }).click()
   await button('Start recording').click()
   await page.getByTitle('You are recording this session.').waitFor()
-  await page.keyboard.type(`seq -f "$(printf '${LINE}')" ${LINES}; echo THE''END\n`)
+  await typeInTerminal(page, `seq -f "$(printf '${LINE}')" ${LINES}; echo THE''END\n`)
   await shows(page, 'THEEND')
   await button(/^Session menu/).click()
   await page.getByRole('menuitem', { name: 'Stop recording' }).click()

@@ -18,6 +18,12 @@ export async function loaded(page: Page): Promise<void> {
   await page.waitForFunction(() => Reflect.get(globalThis, '__velmarchTest')?.ready())
 }
 
+/** Waits for the terminal's focus, which a dialog or menu gives back a moment after it has closed. */
+export async function typeInTerminal(page: Page, text: string): Promise<void> {
+  await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
+  await page.keyboard.type(text)
+}
+
 export async function showHosts(page: Page): Promise<void> {
   await page.getByTestId('sidebar').getByRole('button', { name: 'Hosts', exact: true }).click()
 }

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { invokeIn, startApplication } from '../application/application.ts'
-import { openLocalShell, rowsOf, shows } from '../application/window-steps.ts'
+import { openLocalShell, rowsOf, shows, typeInTerminal } from '../application/window-steps.ts'
 import { hostIn } from '../profile/records.ts'
 import { startAiProvider } from '../servers/ai-provider.ts'
 
@@ -23,7 +23,7 @@ test('a provider is set up, explains a selection without its password, and write
   await page.getByText('The model "large" is available.').waitFor()
 
   await openLocalShell(page)
-  await page.keyboard.type('echo "login: "correct-"horse refused"\n')
+  await typeInTerminal(page, 'echo "login: "correct-"horse refused"\n')
   const refused = rowsOf(page).locator('> div').filter({ hasText: 'correct-horse' }).first()
   // `force`, because the widget handles the pointer in a layer above its rows.
   await refused.click({ clickCount: 3, force: true })

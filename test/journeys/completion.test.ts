@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, onTestFinished } from 'vitest'
 import { type Application, invokeIn, startApplication } from '../application/application.ts'
-import { logIn, rowsOf, shows } from '../application/window-steps.ts'
+import { logIn, rowsOf, shows, typeInTerminal } from '../application/window-steps.ts'
 import { homeOf, runOn, startSshServer } from '../servers/sshd.ts'
 import { asRoot as test } from '../system/as-root.ts'
 
@@ -55,7 +55,7 @@ async function startHost(shell: string) {
 test.each(['bash', 'zsh', 'fish'])('in %s, a few letters and Tab complete a command', async (shell) => {
   await logIn(page, await startHost(shell))
   const option = (name: string | RegExp) => page.getByRole('option', { name }).first()
-  const type = (text: string) => page.keyboard.type(text)
+  const type = (text: string) => typeInTerminal(page, text)
   const press = (key: string) => page.keyboard.press(key)
 
   await type('cat it')

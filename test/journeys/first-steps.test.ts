@@ -7,7 +7,7 @@ import { type Application, TEST_PASSPHRASE, startApplication } from '../applicat
 import { descendants, isAlive } from '../system/processes.ts'
 import { type SshServer, startSshServer } from '../servers/sshd.ts'
 import { asRoot as test } from '../system/as-root.ts'
-import { enterAddress, logIn, openLocalShell, rowsOf, shows } from '../application/window-steps.ts'
+import { enterAddress, logIn, openLocalShell, rowsOf, shows, typeInTerminal } from '../application/window-steps.ts'
 
 // One person's first steps in the real application. Each test continues where the previous one ended.
 
@@ -32,16 +32,16 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
 })
 
-const type = (text: string) => page.keyboard.type(text)
+const type = (text: string) => typeInTerminal(page, text)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const lines = async () => (await rowsOf(page).locator('> div').allInnerTexts()).map((line) => line.trim())
 const eventually = (check: () => unknown) => vi.waitFor(check, 30_000)
 
 async function createPassphrase(): Promise<void> {
   await page.getByLabel('New passphrase', { exact: true }).waitFor()
-  await type(TEST_PASSPHRASE)
+  await page.keyboard.type(TEST_PASSPHRASE)
   await page.keyboard.press('Tab')
-  await type(`${TEST_PASSPHRASE}\n`)
+  await page.keyboard.type(`${TEST_PASSPHRASE}\n`)
 }
 
 async function unlock(passphrase: string): Promise<void> {

@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { invokeIn, startApplication } from '../application/application.ts'
-import { openLocalShell, shows } from '../application/window-steps.ts'
+import { openLocalShell, shows, typeInTerminal } from '../application/window-steps.ts'
 import { run, soon, startDesktop } from '../desktop/private-desktop.ts'
 
 test('a long command that ends in a hidden tab shows a system notification, and clicking it opens the tab', async () => {
@@ -25,7 +25,7 @@ test('a long command that ends in a hidden tab shows a system notification, and 
   await page.getByRole('menuitemcheckbox', { name: 'When this command finishes' }).click()
   await page.locator('[data-tab-layer=shown] .xterm').click()
   const end = join(desktop.home, 'end')
-  await page.keyboard.type(`echo begun; sleep 1; until [ -e ${end} ]; do sleep 0.1; done`)
+  await typeInTerminal(page, `echo begun; sleep 1; until [ -e ${end} ]; do sleep 0.1; done`)
   await page.keyboard.press('Enter')
   await shows(page, /^begun/)
   await openLocalShell(page)

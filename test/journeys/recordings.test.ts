@@ -1,7 +1,7 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, invokeIn, startApplication } from '../application/application.ts'
-import { openLocalShell, shows } from '../application/window-steps.ts'
+import { openLocalShell, shows, typeInTerminal } from '../application/window-steps.ts'
 
 // One person records a shell, plays the recording, and reads the session's log.
 
@@ -29,11 +29,11 @@ test('a shell is recorded until the recording is stopped', async () => {
   await chooseInMenu('Record this session…')
   await button('Start recording').click()
   await page.getByTitle('You are recording this session.').waitFor()
-  await page.keyboard.type('echo first-$((6*7)); sleep 1; clear; echo second-$((6*7))\n')
+  await typeInTerminal(page, 'echo first-$((6*7)); sleep 1; clear; echo second-$((6*7))\n')
   await shows(page, 'second-42')
   await chooseInMenu('Stop recording')
   await page.getByTitle('You are recording this session.').waitFor({ state: 'detached' })
-  await page.keyboard.type('echo third-$((6*7)); exit\n')
+  await typeInTerminal(page, 'echo third-$((6*7)); exit\n')
 })
 
 test('the recording shows the screen at the time when a text was printed', async () => {

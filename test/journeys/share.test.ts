@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { type Application, invokeIn, startApplication } from '../application/application.ts'
-import { openLocalShell, rowsOf, shows } from '../application/window-steps.ts'
+import { openLocalShell, rowsOf, shows, typeInTerminal } from '../application/window-steps.ts'
 import { startAccountServer } from '../servers/account-server.ts'
 
 test('a guest is admitted to a running terminal, watches, types with control, and is removed', async () => {
@@ -35,7 +35,7 @@ test('a guest is admitted to a running terminal, watches, types with control, an
   await guest.page.getByText('View only').waitFor()
 
   await host.page.locator('[data-tab-layer=shown] .xterm').click()
-  await host.page.keyboard.type('top\n')
+  await typeInTerminal(host.page, 'top\n')
   await shows(guest.page, /load average/)
   const lines = async ({ page }: Application) => (await rowsOf(page).locator('> div').allInnerTexts()).length
   await expect.poll(() => lines(guest)).toBe(await lines(host))
@@ -43,7 +43,7 @@ test('a guest is admitted to a running terminal, watches, types with control, an
   await button(guest, 'Request control').click()
   await button(host, 'Give control').click()
   await guest.page.getByText('You have control').waitFor()
-  await guest.page.keyboard.type('qecho by"the"guest\n')
+  await typeInTerminal(guest.page, 'qecho by"the"guest\n')
   await shows(host.page, /bytheguest/)
 
   await button(host, 'This session is shared').click()

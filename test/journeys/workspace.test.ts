@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright'
 import { afterAll, beforeAll, expect, onTestFinished } from 'vitest'
 import { type Application, invokeIn, startApplication } from '../application/application.ts'
-import { rowsOf, shows, skipConnectScreen } from '../application/window-steps.ts'
+import { rowsOf, shows, skipConnectScreen, typeInTerminal } from '../application/window-steps.ts'
 import { hostIn } from '../profile/records.ts'
 import { type SshServer, TEST_PASSWORD, startSshServer } from '../servers/sshd.ts'
 import { asRoot as test } from '../system/as-root.ts'
@@ -34,7 +34,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
 })
 
-const type = (text: string) => page.keyboard.type(text)
+const type = (text: string) => typeInTerminal(page, text)
 const press = (key: string) => page.keyboard.press(key)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const tab = (name: string) => page.getByRole('tab', { name, exact: true })
@@ -102,7 +102,7 @@ test('a broadcast reaches both the host and the local shell', async () => {
 
 test('the tab is renamed, coloured and saved as a workspace', async () => {
   await press('F2')
-  await type('deploy\n')
+  await page.keyboard.type('deploy\n')
   await tab('deploy').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Tab colour' }).click()
   await page.getByRole('menuitemcheckbox', { name: 'Teal' }).click()
