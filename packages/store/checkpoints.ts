@@ -8,8 +8,13 @@ const logger = createLogger('core-store:checkpoints')
 
 const CHECKPOINT = `
   const { DatabaseSync } = require('node:sqlite')
-  const database = new DatabaseSync(require('node:worker_threads').workerData)
+  const { path, thenRestart } = require('node:worker_threads').workerData
+  const database = new DatabaseSync(path)
   database.exec('PRAGMA wal_checkpoint(PASSIVE)')
+  if (thenRestart) {
+    const { user_version } = database.prepare('PRAGMA user_version').get()
+    database.exec('PRAGMA user_version = ' + user_version)
+  }
   database.close()
 `
 
@@ -36,8 +41,8 @@ export function startCheckpoints(
     await checkpoint(path)
     // The journal restarts from its beginning only after all of it was written back, which never happens during steady
     // writes. So the short remainder is written while an empty transaction blocks the driver's queue without locking
-    // the file.
-    if (!isStopped && countChanges() !== written) await sql.transaction(() => checkpoint(path))
+    // the file. The first write of a restarted journal waits for the disk, and therefore belongs to the same thread.
+    if (!isStopped) await sql.transaction(() => checkpoint(path, true))
   }
 
   const timer = setInterval(() => {
@@ -55,6 +60,6 @@ export function startCheckpoints(
   }
 }
 
-async function checkpoint(path: string): Promise<void> {
-  await once(new Worker(CHECKPOINT, { eval: true, workerData: path }), 'exit')
+async function checkpoint(path: string, thenRestart = false): Promise<void> {
+  await once(new Worker(CHECKPOINT, { eval: true, workerData: { path, thenRestart } }), 'exit')
 }

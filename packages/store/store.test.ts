@@ -274,12 +274,21 @@ test('a listener that throws does not affect others', async () => {
   expect([events.length, heard.length]).toEqual([2, 1])
 })
 
-test('the journal is written back without blocking the event loop', async () => {
+/** Counts from the call on. Each restart adds one to a field of the journal's header. */
+function journalRestarts(path: string): () => number {
+  const field = () => readFileSync(`${path}-wal`).readUInt32BE(16)
+  const first = field()
+  return () => field() - first
+}
+
+test('the journal is written back and restarted without blocking the event loop', async () => {
   const path = join(folder, newId())
   const driver = openNodeSqlite(path, 10)
   onTestFinished(() => driver.close())
   await driver.exec("CREATE TABLE texts (text TEXT); INSERT INTO texts VALUES ('written back')")
-  await expect.poll(() => readFileSync(path).includes('written back')).toBe(true)
+  // Nothing else is written here: the first write after a restart waits for the disk.
+  await expect.poll(journalRestarts(path)).toBe(1)
+  expect(readFileSync(path).includes('written back')).toBe(true)
 })
 
 test('the journal restarts even if writes never pause', async () => {
@@ -287,9 +296,7 @@ test('the journal restarts even if writes never pause', async () => {
   const driver = openNodeSqlite(path, 10)
   onTestFinished(() => driver.close())
   await driver.exec('CREATE TABLE counts (count INTEGER); INSERT INTO counts VALUES (0)')
-  await using journal = await open(`${path}-wal`)
-  // The journal's header counts its restarts.
-  const restarts = async () => (await journal.read(Buffer.alloc(4), 0, 4, 12)).buffer.readUInt32BE()
+  const restarts = journalRestarts(path)
   let isWriting = true
   const writing = (async () => {
     while (isWriting) await driver.run('UPDATE counts SET count = count + 1')
