@@ -8,9 +8,9 @@ const [MAP, LIST, END] = [0xbf, 0x9f, 0xff]
 
 /** A `Uint16Array` is text in UTF-16, a `Uint8Array` bytes. */
 export function encodeCbor(value: unknown): Buffer {
-  const parts: Buffer[] = []
-  write(value, parts)
-  return Buffer.concat(parts)
+  const writer = new Writer()
+  writer.value(value)
+  return writer.written()
 }
 
 /** The length of the message that begins here, or null while too little of it has come. */
@@ -24,50 +24,85 @@ export function decodeCbor(data: Buffer): unknown {
   return new Reader(data).value()
 }
 
-function write(value: unknown, parts: Buffer[]): void {
-  if (typeof value === 'string') {
-    const text = Buffer.from(value)
-    parts.push(head(3, text.length), text)
-  } else if (typeof value === 'number') {
-    parts.push(Number.isInteger(value) && Math.abs(value) < 2 ** 31 ? integer(value) : double(value))
-  } else if (typeof value === 'boolean') parts.push(Buffer.of(value ? 0xf5 : 0xf4))
-  else if (value instanceof Uint16Array) parts.push(head(2, value.byteLength), asBytes(value))
-  else if (value instanceof Uint8Array) parts.push(Buffer.of(0xd6), head(2, value.length), asBytes(value))
-  else if (typeof value === 'object' && value !== null) {
-    const body: Buffer[] = []
-    if (Array.isArray(value)) for (const item of value) write(item, body)
-    else
+const FIRST_BYTES = 512
+
+/** Writes into one buffer, which grows. A buffer for each value took three times as long. */
+class Writer {
+  #data = Buffer.allocUnsafe(FIRST_BYTES)
+  #at = 0
+
+  written(): Buffer {
+    return this.#data.subarray(0, this.#at)
+  }
+
+  value(value: unknown): void {
+    if (typeof value === 'string') {
+      const length = Buffer.byteLength(value)
+      this.#head(3, length)
+      this.#room(length)
+      this.#at += this.#data.write(value, this.#at)
+    } else if (typeof value === 'number') this.#number(value)
+    else if (typeof value === 'boolean') this.#byte(value ? 0xf5 : 0xf4)
+    else if (value instanceof Uint16Array) this.#bytes(value)
+    else if (value instanceof Uint8Array) {
+      this.#byte(0xd6)
+      this.#bytes(value)
+    } else if (typeof value === 'object' && value !== null) this.#envelope(value)
+    else this.#byte(0xf6)
+  }
+
+  #envelope(value: object): void {
+    for (const byte of ENVELOPE) this.#byte(byte)
+    this.#room(4)
+    const start = (this.#at += 4)
+    if (Array.isArray(value)) {
+      this.#byte(LIST)
+      for (const item of value) this.value(item)
+    } else {
+      this.#byte(MAP)
       for (const [key, member] of Object.entries(value))
         if (member !== undefined) {
-          write(key, body)
-          write(member, body)
+          this.value(key)
+          this.value(member)
         }
-    const start = Buffer.from([...ENVELOPE, 0, 0, 0, 0, Array.isArray(value) ? LIST : MAP])
-    start.writeUInt32BE(
-      body.reduce((sum, part) => sum + part.length, 2),
-      3,
-    )
-    parts.push(start, ...body, Buffer.of(END))
-  } else parts.push(Buffer.of(0xf6))
-}
+    }
+    this.#byte(END)
+    this.#data.writeUInt32BE(this.#at - start, start - 4)
+  }
 
-const asBytes = ({ buffer, byteOffset, byteLength }: Uint8Array | Uint16Array): Buffer =>
-  Buffer.from(buffer, byteOffset, byteLength)
+  #number(value: number): void {
+    if (Number.isInteger(value) && Math.abs(value) < 2 ** 31)
+      return value < 0 ? this.#head(1, -1 - value) : this.#head(0, value)
+    this.#byte(0xfb)
+    this.#room(8)
+    this.#at = this.#data.writeDoubleBE(value, this.#at)
+  }
 
-function head(type: number, length: number): Buffer {
-  if (length < 24) return Buffer.of((type << 5) | length)
-  const bytes = Buffer.alloc(5)
-  bytes[0] = (type << 5) | 26
-  bytes.writeUInt32BE(length, 1)
-  return bytes
-}
+  #bytes({ buffer, byteOffset, byteLength }: Uint8Array | Uint16Array): void {
+    this.#head(2, byteLength)
+    this.#room(byteLength)
+    this.#data.set(new Uint8Array(buffer, byteOffset, byteLength), this.#at)
+    this.#at += byteLength
+  }
 
-const integer = (value: number): Buffer => (value < 0 ? head(1, -1 - value) : head(0, value))
+  #head(type: number, length: number): void {
+    if (length < 24) return this.#byte((type << 5) | length)
+    this.#byte((type << 5) | 26)
+    this.#room(4)
+    this.#at = this.#data.writeUInt32BE(length, this.#at)
+  }
 
-function double(value: number): Buffer {
-  const bytes = Buffer.alloc(9, 0xfb)
-  bytes.writeDoubleBE(value, 1)
-  return bytes
+  #byte(byte: number): void {
+    this.#room(1)
+    this.#data[this.#at++] = byte
+  }
+
+  #room(length: number): void {
+    if (this.#at + length <= this.#data.length) return
+    const larger = Buffer.allocUnsafe(Math.max(2 * this.#data.length, this.#at + length + FIRST_BYTES))
+    this.#data.copy(larger, 0, 0, this.#at)
+    this.#data = larger
+  }
 }
 
 class Reader {
@@ -90,9 +125,9 @@ class Reader {
       case 1:
         return -1 - number
       case 2:
-        return this.#bytes(number).toString('utf16le')
+        return this.#data.toString('utf16le', this.#at, (this.#at += number))
       case 3:
-        return this.#bytes(number).toString()
+        return this.#data.toString('utf8', this.#at, (this.#at += number))
       default: {
         // A tag: 24 begins an envelope, 22 marks bytes. Either is followed by a byte string.
         const length = this.#number(this.#byte() & 31)
@@ -124,11 +159,13 @@ class Reader {
     if (size < 24) return size
     const length = 2 ** (size - 24)
     if (length === 8) return Number(this.#bytes(8).readBigUInt64BE())
-    return this.#bytes(length).readUIntBE(0, length)
+    let number = 0
+    for (let i = 0; i < length; i++) number = number * 256 + this.#byte()
+    return number
   }
 
   #byte(): number {
-    return this.#bytes(1).readUInt8()
+    return this.#data[this.#at++]!
   }
 
   #bytes(length: number): Buffer {

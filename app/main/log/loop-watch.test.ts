@@ -19,14 +19,27 @@ test('tasks that block the event loop are named, even after an initial wait', as
     .toContainEqual(expect.objectContaining({ causes: 'entities.list' }))
 })
 
+/** In a separate process, because timers left by other tests would wake this one. */
+async function printedBy(program: string): Promise<string> {
+  const source = `import { LoopWatch } from '${new URL('loop-watch.ts', import.meta.url).href}'\n${program}`
+  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '--eval', source])
+  return stdout
+}
+
 test('the watch does not wake an idle event loop', async () => {
-  // In a separate process, because timers left by other tests would wake this one.
-  const program = `
-    import { LoopWatch } from '${new URL('loop-watch.ts', import.meta.url).href}'
+  const turns = await printedBy(`
     new LoopWatch(() => {}).start()
     const turns = () => performance.nodeTiming.uvMetricsInfo.loopCount
     const before = turns()
-    setTimeout(() => process.stdout.write(String(turns() - before)), 1000)`
-  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '--eval', program])
-  expect(Number.parseInt(stdout)).toBeLessThan(20)
+    setTimeout(() => process.stdout.write(String(turns() - before)), 1000)`)
+  expect(Number.parseInt(turns)).toBeLessThan(20)
+})
+
+test('a wait that a signal ends does not count as work', async () => {
+  const reported = await printedBy(`
+    import { spawn } from 'node:child_process'
+    new LoopWatch(({ attrs }) => console.log(attrs)).start()
+    const signals = 'for signal in CHLD TERM HUP; do sleep 0.3; kill -s $signal "$0"; done'
+    spawn('sh', ['-c', signals, process.pid])`)
+  expect(reported).toBe('')
 })

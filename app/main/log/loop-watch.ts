@@ -2,6 +2,8 @@ import type { LogSink } from '#core-model/logger'
 
 /** Three frames: from here on, typing feels slow. */
 export const LOOP_DELAY_MS = 50
+/** After one of these, the wait that it ended counts as work. The application handles those that would end it. */
+const INTERRUPTS = ['SIGCHLD', 'SIGINT', 'SIGTERM', 'SIGHUP']
 /** Repeated delays are logged at most this often, since writing the log blocks the loop as well. */
 const QUIET_MS = 10_000
 
@@ -20,16 +22,23 @@ export class LoopWatch {
   /** Returns the function that ends the watch. */
   start(): () => void {
     let before = performance.eventLoopUtilization().active
+    let wasInterrupted = false
+    const interrupt = () => (wasInterrupted = true)
     const afterTurn = () => {
       // Counts only the time that the loop was busy, not waiting or sleep of the machine.
       const { active } = performance.eventLoopUtilization()
-      this.#endTurn(active - before)
+      this.#endTurn(wasInterrupted ? 0 : active - before)
       before = active
+      wasInterrupted = false
       next = setImmediate(afterTurn).unref()
     }
     // An unreferenced immediate runs once in every turn but never causes one, so an idle process stays idle.
     let next = setImmediate(afterTurn).unref()
-    return () => clearImmediate(next)
+    for (const signal of INTERRUPTS) process.on(signal, interrupt)
+    return () => {
+      clearImmediate(next)
+      for (const signal of INTERRUPTS) process.off(signal, interrupt)
+    }
   }
 
   async track<Result>(cause: string, work: () => Result): Promise<Awaited<Result>> {
