@@ -10,7 +10,7 @@ const CHECKPOINT = `
   const { DatabaseSync } = require('node:sqlite')
   const { path, thenRestart } = require('node:worker_threads').workerData
   const database = new DatabaseSync(path)
-  database.exec('PRAGMA wal_checkpoint(PASSIVE)')
+  database.exec('PRAGMA synchronous = NORMAL; PRAGMA wal_checkpoint(PASSIVE)')
   if (thenRestart) {
     const { user_version } = database.prepare('PRAGMA user_version').get()
     database.exec('PRAGMA user_version = ' + user_version)
