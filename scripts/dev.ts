@@ -5,6 +5,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import react from '@vitejs/plugin-react'
 import { createServer } from 'vite'
+import { MAIN_FLAGS } from './node-flags.ts'
 
 const host = '127.0.0.1'
 const port = Number(process.env['PORT'] ?? 5183)
@@ -22,7 +23,7 @@ const server = await createServer({
 })
 await server.listen()
 
-const application = spawn(process.execPath, ['app/main/main.ts', ...process.argv.slice(2)], {
+const application = spawn(process.execPath, [...MAIN_FLAGS, 'app/main/main.ts', ...process.argv.slice(2)], {
   env,
   stdio: 'inherit',
 })

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { APP_VERSION } from '../app/main/shell/launch.ts'
 import { BRAND_MARK_SVG } from '../app/renderer/kit/display/brand-mark.ts'
 import { licenseGroups } from './licenses.ts'
+import { MAIN_FLAGS } from './node-flags.ts'
 import { bundleProgram, LIBRARIES } from './package/bundle.ts'
 import { copyLibraries } from './package/libraries.ts'
 
@@ -40,7 +41,7 @@ const core = `resources/bin/${platform}/velmarch-core`
 put(`${HOME}/${core}`, readFileSync(join(ROOT, core), 'utf8').replace('core/main.ts', 'core/main.js'), 0o755)
 
 cpSync(process.execPath, staged(`${HOME}/bin/node`), { dereference: true })
-const start = `#!/bin/sh\nhome=$(dirname "$(readlink -f "$0")")\nexec "$home/bin/node" "$home/app/main/main.js" "$@"\n`
+const start = `#!/bin/sh\nhome=$(dirname "$(readlink -f "$0")")\nexec "$home/bin/node" ${MAIN_FLAGS.join(' ')} "$home/app/main/main.js" "$@"\n`
 put(`${HOME}/velmarch`, start, 0o755)
 mkdirSync(staged('/usr/bin'), { recursive: true })
 symlinkSync('../lib/velmarch/velmarch', staged('/usr/bin/velmarch'))

@@ -9,6 +9,7 @@ import type { IpcResult } from '#contract/ipc/envelope'
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import { VelmarchError } from '#core-model/errors'
 import { findBrowser } from '../../app/desktop/browser.ts'
+import { MAIN_FLAGS } from '../../scripts/node-flags.ts'
 import { startDisplay } from '../desktop/private-display.ts'
 
 const ROOT = dirname(dirname(import.meta.dirname))
@@ -93,7 +94,7 @@ export async function startApplication(
 }
 
 function startProgram(args: string[], env: NodeJS.ProcessEnv) {
-  const child = spawn(process.execPath, args, { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  const child = spawn(process.execPath, [...MAIN_FLAGS, ...args], { env, stdio: ['ignore', 'pipe', 'pipe'] })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (data: Buffer) => (output += data.toString()))
   const ended = new Promise<number | null>((resolve) => child.once('close', resolve))
