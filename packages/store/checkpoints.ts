@@ -10,7 +10,7 @@ const CHECKPOINT = `
   const { DatabaseSync } = require('node:sqlite')
   const { path, thenRestart } = require('node:worker_threads').workerData
   const database = new DatabaseSync(path)
-  database.exec('PRAGMA synchronous = NORMAL; PRAGMA wal_checkpoint(PASSIVE)')
+  database.exec('PRAGMA synchronous = NORMAL; PRAGMA wal_checkpoint(' + (thenRestart ? 'TRUNCATE' : 'PASSIVE') + ')')
   if (thenRestart) {
     const { user_version } = database.prepare('PRAGMA user_version').get()
     database.exec('PRAGMA user_version = ' + user_version)
@@ -41,7 +41,8 @@ export function startCheckpoints(
     await checkpoint(path)
     // The journal restarts from its beginning only after all of it was written back, which never happens during steady
     // writes. So the short remainder is written while an empty transaction blocks the driver's queue without locking
-    // the file. The first write of a restarted journal waits for the disk, and therefore belongs to the same thread.
+    // the file. The restart belongs to the same thread, because a commit would wait for the disk: in its first write to
+    // the new journal, and wherever it replaces a part of the old one that is no longer in memory.
     if (!isStopped) await sql.transaction(() => checkpoint(path, true))
   }
 
