@@ -12,3 +12,7 @@ test('a message arrives as it was sent, also if it is longer than the first buff
   expect(cborLength(encoded)).toBe(encoded.length)
   expect(decodeCbor(encoded)).toEqual({ ...message, utf16: 'g🙂' })
 })
+
+test('a list without an end is refused', () => {
+  expect(() => decodeCbor(Buffer.of(0x9f, 1))).toThrow(RangeError)
+})

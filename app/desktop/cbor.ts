@@ -165,7 +165,9 @@ class Reader {
   }
 
   #byte(): number {
-    return this.#data[this.#at++]!
+    const byte = this.#data[this.#at++]
+    if (byte === undefined) throw new RangeError('The message ends within a value')
+    return byte
   }
 
   #bytes(length: number): Buffer {

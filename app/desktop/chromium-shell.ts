@@ -86,7 +86,7 @@ class ChromiumShell implements DesktopShell {
     this.#options = options
     this.#origin = `https://${options.name}.invalid`
     this.#schemes = new Schemes(`${options.name}.invalid`)
-    this.#system = new System(options.name, [process.execPath, ...process.argv.slice(1, 2)])
+    this.#system = new System(options.name, [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)])
     this.can = this.#system.can
     this.notify = this.#system.notify
     this.clipboard = this.#system.clipboard

@@ -6,14 +6,20 @@ import type { SqlHandle } from './types.ts'
 
 const logger = createLogger('core-store:checkpoints')
 
+/** With less free space, the journal keeps its own, so that changes can still be saved on a full disk. */
+const SPARE_BYTES = 100_000_000
+
 const CHECKPOINT = `
   const { DatabaseSync } = require('node:sqlite')
   const { path, thenRestart } = require('node:worker_threads').workerData
+  const { bavail, bsize } = require('node:fs').statfsSync(path)
   const database = new DatabaseSync(path)
-  database.exec('PRAGMA synchronous = NORMAL; PRAGMA wal_checkpoint(' + (thenRestart ? 'TRUNCATE' : 'PASSIVE') + ')')
+  const mode = !thenRestart ? 'PASSIVE' : bavail * bsize > ${SPARE_BYTES} ? 'TRUNCATE' : 'RESTART'
+  database.exec('PRAGMA synchronous = NORMAL; PRAGMA wal_checkpoint(' + mode + ')')
   if (thenRestart) {
+    database.exec('BEGIN IMMEDIATE')
     const { user_version } = database.prepare('PRAGMA user_version').get()
-    database.exec('PRAGMA user_version = ' + user_version)
+    database.exec('PRAGMA user_version = ' + user_version + '; COMMIT')
   }
   database.close()
 `
@@ -62,5 +68,8 @@ export function startCheckpoints(
 }
 
 async function checkpoint(path: string, thenRestart = false): Promise<void> {
-  await once(new Worker(CHECKPOINT, { eval: true, workerData: { path, thenRestart } }), 'exit')
+  const worker = new Worker(CHECKPOINT, { eval: true, workerData: { path, thenRestart } })
+  // A failed one still has the file open for a moment.
+  const ended = new Promise((resolve) => worker.once('exit', resolve))
+  await once(worker, 'exit').finally(() => ended)
 }

@@ -28,12 +28,13 @@ export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDri
     throw error
   }
   const driver = makeNodeSqliteDriver(database)
-  const stopCheckpoints = startCheckpoints(database, driver, path, checkpointEveryMs)
+  const isInMemory = database.location() === null
+  const stopCheckpoints = isInMemory ? undefined : startCheckpoints(database, driver, path, checkpointEveryMs)
   return {
     ...driver,
-    flush: database.location() === null ? async () => {} : journalFlusher(path),
+    flush: isInMemory ? async () => {} : journalFlusher(path),
     async close() {
-      await Promise.all([driver.close(), stopCheckpoints()])
+      await Promise.all([driver.close(), stopCheckpoints?.()])
     },
   }
 }

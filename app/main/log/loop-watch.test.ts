@@ -35,11 +35,14 @@ test('the watch does not wake an idle event loop', async () => {
   expect(Number.parseInt(turns)).toBeLessThan(20)
 })
 
-test('a wait that a signal ends does not count as work', async () => {
+test('after a signal, work counts but not the wait before it', async () => {
   const reported = await printedBy(`
     import { spawn } from 'node:child_process'
-    new LoopWatch(({ attrs }) => console.log(attrs)).start()
+    new LoopWatch(({ attrs }) => console.log(attrs.ms < 300 ? 'work' : 'wait')).start()
+    const work = () => {
+      for (const end = performance.now() + 150; performance.now() < end; );
+    }
     const signals = 'for signal in CHLD TERM HUP; do sleep 0.3; kill -s $signal "$0"; done'
-    spawn('sh', ['-c', signals, process.pid])`)
-  expect(reported).toBe('')
+    spawn('sh', ['-c', signals, process.pid]).on('exit', work)`)
+  expect(reported).toBe('work\n')
 })

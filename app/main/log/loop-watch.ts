@@ -2,7 +2,10 @@ import type { LogSink } from '#core-model/logger'
 
 /** Three frames: from here on, typing feels slow. */
 export const LOOP_DELAY_MS = 50
-/** After one of these, the wait that it ended counts as work. The application handles those that would end it. */
+/**
+ * After one of these, the loop counts its wait as work, so only its processor time is certain. The application handles
+ * those that would end it.
+ */
 const INTERRUPTS = ['SIGCHLD', 'SIGINT', 'SIGTERM', 'SIGHUP']
 /** Repeated delays are logged at most this often, since writing the log blocks the loop as well. */
 const QUIET_MS = 10_000
@@ -22,13 +25,16 @@ export class LoopWatch {
   /** Returns the function that ends the watch. */
   start(): () => void {
     let before = performance.eventLoopUtilization().active
+    let cpuBefore = cpuMs()
     let wasInterrupted = false
     const interrupt = () => (wasInterrupted = true)
     const afterTurn = () => {
       // Counts only the time that the loop was busy, not waiting or sleep of the machine.
       const { active } = performance.eventLoopUtilization()
-      this.#endTurn(wasInterrupted ? 0 : active - before)
+      const cpu = cpuMs()
+      this.#endTurn(wasInterrupted ? Math.min(active - before, cpu - cpuBefore) : active - before)
       before = active
+      cpuBefore = cpu
       wasInterrupted = false
       next = setImmediate(afterTurn).unref()
     }
@@ -62,4 +68,10 @@ export class LoopWatch {
     }
     for (const [cause, count] of this.#work) if (count === 0) this.#work.delete(cause)
   }
+}
+
+/** The processor time of this thread. */
+function cpuMs(): number {
+  const { user, system } = process.threadCpuUsage()
+  return (user + system) / 1000
 }
