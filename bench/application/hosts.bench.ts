@@ -19,11 +19,18 @@ const showOther = () => page.getByTestId('sidebar').getByRole('button', { name: 
 try {
   const shownAt = await page.waitForFunction(() => document.querySelector('[role=option]') && performance.now())
   console.log(`the first page lists them after ${Math.round(Number(await shownAt.jsonValue()))} ms`)
-  await page.setViewportSize({ width: 1600, height: 1000 })
   await delay(2000)
-  for (const hostsView of ['grid', 'list'] as const) {
-    await invokeIn(page, 'settings.set', { patch: { hostsView } })
-    await measure(hostsView)
+  // The size of a first window, and one that shows more.
+  for (const size of [
+    { width: 1280, height: 800 },
+    { width: 1600, height: 1000 },
+  ]) {
+    console.log(`in a window of ${size.width} by ${size.height}:`)
+    await page.setViewportSize(size)
+    for (const hostsView of ['grid', 'list'] as const) {
+      await invokeIn(page, 'settings.set', { patch: { hostsView } })
+      await measure(hostsView)
+    }
   }
 } finally {
   await application.end()
