@@ -9,6 +9,7 @@ const logger = createLogger('core-store:checkpoints')
 /** With less free space, the journal keeps its own, so that changes can still be saved on a full disk. */
 const SPARE_BYTES = 100_000_000
 
+/** Any write begins the new journal, so it stores the version that is already there. */
 const CHECKPOINT = `
   const { DatabaseSync } = require('node:sqlite')
   const { path, thenRestart } = require('node:worker_threads').workerData
