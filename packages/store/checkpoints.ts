@@ -44,13 +44,16 @@ export function startCheckpoints(
   let running: Promise<void> | undefined
 
   async function writeBack(): Promise<void> {
-    written = countChanges()
     await checkpoint(path)
     // The journal restarts from its beginning only after all of it was written back, which never happens during steady
     // writes. So the short remainder is written while an empty transaction blocks the driver's queue without locking
     // the file. The restart belongs to the same thread, because a commit would wait for the disk: in its first write to
     // the new journal, and wherever it replaces a part of the old one that is no longer in memory.
-    if (!isStopped) await sql.transaction(() => checkpoint(path, true))
+    if (isStopped) return
+    await sql.transaction(async () => {
+      await checkpoint(path, true)
+      written = countChanges()
+    })
   }
 
   const timer = setInterval(() => {
