@@ -11,7 +11,10 @@ test('everything that the core started ends with it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-program-'))
   const core = await startCore()
   const { sid } = await core.methods['pty.open']({
-    ...{ cols: 80, rows: 24, termType: 'xterm', shell: '/bin/sh' },
+    cols: 80,
+    rows: 24,
+    termType: 'xterm',
+    shell: '/bin/sh',
     args: ['-c', 'echo "<$$>"; exec sleep 600'],
   })
   const [, shell] = /<(\d+)>/.exec(await readStream(core.stream(sid)).until(/<\d+>/))!

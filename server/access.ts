@@ -61,7 +61,8 @@ export function readersOf({ database, now }: ServerContext, vaultId: string): st
        JOIN members ON members.team_id = vaults.team_id AND members.user_id = access.user_id
      WHERE vault_id = ?1 AND deleted_at IS NULL AND (expires_at IS NULL OR expires_at > ?2)
        AND EXISTS (SELECT 1 FROM envelopes WHERE envelopes.vault_id = ?1 AND envelopes.user_id = access.user_id)`,
-    ...[vaultId, now()],
+    vaultId,
+    now(),
   )
   return rows.map(({ userId }) => userId)
 }

@@ -13,7 +13,12 @@ export function audit({ database, now }: ServerContext, teamId: string, event: A
   const { type, actorId, userId = null, meta = {} } = event
   database.run(
     'INSERT INTO audit (team_id, user_id, actor_id, type, meta, at) VALUES (?, ?, ?, ?, ?, ?)',
-    ...[teamId, userId, actorId, type, JSON.stringify(meta), now()],
+    teamId,
+    userId,
+    actorId,
+    type,
+    JSON.stringify(meta),
+    now(),
   )
 }
 

@@ -27,7 +27,12 @@ export function openSession(
     `INSERT INTO devices (user_id, id, name, platform, app_version, last_seen_at) VALUES (?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET name = excluded.name, platform = excluded.platform, last_seen_at = excluded.last_seen_at,
        app_version = coalesce(excluded.app_version, app_version)`,
-    ...[userId, device.id, device.name, device.platform, client, now()],
+    userId,
+    device.id,
+    device.name,
+    device.platform,
+    client,
+    now(),
   )
   return renewSession(context, { userId, deviceId: device.id, factor })
 }
@@ -43,12 +48,18 @@ export function renewSession(
   const why: SessionEnd = 'PASSWORD_CHANGED'
   database.run(
     'UPDATE sessions SET ended = ? WHERE user_id = ? AND device_id = ? AND ended IS NULL',
-    ...[why, userId, deviceId],
+    why,
+    userId,
+    deviceId,
   )
   const token = newToken()
   database.run(
     'INSERT INTO sessions (token_digest, user_id, device_id, factor, created_at) VALUES (?, ?, ?, ?, ?)',
-    ...[digestOf(token), userId, deviceId, factor, now()],
+    digestOf(token),
+    userId,
+    deviceId,
+    factor,
+    now(),
   )
   return token
 }
@@ -76,7 +87,10 @@ export function readSession({ database, now }: ServerContext, token: string, cli
   if (seenAt + SEEN_EVERY_MS <= now() || (client !== null && client !== version))
     database.run(
       'UPDATE devices SET last_seen_at = ?, app_version = coalesce(?, app_version) WHERE user_id = ? AND id = ?',
-      ...[now(), client, userId, deviceId],
+      now(),
+      client,
+      userId,
+      deviceId,
     )
   return { userId, deviceId, factor, stepUpUntil }
 }
@@ -96,7 +110,10 @@ export function endSessions(
     `UPDATE sessions SET ended = ?1 WHERE user_id = ?2 AND (ended IS NULL OR ended = 'PASSWORD_CHANGED')
        AND (?3 IS NULL OR device_id = ?3) AND (?4 IS NULL OR device_id <> ?4)
      RETURNING device_id AS deviceId`,
-    ...[why, userId, only, except],
+    why,
+    userId,
+    only,
+    except,
   )
   database.afterCommit(() => {
     for (const { deviceId } of ended) live.end(userId, deviceId, why)

@@ -29,7 +29,7 @@ function installBridge(port: Port, channels: Channels): void {
 
   port.on('velmarch:event', (name, payload) => {
     // A copy, so that a listener may remove itself or another one.
-    for (const listener of [...(listeners.get(name) ?? [])]) {
+    for (const listener of Array.from(listeners.get(name) ?? [])) {
       try {
         listener(payload)
       } catch (error) {

@@ -24,7 +24,9 @@ for (const [{ page }, name] of [
   [guest, 'bob'],
 ] as const)
   await invokeIn(page, 'account.signup', {
-    ...{ serverUrl: server.url, email: `${name}@example.com`, name },
+    serverUrl: server.url,
+    email: `${name}@example.com`,
+    name,
     password: 'correct horse battery',
   })
 

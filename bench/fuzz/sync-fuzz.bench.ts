@@ -18,7 +18,9 @@ for (let round = 1; round <= ROUNDS; round++) {
   const server = await startAccountServerProcess(join(folder, 'server'))
   const { hosts } = await tryToLoseEdits({
     server: { url: server.url, restart: server.killAndRestart },
-    ...{ folder, steps: STEPS, random },
+    folder,
+    steps: STEPS,
+    random,
   })
   console.log(`${round}: ${STEPS} steps, ${hosts} hosts, all of them equal on three devices`)
   await server.stop()

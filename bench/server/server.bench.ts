@@ -68,7 +68,8 @@ function fill(): void {
       database.run(
         `INSERT INTO users (id, email, email_key, name, auth_digest, kdf, box_pk, sign_pk, wrapped_user_keys, created_at)
          VALUES (?1, ?1, ?1, 'A', ?2, '{}', '', '', '', 0)`,
-        ...[id, none],
+        id,
+        none,
       )
       database.run(
         "INSERT INTO devices (user_id, id, name, platform, last_seen_at) VALUES (?1, ?1, '', '', ?2)",
@@ -79,7 +80,9 @@ function fill(): void {
       const items = n === 0 ? LARGE : ITEMS
       database.run(
         "INSERT INTO vaults (id, user_id, enc_name, key_version, logging, revision) VALUES (?, ?, '', 1, 1, ?)",
-        ...[vault, id, items],
+        vault,
+        id,
+        items,
       )
       for (let revision = 1; revision <= items; revision++)
         database.run("INSERT INTO items VALUES (?, ?, 'host', ?, 1, ?, 0)", vault, newId(), revision, DATA)

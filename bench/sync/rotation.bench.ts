@@ -44,8 +44,10 @@ const { store, session, api } = device
 await session.putVaultKey(vault.id, 1, vault.keys[0]!)
 const ports = { store, session, api, clock: Date.now, serverUrl: server.url, deviceId: async () => owner.device.id }
 const state = new TrustState({
-  ...{ ...ports, crypto: await createSodiumProvider() },
-  ...{ deviceGate: () => ({ appLock: true }), live: () => false },
+  ...ports,
+  crypto: await createSodiumProvider(),
+  deviceGate: () => ({ appLock: true }),
+  live: () => false,
 })
 for (const which of ['first', 'second'])
   await time(`the ${which} rotation for ${MEMBERS} members (3 s at most)`, () => rotateVault(state, vault.id))

@@ -29,7 +29,9 @@ for (const [size, first] of [
 ] as const) {
   const { statements, anchor, hash } = makeChain(first)
   const keys = [owner, admin].map(({ userId, boxPk, signPk }) => ({
-    ...{ userId, boxPk: toB64U(boxPk), signPk: toB64U(signPk) },
+    userId,
+    boxPk: toB64U(boxPk),
+    signPk: toB64U(signPk),
   }))
   const api = createApiClient({
     baseUrl: 'http://localhost',
@@ -39,7 +41,8 @@ for (const [size, first] of [
       const after = Number(searchParams.get('after'))
       const rest = statements.filter(({ epoch }) => epoch > after)
       return Response.json({
-        ...{ statements: rest.slice(0, PAGE), more: rest.length > PAGE },
+        statements: rest.slice(0, PAGE),
+        more: rest.length > PAGE,
         ...(after === 0 && { anchor }),
       })
     },

@@ -42,8 +42,14 @@ describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
     const { path, entries } = await core.methods['fs.list'](at('dir/../'))
     expect(path).toBe(folder)
     expect(Object.fromEntries(entries.map((entry) => [entry.name, entry.linkTargetType ?? entry.type]))).toEqual({
-      ...{ dir: 'dir', file: 'file', pipe: 'other', 'to-dir': 'dir', 'to-file': 'file' },
-      ...{ broken: 'broken', about: 'loop', round: 'loop' },
+      dir: 'dir',
+      file: 'file',
+      pipe: 'other',
+      'to-dir': 'dir',
+      'to-file': 'file',
+      broken: 'broken',
+      about: 'loop',
+      round: 'loop',
     })
     const file = { type: 'file', size: 3, mode: 0o100644, mtime: 1_700_000_000_000, hidden: false }
     expect((await core.methods['fs.stat']({ ...at('to-file'), follow: true })).entry).toMatchObject(file)

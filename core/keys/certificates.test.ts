@@ -93,9 +93,16 @@ test('OpenSSH reads a certificate made here, and the other way round', async () 
   const options = ['-h', '-I', 'host 7', '-z', '7', '-n', 'a.example,b.example', '-V', '20260101:20260102']
   execFileSync('ssh-keygen', ['-q', '-s', at('login_ed25519'), ...options, `${at('host')}.pub`], { env: { TZ: 'UTC' } })
   await expect(core.methods['keys.parseCert']({ data: read('host-cert.pub') })).resolves.toEqual({
-    ...{ certType: 'host', keyId: 'host 7', serial: '7', principals: ['a.example', 'b.example'] },
-    ...{ validAfter: Date.UTC(2026, 0, 1), validBefore: Date.UTC(2026, 0, 2), expired: true },
-    ...{ criticalOptions: {}, extensions: [], caFingerprintSha256: info.caFingerprintSha256 },
+    certType: 'host',
+    keyId: 'host 7',
+    serial: '7',
+    principals: ['a.example', 'b.example'],
+    validAfter: Date.UTC(2026, 0, 1),
+    validBefore: Date.UTC(2026, 0, 2),
+    expired: true,
+    criticalOptions: {},
+    extensions: [],
+    caFingerprintSha256: info.caFingerprintSha256,
     publicKeyFingerprintSha256: execFileSync('ssh-keygen', ['-lf', at('host')], { encoding: 'utf8' }).split(' ')[1],
   })
 })

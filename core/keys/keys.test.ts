@@ -74,7 +74,10 @@ test.each(Object.keys(TYPES) as TypeName[])('%s keys are read in every format', 
     // The older formats have no comment.
     const hasComment = format === 'openssh' || format.startsWith('ppk')
     expect(info, format).toEqual({
-      ...{ keyType, bits, format, encrypted: false },
+      keyType,
+      bits,
+      format,
+      encrypted: false,
       ...(hasComment ? { comment: 'ann at home', publicKey } : { comment: '', publicKey: bodyOf(publicKey) }),
     })
     expect(run('ssh-keygen', '-lf', writeKey(publicKey))).toContain(` ${fingerprintSha256} `)

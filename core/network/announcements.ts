@@ -60,7 +60,9 @@ export class Announcements {
         host: first.place!.host,
         addresses: addresses.slice(0, MOST_ADDRESSES),
         port: ssh?.place!.port || sftp?.place!.port || 22,
-        ...{ ssh: Boolean(ssh), sftp: Boolean(sftp), workstation: Boolean(workstation) },
+        ssh: Boolean(ssh),
+        sftp: Boolean(sftp),
+        workstation: Boolean(workstation),
         ...(model && { model }),
       }
     })

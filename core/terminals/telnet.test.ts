@@ -90,9 +90,36 @@ test('an echo that is switched on and off within a chunk causes one event at mos
 
 test('commands are parsed wherever the chunks are split', () => {
   const bytes = Buffer.from([
-    ...[255, 253, 24, 255, 250, 24, 1, 255, 240], // Asks for the type of the terminal.
-    ...[97, 255, 255, 98, 13, 0, 13, 10, 99], // Text with an escaped byte and two kinds of line end.
-    ...[255, 241, 255, 251, 39, 255, 251, 1, 255, 251, 1, 100], // Nothing, an unknown offer, and the echo twice.
+    255,
+    253,
+    24,
+    255,
+    250,
+    24,
+    1,
+    255,
+    240, // Asks for the type of the terminal.
+    97,
+    255,
+    255,
+    98,
+    13,
+    0,
+    13,
+    10,
+    99, // Text with an escaped byte and two kinds of line end.
+    255,
+    241,
+    255,
+    251,
+    39,
+    255,
+    251,
+    1,
+    255,
+    251,
+    1,
+    100, // Nothing, an unknown offer, and the echo twice.
   ])
   const run = (chunks: Buffer[]): [string, string, boolean[]] => {
     const [data, sent, echoes]: [Buffer[], Buffer[], boolean[]] = [[], [], []]

@@ -139,7 +139,8 @@ export class AccountLink {
     const { context, guard, sync } = this.#profile
     this.#stopListening?.()
     this.#port = sync?.({
-      ...{ ...context, guard },
+      ...context,
+      guard,
       onWipe: (code) => this.handleAccountEnded(code),
       whileSigningIn: async (step) => {
         await this.folderSync.pause()

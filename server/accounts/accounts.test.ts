@@ -40,7 +40,9 @@ async function newPassword({ api, vault }: Person) {
     api['vaults.list'](),
   ])
   return {
-    ...{ newAuthKey: random(), newKdf: kdf, newWrappedUserKeys: random() },
+    newAuthKey: random(),
+    newKdf: kdf,
+    newWrappedUserKeys: random(),
     personalVaultKeys: personal!.keys.map(({ keyVersion }) => ({ vaultId: vault.id, keyVersion, wrapped: random() })),
   }
 }
@@ -116,7 +118,7 @@ test('a reset deletes everything that the old keys sealed', async () => {
   const keys = { authKey: random(), kdf, boxPk: random(), signPk: random(), wrappedUserKeys: random() }
   const reset = (personalVault: { id: string; encName: string; wrappedKey: string }) =>
     ada.api['account.reset']({
-      body: { ...{ confirm: 'DELETE', currentAuthKey: ada.authKey, userId: ada.userId }, ...keys, personalVault },
+      body: { confirm: 'DELETE', currentAuthKey: ada.authKey, userId: ada.userId, ...keys, personalVault },
     })
   const vault = { id: newId(), encName: random(), wrappedKey: random() }
   await expect(reset({ ...vault, id: ada.vault.id })).rejects.toEqual(refusedWith('CONFLICT'))
@@ -141,7 +143,9 @@ test('a recovery kit can set a new password more than once', async () => {
   const totp = nextCode()
   const fresh = await newPassword(ada)
   expect(await api['auth.recover.start']({ body: { ...proof, totp } })).toMatchObject({
-    ...{ userId: ada.userId, wrappedKek: 'first', personalVaultKeys: [{ vaultId: ada.vault.id, keyVersion: 1 }] },
+    userId: ada.userId,
+    wrappedKek: 'first',
+    personalVaultKeys: [{ vaultId: ada.vault.id, keyVersion: 1 }],
   })
   const { token } = await api['auth.recover.complete']({
     body: { ...proof, totp, ...fresh, wrappedKek: 'second', device: { ...ada.device, id: newId() } },

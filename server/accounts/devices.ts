@@ -24,7 +24,9 @@ export function revokeDevice(
 ): Record<string, never> {
   const isKnown = context.database.run(
     `UPDATE devices SET revoked_at = coalesce(revoked_at, ?), ssh_keys = '[]' WHERE user_id = ? AND id = ?`,
-    ...[context.now(), userId, id],
+    context.now(),
+    userId,
+    id,
   )
   if (!isKnown) refuse('NOT_FOUND', 'The account has no such device')
   endSessions(context, userId, 'DEVICE_REVOKED', { only: id })
@@ -57,7 +59,9 @@ export function publishSshKeys(
     refuse('VALIDATION', 'Each key is one OpenSSH public key, without options')
   context.database.run(
     'UPDATE devices SET ssh_keys = ? WHERE user_id = ? AND id = ?',
-    ...[JSON.stringify(lines), session.userId, session.deviceId],
+    JSON.stringify(lines),
+    session.userId,
+    session.deviceId,
   )
   return {}
 }

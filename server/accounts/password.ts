@@ -32,12 +32,18 @@ export function setPassword(
     refuse('CONFLICT', 'The keys of the personal vaults have changed. Try again.')
   database.run(
     'UPDATE users SET auth_digest = ?, kdf = ?, wrapped_user_keys = ? WHERE id = ?',
-    ...[digestOf(newAuthKey), JSON.stringify(newKdf), newWrappedUserKeys, userId],
+    digestOf(newAuthKey),
+    JSON.stringify(newKdf),
+    newWrappedUserKeys,
+    userId,
   )
   for (const { vaultId, keyVersion, wrapped } of given.values())
     database.run(
       'UPDATE envelopes SET wrapped = ? WHERE vault_id = ? AND user_id = ? AND key_version = ?',
-      ...[wrapped, vaultId, userId, keyVersion],
+      wrapped,
+      vaultId,
+      userId,
+      keyVersion,
     )
 }
 
@@ -64,7 +70,12 @@ export function resetAccount(
   proveOwnKey(context, session, body.currentAuthKey, address)
   database.run(
     'UPDATE users SET auth_digest = ?, kdf = ?, box_pk = ?, sign_pk = ?, wrapped_user_keys = ? WHERE id = ?',
-    ...[digestOf(body.authKey), JSON.stringify(body.kdf), body.boxPk, body.signPk, body.wrappedUserKeys, userId],
+    digestOf(body.authKey),
+    JSON.stringify(body.kdf),
+    body.boxPk,
+    body.signPk,
+    body.wrappedUserKeys,
+    userId,
   )
   dropRecoveryKit(context, userId)
   dropPersonalVaults(context, userId)

@@ -21,7 +21,9 @@ export function updateProfile(
   if (email !== undefined) {
     const isFree = database.run(
       'UPDATE OR IGNORE users SET email = ?, email_key = ?, email_verified = 0 WHERE id = ?',
-      ...[email, emailKey(email), userId],
+      email,
+      emailKey(email),
+      userId,
     )
     if (!isFree) refuse('CONFLICT', 'There is an account with this email address already')
   }

@@ -31,7 +31,10 @@ export function storeRecoveryKit(
   proveOwnKey(context, session, body.authKey, address)
   context.database.run(
     'UPDATE users SET recovery_digest = ?, recovery_kek = ?, recovery_at = ? WHERE id = ?',
-    ...[digestOf(body.recoveryAuthKey), body.wrappedKek, context.now(), session.userId],
+    digestOf(body.recoveryAuthKey),
+    body.wrappedKek,
+    context.now(),
+    session.userId,
   )
   return {}
 }

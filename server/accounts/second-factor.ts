@@ -77,7 +77,9 @@ export function stepOf(
   if (!user?.sealed) return null
   const timestamp = context.now()
   const off = authenticatorOf(openSecret(context, userId, user.sealed)).validate({
-    ...{ token: code, timestamp, window: STEPS_OFF },
+    token: code,
+    timestamp,
+    window: STEPS_OFF,
   })
   if (off === null) return null
   const step = Math.floor(timestamp / 1000 / STEP_S) + off

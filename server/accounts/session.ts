@@ -23,7 +23,9 @@ export function stepUp(
   const until = context.now() + STEP_UP_MS
   context.database.run(
     'UPDATE sessions SET step_up_until = ? WHERE user_id = ? AND device_id = ? AND ended IS NULL',
-    ...[until, session.userId, session.deviceId],
+    until,
+    session.userId,
+    session.deviceId,
   )
   return { until }
 }

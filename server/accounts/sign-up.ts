@@ -31,18 +31,16 @@ export function createAccount(
   const isNew = database.run(
     `INSERT INTO users (id, email, email_key, name, auth_digest, kdf, box_pk, sign_pk, wrapped_user_keys, created_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
-    ...[
-      userId,
-      email,
-      emailKey(email),
-      name,
-      digestOf(authKey),
-      JSON.stringify(kdf),
-      boxPk,
-      signPk,
-      wrappedUserKeys,
-      now(),
-    ],
+    userId,
+    email,
+    emailKey(email),
+    name,
+    digestOf(authKey),
+    JSON.stringify(kdf),
+    boxPk,
+    signPk,
+    wrappedUserKeys,
+    now(),
   )
   if (!isNew) refuse('CONFLICT', 'There is an account with this email address already')
   createPersonalVault(context, userId, personalVault)
@@ -58,12 +56,16 @@ export function createPersonalVault(
   const isNew = database.run(
     `INSERT INTO vaults (id, user_id, enc_name, key_version, logging)
      SELECT ?1, ?2, ?3, 1, 1 WHERE NOT EXISTS (SELECT 1 FROM spent_vault_ids WHERE id = ?1) ON CONFLICT DO NOTHING`,
-    ...[id, userId, encName],
+    id,
+    userId,
+    encName,
   )
   if (!isNew) refuse('CONFLICT', 'There is a vault with this id already')
   database.run(
     'INSERT INTO envelopes (vault_id, user_id, key_version, wrapped) VALUES (?, ?, 1, ?)',
-    ...[id, userId, wrappedKey],
+    id,
+    userId,
+    wrappedKey,
   )
 }
 

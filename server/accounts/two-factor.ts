@@ -32,13 +32,15 @@ export function enableTwoFactor(
   const { database } = context
   database.run(
     'UPDATE users SET totp_secret = totp_pending, totp_pending = NULL, totp_step = ? WHERE id = ?',
-    ...[step, userId],
+    step,
+    userId,
   )
   const recoveryCodes = Array.from({ length: RECOVERY_CODES }, newRecoveryCode)
   for (const recoveryCode of recoveryCodes)
     database.run(
       'INSERT INTO recovery_codes (digest, user_id) VALUES (?, ?)',
-      ...[digestOfRecoveryCode(recoveryCode), userId],
+      digestOfRecoveryCode(recoveryCode),
+      userId,
     )
   return { recoveryCodes }
 }

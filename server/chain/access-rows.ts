@@ -36,7 +36,8 @@ export function applyAccess({ database }: ServerContext, teamId: string, head: T
          WHERE id = ?1 AND EXISTS (SELECT 1 FROM envelopes WHERE vault_id = ?1 AND user_id = ?2)
            -- The new owner of a team needs no row to keep access.
            AND NOT EXISTS (SELECT 1 FROM teams WHERE teams.id = team_id AND owner_id = ?2)`,
-        ...[id, userId],
+        id,
+        userId,
       )
     }
     for (const { userId, permission, expiresAt } of wanted.values())

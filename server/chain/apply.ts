@@ -22,7 +22,9 @@ export function applyStatement(
   audit(context, teamId, { type: 'team.statement', actorId: signerId, meta: { epoch } })
   database.run(
     'UPDATE teams SET name = ?, record_sessions = ?, owner_priority_until = NULL WHERE id = ?',
-    ...[name, Number(recordSessions), teamId],
+    name,
+    Number(recordSessions),
+    teamId,
   )
   if (!eq(prev?.transferTo ?? null, next.transferTo)) applyOffer(context, teamId, next)
   applyDeletions(context, teamId, prev, next, signerId)
@@ -40,7 +42,9 @@ function applyOffer({ database }: ServerContext, teamId: string, { transferTo }:
     `UPDATE teams SET pending_owner_leaves = ?3,
        pending_owner_id = (SELECT user_id FROM members WHERE team_id = ?1 AND user_id = ?2 AND user_id <> owner_id)
      WHERE id = ?1`,
-    ...[teamId, transferTo?.userId ?? null, Number(transferTo?.leave ?? false)],
+    teamId,
+    transferTo?.userId ?? null,
+    Number(transferTo?.leave ?? false),
   )
 }
 
@@ -61,7 +65,11 @@ function applyDeletions(
     const isDeleted = database.run(
       `UPDATE vaults SET deleted_at = ?, deleted_by = ?, purge_after = ?
        WHERE id = ? AND team_id = ? AND deleted_at IS NULL`,
-      ...[now(), signerId, now() + PURGE_AFTER_MS, vaultId, teamId],
+      now(),
+      signerId,
+      now() + PURGE_AFTER_MS,
+      vaultId,
+      teamId,
     )
     if (isDeleted) audit(context, teamId, { type: 'vault.soft_deleted', actorId: signerId, meta: { vaultId } })
   }
@@ -75,7 +83,8 @@ export function undeleteVault(context: ServerContext, teamId: string, vaultId: s
   const isRestored = context.database.run(
     `UPDATE vaults SET deleted_at = NULL, deleted_by = NULL, purge_after = NULL
      WHERE id = ? AND team_id = ? AND deleted_at IS NOT NULL`,
-    ...[vaultId, teamId],
+    vaultId,
+    teamId,
   )
   if (isRestored) audit(context, teamId, { type: 'vault.restored', actorId, meta: { vaultId } })
 }

@@ -22,7 +22,12 @@ export function postAttestation(
   database.run(
     `INSERT OR REPLACE INTO attestations (team_id, user_id, device_id, body, signature, received_at)
      VALUES (?, ?, ?, ?, ?, ?)`,
-    ...[id, userId, deviceId, body.body, body.signature, now()],
+    id,
+    userId,
+    deviceId,
+    body.body,
+    body.signature,
+    now(),
   )
   return {}
 }
@@ -35,7 +40,9 @@ function readLast(
 ): PolicyAttestation | undefined {
   const last = database.get<{ body: string }>(
     'SELECT body FROM attestations WHERE team_id = ? AND user_id = ? AND device_id = ?',
-    ...[teamId, userId, deviceId],
+    teamId,
+    userId,
+    deviceId,
   )
   return last && decodeAttestation(JSON.parse(fromUtf8(fromB64U(last.body))))
 }

@@ -68,7 +68,8 @@ async function follow(
   for (let pages = 1; ; pages++) {
     const after = head?.statement.epoch ?? 0
     const { anchor, statements, more } = await api['teams.statements.list']({
-      ...{ params: { id: teamId }, query: { after, patches: true, ...query } },
+      params: { id: teamId },
+      query: { after, patches: true, ...query },
     })
     if (anchor) {
       // The first statement has no predecessor, and must match what the device knows.
@@ -109,7 +110,10 @@ test('every device reaches the same head, from the start or from where it was', 
   })
   const chain = await ben.api['teams.chain.get']({ params: { id: teamId } })
   expect(chain).toMatchObject({
-    ...{ latestEpoch: 9, anchorEpoch: 5, tail: { statements: 4 }, shareApplies: false },
+    latestEpoch: 9,
+    anchorEpoch: 5,
+    tail: { statements: 4 },
+    shareApplies: false,
     signers: [{ userId: ben.userId, tailStatements: 4, bandStatements: 0 }],
   })
 })
@@ -197,7 +201,8 @@ test('while many changes wait for the owner, each signer has a share of the limi
     write(
       server,
       'UPDATE statements SET patch = ? WHERE epoch = (SELECT max(epoch) FROM statements WHERE signer_id = ?)',
-      ...['A'.repeat((share * 5_000_000 * 4) / 3), ben!.userId],
+      'A'.repeat((share * 5_000_000 * 4) / 3),
+      ben!.userId,
     )
 
   fill(0.5)

@@ -38,7 +38,8 @@ export class Heads {
   #read(teamId: string, epoch: number): TeamStatement {
     const { body } = this.#database.get<{ body: string }>(
       'SELECT body FROM statements WHERE team_id = ? AND epoch = ?',
-      ...[teamId, epoch],
+      teamId,
+      epoch,
     )!
     return decodeAnyTeamStatement(fromB64U(body))
   }

@@ -27,7 +27,9 @@ export function listStatements(
     `SELECT epoch, signer_id AS signerId, signature, CASE WHEN ?3 THEN patch END AS patch,
        CASE WHEN ?3 AND patch IS NOT NULL THEN NULL ELSE body END AS body
      FROM statements WHERE team_id = ?1 AND epoch > ?2 ORDER BY epoch`,
-    ...[id, anchor?.epoch ?? after, Number(patches && !full)],
+    id,
+    anchor?.epoch ?? after,
+    Number(patches && !full),
   )
   for (const { body, patch, ...statement } of rows) {
     room -= (patch ?? body ?? '').length
@@ -53,7 +55,9 @@ function readAnchor(database: Database, teamId: string, after: number): TeamStat
   return database.get<{ epoch: number; signerId: string; signature: string; body: string }>(
     `SELECT epoch, signer_id AS signerId, signature, body FROM statements
      WHERE team_id = ?1 AND owner_revision >= ?3 AND epoch > ?2 ORDER BY epoch DESC LIMIT 1`,
-    ...[teamId, after, Number(after > 0)],
+    teamId,
+    after,
+    Number(after > 0),
   )
 }
 
@@ -62,7 +66,9 @@ export function listKeys({ database }: ServerContext, { params, query }: ServerR
   const keys = database.all<{ userId: string; boxPk: string; signPk: string }>(
     `SELECT user_id AS userId, box_pk AS boxPk, sign_pk AS signPk FROM members JOIN users ON users.id = user_id
      WHERE team_id = ? AND user_id > ? ORDER BY user_id LIMIT ?`,
-    ...[params.id, query.after ?? '', TEAM_KEYS_PAGE + 1],
+    params.id,
+    query.after ?? '',
+    TEAM_KEYS_PAGE + 1,
   )
   return { keys: keys.slice(0, TEAM_KEYS_PAGE), more: keys.length > TEAM_KEYS_PAGE }
 }

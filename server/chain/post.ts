@@ -48,7 +48,8 @@ function readPrevious(
   if (!statement) return null
   const signed = context.database.get<TeamStatementWire & Record<string, string | number>>(
     'SELECT epoch, signer_id AS signerId, body, signature FROM statements WHERE team_id = ? AND epoch = ?',
-    ...[teamId, statement.epoch],
+    teamId,
+    statement.epoch,
   )!
   const bytes = fromB64U(signed.body)
   return { signed, statement, bytes, hash: teamStatementHash(bytes) }
@@ -141,7 +142,8 @@ function highestVersion({ database }: ServerContext, teamId: string, signerId: s
   const devices = database.all<{ client: string }>(
     `SELECT DISTINCT app_version AS client FROM devices JOIN members ON members.user_id = devices.user_id
      WHERE team_id = ? AND devices.user_id <> ? AND revoked_at IS NULL AND app_version IS NOT NULL`,
-    ...[teamId, signerId],
+    teamId,
+    signerId,
   )
   const versions = devices.map(({ client }) => versionOf(client)).filter((version) => version !== null)
   return versions.toSorted(compareSemver).at(-1)
@@ -173,6 +175,14 @@ function store(
   database.run(
     `INSERT INTO statements (team_id, epoch, signer_id, signature, received_at, owner_revision, in_band, patch, body)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    ...[teamId, epoch, signerId, signature, now(), isOwner ? ownerRevision : null, Number(isInBand), patch, body],
+    teamId,
+    epoch,
+    signerId,
+    signature,
+    now(),
+    isOwner ? ownerRevision : null,
+    Number(isInBand),
+    patch,
+    body,
   )
 }

@@ -23,14 +23,22 @@ export function postProposal(
     refuse('VALIDATION', 'This proposal is not for this team, not from this account, or has expired')
   const { open } = database.get<{ open: number }>(
     'SELECT count(*) AS open FROM proposals WHERE team_id = ? AND proposer_id = ? AND outcome IS NULL AND expires_at > ?',
-    ...[id, userId, now()],
+    id,
+    userId,
+    now(),
   )!
   if (open >= MAX_OPEN) refuse('RATE_LIMITED', 'The owner has to answer your other proposals first')
   const isNew = database.run(
     `INSERT INTO proposals (team_id, id, proposer_id, body, signature, received_at, expires_at)
      VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
     // Limited, because a date far in the future would keep the proposal forever.
-    ...[id, proposalId, userId, body.body, body.signature, now(), Math.min(expiresAt, now() + PROPOSAL_MAX_AGE_MS)],
+    id,
+    proposalId,
+    userId,
+    body.body,
+    body.signature,
+    now(),
+    Math.min(expiresAt, now() + PROPOSAL_MAX_AGE_MS),
   )
   if (!isNew) refuse('CONFLICT', 'There is such a proposal already')
   audit(context, id, { type: 'team.proposal.created', actorId: userId })
@@ -45,7 +53,8 @@ export function listProposals(
   const proposals = database.all<TeamProposalWire & Record<string, string | number>>(
     `SELECT id AS proposalId, proposer_id AS proposer, body, signature, received_at AS receivedAt
      FROM proposals WHERE team_id = ? AND outcome IS NULL AND expires_at > ? ORDER BY received_at`,
-    ...[params.id, now()],
+    params.id,
+    now(),
   )
   return { proposals }
 }
@@ -56,7 +65,10 @@ export function resolveProposal(
 ): {} {
   const isResolved = context.database.run(
     'UPDATE proposals SET outcome = ? WHERE team_id = ? AND id = ? AND outcome IS NULL AND expires_at > ?',
-    ...[outcome, id, proposalId, context.now()],
+    outcome,
+    id,
+    proposalId,
+    context.now(),
   )
   if (!isResolved) refuse('CONFLICT', 'This proposal is not open any more')
   audit(context, id, { type: 'team.proposal.resolved', actorId: session.userId, meta: { outcome } })

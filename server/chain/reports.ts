@@ -53,7 +53,8 @@ export function getReportData(
   )
   const events = database.all<TeamReportData['audit'][number]>(
     `SELECT type, count(*) AS count, max(at) AS lastAt FROM audit WHERE team_id = ? AND at >= ? GROUP BY type`,
-    ...[id, auditSince],
+    id,
+    auditSince,
   )
   const team = database.get<{ prunedBefore: number | null }>(
     'SELECT pruned_before AS prunedBefore FROM teams WHERE id = ?',

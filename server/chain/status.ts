@@ -59,6 +59,7 @@ function readToday({ database, now }: ServerContext, teamId: string): TeamChainS
      FROM audit WHERE team_id = ? AND at >= ?
        AND type IN ('member.removed', 'vault.created', 'vault.deleted', 'vault.soft_deleted')
      GROUP BY actor_id`,
-    ...[teamId, now() - (now() % DAY_MS)],
+    teamId,
+    now() - (now() % DAY_MS),
   )
 }

@@ -21,7 +21,8 @@ export function readTail(database: Database, teamId: string): TailEntry[] {
   const rows = database.all<{ signerId: string; isInBand: number; patch: number | null; body: number }>(
     `SELECT signer_id AS signerId, in_band AS isInBand, octet_length(patch) AS patch, octet_length(body) AS body
      FROM statements WHERE team_id = ?1 AND epoch >= ?2 ORDER BY epoch`,
-    ...[teamId, anchorOf(database, teamId)],
+    teamId,
+    anchorOf(database, teamId),
   )
   return rows.slice(1).map(({ signerId, isInBand, patch, body }, index) => ({
     signerId,

@@ -52,7 +52,12 @@ async function checkCreated(
   const { id, publicKey, counter } = made.credential
   const isSynced = made.credentialDeviceType === 'multiDevice'
   return passkeyAdd.finish(state, {
-    ...{ userId: task.userId, id, publicKey, counter, isSynced, isBackedUp: made.credentialBackedUp },
+    userId: task.userId,
+    id,
+    publicKey,
+    counter,
+    isSynced,
+    isBackedUp: made.credentialBackedUp,
   })
 }
 
@@ -80,7 +85,10 @@ async function checkUsed(
   if (!verified) return refuseUnaccepted()
   database.run(
     'UPDATE passkeys SET counter = ?, backed_up = ?, last_used_at = ? WHERE id = ?',
-    ...[used.newCounter, Number(used.credentialBackedUp), now(), response.id],
+    used.newCounter,
+    Number(used.credentialBackedUp),
+    now(),
+    response.id,
   )
   return flows.passkeySignIn.finish(state, { userId })
 }

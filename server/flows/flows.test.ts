@@ -60,8 +60,12 @@ async function openAuthenticator(): Promise<Page> {
   await devtools.send('WebAuthn.enable')
   await devtools.send('WebAuthn.addVirtualAuthenticator', {
     options: {
-      ...{ protocol: 'ctap2', transport: 'internal', automaticPresenceSimulation: true },
-      ...{ hasResidentKey: true, hasUserVerification: true, isUserVerified: true },
+      protocol: 'ctap2',
+      transport: 'internal',
+      automaticPresenceSimulation: true,
+      hasResidentKey: true,
+      hasUserVerification: true,
+      isUserVerified: true,
     },
   })
   return page
@@ -198,8 +202,15 @@ test('the identity provider signs people up and in, and the password still unloc
   const authKey = random()
   const device = { id: newId(), name: 'laptop', platform: 'linux' }
   const body = {
-    ...{ userId: newId(), name: 'Ada', authKey, kdf, device, ssoTicket },
-    ...{ boxPk: random(), signPk: random(), wrappedUserKeys: random() },
+    userId: newId(),
+    name: 'Ada',
+    authKey,
+    kdf,
+    device,
+    ssoTicket,
+    boxPk: random(),
+    signPk: random(),
+    wrappedUserKeys: random(),
     personalVault: { id: newId(), encName: random(), wrappedKey: random() },
   }
   await expect(api['auth.sso.signup']({ body: { ...body, email: 'bob@example.com' } })).rejects.toEqual(

@@ -36,8 +36,12 @@ export class OidcProvider {
   async addressFor(state: string, { nonce, verifier }: OidcTask): Promise<string> {
     const { buildAuthorizationUrl, calculatePKCECodeChallenge } = await import('openid-client')
     const address = buildAuthorizationUrl(await this.#discover(), {
-      ...{ redirect_uri: this.#returnUrl, scope: 'openid email profile', state, nonce },
-      ...{ code_challenge: await calculatePKCECodeChallenge(verifier), code_challenge_method: 'S256' },
+      redirect_uri: this.#returnUrl,
+      scope: 'openid email profile',
+      state,
+      nonce,
+      code_challenge: await calculatePKCECodeChallenge(verifier),
+      code_challenge_method: 'S256',
     })
     return address.href
   }
@@ -47,7 +51,10 @@ export class OidcProvider {
     const { authorizationCodeGrant, fetchUserInfo } = await import('openid-client')
     const configuration = await this.#discover()
     const tokens = await authorizationCodeGrant(configuration, new URL(this.#returnUrl + query), {
-      ...{ expectedState: state, expectedNonce: nonce, pkceCodeVerifier: verifier, idTokenExpected: true },
+      expectedState: state,
+      expectedNonce: nonce,
+      pkceCodeVerifier: verifier,
+      idTokenExpected: true,
     })
     const claims = tokens.claims()
     if (!claims) throw new Error('the provider sent no identity')

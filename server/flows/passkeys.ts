@@ -25,8 +25,12 @@ export async function startPasskeyAdd(
   const { userId } = session
   const { email, name } = viewUser(context, userId)
   const options = await generateRegistrationOptions({
-    ...{ rpName: 'Velmarch', rpID: passkeyHost(context), attestationType: 'none' },
-    ...{ userID: new Uint8Array(utf8(userId)), userName: email, userDisplayName: name },
+    rpName: 'Velmarch',
+    rpID: passkeyHost(context),
+    attestationType: 'none',
+    userID: new Uint8Array(utf8(userId)),
+    userName: email,
+    userDisplayName: name,
     excludeCredentials: passkeysOf(context, session).map(({ id }) => ({ id })),
     // The sign-in starts without an address, and the passkey replaces the second factor.
     authenticatorSelection: { residentKey: 'required', userVerification: 'required' },
@@ -48,7 +52,15 @@ export function finishPasskeyAdd(
   const isNew = database.run(
     `INSERT INTO passkeys (id, user_id, name, public_key, counter, synced, backed_up, device_id, created_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
-    ...[id, userId, body.name, publicKey, counter, Number(isSynced), Number(isBackedUp), session.deviceId, now()],
+    id,
+    userId,
+    body.name,
+    publicKey,
+    counter,
+    Number(isSynced),
+    Number(isBackedUp),
+    session.deviceId,
+    now(),
   )
   if (!isNew) refuse('CONFLICT', 'This passkey was added already')
   auditAccount(context, userId, 'account.passkey.added')

@@ -72,15 +72,23 @@ export function saveSaml(
   if (protocol !== 'https:' && !(protocol === 'http:' && isLoopbackHost(hostname)))
     refuse('VALIDATION', 'The sign-in address must begin with https://')
   const provider: SamlProvider = {
-    ...{ idpEntityId, idpSsoUrl, idpCerts: idpCerts.map(readCertificate) },
-    ...{ metadataUrl, emailAttribute, nameAttribute, requireSso: body.requireSso },
+    idpEntityId,
+    idpSsoUrl,
+    idpCerts: idpCerts.map(readCertificate),
+    metadataUrl,
+    emailAttribute,
+    nameAttribute,
+    requireSso: body.requireSso,
   }
   const isFree = database.run(
     `INSERT INTO saml (team_id, organization, config, updated_at) VALUES (?1, ?2, ?3, ?4)
      ON CONFLICT (team_id) DO UPDATE SET organization = ?2, config = ?3, updated_at = ?4
        WHERE NOT EXISTS (SELECT 1 FROM saml WHERE organization = ?2 AND team_id <> ?1)
      ON CONFLICT (organization) DO NOTHING`,
-    ...[params.id, organization, JSON.stringify(provider), now()],
+    params.id,
+    organization,
+    JSON.stringify(provider),
+    now(),
   )
   if (!isFree) refuse('CONFLICT', 'Another team has this SSO organization name')
   audit(context, params.id, { type: 'team.saml.updated', actorId: session.userId })

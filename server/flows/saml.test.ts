@@ -26,8 +26,11 @@ function newProvider(name: string) {
   const { key: privateKey, certificate: signingCert } = selfSigned()
   const entityID = `https://${name}.example.com/metadata`
   return IdentityProvider({
-    ...{ entityID, privateKey, signingCert },
-    ...{ isAssertionEncrypted: false, requestSignatureAlgorithm: 'http://www.w3.org/2001/04/xmldsig-more#rsa-sha256' },
+    entityID,
+    privateKey,
+    signingCert,
+    isAssertionEncrypted: false,
+    requestSignatureAlgorithm: 'http://www.w3.org/2001/04/xmldsig-more#rsa-sha256',
     nameIDFormat: ['urn:oasis:names:tc:SAML:1.1:nameid-format:emailAddress'],
     singleSignOnService: [POST, BY_REDIRECT].map((Binding) => ({
       Binding,
@@ -59,7 +62,8 @@ async function answerOf(server: TestServer, teamId: string, provider: Provider, 
 /** Posts a response, and returns the code in the redirect. */
 async function post(server: TestServer, teamId: string, state: string, answer: string) {
   const response = await fetch(`${server.url}/saml/${teamId}/acs`, {
-    ...{ method: 'POST', redirect: 'manual' },
+    method: 'POST',
+    redirect: 'manual',
     body: new URLSearchParams({ RelayState: state, SAMLResponse: answer }),
   })
   const next = response.headers.get('location')

@@ -69,11 +69,18 @@ export async function samlMetadata(context: ServerContext, teamId: string): Prom
 function configOf(context: ServerContext, { teamId, idpSsoUrl, idpCerts }: TeamProvider): SamlConfig {
   const { entityId, acsUrl } = serviceProviderOf(context, teamId)
   return {
-    ...{ issuer: entityId, audience: entityId, callbackUrl: acsUrl, entryPoint: idpSsoUrl, idpCert: idpCerts },
+    issuer: entityId,
+    audience: entityId,
+    callbackUrl: acsUrl,
+    entryPoint: idpSsoUrl,
+    idpCert: idpCerts,
     // Providers sign either the assertion or the response, and the library requires one of them.
-    ...{ wantAssertionsSigned: false, wantAuthnResponseSigned: false, acceptedClockSkewMs: CLOCK_SKEW_MS },
+    wantAssertionsSigned: false,
+    wantAuthnResponseSigned: false,
+    acceptedClockSkewMs: CLOCK_SKEW_MS,
     // The provider decides how people sign in.
-    ...{ identifierFormat: null, disableRequestedAuthnContext: true },
+    identifierFormat: null,
+    disableRequestedAuthnContext: true,
   }
 }
 
@@ -96,7 +103,9 @@ function assertOfTeam(context: ServerContext, identity: Identity): void {
   const { database, now } = context
   const isInvited = database.get(
     'SELECT 1 FROM invites WHERE team_id = ? AND email_key = ? AND expires_at > ?',
-    ...[identity.provider, emailKey(identity.email), now()],
+    identity.provider,
+    emailKey(identity.email),
+    now(),
   )
   if (!isMember(context, identity.provider, accountOf(context, identity) ?? '') && !isInvited)
     throw new Error('the provider speaks of somebody who is not in the team')

@@ -7,7 +7,8 @@ import type { Identity } from './identity.ts'
 export function accountOf({ database }: ServerContext, { provider, subject, email }: Identity): string | undefined {
   const linked = database.get<{ id: string }>(
     'SELECT user_id AS id FROM identities WHERE provider = ? AND subject = ?',
-    ...[provider, subject],
+    provider,
+    subject,
   )
   return (linked ?? database.get<{ id: string }>('SELECT id FROM users WHERE email_key = ?', emailKey(email)))?.id
 }
@@ -32,7 +33,9 @@ export function linkIdentity({ database }: ServerContext, userId: string, identi
   const { kind, provider, subject, email } = identity
   database.run(
     'INSERT OR IGNORE INTO identities (provider, subject, user_id) VALUES (?, ?, ?)',
-    ...[provider, subject, userId],
+    provider,
+    subject,
+    userId,
   )
   // Any team's owner can set up a provider that claims anything; only the server's own provider is trusted to verify
   // addresses.

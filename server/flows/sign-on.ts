@@ -48,7 +48,10 @@ export function issueTicket(context: ServerContext, identity: Identity): SsoExch
   const { ticket, expiresAt } = context.signOnTickets.issue(identity)
   const userId = accountOf(context, identity)
   return {
-    ...{ ssoTicket: ticket, expiresAt, name: identity.name, accountExists: userId !== undefined },
+    ssoTicket: ticket,
+    expiresAt,
+    name: identity.name,
+    accountExists: userId !== undefined,
     // The keys belong to the account's current address, which may differ from the provider's.
     email: userId === undefined ? identity.email : viewUser(context, userId).email,
     kdf: userId === undefined ? null : kdfOf(context, userId),

@@ -14,8 +14,13 @@ import {
 } from '../../test/servers/account-server.ts'
 
 const change = ({ vault }: Person) => ({
-  ...{ id: newId(), vaultId: vault.id, type: 'host' as const, baseRevision: '0' },
-  ...{ keyVersion: 1, deleted: false, data: 'c2VhbGVk' },
+  id: newId(),
+  vaultId: vault.id,
+  type: 'host' as const,
+  baseRevision: '0',
+  keyVersion: 1,
+  deleted: false,
+  data: 'c2VhbGVk',
 })
 
 test("a push is reported to the account's other devices, and to nobody else", async () => {

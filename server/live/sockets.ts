@@ -72,7 +72,8 @@ function authenticate(
     session &&
     context.database.get(
       'SELECT 1 FROM sessions WHERE user_id = ? AND device_id = ? AND ended IS NULL',
-      ...[session.userId, session.deviceId],
+      session.userId,
+      session.deviceId,
     )
   if (isOpen) return session
   context.limits.take('anonymousCall', addressOf(request))

@@ -10,7 +10,12 @@ export function putChunk(context: ServerContext, { params, body, session }: Serv
     refuse('CONFLICT', 'This vault keeps no session logs')
   database.run(
     'INSERT OR REPLACE INTO log_chunks (vault_id, log_id, idx, key_version, stored_at, data) VALUES (?, ?, ?, ?, ?, ?)',
-    ...[id, logId, idx, body.keyVersion, now(), body.data],
+    id,
+    logId,
+    idx,
+    body.keyVersion,
+    now(),
+    body.data,
   )
   return {}
 }
@@ -20,7 +25,9 @@ export function getChunk(context: ServerContext, { params, session }: ServerRequ
   assertPolicies(context, session, id)
   const chunk = context.database.get<{ keyVersion: number; data: string }>(
     'SELECT key_version AS keyVersion, data FROM log_chunks WHERE vault_id = ? AND log_id = ? AND idx = ?',
-    ...[id, logId, idx],
+    id,
+    logId,
+    idx,
   )
   return chunk ?? refuse('NOT_FOUND', 'This part of the session log is not here')
 }

@@ -28,7 +28,8 @@ export function noteStart({ database, now }: Pick<ServerContext, 'database' | 'n
 export function lossesBetween({ database }: ServerContext, from: number, to: number) {
   const starts = database.all<{ last: number; next: number }>(
     `SELECT last_revision AS last, next_revision AS next FROM starts WHERE next_revision > ? AND next_revision <= ?`,
-    ...[from, to],
+    from,
+    to,
   )
   return starts.map(({ last, next }) => ({ after: String(last), before: String(next) }))
 }

@@ -36,7 +36,8 @@ export function pull(context: ServerContext, { body, session }: ServerRequest<'s
     if (!hasMore && revision < vault.revision) {
       const rows = context.database.iterate<ItemRow>(
         `SELECT ${ITEM_COLUMNS} FROM items WHERE vault_id = ? AND revision > ? ORDER BY revision`,
-        ...[vault.id, revision],
+        vault.id,
+        revision,
       )
       for (const item of rows) {
         room -= item.data?.length ?? 0

@@ -108,13 +108,20 @@ function store(
   if (!deleted && data === null) refuse('VALIDATION', 'A change holds the sealed item, or deletes it')
   const { revision } = database.get<{ revision: number }>(
     'UPDATE vaults SET revision = max(revision + 1, ?) WHERE id = ? RETURNING revision',
-    ...[now(), vaultId],
+    now(),
+    vaultId,
   )!
   database.run(
     `INSERT INTO items (vault_id, id, type, revision, key_version, data, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET type = excluded.type, revision = excluded.revision, key_version = excluded.key_version,
        data = excluded.data, updated_at = excluded.updated_at`,
-    ...[vaultId, id, type, revision, keyVersion, deleted ? null : data, now()],
+    vaultId,
+    id,
+    type,
+    revision,
+    keyVersion,
+    deleted ? null : data,
+    now(),
   )
   if (deleted && type === 'session_log')
     database.run('DELETE FROM log_chunks WHERE vault_id = ? AND log_id = ?', vaultId, id)
@@ -141,7 +148,9 @@ function noteInTeam(
 function storedBefore({ database }: ServerContext, { userId, deviceId }: Session, key: string): Stored {
   const last = database.get<{ stored: string }>(
     'SELECT stored FROM pushes WHERE user_id = ? AND device_id = ? AND key = ?',
-    ...[userId, deviceId, key],
+    userId,
+    deviceId,
+    key,
   )
   return last ? JSON.parse(last.stored) : {}
 }
@@ -149,6 +158,9 @@ function storedBefore({ database }: ServerContext, { userId, deviceId }: Session
 function remember({ database }: ServerContext, { userId, deviceId }: Session, key: string, stored: Stored): void {
   database.run(
     'INSERT OR REPLACE INTO pushes (user_id, device_id, key, stored) VALUES (?, ?, ?, ?)',
-    ...[userId, deviceId, key, JSON.stringify(stored)],
+    userId,
+    deviceId,
+    key,
+    JSON.stringify(stored),
   )
 }

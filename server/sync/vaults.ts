@@ -45,10 +45,16 @@ function withKeys({ database }: ServerContext, userId: string, vault: OpenVault)
   const keys = database.all<VaultKeyWire & Record<string, number | string | null>>(
     `SELECT key_version AS keyVersion, wrapped, sender_id AS senderUserId, signature
      FROM envelopes WHERE vault_id = ? AND user_id = ? ORDER BY key_version`,
-    ...[id, userId],
+    id,
+    userId,
   )
   return {
-    ...{ id, teamId, encName, keyVersion, permission, keys },
+    id,
+    teamId,
+    encName,
+    keyVersion,
+    permission,
+    keys,
     kind: teamId === null ? 'personal' : 'team',
     loggingEnabled: logging === 1,
     rotationRequired: rotationRequired === 1,

@@ -17,7 +17,9 @@ export function listAudit(
     `SELECT id, user_id AS userId, actor_id AS actorId, type, meta, at FROM audit
      WHERE team_id = ? AND id < ? ORDER BY id DESC LIMIT ?`,
     // Without a valid cursor, reading starts with the newest entry.
-    ...[teamId, Number(query.before) || Number.MAX_SAFE_INTEGER, query.limit ?? PAGE],
+    teamId,
+    Number(query.before) || Number.MAX_SAFE_INTEGER,
+    query.limit ?? PAGE,
   )
   return { events: events.map((event) => ({ ...event, id: String(event.id), teamId, meta: JSON.parse(event.meta) })) }
 }
@@ -49,11 +51,18 @@ function* readEvents(
        WHERE team_id = ?1 AND audit.id > ?2 AND at >= ?3 AND at < ?4
          AND (?5 = '[]' OR type IN (SELECT value FROM json_each(?5)))
        ORDER BY audit.id LIMIT ?6`,
-      ...[teamId, last, from, to, JSON.stringify(wanted), EXPORT_PAGE],
+      teamId,
+      last,
+      from,
+      to,
+      JSON.stringify(wanted),
+      EXPORT_PAGE,
     )
     // A deleted account no longer has an address.
     yield rows.map(({ at, type, actor, actorId, user, userId, meta }) => ({
-      ...{ at: new Date(at).toISOString(), type, meta },
+      at: new Date(at).toISOString(),
+      type,
+      meta,
       actor: actor ?? actorId,
       user: user ?? userId ?? '',
     }))

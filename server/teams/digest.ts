@@ -43,7 +43,8 @@ export function sendDigests(context: ServerContext): void {
      FROM (SELECT *, CASE digest_frequency WHEN 'daily' THEN ?2 ELSE 7 * ?2 END AS period FROM teams) AS teams
        JOIN users ON users.id = owner_id
      WHERE digest_frequency <> 'off' AND coalesce(digest_sent_at, 0) + period <= ?1`,
-    ...[now(), DAY_MS],
+    now(),
+    DAY_MS,
   )
   for (const digest of due) {
     const activity = readActivity(context, digest)
@@ -58,7 +59,8 @@ function readActivity({ database }: ServerContext, { teamId, since }: DueDigest)
      FROM audit JOIN users ON users.id = actor_id
      WHERE team_id = ? AND type = 'item.changed' AND at > ?
      GROUP BY day, actor_id, itemType, action ORDER BY day, name, itemType, action`,
-    ...[teamId, since],
+    teamId,
+    since,
   )
 }
 

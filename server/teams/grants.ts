@@ -108,7 +108,8 @@ function peopleWithAccess({ database, now }: ServerContext, vaultId: string): st
      SELECT access.user_id FROM access JOIN vaults ON vaults.id = vault_id
        JOIN members ON members.team_id = vaults.team_id AND members.user_id = access.user_id
      WHERE vault_id = ?1 AND (expires_at IS NULL OR expires_at > ?2)`,
-    ...[vaultId, now()],
+    vaultId,
+    now(),
   )
   return rows.map(({ userId }) => userId)
 }

@@ -11,12 +11,14 @@ export function leaveTeam(context: ServerContext, teamId: string, userId: string
   database.run(
     `UPDATE vaults SET rotation_required = 1
      WHERE team_id = ? AND id IN (SELECT vault_id FROM envelopes WHERE user_id = ?)`,
-    ...[teamId, userId],
+    teamId,
+    userId,
   )
   for (const table of ['envelopes', 'access'])
     database.run(
       `DELETE FROM ${table} WHERE user_id = ? AND vault_id IN (SELECT id FROM vaults WHERE team_id = ?)`,
-      ...[userId, teamId],
+      userId,
+      teamId,
     )
   database.run('DELETE FROM members WHERE team_id = ? AND user_id = ?', teamId, userId)
   database.run('UPDATE teams SET pending_owner_id = NULL WHERE id = ? AND pending_owner_id = ?', teamId, userId)

@@ -25,13 +25,17 @@ export function createInvite(
   const { database, now, config, mailer } = context
   const isMember = database.get(
     'SELECT 1 FROM members JOIN users ON users.id = user_id WHERE team_id = ? AND email_key = ?',
-    ...[id, emailKey(email)],
+    id,
+    emailKey(email),
   )
   if (isMember) refuse('CONFLICT', 'They are in the team already')
   const [token, expiresAt] = [newToken(), now() + INVITE_MS]
   database.run(
     'INSERT INTO invites (token_digest, team_id, email_key, expires_at) VALUES (?, ?, ?, ?)',
-    ...[digestOf(token), id, emailKey(email), expiresAt],
+    digestOf(token),
+    id,
+    emailKey(email),
+    expiresAt,
   )
   audit(context, id, { type: 'invite.created', actorId: session.userId })
   const link = `${config.url}/invite/${token}`
@@ -69,7 +73,9 @@ export function acceptInvite(
   const invite = database.get<{ teamId: string; address: string }>(
     `SELECT team_id AS teamId, invites.email_key AS address FROM invites JOIN users ON users.email_key = invites.email_key
      WHERE token_digest = ? AND users.id = ? AND expires_at > ?`,
-    ...[digestOf(token), userId, now()],
+    digestOf(token),
+    userId,
+    now(),
   )
   if (!invite) refuse('NOT_FOUND', 'This invite is not for this account, was used, or has expired')
   const { teamId, address } = invite

@@ -92,7 +92,8 @@ function unmetPolicy(context: ServerContext, session: Session, teamId: string): 
   if (!isSemver(minVersion)) return undefined
   const device = context.database.get<{ client: string | null }>(
     'SELECT app_version AS client FROM devices WHERE user_id = ? AND id = ?',
-    ...[userId, deviceId],
+    userId,
+    deviceId,
   )
   const version = versionOf(device?.client)
   return version === null || compareSemver(version, minVersion) < 0 ? 'APP_TOO_OLD' : undefined

@@ -21,8 +21,16 @@ test('members propose changes to the owner, and devices report what they apply',
     const proposalId = toB64U(crypto.randomBytes(16))
     const createdAt = Date.now()
     const proposal = {
-      ...{ v: 1 as const, proposalId, teamId, proposer: ben.userId, baseEpoch: 3, createdAt },
-      ...{ expiresAt: createdAt + DAY_MS, kind: 'vaults.rotate' as const, op: { vaultId: vault.id }, ...changes },
+      v: 1 as const,
+      proposalId,
+      teamId,
+      proposer: ben.userId,
+      baseEpoch: 3,
+      createdAt,
+      expiresAt: createdAt + DAY_MS,
+      kind: 'vaults.rotate' as const,
+      op: { vaultId: vault.id },
+      ...changes,
     }
     return ben.api['teams.proposals.post']({ ...at, body: signTeamProposal(crypto, proposal, userKeys.signSk) })
   }
@@ -41,12 +49,26 @@ test('members propose changes to the owner, and devices report what they apply',
 
   const attest = (deviceId: string, epoch: number) => {
     const attestation = {
-      ...{ v: 1 as const, teamId, userId: ben.userId, deviceId, epoch, statementHash: 'a'.repeat(64) },
-      ...{ catalogue: 1, policyHash: 'a'.repeat(64), appVersion: '1.0.0', platform: 'desktop' as const, at: epoch },
-      ...{ applied: {}, gates: {}, serverMismatch: false, ownerVerified: true, unverifiedMembers: 0 },
+      v: 1 as const,
+      teamId,
+      userId: ben.userId,
+      deviceId,
+      epoch,
+      statementHash: 'a'.repeat(64),
+      catalogue: 1,
+      policyHash: 'a'.repeat(64),
+      appVersion: '1.0.0',
+      platform: 'desktop' as const,
+      at: epoch,
+      applied: {},
+      gates: {},
+      serverMismatch: false,
+      ownerVerified: true,
+      unverifiedMembers: 0,
     }
     return ben.api['teams.attestations.post']({
-      ...{ ...at, body: signPolicyAttestation(crypto, attestation, ben.userKeys.signSk) },
+      ...at,
+      body: signPolicyAttestation(crypto, attestation, ben.userKeys.signSk),
     })
   }
   expect(await codeOf(attest(ada.device.id, 3))).toBe('VALIDATION')

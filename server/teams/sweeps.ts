@@ -39,7 +39,8 @@ function applyRetention(context: ServerContext): void {
     if (logsBefore > 0)
       database.run(
         'DELETE FROM log_chunks WHERE stored_at < ? AND vault_id IN (SELECT id FROM vaults WHERE team_id = ?)',
-        ...[logsBefore, id],
+        logsBefore,
+        id,
       )
   }
 }

@@ -14,10 +14,7 @@ const SHOW_DELETED_MS = 90 * DAY_MS
 export function createTeam(context: ServerContext, { body, session }: ServerRequest<'teams.create'>): TeamView {
   const { database, now } = context
   const [id, { userId }] = [newId(), session]
-  database.run(
-    'INSERT INTO teams (id, name, owner_id, created_at) VALUES (?, ?, ?, ?)',
-    ...[id, body.name, userId, now()],
-  )
+  database.run('INSERT INTO teams (id, name, owner_id, created_at) VALUES (?, ?, ?, ?)', id, body.name, userId, now())
   database.run('INSERT INTO members VALUES (?, ?, ?)', id, userId, now())
   audit(context, id, { type: 'team.created', actorId: userId })
   createTeamVault(context, id, body.vault, userId)
@@ -44,7 +41,10 @@ export function updateTeam(
     `UPDATE teams SET name = coalesce(?, name), require_2fa = coalesce(?, require_2fa),
        record_sessions = coalesce(?, record_sessions)
      WHERE id = ?`,
-    ...[name ?? null, numberOf(require2fa), numberOf(recordSessions), id],
+    name ?? null,
+    numberOf(require2fa),
+    numberOf(recordSessions),
+    id,
   )
   audit(context, id, { type: 'team.updated', actorId: session.userId })
   notifyTeam(context, id, session)
@@ -65,7 +65,11 @@ export function deleteTeam(
   for (const { userId, role } of members)
     database.run(
       'INSERT OR REPLACE INTO deleted_teams (user_id, team_id, name, deleted_at, by_user) VALUES (?, ?, ?, ?, ?)',
-      ...[userId, id, name, now(), Number(role === 'owner')],
+      userId,
+      id,
+      name,
+      now(),
+      Number(role === 'owner'),
     )
   forgetVaults(context, 'team_id = ?', id)
   database.run('DELETE FROM teams WHERE id = ?', id)

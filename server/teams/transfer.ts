@@ -22,7 +22,9 @@ export function offerTeam(
     refuse('CONFLICT', 'They are not in the team')
   context.database.run(
     'UPDATE teams SET pending_owner_id = ?, pending_owner_leaves = ? WHERE id = ?',
-    ...[toUserId, Number(leaveAfterTransfer), id],
+    toUserId,
+    Number(leaveAfterTransfer),
+    id,
   )
   audit(context, id, { type: 'team.transfer.started', actorId: session.userId, userId: toUserId })
   notifyTeam(context, id, session)

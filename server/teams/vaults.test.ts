@@ -86,7 +86,11 @@ test("a vault that a signer creates is open to the owner too, and expired access
   const [commit] = [{ k: 1, c: 'a'.repeat(43) }]
   await amend(ben, teamId, ({ vaults }) =>
     vaults.push({
-      ...{ vaultId: vault.id, keyVersion: 1, legacyThrough: 0, keyCommits: [commit], logging: false },
+      vaultId: vault.id,
+      keyVersion: 1,
+      legacyThrough: 0,
+      keyCommits: [commit],
+      logging: false,
       access: [{ userId: ben.userId, permission: 'edit' }],
     }),
   )

@@ -27,7 +27,9 @@ export function createTeamVault(context: ServerContext, teamId: string, vault: N
   const isNew = database.run(
     `INSERT INTO vaults (id, team_id, enc_name, key_version, logging)
      SELECT ?1, ?2, ?3, 1, 0 WHERE NOT EXISTS (SELECT 1 FROM spent_vault_ids WHERE id = ?1) ON CONFLICT DO NOTHING`,
-    ...[id, teamId, encName],
+    id,
+    teamId,
+    encName,
   )
   if (!isNew) refuse('CONFLICT', 'There is a vault with this id already')
   const ownerId = ownerOf(context, teamId)
@@ -50,7 +52,12 @@ export function putEnvelope(
   database.run(
     `INSERT OR ${replaces ? 'REPLACE' : 'IGNORE'} INTO envelopes
        (vault_id, user_id, key_version, wrapped, sender_id, signature) VALUES (?, ?, ?, ?, ?, ?)`,
-    ...[vaultId, userId, keyVersion, wrapped, senderUserId, signature],
+    vaultId,
+    userId,
+    keyVersion,
+    wrapped,
+    senderUserId,
+    signature,
   )
 }
 

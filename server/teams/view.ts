@@ -33,7 +33,10 @@ export function viewTeam(context: ServerContext, id: string): TeamView {
   const { name, ownerId, pendingOwnerId, isPendingToLeave, require2fa, recordSessions } = team
   const head = heads.of(id)
   return {
-    ...{ id, name, ownerId, pendingOwnerId },
+    id,
+    name,
+    ownerId,
+    pendingOwnerId,
     pendingOwnerLeaves: pendingOwnerId !== null && isPendingToLeave === 1,
     // The signed value, even while members still have time to comply.
     require2fa: head?.v === 3 ? policyOf(context, head, 'auth.require2fa').value === true : require2fa === 1,

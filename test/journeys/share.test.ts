@@ -11,7 +11,9 @@ test('a guest is admitted to a running terminal, watches, types with control, an
     [guest, 'Bob'],
   ] as const)
     await invokeIn(page, 'account.signup', {
-      ...{ serverUrl: server.url, email: `${name.toLowerCase()}@example.com`, name },
+      serverUrl: server.url,
+      email: `${name.toLowerCase()}@example.com`,
+      name,
       password: 'correct horse battery',
     })
   const button = ({ page }: Application, name: string) => page.getByRole('button', { name, exact: true })

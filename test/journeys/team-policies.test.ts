@@ -8,7 +8,10 @@ test('an owner turns on team policies, and a locked policy applies to their own 
   onTestFinished(() => application.end())
   const { page } = application
   await invokeIn(page, 'account.signup', {
-    ...{ serverUrl: server.url, email: 'ada@example.com', name: 'Ada', password: 'correct horse battery' },
+    serverUrl: server.url,
+    email: 'ada@example.com',
+    name: 'Ada',
+    password: 'correct horse battery',
   })
   await invokeIn(page, 'teams.create', { name: 'Operations' })
   const categories = page.getByRole('navigation', { name: 'Settings categories' })

@@ -20,7 +20,10 @@ test('two people work in a team: they share a host, manage it together, and tran
   const [ada, ben] = [first.page, second.page]
   const signUp = (page: Page, name: string) =>
     invokeIn(page, 'account.signup', {
-      ...{ serverUrl: server.url, email: `${name}@example.com`, name, password: PASSWORD },
+      serverUrl: server.url,
+      email: `${name}@example.com`,
+      name,
+      password: PASSWORD,
     })
   await Promise.all([signUp(ada, 'Ada'), signUp(ben, 'Ben')])
   await Promise.all([openTeams(ada), openTeams(ben)])

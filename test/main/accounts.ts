@@ -23,13 +23,18 @@ export const computer = (
   installation({
     ...container,
     createSync: createAccountSync({
-      ...{ deviceName, platform: 'linux', appVersion: '1.0.0', kdfCost: CHEAP },
+      deviceName,
+      platform: 'linux',
+      appVersion: '1.0.0',
+      kdfCost: CHEAP,
       ...options,
     }),
   })
 
 export const credentials = (serverUrl: string, name = 'ada') => ({
-  ...{ serverUrl, email: `${name}@example.com`, password: PASSWORD },
+  serverUrl,
+  email: `${name}@example.com`,
+  password: PASSWORD,
 })
 
 /** Two devices of one account, on a separate server behind a proxy. */

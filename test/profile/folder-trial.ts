@@ -30,7 +30,11 @@ export async function openFolderDevice({
   const app = await openApp(path, {
     folderSync: (profile) =>
       (folderSync = new FolderSyncController({
-        ...{ ...profile, deviceName, clock, kdfCost: CHEAP_KDF, openFolder: nodeFolderIo },
+        ...profile,
+        deviceName,
+        clock,
+        kdfCost: CHEAP_KDF,
+        openFolder: nodeFolderIo,
         timing: { pollIntervalMs: 0, pushDelayMs: 1e9 },
       })),
   })

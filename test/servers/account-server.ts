@@ -80,7 +80,11 @@ export async function signUp(server: Served, name: string): Promise<Person> {
   const authKey = toB64U(crypto.randomBytes(32))
   const { token } = await createApiClient({ baseUrl: server.url })['auth.signup']({
     body: {
-      ...{ userId, email, name, authKey, device },
+      userId,
+      email,
+      name,
+      authKey,
+      device,
       kdf: newKdfParams(crypto, KDF_MODERATE),
       boxPk: toB64U(userKeys.boxPk),
       signPk: toB64U(userKeys.signPk),

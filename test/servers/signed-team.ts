@@ -47,13 +47,18 @@ export function sealedFor(sender: Person, { id: vaultId, keys }: TeamVault, { us
   return Promise.all(
     keys.map(async (vaultKey, index) => {
       const { sealed, signature } = await sealVaultKeyForMember(crypto, {
-        ...{ vaultKey, vaultId, keyVersion: index + 1, pins: NO_PINS },
+        vaultKey,
+        vaultId,
+        keyVersion: index + 1,
+        pins: NO_PINS,
         recipient: { userId, boxPk: userKeys.boxPk, signPk: userKeys.signPk },
         senderSignSk: sender.userKeys.signSk,
       })
       return {
-        ...{ keyVersion: index + 1, senderUserId: sender.userId },
-        ...{ wrapped: toB64U(sealed), signature: toB64U(signature) },
+        keyVersion: index + 1,
+        senderUserId: sender.userId,
+        wrapped: toB64U(sealed),
+        signature: toB64U(signature),
       }
     }),
   )
@@ -64,8 +69,12 @@ export async function keysFor(person: Person, vaultId: string, sender: Person): 
   const vault = (await person.api['vaults.list']()).find(({ id }) => id === vaultId)
   return (vault?.keys ?? []).map(({ keyVersion, wrapped, signature }) =>
     openSealedVaultKey(crypto, {
-      ...{ vaultId, keyVersion, recipientUserId: person.userId, recipientKeys: person.userKeys },
-      ...{ sealed: fromB64U(wrapped), signature: fromB64U(signature ?? '') },
+      vaultId,
+      keyVersion,
+      recipientUserId: person.userId,
+      recipientKeys: person.userKeys,
+      sealed: fromB64U(wrapped),
+      signature: fromB64U(signature ?? ''),
       sender: { userId: sender.userId, signPk: sender.userKeys.signPk },
     }),
   )
@@ -78,17 +87,36 @@ export async function createSignedTeam(owner: Person) {
   const { userId: ownerId } = owner
   const members = [{ userId: ownerId, fp: fingerprintOf(owner), role: 'owner' as const }]
   const first: TeamStatementV2 = {
-    ...{ v: 2, teamId, epoch: 1, name, ownerId, issuedAt: Date.now(), prev: null, members },
+    v: 2,
+    teamId,
+    epoch: 1,
+    name,
+    ownerId,
+    issuedAt: Date.now(),
+    prev: null,
+    members,
     vaults: [{ vaultId: vault.id, keyVersion: 1, access: [], logging: true }],
-    ...{ transferTo: null, formerOwners: [], recordSessions: false },
+    transferTo: null,
+    formerOwners: [],
+    recordSessions: false,
   }
   const signed = signAnyTeamStatement(crypto, first, ownerId, owner.userKeys.signSk)
   await owner.api['teams.statements.post']({ params: { id: teamId }, body: signed })
   const upgraded: TeamStatementV3 = {
-    ...{ ...first, v: 3, authz: 2, catalogue: 1, epoch: 2, signedBy: ownerId, signerRev: 1 },
+    ...first,
+    v: 3,
+    authz: 2,
+    catalogue: 1,
+    epoch: 2,
+    signedBy: ownerId,
+    signerRev: 1,
     prev: teamStatementHash(fromB64U(signed.body)),
     members: members.map((member) => ({ ...member, confirmedBy: ownerId })),
-    ...{ removed: [], roles: [], deletedVaults: [], closedVersions: [], policy: { items: [] } },
+    removed: [],
+    roles: [],
+    deletedVaults: [],
+    closedVersions: [],
+    policy: { items: [] },
     governance: { adminsMayDeleteVaults: true, deleteApproval: false, relaxApproval: false, relaxDelayMinutes: 0 },
     vaults: [{ ...first.vaults[0]!, legacyThrough: 0, keyCommits: [commitmentOf(vault, 1)] }],
   }
@@ -114,7 +142,8 @@ export async function draft(
 ): Promise<TeamStatementV3> {
   const { latestEpoch } = await person.api['teams.chain.get']({ params: { id: teamId } })
   const { statements } = await person.api['teams.statements.list']({
-    ...{ params: { id: teamId }, query: { after: latestEpoch - 1, full: true } },
+    params: { id: teamId },
+    query: { after: latestEpoch - 1, full: true },
   })
   const bytes = fromB64U(statements[0]!.body!)
   const head = decodeAnyTeamStatement(bytes)
@@ -147,7 +176,7 @@ export async function share(
     vaults.find(({ vaultId }) => vaultId === vault.id)!.access.push({ userId: person.userId, ...grant }),
   )
   await owner.api['vaults.members.grant']({
-    ...{ params: { id: vault.id, userId: person.userId } },
+    params: { id: vault.id, userId: person.userId },
     body: { ...grant, keys: await sealedFor(owner, vault, person) },
   })
 }

@@ -28,7 +28,10 @@ export function storeTeam(
   const run = (sql: string, ...values: (string | number | null)[]) => database.prepare(sql).run(...values)
   run(
     'INSERT INTO teams (id, name, owner_id, pending_owner_id, created_at) VALUES (?, ?, ?, ?, 0)',
-    ...[teamId, 'Ops', owner.userId, offeredTo],
+    teamId,
+    'Ops',
+    owner.userId,
+    offeredTo,
   )
   run('INSERT INTO vaults (id, team_id, enc_name, key_version, logging) VALUES (?, ?, ?, 1, 1)', vaultId, teamId, 'bg')
   run('INSERT INTO members VALUES (?, ?, 0)', teamId, owner.userId)
@@ -38,25 +41,34 @@ export function storeTeam(
     run('INSERT INTO access VALUES (?, ?, ?, ?)', vaultId, person.userId, access, until)
     run(
       "INSERT INTO envelopes (vault_id, user_id, key_version, wrapped) VALUES (?, ?, 1, 'a2V5')",
-      ...[vaultId, person.userId],
+      vaultId,
+      person.userId,
     )
   }
   const { userId: ownerId } = owner
   const [row] = team.members
   const statement = encodeAnyTeamStatement({
     ...team,
-    ...{ teamId, ownerId, signedBy: ownerId, vaults: [] },
+    teamId,
+    ownerId,
+    signedBy: ownerId,
+    vaults: [],
     members: [
       { ...row!, userId: ownerId, confirmedBy: ownerId },
       ...members.map(({ person, isAdmin }) => ({
-        ...{ userId: person.userId, fp: row!.fp, confirmedBy: ownerId },
+        userId: person.userId,
+        fp: row!.fp,
+        confirmedBy: ownerId,
         role: isAdmin ? ('admin' as const) : ('member' as const),
       })),
     ],
   })
   run(
     "INSERT INTO statements (team_id, epoch, signer_id, body, signature, received_at) VALUES (?, ?, ?, ?, 'c2ln', 0)",
-    ...[teamId, team.epoch, ownerId, toB64U(statement)],
+    teamId,
+    team.epoch,
+    ownerId,
+    toB64U(statement),
   )
   database.close()
   return { teamId, vaultId }

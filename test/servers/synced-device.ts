@@ -36,12 +36,23 @@ export async function openDevice(serverUrl: string, person: Person, options: Dev
   const settings = { ...defaultSettings(), ...changed }
   const api = createApiClient({ baseUrl: serverUrl, getToken: () => person.token, fetch, client: 'velmarch-test/1' })
   const engine = createSyncEngine({
-    ...{ store, crypto, api, session, settings: () => settings },
+    store,
+    crypto,
+    api,
+    session,
+    settings: () => settings,
     ...engineOptions,
     timing: { pollIntervalMs: 0, ...engineOptions.timing },
   })
   return {
-    ...{ person, vault: person.vault, store, session, settings, api, engine, driver },
+    person,
+    vault: person.vault,
+    store,
+    session,
+    settings,
+    api,
+    engine,
+    driver,
     /** Closes it even while it is busy. */
     async close() {
       engine.dispose()

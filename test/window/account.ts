@@ -10,13 +10,16 @@ import { ADA, TEAM, TEAM_ID, TRUST } from './team.tsx'
 
 /** The status of a signed-in account, by default Ada's, who owns the team in `team.tsx`. */
 export const signedInAs = (id: string): AccountStatus => ({
-  ...{ mode: 'account', locked: false, serverUrl: 'https://sync.example.com' },
+  mode: 'account',
+  locked: false,
+  serverUrl: 'https://sync.example.com',
   user: { id, email: 'ada@example.com', name: 'Ada', totpEnabled: false },
 })
 
 export const teamVault = (name: string, changes: Partial<Vault> = {}): Vault => ({
   ...vaultWith('edit'),
-  ...{ name, teamId: TEAM_ID },
+  name,
+  teamId: TEAM_ID,
   ...changes,
 })
 

@@ -73,7 +73,7 @@ export function installFakeBridge(answers: Answers = {}, platform = 'linux'): Fa
     answers,
     emit(name, payload) {
       check(name, eventContract[name], payload)
-      for (const { event, listener } of [...listeners]) if (event === name) listener(structuredClone(payload))
+      for (const { event, listener } of Array.from(listeners)) if (event === name) listener(structuredClone(payload))
     },
     asked: payloadsOf,
     sent: payloadsOf,

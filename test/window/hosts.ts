@@ -12,8 +12,14 @@ import type { Answers } from './bridge.ts'
 import { forThisTest, openWindow } from './frame.tsx'
 
 const vault = (name: string, fields: Partial<Vault>): Vault => ({
-  ...{ id: newId(), name, kind: 'team', teamId: newId(), permission: 'edit' },
-  ...{ keyVersion: 1, loggingEnabled: false, rotationRequired: false },
+  id: newId(),
+  name,
+  kind: 'team',
+  teamId: newId(),
+  permission: 'edit',
+  keyVersion: 1,
+  loggingEnabled: false,
+  rotationRequired: false,
   ...fields,
 })
 

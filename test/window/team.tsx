@@ -15,26 +15,51 @@ export const BEN = id('b')
 export const CLEO = id('c')
 
 const person = (userId: string, name: string): TeamView['members'][number] => ({
-  ...{ userId, name, email: `${name.toLowerCase() || 'cleo'}@example.com` },
-  ...{ role: userId === ADA ? 'owner' : 'member', totpEnabled: true },
+  userId,
+  name,
+  email: `${name.toLowerCase() || 'cleo'}@example.com`,
+  role: userId === ADA ? 'owner' : 'member',
+  totpEnabled: true,
 })
 
 /** Ada is the owner, Ben an admin, and Cleo an unverified member without a name. */
 export const TEAM: TeamView = {
-  ...{ id: TEAM_ID, name: 'Platform', ownerId: ADA, pendingOwnerId: null, require2fa: false, statementVersion: 3 },
+  id: TEAM_ID,
+  name: 'Platform',
+  ownerId: ADA,
+  pendingOwnerId: null,
+  require2fa: false,
+  statementVersion: 3,
   members: [person(ADA, 'Ada'), person(BEN, 'Ben'), person(CLEO, '')],
 }
 
 const signed = (userId: string, role: TeamTrustMemberView['role']): TeamTrustMemberView => ({
-  ...{ userId, role, confirmed: true, fingerprint: null, safetyNumber: null },
+  userId,
+  role,
+  confirmed: true,
+  fingerprint: null,
+  safetyNumber: null,
   verified: userId === CLEO ? 'no' : 'yes',
 })
 
 /** The trust state of the team on Ada's device. */
 export const TRUST: TeamTrustView = {
-  ...{ teamId: TEAM_ID, state: 'trusted', secured: true, migrated: false, epoch: 7, name: 'Platform', version: 3 },
-  ...{ ownerId: ADA, owner: null, members: [signed(ADA, 'owner'), signed(BEN, 'admin'), signed(CLEO, 'member')] },
-  ...{ pendingVaults: [], problem: null, keyChange: null, ownerChanged: null, mine: true, signer: true },
+  teamId: TEAM_ID,
+  state: 'trusted',
+  secured: true,
+  migrated: false,
+  epoch: 7,
+  name: 'Platform',
+  version: 3,
+  ownerId: ADA,
+  owner: null,
+  members: [signed(ADA, 'owner'), signed(BEN, 'admin'), signed(CLEO, 'member')],
+  pendingVaults: [],
+  problem: null,
+  keyChange: null,
+  ownerChanged: null,
+  mine: true,
+  signer: true,
 }
 
 /** Opens one part of the team's page. `trust` and the answers can be changed during the test. */

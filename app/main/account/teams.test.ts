@@ -43,7 +43,8 @@ test('after accepting a team, its hosts are available and its policy applies', a
   expect(await main.invoke('policy.device')).toEqual({
     teams: [
       {
-        ...{ teamId, teamName: 'Ops' },
+        teamId,
+        teamName: 'Ops',
         items: [
           { key: 'export.plaintext', value: 'blocked', mode: 'locked' },
           { key: 'lock.required', value: true, mode: 'locked' },

@@ -113,7 +113,7 @@ export class StreamBridge {
   }
 
   detachAll(): void {
-    for (const sessionId of [...this.#streams.keys()]) this.detach(sessionId)
+    for (const sessionId of this.#streams.keys()) this.detach(sessionId)
   }
 
   heldBytes(sessionId: string): number {

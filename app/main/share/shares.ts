@@ -212,7 +212,7 @@ export class Shares {
   }
 
   #stopWhere(isMeant: (share: Share) => boolean): void {
-    for (const [shareId, share] of [...this.#shares]) if (isMeant(share)) this.stop(shareId)
+    for (const [shareId, share] of this.#shares) if (isMeant(share)) this.stop(shareId)
   }
 
   #finish(shareId: string, isExpired: boolean): void {

@@ -60,7 +60,12 @@ async function startShare(given: Partial<ShareHostOptions> = {}, charset = 'UTF-
   const receiver = new ShareFrameReceiver(crypto, shareKey, sessionId)
   const say = (message: RelayMessage) => listener.onMessage(JSON.stringify(message))
   return {
-    ...{ host, relay, output, write, ended, say },
+    host,
+    relay,
+    output,
+    write,
+    ended,
+    say,
     sender: (userId: string) => new ShareFrameSender(crypto, shareKey, sessionId, userId),
     /** The content that a guest can decrypt from the frames since the last call. */
     read: (): ShareFrameBody[] =>

@@ -315,7 +315,14 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     const { settings, guard, appVersion, fetch, timing, onWipe } = this.#options
     let teams: TrustState | undefined
     const engine = createSyncEngine({
-      ...{ store, crypto, session, settings, guard, serverUrl, appVersion, timing },
+      store,
+      crypto,
+      session,
+      settings,
+      guard,
+      serverUrl,
+      appVersion,
+      timing,
       api: this.#apiOf(serverUrl),
       deviceId: async () => (await this.device()).id,
       realtime: webSocketConnect(serverUrl, async () => {

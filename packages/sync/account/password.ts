@@ -34,8 +34,12 @@ export async function changePassword(context: AccountContext, current: string, n
   await withAccountKeys(context, current, currentParams, async (keys) => {
     wipeUserKeys(openUserKeys(context, keys, account, 'Wrong current password'))
     const changed = await rewrapForNewPassword(crypto, {
-      ...{ userId: account.userId, oldKek: keys.kek, newPassword: next, currentParams },
-      ...{ minCost: kdfCost, floor: kdfFloor },
+      userId: account.userId,
+      oldKek: keys.kek,
+      newPassword: next,
+      currentParams,
+      minCost: kdfCost,
+      floor: kdfFloor,
       wrappedUserKeys: fromB64U(account.wrappedUserKeys),
       wrappedVaultKeys: personalVaultKeys(await api['vaults.list']()),
     })
@@ -106,7 +110,11 @@ async function replaceKeys(
     await context.update({ needsPassword: true })
     await api['account.reset']({
       body: {
-        ...{ confirm: 'DELETE', currentAuthKey, userId: account.userId, kdf, wrappedUserKeys },
+        confirm: 'DELETE',
+        currentAuthKey,
+        userId: account.userId,
+        kdf,
+        wrappedUserKeys,
         authKey: toB64U(keys.authKey),
         boxPk: toB64U(userKeys.boxPk),
         signPk: toB64U(userKeys.signPk),

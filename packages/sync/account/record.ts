@@ -59,7 +59,9 @@ export function newAccount(
   },
 ): AccountMeta {
   return {
-    ...{ ...known, ...profileOf(user), token },
+    ...known,
+    ...profileOf(user),
+    token,
     userKeys: encodeUserKeys(userKeys),
     needsPassword: false,
   }

@@ -70,8 +70,12 @@ export async function recoverWithKit(
     const found = await api['auth.recover.start']({ body: proof })
     assertNoKdfDowngrade(found.kdf, kdfFloor, await context.knownKdf(email, serverUrl))
     const recovered = await recoverAccount(crypto, {
-      ...{ userId: found.userId, recoveryKey, newPassword, currentParams: found.kdf },
-      ...{ minCost: kdfCost, floor: kdfFloor },
+      userId: found.userId,
+      recoveryKey,
+      newPassword,
+      currentParams: found.kdf,
+      minCost: kdfCost,
+      floor: kdfFloor,
       wrappedKek: fromB64U(found.wrappedKek),
       wrappedUserKeys: fromB64U(found.wrappedUserKeys),
       wrappedVaultKeys: found.personalVaultKeys.map((key) => ({ ...key, wrapped: fromB64U(key.wrapped) })),
@@ -81,7 +85,9 @@ export async function recoverWithKit(
       const wrappedUserKeys = toB64U(recovered.wrappedUserKeys)
       const signedIn = await api['auth.recover.complete']({
         body: {
-          ...{ ...proof, ssoTicket, device },
+          ...proof,
+          ssoTicket,
+          device,
           newAuthKey: toB64U(recovered.authKey),
           newKdf: recovered.params,
           newWrappedUserKeys: wrappedUserKeys,

@@ -99,5 +99,9 @@ export async function passkeyExchange(server: ServerAddress, body: FlowResult) {
 
 /** Omits the hashing parameters: the sign-in that follows requests and checks them itself. */
 const ticketOf = ({ ssoTicket, expiresAt, email, name, accountExists }: SsoExchangeResponse) => ({
-  ...{ ssoTicket, expiresAt, email, name, accountExists },
+  ssoTicket,
+  expiresAt,
+  email,
+  name,
+  accountExists,
 })

@@ -119,7 +119,12 @@ async function signupVia(
     const [userId, vaultId] = [newId(), newId()]
     const wrappedUserKeys = toB64U(wrapUserKeys(crypto, keys.kek, userId, userKeys))
     const signedUp = await send(context.apiAt(serverUrl), {
-      ...{ userId, email, name, kdf, wrappedUserKeys, device },
+      userId,
+      email,
+      name,
+      kdf,
+      wrappedUserKeys,
+      device,
       authKey: toB64U(keys.authKey),
       boxPk: toB64U(userKeys.boxPk),
       signPk: toB64U(userKeys.signPk),

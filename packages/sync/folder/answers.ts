@@ -179,16 +179,26 @@ export class FolderAnswers {
     // told.
     const seen = head?.h === Number(baseRevision) ? head.v : {}
     return {
-      ...{ r: newId(), i: id, t: type, o: deviceId, h },
+      r: newId(),
+      i: id,
+      t: type,
+      o: deviceId,
+      h,
       v: { ...seen, [deviceId]: h },
-      ...{ d: deleted, x: deleted ? null : data },
+      d: deleted,
+      x: deleted ? null : data,
     }
   }
 
   #wire({ i: id, t: type, h, d: deleted, x }: FolderRecord): ItemWire {
     return {
-      ...{ id, vaultId: this.#folder.state.vaultId, type, revision: String(h) },
-      ...{ keyVersion: FOLDER_KEY_VERSION, deleted, data: deleted ? null : x },
+      id,
+      vaultId: this.#folder.state.vaultId,
+      type,
+      revision: String(h),
+      keyVersion: FOLDER_KEY_VERSION,
+      deleted,
+      data: deleted ? null : x,
       updatedAt: Math.floor(h / STEPS_PER_MS),
     }
   }

@@ -99,7 +99,7 @@ export class FolderSyncController implements FolderSyncPort {
       const io = openFolder(input.location)
       const { joins } = await inspectFolder(io)
       const setUp = joins ? joinFolderSync : createFolderSync
-      this.#state = await setUp({ ...input, ...{ io, store, crypto, deviceName, kdfCost, clock: this.#clock } })
+      this.#state = await setUp({ ...input, io, store, crypto, deviceName, kdfCost, clock: this.#clock })
       logger.info('folder sync turned on', { joined: joins })
       await this.#follow()
       return this.#engine

@@ -197,8 +197,15 @@ export class FolderSyncEngine {
       return vault ? [{ ...vault, kind: 'personal', permission: 'owner' }] : []
     }
     const context: EngineContext = {
-      ...{ store, crypto, guard, clock, session: this.#session },
-      ...{ source: sourceOf(deviceId), isNumberedInOrder: false, pullLimit: BATCH, pushBatch: BATCH },
+      store,
+      crypto,
+      guard,
+      clock,
+      session: this.#session,
+      source: sourceOf(deviceId),
+      isNumberedInOrder: false,
+      pullLimit: BATCH,
+      pushBatch: BATCH,
       api: {
         'sync.pull': ({ body }) => this.#answers.pull(context, body, report),
         'sync.push': ({ body }) => this.#answers.push(context, body),

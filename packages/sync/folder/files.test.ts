@@ -10,11 +10,26 @@ const folder = { crypto, key: new Uint8Array(32).fill(1), vaultId: newId() }
 const MINUTE = 60_000
 
 const headerOf = (fields: Partial<FolderFileHeader> = {}): FolderFileHeader => ({
-  ...{ f: newId(), kind: 'log', dev: 'a', devName: 'A', at: 1, readAt: null, seq: 1, v: 1, n: 0 },
+  f: newId(),
+  kind: 'log',
+  dev: 'a',
+  devName: 'A',
+  at: 1,
+  readAt: null,
+  seq: 1,
+  v: 1,
+  n: 0,
   ...fields,
 })
 const recordOf = (fields: Partial<FolderRecord> = {}): FolderRecord => ({
-  ...{ r: newId(), i: 'item', t: 'tag', o: 'a', h: 1, v: { a: 1 }, d: false, x: 'AAAA' },
+  r: newId(),
+  i: 'item',
+  t: 'tag',
+  o: 'a',
+  h: 1,
+  v: { a: 1 },
+  d: false,
+  x: 'AAAA',
   ...fields,
 })
 const records = [recordOf(), recordOf({ i: 'other' }), recordOf({ h: 1.5 }), recordOf()]
@@ -45,7 +60,11 @@ test('an incomplete file and a file of another folder are recognized', async () 
 
 test('all devices see the same winning versions, and the gaps in a log', async () => {
   const read = (header: Partial<FolderFileHeader>, held: FolderRecord[] = [], status: ReadFile['status'] = 'ok') => ({
-    ...{ name: newId(), size: 0, modifiedAt: 0, status, records: held },
+    name: newId(),
+    size: 0,
+    modifiedAt: 0,
+    status,
+    records: held,
     header: headerOf(header),
   })
   const [tied, winner] = [recordOf({ o: 'a', h: 5 }), recordOf({ o: 'b', h: 5 })]

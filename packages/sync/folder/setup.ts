@@ -130,17 +130,20 @@ async function withPassphrase<Result>(
 
 function newState({ location, label, deviceName }: SetupInput, vaultId: string, key: Uint8Array): FolderState {
   return {
-    ...{ vaultId, key: toB64(key), deviceId: newId(), deviceName, location, label },
-    ...{
-      nextSeq: 1,
-      nextSnap: 1,
-      looseSegments: 0,
-      clock: 0,
-      push: null,
-      seenFile: null,
-      lastReadAt: null,
-      lastWriteAt: null,
-    },
+    vaultId,
+    key: toB64(key),
+    deviceId: newId(),
+    deviceName,
+    location,
+    label,
+    nextSeq: 1,
+    nextSnap: 1,
+    looseSegments: 0,
+    clock: 0,
+    push: null,
+    seenFile: null,
+    lastReadAt: null,
+    lastWriteAt: null,
   }
 }
 

@@ -50,7 +50,8 @@ export function mergeSyncedSettings(local: SyncedSettings, server: SyncedSetting
     if (device.at >= (ownerDevices[deviceId]?.at ?? 0)) ownerDevices[deviceId] = device
   const resolvedProposals = { ...local.resolvedProposals, ...server.resolvedProposals }
   return {
-    ...{ ...merged, teamHeads },
+    ...merged,
+    teamHeads,
     ...(Object.keys(ownerDevices).length > 0 && { ownerDevices }),
     ...(Object.keys(resolvedProposals).length > 0 && { resolvedProposals }),
   }

@@ -109,9 +109,22 @@ test('the content of session logs is uploaded once that is allowed, and a refuse
   const { proxy, first, second, vault } = await twoDevices()
   const log = (hostLabel: string): SessionLog => ({
     ...base(vault),
-    ...{ type: 'session_log', hostId: null, hostLabel, protocol: 'ssh', startedAt: 1, endedAt: 2, byteLength: 6 },
-    ...{ chunkCount: 2, truncated: false, charset: 'UTF-8', cols: 80, rows: 24, bookmarked: false, comment: '' },
-    ...{ authorUserId: null, deviceName: 'laptop' },
+    type: 'session_log',
+    hostId: null,
+    hostLabel,
+    protocol: 'ssh',
+    startedAt: 1,
+    endedAt: 2,
+    byteLength: 6,
+    chunkCount: 2,
+    truncated: false,
+    charset: 'UTF-8',
+    cols: 80,
+    rows: 24,
+    bookmarked: false,
+    comment: '',
+    authorUserId: null,
+    deviceName: 'laptop',
   })
   const [refused, taken] = [log('refused'), log('taken')]
   for (const { id } of [refused, taken])

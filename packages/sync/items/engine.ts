@@ -74,13 +74,26 @@ class AccountSync implements SyncEngine {
     this.#options = options
     this.#timing = { ...TIMING, ...options.timing }
     this.trust = (options.teamTrust ?? trustSignedTeams)({
-      ...{ store, crypto, api, session, clock },
-      ...{ serverUrl: options.serverUrl, deviceId: options.deviceId, appVersion: options.appVersion },
+      store,
+      crypto,
+      api,
+      session,
+      clock,
+      serverUrl: options.serverUrl,
+      deviceId: options.deviceId,
+      appVersion: options.appVersion,
       deviceGate: () => ({ appLock: settings()['security.appLock'].enabled }),
       live: () => this.#isLive,
     })
     this.#context = {
-      ...{ store, crypto, api, session, guard, clock, source: 'account', isNumberedInOrder: true },
+      store,
+      crypto,
+      api,
+      session,
+      guard,
+      clock,
+      source: 'account',
+      isNumberedInOrder: true,
       pullLimit: this.#timing.pullLimit,
       pushBatch: this.#timing.pushBatch,
       write: (body) =>
@@ -99,7 +112,10 @@ class AccountSync implements SyncEngine {
       dropLocalTraces: dropTraces,
     }
     this.#vaults = new VaultList({
-      ...{ context: this.#context, api, trust: this.trust, refreshMs: this.#timing.vaultRefreshMs },
+      context: this.#context,
+      api,
+      trust: this.trust,
+      refreshMs: this.#timing.vaultRefreshMs,
       afterTrustRefresh: async (vaults) => {
         this.#awaitTeams()
         await options.afterTrustRefresh?.(vaults)

@@ -59,7 +59,12 @@ test("no plain text leaves the device, neither in requests nor in the server's f
   expect(all.includes(host.id)).toBe(true)
   const keys = [ada.vault.key, ada.kek, ada.userKeys.boxSk, ada.userKeys.signSk]
   const secrets = [
-    ...['Mail relay', 'relay.example.org', 'postmaster', 'correct horse', 'BEGIN PRIVATE', 'Personal'],
+    'Mail relay',
+    'relay.example.org',
+    'postmaster',
+    'correct horse',
+    'BEGIN PRIVATE',
+    'Personal',
     ...keys.flatMap((key) => [Buffer.from(key), toB64U(key), toHex(key), Buffer.from(key).toString('base64')]),
   ]
   expect(secrets.filter((secret) => all.includes(secret))).toEqual([])

@@ -66,7 +66,9 @@ test('if a team accepts no passwords, they stay on this device', () => {
   })
   const hardware = keyIn(team, { keyType: 'hardware' })
   expect([hardware, keyIn(team), identity].map((item) => isLocalOnlyByPolicy(item, team, false))).toEqual([
-    ...[true, false, false],
+    true,
+    false,
+    false,
   ])
 })
 
@@ -86,7 +88,9 @@ test('settings of two devices are merged, and the server wins if both have a val
   const [one, two, three] = [newId(), newId(), newId()]
   const head = (epoch: number, digit: string) => ({ epoch, hash: digit.repeat(64) })
   const settings = (fields: Partial<SyncedSettings>): SyncedSettings => ({
-    ...{ ...base(vault), type: 'synced_settings', values: {} },
+    ...base(vault),
+    type: 'synced_settings',
+    values: {},
     ...fields,
   })
   const local = settings({

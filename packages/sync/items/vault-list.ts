@@ -184,7 +184,11 @@ export class VaultList {
     const isPending = session.pullOnly.has(id)
     const recordSessions = signed?.recordSessions ?? vault.recordSessions
     const record: Vault = {
-      ...{ id, teamId, kind: vault.kind, keyVersion: vault.keyVersion, rotationRequired: vault.rotationRequired },
+      id,
+      teamId,
+      kind: vault.kind,
+      keyVersion: vault.keyVersion,
+      rotationRequired: vault.rotationRequired,
       name:
         openVaultName(crypto, ring, id, vault.encName) ?? known?.name ?? (teamId === null ? 'Personal' : 'Team vault'),
       // Unsent changes of a read-only vault are discarded, so the server must not be able to declare the person's own

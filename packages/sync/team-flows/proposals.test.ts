@@ -61,8 +61,14 @@ test.each<[ProposalOpInput, string, Person?, Edit?]>([
   const head = structuredClone(team)
   before?.(head)
   const proposal: TeamProposal = {
-    ...{ v: 1, proposalId: commitment('p').slice(0, 22), teamId: head.teamId, proposer, baseEpoch: head.epoch },
-    ...{ createdAt: NOW - DAY_MS, expiresAt: NOW + DAY_MS, ...change },
+    v: 1,
+    proposalId: commitment('p').slice(0, 22),
+    teamId: head.teamId,
+    proposer,
+    baseEpoch: head.epoch,
+    createdAt: NOW - DAY_MS,
+    expiresAt: NOW + DAY_MS,
+    ...change,
   }
   const next = previewProposal(head, proposal, NOW)
   const problem = problemOf(head, proposal, NOW, next)

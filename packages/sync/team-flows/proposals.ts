@@ -36,8 +36,14 @@ export async function proposeChange(
   if (!me) throw new VelmarchError('LOCKED', 'Account keys are not unlocked')
   const { epoch: baseEpoch } = await headOf(state, teamId)
   const proposal = decodeProposal({
-    ...{ v: 1, proposalId: toB64U(ports.crypto.randomBytes(16)), teamId, proposer: me.userId, baseEpoch },
-    ...{ createdAt: now, expiresAt: now + PROPOSAL_MAX_AGE_MS, ...change },
+    v: 1,
+    proposalId: toB64U(ports.crypto.randomBytes(16)),
+    teamId,
+    proposer: me.userId,
+    baseEpoch,
+    createdAt: now,
+    expiresAt: now + PROPOSAL_MAX_AGE_MS,
+    ...change,
   })
   const body = signTeamProposal(ports.crypto, proposal, me.keys.signSk)
   return ports.api['teams.proposals.post']({ params: { id: teamId }, body })
@@ -57,7 +63,13 @@ export async function openProposals(state: TrustState, teamId: string): Promise<
     const next = previewProposal(head, proposal, now)
     const { proposalId, proposer, kind, baseEpoch, createdAt, expiresAt } = proposal
     const view = {
-      ...{ proposalId, teamId, proposer, kind, baseEpoch, createdAt, expiresAt },
+      proposalId,
+      teamId,
+      proposer,
+      kind,
+      baseEpoch,
+      createdAt,
+      expiresAt,
       relaxation: isRelaxation(head, proposal, now),
       changes: next ? changeLines(head, next) : [],
       problem: problemOf(head, proposal, now, next),

@@ -38,7 +38,9 @@ export async function restoreCandidates(state: TrustState, teamId: string): Prom
       const known = verified[userId] ?? (await store.pinnedKeys.get(userId))?.fingerprint
       const isSame = known === undefined || known === fingerprint
       return {
-        ...{ userId, fingerprint, safetyNumber: safetyNumber(fingerprint) },
+        userId,
+        fingerprint,
+        safetyNumber: safetyNumber(fingerprint),
         verified: isSame ? (verified[userId] === fingerprint ? 'yes' : 'no') : 'changed',
         // Members who have signed in by now are not changed.
         confirmed: false,

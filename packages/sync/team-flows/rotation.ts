@@ -146,7 +146,8 @@ async function sendRotation(state: TrustState, key: VaultKey, recipients: readon
     })),
   )
   await state.ports.api['vaults.rotate']({
-    ...{ params: { id: key.vaultId }, body: { newKeyVersion: key.keyVersion, keys } },
+    params: { id: key.vaultId },
+    body: { newKeyVersion: key.keyVersion, keys },
   })
 }
 

@@ -23,11 +23,16 @@ export async function sealVaultKey(
   const { userId, keys } = await signerOf(state)
   const pins = recipient.userId === userId ? NO_PINS : store.pinnedKeys
   const { sealed, signature } = await sealVaultKeyForMember(crypto, {
-    ...{ ...key, recipient, pins, senderSignSk: keys.signSk },
+    ...key,
+    recipient,
+    pins,
+    senderSignSk: keys.signSk,
   })
   return {
-    ...{ keyVersion: key.keyVersion, senderUserId: userId },
-    ...{ wrapped: toB64U(sealed), signature: toB64U(signature) },
+    keyVersion: key.keyVersion,
+    senderUserId: userId,
+    wrapped: toB64U(sealed),
+    signature: toB64U(signature),
   }
 }
 

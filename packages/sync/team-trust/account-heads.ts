@@ -78,9 +78,13 @@ async function writeNote(
   const vaultId = await personalVaultOf(store)
   if (vaultId === undefined) return false
   await store.putItem({
-    ...{ id: newest?.id ?? newId(), vaultId, type: 'synced_settings', createdAt: newest?.createdAt ?? now },
+    id: newest?.id ?? newId(),
+    vaultId,
+    type: 'synced_settings',
+    createdAt: newest?.createdAt ?? now,
     updatedAt: Math.max(now, newest ? newest.updatedAt + 1 : 0),
-    ...{ values: {}, teamHeads: heads },
+    values: {},
+    teamHeads: heads,
     ...(newest?.ownerDevices && { ownerDevices: newest.ownerDevices }),
     ...(newest?.resolvedProposals && { resolvedProposals: newest.resolvedProposals }),
     ...change,

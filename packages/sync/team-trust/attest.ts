@@ -81,9 +81,19 @@ function reportOf(
   const keyMissing = missingKeysOf(state, teamId).slice(-LIST_MAX)
   const isVerified = (member: { userId: string; fp: string }) => verified[member.userId] === member.fp
   return {
-    ...{ v: 1, teamId, userId, deviceId, epoch, statementHash: hash, catalogue, policyHash: policyHash(statement) },
-    ...{ appVersion: state.ports.appVersion ?? '0.0.0', platform: 'desktop' },
-    ...{ applied: Object.fromEntries(applied), gates, serverMismatch: differsOnServer(state, teamId) },
+    v: 1,
+    teamId,
+    userId,
+    deviceId,
+    epoch,
+    statementHash: hash,
+    catalogue,
+    policyHash: policyHash(statement),
+    appVersion: state.ports.appVersion ?? '0.0.0',
+    platform: 'desktop',
+    applied: Object.fromEntries(applied),
+    gates,
+    serverMismatch: differsOnServer(state, teamId),
     ...(overruled.length > 0 && { overruled }),
     ...(badEnvelopes.length > 0 && { badEnvelopes }),
     ...(keyMissing.length > 0 && { keyMissing }),

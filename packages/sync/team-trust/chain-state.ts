@@ -157,7 +157,10 @@ function noteRelaxations(
     for (const key of classifyRelaxations(prev, next)) {
       const item = before.get(key)
       chain.relaxedBy.set(key, {
-        ...{ userId: signedBy, epoch, at: issuedAt, from: effectiveItem(item, issuedAt) },
+        userId: signedBy,
+        epoch,
+        at: issuedAt,
+        from: effectiveItem(item, issuedAt),
         ...(item?.reason !== undefined && { fromReason: item.reason }),
         to: targetOf(items.get(key)),
       })

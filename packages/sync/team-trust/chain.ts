@@ -103,8 +103,17 @@ class ChainReading {
     this.#base = start?.bytes
     this.#after = start?.statement.epoch ?? 0
     this.#read = {
-      ...{ head: start, isUnsigned: false, seen: new Map(), firstSigner: undefined, isHeld: false, error: null },
-      ...{ refused: null, overruled: [], splitView: false, isBehind: false, isComplete: true },
+      head: start,
+      isUnsigned: false,
+      seen: new Map(),
+      firstSigner: undefined,
+      isHeld: false,
+      error: null,
+      refused: null,
+      overruled: [],
+      splitView: false,
+      isBehind: false,
+      isComplete: true,
     }
   }
 

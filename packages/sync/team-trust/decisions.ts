@@ -31,7 +31,9 @@ export async function acceptTeam(state: TrustState, teamId: string, shown?: Show
   await state.update(teamId, ({ keyChange, acceptedVaults }) => {
     if (keyChange) throw new VelmarchError(KEY_CHANGED, "Compare the owner's new safety number first")
     return {
-      ...{ accepted: true, ownerChanged: null, legacyOwnerId: ownerId },
+      accepted: true,
+      ownerChanged: null,
+      legacyOwnerId: ownerId,
       acceptedVaults: [...new Set([...acceptedVaults, ...vaultIds])],
     }
   })
@@ -75,7 +77,10 @@ async function takeNewKey(state: TrustState, teamId: string, fingerprint: string
   noteAccepted(chain, head?.statement, next, { patchBytes: 0, isJump: false, userId, now })
   state.heads.set(teamId, next)
   await state.update(teamId, (current) => ({
-    ...{ ...fieldsOf(chain, now), statement: next.signed, keyChange: null, problem: null },
+    ...fieldsOf(chain, now),
+    statement: next.signed,
+    keyChange: null,
+    problem: null,
     rejectedKeys: current.rejectedKeys.filter((rejected) => rejected !== fingerprint),
     ...(keyChange.hold && held(current, ownerId)),
   }))
@@ -95,7 +100,8 @@ export async function keepOwnerKey(state: TrustState, teamId: string): Promise<v
   await state.update(teamId, ({ keyChange, rejectedKeys }) => {
     if (!keyChange) return {}
     return {
-      ...{ keyChange: null, rejectedKeys: [...new Set([...rejectedKeys, keyChange.presented])] },
+      keyChange: null,
+      rejectedKeys: [...new Set([...rejectedKeys, keyChange.presented])],
       problem: { code: KEY_CHANGED, at: state.now, epoch: keyChange.statement.epoch },
     }
   })

@@ -67,8 +67,12 @@ async function openUnder(
     throw new CryptoError('CRYPTO_BAD_SIGNATURE', 'Team vault key envelope is unsigned', { vaultId })
   mustBeAllowed(gate, vaultId, keyVersion, sender)
   const key = openSealedVaultKey(state.ports.crypto, {
-    ...{ vaultId, keyVersion, recipientUserId: me.userId, recipientKeys: me.keys },
-    ...{ sealed: fromB64U(envelope.wrapped), signature: fromB64U(envelope.signature) },
+    vaultId,
+    keyVersion,
+    recipientUserId: me.userId,
+    recipientKeys: me.keys,
+    sealed: fromB64U(envelope.wrapped),
+    signature: fromB64U(envelope.signature),
     sender: { userId: sender.userId, signPk: sender.keys.signPk },
   })
   try {
@@ -197,7 +201,7 @@ export async function justifyRing(state: TrustState, vault: VaultWire, ring: Key
   const gate = state.findings.gates.get(vault.id)
   if (gate?.kind !== 'open' || gate.mode !== 'signed' || !vault.teamId) return null
   const statement = state.heads.get(vault.teamId)?.statement ?? gate.statement
-  for (const [keyVersion, key] of [...ring]) {
+  for (const [keyVersion, key] of Array.from(ring)) {
     const mark = markOf(vault.id, keyVersion)
     if (state.justified.has(mark)) continue
     if (statement.v !== 3) {
@@ -205,7 +209,8 @@ export async function justifyRing(state: TrustState, vault: VaultWire, ring: Key
       if (code !== null) return code
     } else if (!isCommitted(statement, vault.id, keyVersion, key)) {
       logger.warn('a held team vault key does not match its signed commitment; dropped', {
-        ...{ vaultId: vault.id, keyVersion },
+        vaultId: vault.id,
+        keyVersion,
       })
       await state.ports.session.dropVaultKey(vault.id, keyVersion)
       continue

@@ -64,8 +64,13 @@ function openFrom(
   if (!me || !signature) return undefined
   try {
     return openSealedVaultKey(ports.crypto, {
-      ...{ vaultId, keyVersion, recipientUserId: me.userId, recipientKeys: me.keys, sender: { userId, signPk } },
-      ...{ sealed: fromB64U(wrapped), signature: fromB64U(signature) },
+      vaultId,
+      keyVersion,
+      recipientUserId: me.userId,
+      recipientKeys: me.keys,
+      sender: { userId, signPk },
+      sealed: fromB64U(wrapped),
+      signature: fromB64U(signature),
     })
   } catch {
     // An envelope that cannot be opened proves nothing.

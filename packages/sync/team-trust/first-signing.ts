@@ -39,9 +39,18 @@ export async function signFirst(state: TrustState, team: TeamView, vaults: reado
   // Saved before the response, which may get lost: afterwards nobody could tell what access the members had.
   if (leftOut.length > 0 && !created) await state.update(teamId, () => ({ restorable }))
   return post(state, {
-    ...{ v: 2, teamId, name, epoch: 1, ownerId, issuedAt: state.now, prev: null },
+    v: 2,
+    teamId,
+    name,
+    epoch: 1,
+    ownerId,
+    issuedAt: state.now,
+    prev: null,
     members: [{ userId: ownerId, fp: fingerprintOf(keys), role: 'owner' }, ...others],
-    ...{ vaults: rows, transferTo: null, formerOwners: [], recordSessions: false },
+    vaults: rows,
+    transferTo: null,
+    formerOwners: [],
+    recordSessions: false,
   })
 }
 

@@ -55,7 +55,8 @@ function factsOf(state: TrustState, teamId: string, withheld: ReadonlySet<string
   return {
     record: state.find(teamId),
     statement: state.heads.get(teamId)?.statement,
-    ...{ userId: state.userId, now: state.now },
+    userId: state.userId,
+    now: state.now,
     mustBeSigned: teamId in state.recordedHeads || withheld.has(teamId),
     isDeviceGated: Object.values(deviceGates(state, teamId)).includes(false),
   }

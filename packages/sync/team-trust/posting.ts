@@ -60,7 +60,12 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
   state.atLatest.add(teamId)
   const listed = new Set(head.statement.members.map((member) => member.userId))
   await state.update(teamId, ({ restorable, signedHere }) => ({
-    ...{ ...fieldsOf(chain, now), statement: signed, accepted: true, problem: null, keyChange: null, refused: null },
+    ...fieldsOf(chain, now),
+    statement: signed,
+    accepted: true,
+    problem: null,
+    keyChange: null,
+    refused: null,
     signedHere: newest([...signedHere, signed]),
     ...(restorable && {
       restorable: Object.fromEntries(Object.entries(restorable).filter(([member]) => !listed.has(member))),
@@ -118,7 +123,10 @@ export async function authorizeOwn(
   if (canonical.next.v !== 3) return
   await nextTurn()
   const refusal = authorizeChange(statement, canonical.next, userId, {
-    ...{ side: 'device', now: state.now, signerFp: fingerprintOf(keys), ownerSignerRev },
+    side: 'device',
+    now: state.now,
+    signerFp: fingerprintOf(keys),
+    ownerSignerRev,
     seenDeleted: new Set(seenDeleted.map(({ vaultId }) => vaultId)),
     bytes: { prev: bytes.length, next: canonical.bytes.length },
   })

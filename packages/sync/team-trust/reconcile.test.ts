@@ -84,7 +84,8 @@ test('a member or vault that the server no longer lists stays signed, and the ti
   for (ahead of [since, since + HOUR_MS]) await device.read()
   const state = device.get()
   expect(state.record(teamId)).toMatchObject({
-    ...{ vaultsMissing: { [vault.id]: since }, membersMissing: { [ben.userId]: since } },
+    vaultsMissing: { [vault.id]: since },
+    membersMissing: { [ben.userId]: since },
   })
   expect(state.heads.get(teamId)!.statement).toMatchObject({ members: { length: 2 }, vaults: { length: 1 } })
   restore()

@@ -83,7 +83,8 @@ async function refreshTeam(state: TrustState, team: TeamView, vaults: readonly V
     ...(isOwn &&
       !record.accepted &&
       !record.keyChange && {
-        ...{ accepted: true, ownerChanged: null },
+        accepted: true,
+        ownerChanged: null,
         legacyOwnerId: head ? record.legacyOwnerId : me.userId,
       }),
   }))

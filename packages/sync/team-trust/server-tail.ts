@@ -52,7 +52,11 @@ class TailReading {
     this.#me = me
     this.#chain = chainStateOf(state.record(head.statement.teamId))
     this.#tail = {
-      ...{ base: head, honest: head, isHonest: true, datedAt: 0, makers: new Map() },
+      base: head,
+      honest: head,
+      isHonest: true,
+      datedAt: 0,
+      makers: new Map(),
       newest: { epoch: head.statement.epoch, hash: head.hash },
     }
   }
@@ -123,7 +127,9 @@ class TailReading {
     const statement = signerFp && (await this.#open(honest, signed, bytes, signerFp))
     if (!statement) return undefined
     const refusal = authorizeChange(before, statement, signerId, {
-      ...{ side: 'device', now: this.#state.now, ownerSignerRev: this.#chain.ownerSignerRev },
+      side: 'device',
+      now: this.#state.now,
+      ownerSignerRev: this.#chain.ownerSignerRev,
       signerFp: signerId === before.ownerId ? undefined : signerFp,
       bytes: { prev: honest.bytes.length, next: bytes.length },
     })

@@ -22,7 +22,9 @@ export async function signedStateOf(state: TrustState, teamId: string, head: Hea
   const gates = deviceGates(state, teamId)
   const warning = isOwner ? sizeWarningOf(head) : undefined
   return {
-    ...{ version: 3, authz: statement.authz, catalogue: statement.catalogue },
+    version: 3,
+    authz: statement.authz,
+    catalogue: statement.catalogue,
     signer: isOwner || (statement.authz === 2 && isSigner(statement, userId)),
     ...(isOwner && { updateRequired: !(await isOwnerUpToDate(state, teamId)) }),
     ...(overruled.length > 0 && { overruled }),

@@ -59,7 +59,10 @@ test("the owner's device signs the first statement of a new team, even if the re
 
   const signed = await ensureSigned(device.get(), teamId)
   expect(signed).toMatchObject({
-    ...{ v: 2, epoch: 1, name: 'Ops', members: [{ userId: ada.userId, role: 'owner', fp: fingerprintOf(ada) }] },
+    v: 2,
+    epoch: 1,
+    name: 'Ops',
+    members: [{ userId: ada.userId, role: 'owner', fp: fingerprintOf(ada) }],
     vaults: [{ vaultId: vault.id, keyVersion: 1, access: [], logging: true }],
   })
 })

@@ -61,9 +61,16 @@ async function signRepair(
   }
   const { hashes, seenDeleted, ownerSignerRev } = chainStateOf(state.record(teamId))
   const { draft, deleted } = buildSupersedes({
-    ...{ base: base.statement, latest: honest.statement, ownerId: me.userId, supersedes },
-    ...{ epoch: newest.epoch + 1, prev: newest.hash, issuedAt, signerRev: verifierRev },
-    ...{ seenDeleted: new Set(seenDeleted.keys()), madeBy: (vaultId) => makers.get(vaultId) ?? UNKNOWN_MAKER },
+    base: base.statement,
+    latest: honest.statement,
+    ownerId: me.userId,
+    supersedes,
+    epoch: newest.epoch + 1,
+    prev: newest.hash,
+    issuedAt,
+    signerRev: verifierRev,
+    seenDeleted: new Set(seenDeleted.keys()),
+    madeBy: (vaultId) => makers.get(vaultId) ?? UNKNOWN_MAKER,
   })
 
   const { next } = canonicalDraft(draft)

@@ -5,7 +5,12 @@ import { createApiClient } from '../client/api-client.ts'
 import { TeamList } from './team-list.ts'
 
 const team = (name: string): TeamView => ({
-  ...{ id: newId(), name, ownerId: newId(), pendingOwnerId: null, require2fa: false, members: [] },
+  id: newId(),
+  name,
+  ownerId: newId(),
+  pendingOwnerId: null,
+  require2fa: false,
+  members: [],
 })
 
 test('the list of teams is requested once, and again only if it may have changed', async () => {

@@ -24,7 +24,10 @@ export async function readTeam(state: TrustState, teamId: string, me: Me, isStri
   const start = state.heads.get(teamId)
   const taken: Taken = { members: new Set(), offers: [] }
   const read = await readChain(state, teamId, start, {
-    ...{ me, chain, refused: isStrict ? null : before.refused, isStrict },
+    me,
+    chain,
+    refused: isStrict ? null : before.refused,
+    isStrict,
     onTaken: ({ statement: { members, epoch, transferTo } }) => {
       for (const { userId } of members) taken.members.add(userId)
       taken.offers.push({ epoch, transferTo })
@@ -85,7 +88,8 @@ function afterStatements(
 ): Partial<TeamRecord> {
   const { restorable, takeOverAccepted } = record
   return {
-    ...{ statement: head?.signed ?? null, problem: null },
+    statement: head?.signed ?? null,
+    problem: null,
     takeOverAccepted: offers.every((offer) => isOffered(offer, userId, takeOverAccepted)) ? takeOverAccepted : null,
     ...(restorable && {
       restorable: Object.fromEntries(Object.entries(restorable).filter(([member]) => !members.has(member))),
@@ -104,7 +108,8 @@ function standingOf(
   return {
     overruled: [...overruled, ...read.overruled].slice(-LIST_MAX),
     refused: read.refused ?? stillRefused,
-    ...{ splitView: read.splitView, behind: read.isBehind },
+    splitView: read.splitView,
+    behind: read.isBehind,
   }
 }
 

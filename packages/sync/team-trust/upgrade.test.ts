@@ -46,7 +46,8 @@ test("an older team's members are left out of its first statement, and their acc
     { userId: eve.userId, ...unknown, vaults: [] },
   ])
   const choice = (userId: string, fingerprint: string) => ({
-    ...{ userId, fingerprint },
+    userId,
+    fingerprint,
     vaults: userId === ben.userId ? [{ vaultId: vault.id, permission: 'edit' as const }] : [],
   })
   const forged = restoreAccess(device.get(), teamId, [choice(ben.userId, fingerprintOf(eve))])
@@ -69,7 +70,10 @@ test('the owner upgrades a team once, even if the response is lost or another de
   await device.session.putVaultKey(vault.id, 3, newer.keys[2]!)
   await amend(device.get(), teamId, ({ vaults }) => void (vaults[0]!.keyVersion = 3))
   expect(await upgradePreflight(device.get(), teamId)).toMatchObject({
-    ...{ lostVersions: [{ vaultId: vault.id, k: 2 }], withinCap: true, server: { v3: true }, authz: [1, 2] },
+    lostVersions: [{ vaultId: vault.id, k: 2 }],
+    withinCap: true,
+    server: { v3: true },
+    authz: [1, 2],
     devicesNotReportingE1: [],
   })
 
@@ -82,7 +86,10 @@ test('the owner upgrades a team once, even if the response is lost or another de
   await upgradeTeam(device.get(), teamId, options)
   const { statement } = device.get().headV3(teamId)!
   expect(statement).toMatchObject({
-    ...{ epoch: 3, authz: 2, policy: { items: options.policy }, closedVersions: [{ vaultId: vault.id, k: 2 }] },
+    epoch: 3,
+    authz: 2,
+    policy: { items: options.policy },
+    closedVersions: [{ vaultId: vault.id, k: 2 }],
     vaults: [{ keyVersion: 3, legacyThrough: 3, keyCommits: [commitmentOf(newer, 1), commitmentOf(newer, 3)] }],
   })
   await expect(upgradePreflight(device.get(), teamId)).rejects.toMatchObject({ code: 'VALIDATION' })

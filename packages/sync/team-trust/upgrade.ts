@@ -51,11 +51,15 @@ export async function upgradePreflight(state: TrustState, teamId: string): Promi
       const held = new Set(keyCommits.map(({ k }) => k))
       return versionsTo(keyVersion).flatMap((k) => (held.has(k) ? [] : { vaultId, k }))
     }),
-    ...{ bytes, withinCap: bytes <= UPGRADE_CAP, require2fa: team.require2fa },
+    bytes,
+    withinCap: bytes <= UPGRADE_CAP,
+    require2fa: team.require2fa,
     devicesNotReportingE1: devices
       .filter(({ id }) => !(id in known))
       .map(({ id, name, appVersion = null }) => ({ deviceId: id, name, appVersion })),
-    ...{ server: { v3 }, authz: [...KNOWN_AUTHZ], catalogue: CATALOGUE },
+    server: { v3 },
+    authz: [...KNOWN_AUTHZ],
+    catalogue: CATALOGUE,
   }
 }
 
@@ -135,14 +139,31 @@ async function upgradeDraft(
   }
   const { teamId, name, ownerId, transferTo, formerOwners, recordSessions } = base
   return {
-    ...{ v: 3, authz, catalogue: CATALOGUE, teamId, name, ownerId, transferTo, formerOwners, recordSessions },
-    ...{ epoch: base.epoch + 1, prev: hash, issuedAt: Math.max(state.now, base.issuedAt) },
-    ...{ signedBy: userId, signerRev: verifierRev },
+    v: 3,
+    authz,
+    catalogue: CATALOGUE,
+    teamId,
+    name,
+    ownerId,
+    transferTo,
+    formerOwners,
+    recordSessions,
+    epoch: base.epoch + 1,
+    prev: hash,
+    issuedAt: Math.max(state.now, base.issuedAt),
+    signedBy: userId,
+    signerRev: verifierRev,
     members: base.members.map((member) => ({
-      ...{ ...member, confirmedBy: userId },
+      ...member,
+      confirmedBy: userId,
       fp: member.userId === userId ? fingerprintOf(keys) : member.fp,
     })),
-    ...{ removed: [], roles: [], vaults, deletedVaults: [], closedVersions, policy: { items: [...policy] } },
+    removed: [],
+    roles: [],
+    vaults,
+    deletedVaults: [],
+    closedVersions,
+    policy: { items: [...policy] },
     governance: { adminsMayDeleteVaults: false, deleteApproval: false, relaxApproval: false, relaxDelayMinutes: 0 },
   }
 }

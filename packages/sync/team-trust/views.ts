@@ -71,7 +71,10 @@ async function viewTeam(
   const nameOf = (vaultId: string) => local.find(({ id }) => id === vaultId)?.name ?? null
   return {
     ...commonOf(record, head),
-    ...{ state: standingOf(state, record, head), ownerId, mine, members },
+    state: standingOf(state, record, head),
+    ownerId,
+    mine,
+    members,
     owner: members.find((member) => member.userId === ownerId) ?? null,
     pendingVaults: [...state.pendingNames.values()].flatMap(({ vaultId, name, ...vault }) =>
       vault.teamId === teamId ? [{ vaultId, name }] : [],
@@ -88,8 +91,12 @@ async function viewTeam(
 }
 
 const commonOf = (record: TeamRecord, head: TrustedStatement | undefined) => ({
-  ...{ teamId: record.teamId, migrated: record.migrated, problem: record.problem },
-  ...{ secured: head !== undefined, epoch: head?.statement.epoch ?? null, name: head?.statement.name ?? null },
+  teamId: record.teamId,
+  migrated: record.migrated,
+  problem: record.problem,
+  secured: head !== undefined,
+  epoch: head?.statement.epoch ?? null,
+  name: head?.statement.name ?? null,
 })
 
 function standingOf(
@@ -106,7 +113,9 @@ function keyChangeOf({ keyChange }: TeamRecord): TeamTrustView['keyChange'] {
   if (!keyChange) return null
   const { userId, presented, pinned } = keyChange
   return {
-    ...{ userId, fingerprint: presented, safetyNumber: safetyNumber(presented) },
+    userId,
+    fingerprint: presented,
+    safetyNumber: safetyNumber(presented),
     previousSafetyNumber: pinned === '' ? '' : safetyNumber(pinned),
   }
 }
@@ -147,7 +156,10 @@ function viewMember({ userId, role, confirmed, fingerprint }: Person, verified: 
   const known = verified[userId]
   const isChanged = known !== undefined && fingerprint !== null && known !== fingerprint
   return {
-    ...{ userId, role, confirmed, fingerprint },
+    userId,
+    role,
+    confirmed,
+    fingerprint,
     safetyNumber: fingerprint === null ? null : safetyNumber(fingerprint),
     verified: isChanged ? 'changed' : known !== undefined && known === fingerprint ? 'yes' : 'no',
   }
@@ -223,8 +235,15 @@ function viewKeptTeam(
   )
   return {
     ...commonOf(record, head),
-    ...{ state: head ? 'trusted' : 'legacy', name: head?.statement.name ?? vault?.name ?? null, ownerId, members },
+    state: head ? 'trusted' : 'legacy',
+    name: head?.statement.name ?? vault?.name ?? null,
+    ownerId,
+    members,
     owner: members.find(({ userId }) => userId === ownerId) ?? null,
-    ...{ pendingVaults: [], keyChange: null, ownerChanged: null, mine: ownerId === state.userId, gone: true },
+    pendingVaults: [],
+    keyChange: null,
+    ownerChanged: null,
+    mine: ownerId === state.userId,
+    gone: true,
   }
 }

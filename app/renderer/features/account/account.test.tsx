@@ -137,14 +137,16 @@ test('a sync with problems shows them until one without problems', async () => {
 test('held deletions wait for an answer, which cannot be given by an accidental key press', async () => {
   const main = await openSignedIn({ 'sync.resolveHeld': () => {} })
   const byType = {
-    ...{ host: { remove: 6, of: 10 }, tag: { remove: 2, of: 3 } },
-    ...{ snippet: { remove: 1, of: 1 }, certificate: { remove: 4, of: 9 } },
+    host: { remove: 6, of: 10 },
+    tag: { remove: 2, of: 3 },
+    snippet: { remove: 1, of: 1 },
+    certificate: { remove: 4, of: 9 },
   }
   main.emit('sync.state', { status: 'idle', pending: 0, held: { total: 13, byType } })
   const lines = page.getByRole('dialog').getByRole('listitem')
   await expect
     .poll(() => lines.elements().map(({ textContent }) => textContent))
-    .toEqual([...['6 of 10 hosts', '1 of 1 snippet', '6 of 12 other items']])
+    .toEqual(['6 of 10 hosts', '1 of 1 snippet', '6 of 12 other items'])
   await userEvent.keyboard('{Escape}')
   await expect.element(button('Keep my local data')).toHaveFocus()
   await userEvent.keyboard('{Enter}')
@@ -166,8 +168,15 @@ test('a revoked device shows that instead of any page, until the person continue
 
 test('a new sync folder needs a long passphrase, and an existing one its own', async () => {
   const off: FolderSyncStatus = {
-    ...{ enabled: false, blockedByAccount: false, label: null, state: null, items: 0, lastReadAt: null },
-    ...{ lastWriteAt: null, devices: [], problems: { partial: 0, unreadable: 0, duplicates: 0, keyFiles: 0 } },
+    enabled: false,
+    blockedByAccount: false,
+    label: null,
+    state: null,
+    items: 0,
+    lastReadAt: null,
+    lastWriteAt: null,
+    devices: [],
+    problems: { partial: 0, unreadable: 0, duplicates: 0, keyFiles: 0 },
   }
   let joins = false
   const main = await openSignedIn({
@@ -194,7 +203,10 @@ test('a new sync folder needs a long passphrase, and an existing one its own', a
   await button('Join').click()
   await says('Folder sync is on.')
   main.emit('folderSync.status', {
-    ...{ ...off, enabled: true, label: '/cloud', problems: { ...off.problems, keyFiles: 2 } },
+    ...off,
+    enabled: true,
+    label: '/cloud',
+    problems: { ...off.problems, keyFiles: 2 },
     state: { status: 'offline', pending: 0, error: 'FOLDER_UNAVAILABLE' },
   })
   await says(/^The folder cannot be reached/)

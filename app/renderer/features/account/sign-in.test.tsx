@@ -84,7 +84,9 @@ test('a passkey replaces the code; cancelling while it starts also cancels it in
   await says('Signed in as ada@example.com')
   expect(main.asked('auth.passkey.exchange')).toHaveLength(1)
   expect(main.asked('account.login').at(-1)).toEqual({
-    ...{ serverUrl: URL, email: ADA.email, password: ' secret ' },
+    serverUrl: URL,
+    email: ADA.email,
+    password: ' secret ',
     passkeyTicket: 'of second',
   })
 })
@@ -94,8 +96,12 @@ test('the single sign-on of a team opens the browser only after a confirmation, 
   const main = await openSignedOut({
     'account.login': () => refuse('SSO_REQUIRED', { status: 403, details: { organizations: ['acme', 'other'] } }),
     'auth.sso.start': () => ({
-      ...{ state: String(++starts), authorizationUrl: 'https://idp.example.com/a', redirectUri: '', expiresAt: 1 },
-      ...{ teamName: 'Acme Ltd', idpHost: 'idp.example.com' },
+      state: String(++starts),
+      authorizationUrl: 'https://idp.example.com/a',
+      redirectUri: '',
+      expiresAt: 1,
+      teamName: 'Acme Ltd',
+      idpHost: 'idp.example.com',
     }),
     'auth.sso.open': () => {},
     'auth.sso.exchange': () => ({ ...SSO_TICKET, accountExists: false }),

@@ -20,8 +20,13 @@ import { scorerFor } from './ranking.ts'
 const library = makeLibrary(3)
 const hosts = ['web 10', 'db', 'web 9'].map((label, at) => ({
   ...library.hosts[at]!,
-  ...{ label, address: `10.0.0.${at}`, parentGroupId: null, config: { username: 'ops', moshEnabled: label === 'db' } },
-  ...{ revision: 0, dirty: false, localOnly: false },
+  label,
+  address: `10.0.0.${at}`,
+  parentGroupId: null,
+  config: { username: 'ops', moshEnabled: label === 'db' },
+  revision: 0,
+  dirty: false,
+  localOnly: false,
 }))
 
 const palette = page.getByRole('dialog')

@@ -31,8 +31,16 @@ async function openSharing(answers: Answers = {}) {
 
 test('a terminal is shared from its menu, and a guest is admitted, given control and removed', async () => {
   let share: ShareStateView = {
-    ...{ shareId: 'h', role: 'host', sessionId: 's1', participants: [], waiting: [], controller: 'ada' },
-    ...{ hasControl: true, ended: false, expiresAt: Date.now() + DAY_MS, readOnly: false },
+    shareId: 'h',
+    role: 'host',
+    sessionId: 's1',
+    participants: [],
+    waiting: [],
+    controller: 'ada',
+    hasControl: true,
+    ended: false,
+    expiresAt: Date.now() + DAY_MS,
+    readOnly: false,
   }
   const { main, open } = await openSharing({
     'share.start': () => ({ shareId: 'h', inviteUrl: LINK }),
@@ -81,8 +89,14 @@ test('a terminal is shared from its menu, and a guest is admitted, given control
 
 test('a guest sees the terminal in the size of its host, types only with control, and leaves by closing the pane', async () => {
   let share: ShareStateView = {
-    ...{ shareId: 'g', role: 'guest', paneId: 'share-g', participants: [{ userId: 'ada', name: 'Ada' }] },
-    ...{ controller: 'ada', hasControl: false, ended: false, size: { cols: 200, rows: 60 } },
+    shareId: 'g',
+    role: 'guest',
+    paneId: 'share-g',
+    participants: [{ userId: 'ada', name: 'Ada' }],
+    controller: 'ada',
+    hasControl: false,
+    ended: false,
+    size: { cols: 200, rows: 60 },
   }
   const { main } = await openSharing({
     'share.join': () => Promise.reject(new VelmarchError('SHARE_CONNECT_FAILED', 'Could not reach the share relay')),

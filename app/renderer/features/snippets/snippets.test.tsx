@@ -189,7 +189,10 @@ test('new terminals show the sessions that the main process has opened, each in 
 
 test('a run that ends before its request is answered is shown as ended, with its output as text, until dismissed', async () => {
   const view = (running: boolean, status: FleetRunView['hosts'][number]['status']): FleetRunView => ({
-    ...{ runId: 'r', title: 'Shared', startedAt: 1, running },
+    runId: 'r',
+    title: 'Shared',
+    startedAt: 1,
+    running,
     hosts: [
       {
         hostId: web.id,

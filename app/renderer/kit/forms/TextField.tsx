@@ -29,7 +29,16 @@ export function TextField(props: TextFieldProps) {
   const { label, help, hint, error, required, onBlur, registerField, onValueChange, ...input } = props
   const id = useId()
   return (
-    <Field htmlFor={id} {...{ label, help, hint, error, required, onBlur, registerField }}>
+    <Field
+      htmlFor={id}
+      label={label}
+      help={help}
+      hint={hint}
+      error={error}
+      required={required}
+      onBlur={onBlur}
+      registerField={registerField}
+    >
       <Input id={id} autoComplete="off" {...input} onChange={({ target }) => onValueChange(target.value)} />
     </Field>
   )

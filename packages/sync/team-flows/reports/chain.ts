@@ -131,7 +131,11 @@ function changedKeys(prev: TeamStatementV3, next: TeamStatementV3) {
 function stepOf(prev: TeamStatementV3 | undefined, next: TeamStatementV3): ChainStep {
   const { epoch, issuedAt, signedBy, members } = next
   return {
-    ...{ epoch, issuedAt, signer: signedBy, kind: kindOf(prev, next), isByOwner: ownerSigned(next) },
+    epoch,
+    issuedAt,
+    signer: signedBy,
+    kind: kindOf(prev, next),
+    isByOwner: ownerSigned(next),
     role: members.find(({ userId }) => userId === signedBy)?.role ?? null,
     summary: prev ? summaryOf(prev, next) : 'first statement',
   }

@@ -25,8 +25,10 @@ export function complianceReport(facts: ReportFacts): ReportContent {
     const status = complianceStatus(attestation, appVersion, criteria)
     const gated = Object.entries(attestation?.applied ?? {}).filter(([, state]) => state === 'gated')
     const cells = {
-      ...{ user: device.userId, device: deviceName(facts, device) },
-      ...{ platform: attestation?.platform ?? platform ?? null, status },
+      user: device.userId,
+      device: deviceName(facts, device),
+      platform: attestation?.platform ?? platform ?? null,
+      status,
       epoch: attestation?.epoch ?? null,
       policyMatches: attestation && attestation.policyHash === criteria.head.policyHash,
       pendingUntil,

@@ -75,13 +75,17 @@ test('the reports compare verified data with what the server and the devices cla
   // This device has never read most of these itself.
   expect(lines('audit', 'epoch', 'signer', 'audited')).toEqual([
     ...[2, 3, 4, 5, 6, 7].map((epoch) => `${epoch} ada true`),
-    ...['8 ben true', '9 ada true', '10 ben false !'],
+    '8 ben true',
+    '9 ada true',
+    '10 ben false !',
   ])
   expect(lines('history', 'kind', 'summary')).toEqual([
     'first first statement',
     ...['members', 'members', 'vaults', 'vaults'].map((changed) => `change ${changed}`),
     'change grants.maxDays – → 30; lock.required – → true',
-    ...['change auth.require2fa – → true !', 'checkpoint ', 'change ssh.hostKeyPolicy – → "strict" !'],
+    'change auth.require2fa – → true !',
+    'checkpoint ',
+    'change ssh.hostKeyPolicy – → "strict" !',
   ])
   expect(noted('history')).toEqual([{ code: 'historyPrunedBefore', args: { at: 5 } }])
   expect(noted('headroom')).toEqual([{ code: 'tailFilledBy', args: { userId: ben.userId, statements: 1, of: 1 } }])

@@ -37,7 +37,12 @@ export async function teamReports(state: TrustState, teamId: string, ids?: reado
   const waiting = appliedPolicy(state, teamId).flatMap(({ pendingUntil }) => pendingUntil ?? [])
   const hashes = new Map(state.record(teamId).hashes)
   const facts = {
-    ...{ now, userId, head, chain, server, status },
+    now,
+    userId,
+    head,
+    chain,
+    server,
+    status,
     verified: new Set(head.members.filter((member) => compared[member.userId] === member.fp).map(byUser)),
     pendingUntil: waiting.length > 0 ? Math.min(...waiting) : null,
     criteria: {

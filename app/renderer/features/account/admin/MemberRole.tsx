@@ -25,7 +25,8 @@ export function MemberRole({
   const { submit, isBusy, error } = useSubmit(true, (role: string) =>
     explained(
       invoke('teams.setRole', {
-        ...{ teamId: team.id, userId },
+        teamId: team.id,
+        userId,
         ...(role === 'admin' || role === 'member' ? { role } : { role: 'member', roleId: role }),
       }),
     ).finally(refreshTeams),

@@ -96,10 +96,21 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
           {rows
             .filter(({ entry }) => entry.group === group)
             .map(({ entry, item, edited }) => (
-              <PolicyRow key={entry.key} {...{ entry, item, edited, isOwner, canManage, isBusy }} onEdit={edit}>
+              <PolicyRow
+                key={entry.key}
+                entry={entry}
+                item={item}
+                edited={edited}
+                isOwner={isOwner}
+                canManage={canManage}
+                isBusy={isBusy}
+                onEdit={edit}
+              >
                 {(item?.prior || item?.relaxedBy) && (
                   <PolicyRemarks
-                    {...{ item, now, isBusy }}
+                    item={item}
+                    now={now}
+                    isBusy={isBusy}
                     nameOf={(userId) => nameOf(team, userId)}
                     onCancelPending={canManage ? request('teams.policy.cancelRelaxation', entry.key) : undefined}
                     onRevert={isOwner ? request('teams.policy.revert', entry.key) : undefined}

@@ -22,9 +22,19 @@ const signer = (userId: string, tailStatements: number) => ({
   grownBytes: 0,
 })
 const chainWith = (statements: number): TeamChainStatus => ({
-  ...{ statementVersion: 3, latestEpoch: 70, anchorEpoch: 6, bodyBytes: 1, signingCap: 9, reserveBytes: 1 },
-  ...{ decoderCap: 9, tail: { ...TAIL, statements }, band: { ...TAIL, statements }, shareApplies: true },
-  ...{ signers: [signer(ADA, 4), signer(CLEO, 0), signer(BEN, 60)], today: [], ownerPriorityUntil: null },
+  statementVersion: 3,
+  latestEpoch: 70,
+  anchorEpoch: 6,
+  bodyBytes: 1,
+  signingCap: 9,
+  reserveBytes: 1,
+  decoderCap: 9,
+  tail: { ...TAIL, statements },
+  band: { ...TAIL, statements },
+  shareApplies: true,
+  signers: [signer(ADA, 4), signer(CLEO, 0), signer(BEN, 60)],
+  today: [],
+  ownerPriorityUntil: null,
   server: { knownAuthz: [1, 2], knownCatalogues: [1], knownAppVersion: '1.0.0', delegatedSigning: true },
 })
 
@@ -47,7 +57,9 @@ test('the owner sees why the team waits, and can clear its full list of changes'
       },
     },
     {
-      ...{ splitView: true, behind: true, sizeWarning: { percent: 93, bytes: 366_000, cause: 'deletedVaults' } },
+      splitView: true,
+      behind: true,
+      sizeWarning: { percent: 93, bytes: 366_000, cause: 'deletedVaults' },
       badEnvelopes: [TEAM_ID, CLEO].map((vaultId) => ({ vaultId, k: 2, senderId: BEN })),
       keyMissing: [{ vaultId: TEAM_ID, k: 2 }],
     },
@@ -94,8 +106,17 @@ test('a member who signs nothing is not told about the list of changes', async (
 
 test('the owner signs a proposed change after confirming their identity, and declines an outdated one', async () => {
   const proposal = (proposalId: string, parts: Partial<TeamProposalView>): TeamProposalView => ({
-    ...{ proposalId, teamId: TEAM_ID, proposer: BEN, kind: 'policies.set', baseEpoch: 7, createdAt: 1, expiresAt: 2 },
-    ...{ relaxation: false, changes: [], problem: null, ...parts },
+    proposalId,
+    teamId: TEAM_ID,
+    proposer: BEN,
+    kind: 'policies.set',
+    baseEpoch: 7,
+    createdAt: 1,
+    expiresAt: 2,
+    relaxation: false,
+    changes: [],
+    problem: null,
+    ...parts,
   })
   let proposals = [
     proposal('1', { relaxation: true, changes: [{ path: 'policy[lock.required]', before: 'true', after: 'false' }] }),
@@ -137,8 +158,13 @@ const openUpgrade = (preflight: Partial<TeamUpgradePreflightView>) =>
   openTeamPart((team) => <UpgradeDialog team={team} onClose={() => {}} />, {
     'teams.upgrade': () => {},
     'teams.upgrade.preflight': () => ({
-      ...{ lostVersions: [{ vaultId: TEAM_ID, k: 1 }], bytes: 1, withinCap: true, require2fa: false, catalogue: 1 },
-      ...{ devicesNotReportingE1: [{ deviceId: '1', name: 'Old laptop', appVersion: '0.8.0' }], authz: [1, 2] },
+      lostVersions: [{ vaultId: TEAM_ID, k: 1 }],
+      bytes: 1,
+      withinCap: true,
+      require2fa: false,
+      catalogue: 1,
+      devicesNotReportingE1: [{ deviceId: '1', name: 'Old laptop', appVersion: '0.8.0' }],
+      authz: [1, 2],
       server: { v3: true },
       ...preflight,
     }),

@@ -54,7 +54,11 @@ test('refused changes stay in the editor with the reason after the others have b
   expect(main.asked('teams.policy.set')).toEqual([
     { teamId: TEAM_ID, key: 'lock.required', value: true, mode: 'locked' },
     ...Array.from({ length: 2 }, () => ({
-      ...{ teamId: TEAM_ID, key: 'lock.maxMinutes', value: 20, mode: 'default', reason: 'Trains' },
+      teamId: TEAM_ID,
+      key: 'lock.maxMinutes',
+      value: 20,
+      mode: 'default',
+      reason: 'Trains',
     })),
   ])
 })
@@ -92,8 +96,12 @@ test('the owner cancels a pending relaxation, or reverts it', async () => {
     {
       policy: [
         {
-          ...{ key: 'lock.maxMinutes', value: 60, mode: 'default', effectiveAt: at + 1e6 },
-          ...{ prior: { value: 15, mode: 'locked' }, relaxedBy: { userId: BEN, epoch: 3, at } },
+          key: 'lock.maxMinutes',
+          value: 60,
+          mode: 'default',
+          effectiveAt: at + 1e6,
+          prior: { value: 15, mode: 'locked' },
+          relaxedBy: { userId: BEN, epoch: 3, at },
         },
       ],
     },

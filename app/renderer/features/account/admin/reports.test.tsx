@@ -11,8 +11,13 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const says = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible()
 
 const report = (id: ReportId, parts: Partial<TeamReport> = {}): TeamReport => ({
-  ...{ id, teamId: TEAM_ID, generatedAt: Date.UTC(2026, 2, 9, 23, 59), columns: [...REPORT_COLUMNS[id]] },
-  ...{ rows: [], notes: [], ...parts },
+  id,
+  teamId: TEAM_ID,
+  generatedAt: Date.UTC(2026, 2, 9, 23, 59),
+  columns: [...REPORT_COLUMNS[id]],
+  rows: [],
+  notes: [],
+  ...parts,
 })
 
 test('a report is exported as shown, and no cell is a formula', async () => {

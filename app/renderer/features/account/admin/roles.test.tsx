@@ -36,7 +36,8 @@ test('a new role is added to the current roles of the team, not to those that th
   await dialogButton('Create role').click()
   await isClosed()
   expect(main.asked('teams.roles.set')[0]!.roles).toEqual([
-    ...[AUDITOR, SUPPORT],
+    AUDITOR,
+    SUPPORT,
     { roleId: expect.any(String), name: '😀'.repeat(280), perms: ['vaults.share'] },
   ])
 
@@ -78,12 +79,10 @@ test('a member can sign changes only after this device has verified them', async
   await page.getByRole('combobox', { name: 'Role of cleo@example.com' }).click()
   const options = page.getByRole('option').elements()
   expect(options.map((option) => [option.textContent, option.ariaDisabled])).toEqual([
-    ...[
-      ['Member', null],
-      ['Admin (verify first)', 'true'],
-      ['Auditor', null],
-      ['Support (verify first)', 'true'],
-    ],
+    ['Member', null],
+    ['Admin (verify first)', 'true'],
+    ['Auditor', null],
+    ['Support (verify first)', 'true'],
   ])
   await userEvent.keyboard('{Escape}')
   await page.getByRole('combobox', { name: 'Role of Ben' }).click()

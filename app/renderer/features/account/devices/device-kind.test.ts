@@ -19,6 +19,10 @@ test.for([
 
 test('a platform has its official name, and an unknown one is shown as reported, up to a limit', () => {
   expect([' MAC ', 'ipados', 'freebsd', ' ', 'x'.repeat(80)].map(platformName)).toEqual([
-    ...['macOS', 'iOS', 'freebsd', '', 'x'.repeat(64)],
+    'macOS',
+    'iOS',
+    'freebsd',
+    '',
+    'x'.repeat(64),
   ])
 })

@@ -13,7 +13,13 @@ const isClosed = () => expect.element(page.getByRole('dialog')).not.toBeInTheDoc
 
 test('the audit log shows each event as a sentence, in pages', async () => {
   const event = (index: number, changes: Partial<AuditEventView> = {}): AuditEventView => ({
-    ...{ id: `${index}`, teamId: TEAM_ID, userId: null, actorId: ADA, type: 'team.updated', meta: null, at: 1.75e12 },
+    id: `${index}`,
+    teamId: TEAM_ID,
+    userId: null,
+    actorId: ADA,
+    type: 'team.updated',
+    meta: null,
+    at: 1.75e12,
     ...changes,
   })
   const told = [
@@ -68,8 +74,12 @@ test('an export includes whole days and the chosen kinds of events', async () =>
   await isClosed()
   expect(main.asked('teams.audit.export')).toEqual([
     {
-      ...{ teamId: TEAM_ID, format: 'csv', path: '/home/ada/audit.csv', types: ['member.added', 'vault.created'] },
-      ...{ from: new Date(2025, 2, 10).getTime(), to: new Date(2025, 2, 11).getTime() },
+      teamId: TEAM_ID,
+      format: 'csv',
+      path: '/home/ada/audit.csv',
+      types: ['member.added', 'vault.created'],
+      from: new Date(2025, 2, 10).getTime(),
+      to: new Date(2025, 2, 11).getTime(),
     },
   ])
   expect(main.asked('dialog.saveFile')[0]?.defaultPath).toMatch(/^Platform-audit-\d{4}-\d\d-\d\d\.csv$/)
@@ -95,9 +105,16 @@ test('single sign-on is set up with metadata or manually, and removed', async ()
     metadataUrl: 'https://sync/meta',
   }
   const config: NonNullable<TeamSamlView['config']> = {
-    ...{ organization: 'acme', idpEntityId: 'idp', idpSsoUrl: 'https://idp/sso', idpCerts: ['one', 'two'] },
-    ...{ metadataUrl: 'https://idp/meta', emailAttribute: null, nameAttribute: null, requireSso: true },
-    ...{ certFingerprints: [], updatedAt: 1 },
+    organization: 'acme',
+    idpEntityId: 'idp',
+    idpSsoUrl: 'https://idp/sso',
+    idpCerts: ['one', 'two'],
+    metadataUrl: 'https://idp/meta',
+    emailAttribute: null,
+    nameAttribute: null,
+    requireSso: true,
+    certFingerprints: [],
+    updatedAt: 1,
   }
   const main = await openAccountPage('teams', {
     'teams.saml.get': () => ({ serviceProvider, config: null }),
@@ -118,8 +135,11 @@ test('single sign-on is set up with metadata or manually, and removed', async ()
   await dialogButton('Save').click()
   await says(/^On, organization acme/)
   const common = {
-    ...{ teamId: TEAM_ID, organization: 'acme', metadataUrl: 'https://idp/meta' },
-    ...{ emailAttribute: null, nameAttribute: null },
+    teamId: TEAM_ID,
+    organization: 'acme',
+    metadataUrl: 'https://idp/meta',
+    emailAttribute: null,
+    nameAttribute: null,
   }
   expect(main.asked('teams.saml.set')).toEqual([{ ...common, metadataXml: '<xml/>', requireSso: false }])
 

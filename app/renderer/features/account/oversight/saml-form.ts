@@ -10,8 +10,12 @@ export function draftOf(config: TeamSamlView['config']) {
     organization: config?.organization ?? '',
     metadataUrl: config?.metadataUrl ?? '',
     metadataXml: '',
-    ...{ idpEntityId: config?.idpEntityId ?? '', idpSsoUrl: config?.idpSsoUrl ?? '', cert, cert2 },
-    ...{ emailAttribute: config?.emailAttribute ?? '', nameAttribute: config?.nameAttribute ?? '' },
+    idpEntityId: config?.idpEntityId ?? '',
+    idpSsoUrl: config?.idpSsoUrl ?? '',
+    cert,
+    cert2,
+    emailAttribute: config?.emailAttribute ?? '',
+    nameAttribute: config?.nameAttribute ?? '',
     requireSso: config?.requireSso ?? false,
   }
 }

@@ -20,8 +20,10 @@ export function DeleteTeamDialog({ team, vaultIds, onClose }: DeleteTeamDialogPr
   const { t } = useTranslation('account')
   const [typed, setTyped] = useState('')
   const backup = useBackup({
-    ...{ name: team.name, vaultIds },
-    ...{ title: t('teams.exportFirst'), description: t('teams.exportBody') },
+    name: team.name,
+    vaultIds,
+    title: t('teams.exportFirst'),
+    description: t('teams.exportBody'),
   })
   const { submit, isBusy, error } = useSubmit(true, async () => {
     await explained(invoke('teams.delete', { teamId: team.id, name: typed }))

@@ -224,7 +224,11 @@ test('public keys are published under a handle', async () => {
   const main = await openPage('Public key directory', {
     ...recordAnswers([vault], keys),
     'account.update': ({ handle }) => ({
-      ...{ id: vault.id, email: 'ann@example.org', name: 'Ann', totpEnabled: false, createdAt: 1 },
+      id: vault.id,
+      email: 'ann@example.org',
+      name: 'Ann',
+      totpEnabled: false,
+      createdAt: 1,
       handle: handle!,
     }),
     'keys.publish': ({ keyIds }) => ({ published: keyIds.length, handle: null, url: null }),

@@ -97,8 +97,16 @@ test('if the server sends no mail, the owner gets a link to pass on', async () =
 
 test('open questions about teams are shown where the person looks for them', async () => {
   const proposal: TeamProposalView = {
-    ...{ proposalId: '1', teamId: TEAM_ID, proposer: BEN, kind: 'vaults.rotate', baseEpoch: 7, createdAt: 1 },
-    ...{ expiresAt: 2, relaxation: false, changes: [], problem: null },
+    proposalId: '1',
+    teamId: TEAM_ID,
+    proposer: BEN,
+    kind: 'vaults.rotate',
+    baseEpoch: 7,
+    createdAt: 1,
+    expiresAt: 2,
+    relaxation: false,
+    changes: [],
+    problem: null,
   }
   await openAccountPage('teams', {
     'teams.trust': () => [{ ...TRUST, pendingVaults: [{ vaultId: CLEO, name: 'Staging' }] }],
@@ -120,7 +128,7 @@ test('a member sees the tabs that their role allows, and can apply the policy to
       .getByRole('tab')
       .elements()
       .map(({ textContent }) => textContent),
-  ).toEqual([...['Overview', 'Policies', 'Roles and governance', 'Reports']])
+  ).toEqual(['Overview', 'Policies', 'Roles and governance', 'Reports'])
   await expect.element(heading('Audit log')).toBeVisible()
   await expect.element(heading('Owner settings')).not.toBeInTheDocument()
   expect(await seriousFindings()).toEqual([])

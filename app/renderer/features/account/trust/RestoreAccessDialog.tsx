@@ -39,7 +39,8 @@ export function RestoreAccessDialog({ team, onClose }: { team: TeamView; onClose
 
   const { submit, isBusy, error } = useSubmit(true, async (chosen: RestoreAccessCandidate[]) => {
     const members = chosen.map(({ userId, fingerprint, vaults }) => ({
-      ...{ userId, fingerprint },
+      userId,
+      fingerprint,
       vaults: vaults.map(({ vaultId, permission }) => ({ vaultId, permission })),
     }))
     try {

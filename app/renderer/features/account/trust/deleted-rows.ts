@@ -18,8 +18,13 @@ export function deletedRows({ deletedVaults = [], deletedCopies = [], vaults = [
   const rows = new Map<string, DeletedVaultRow>()
   for (const { vaultId, signedBy, name = null, purgeAfter } of deletedVaults)
     rows.set(vaultId, {
-      ...{ vaultId, name, deletedBy: signedBy, at: null, hasCopy: false },
-      ...{ hasRecord: purgeAfter !== undefined, keptUntil: purgeAfter ?? null },
+      vaultId,
+      name,
+      deletedBy: signedBy,
+      at: null,
+      hasCopy: false,
+      hasRecord: purgeAfter !== undefined,
+      keptUntil: purgeAfter ?? null,
     })
   for (const { vaultId, name, deletedBy, at, purgeAfter } of deletedCopies) {
     if (vaults.some((vault) => vault.vaultId === vaultId)) continue

@@ -14,7 +14,10 @@ import { deletedRows } from './deleted-rows.ts'
 const [OLD, NEW] = ['a'.repeat(64), 'b'.repeat(64)]
 const key = (fingerprint: string) => ({ fingerprint, safetyNumber: `number ${fingerprint[0]}` })
 const member = (userId: string, changes: Partial<TeamTrustMemberView> = {}): TeamTrustMemberView => ({
-  ...{ userId, role: userId === ADA ? 'owner' : 'member', confirmed: true, verified: 'no' },
+  userId,
+  role: userId === ADA ? 'owner' : 'member',
+  confirmed: true,
+  verified: 'no',
   ...key(OLD),
   ...changes,
 })
@@ -305,8 +308,8 @@ test('a key is not rotated while a safety number has changed, and numbers are fe
 test('access is restored to the verified members exactly as shown', async () => {
   const vaults = [{ vaultId: production.id, name: 'Production', permission: 'edit' as const, expiresAt: 9e12 }]
   let candidates = [
-    { ...{ userId: BEN, confirmed: false, verified: 'yes' as const, vaults }, ...key(OLD) },
-    { ...{ userId: CLEO, confirmed: false, verified: 'no' as const, vaults: [] }, ...key(NEW) },
+    { userId: BEN, confirmed: false, verified: 'yes' as const, vaults, ...key(OLD) },
+    { userId: CLEO, confirmed: false, verified: 'no' as const, vaults: [], ...key(NEW) },
   ]
   const main = await openTeams(viewWith({ restorable: 2 }), {
     'teams.restoreCandidates': () => candidates,

@@ -56,7 +56,15 @@ export function EntryFrame(props: EntryFrameProps) {
   }
   if (view === 'list')
     return (
-      <FlatRow {...{ menu, menuLabel, rowProps, selected, current, dropTarget }} className="h-row">
+      <FlatRow
+        menu={menu}
+        menuLabel={menuLabel}
+        rowProps={rowProps}
+        selected={selected}
+        current={current}
+        dropTarget={dropTarget}
+        className="h-row"
+      >
         {children}
       </FlatRow>
     )

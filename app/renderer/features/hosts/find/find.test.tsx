@@ -18,8 +18,17 @@ async function add(label: string): Promise<void> {
 }
 
 const peer = (hostName: string, fields: Partial<TailscaleDeviceView> = {}): TailscaleDeviceView => ({
-  ...{ id: hostName, hostName, os: '', osId: null, online: null, self: false, tailscaleSsh: true, tags: [] },
-  ...{ dnsName: `${hostName}.ts.net`, ipv4: null, ipv6: null },
+  id: hostName,
+  hostName,
+  os: '',
+  osId: null,
+  online: null,
+  self: false,
+  tailscaleSsh: true,
+  tags: [],
+  dnsName: `${hostName}.ts.net`,
+  ipv4: null,
+  ipv6: null,
   ...fields,
 })
 
@@ -38,7 +47,11 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
       conflicts: [{ draftId: 'd1', existingId: crypto.randomUUID(), dedupeKey: 'k' }],
     }),
     'import.commit': () => ({
-      ...{ created: { host: 3 }, updated: 0, skipped: 3, hostsRepaired: 1, usernamesFilled: 1 },
+      created: { host: 3 },
+      updated: 0,
+      skipped: 3,
+      hostsRepaired: 1,
+      usernamesFilled: 1,
       warnings: [unreadKeyWarning('~/.ssh/id_work', 'a')],
     }),
   })
@@ -92,13 +105,13 @@ test('devices of a tailnet are saved only once, even if the import fails half wa
   const tag = tagIn(PERSONAL, 'tailscale ssh')
   const saved = [hostIn(PERSONAL, { address: 'OLD.ts.net' }), hostIn(TEAM, { address: 'a.ts.net' })]
   const devices = [
-    ...[peer('me', { self: true }), peer('old'), peer('a', { ipv4: '100.0.0.1', ipv6: 'fd7a::1' })],
-    ...[
-      peer('b', { ipv6: 'fd7a::2' }),
-      peer('c'),
-      peer('nowhere', { dnsName: null }),
-      peer('plain', { tailscaleSsh: false }),
-    ],
+    peer('me', { self: true }),
+    peer('old'),
+    peer('a', { ipv4: '100.0.0.1', ipv6: 'fd7a::1' }),
+    peer('b', { ipv6: 'fd7a::2' }),
+    peer('c'),
+    peer('nowhere', { dnsName: null }),
+    peer('plain', { tailscaleSsh: false }),
   ]
   let requests = 0
   const main = await openHostsScreen([tag, ...saved], {

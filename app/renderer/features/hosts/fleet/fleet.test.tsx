@@ -18,13 +18,25 @@ const line = { hostId: web.id, label: 'web', bytesDone: 0, totalBytes: 0 }
 const dialog = page.getByRole('dialog')
 
 const pushView = (status: PushView['hosts'][number]['status'], running: boolean, pushId = 'own'): PushView => ({
-  ...{ pushId, fileName: 'motd', localPath: '/motd', remoteDir: '~', conflict: 'replace', startedAt: 1, running },
+  pushId,
+  fileName: 'motd',
+  localPath: '/motd',
+  remoteDir: '~',
+  conflict: 'replace',
+  startedAt: 1,
+  running,
   hosts: [
     { ...line, status, ...(status === 'failed' && { error: { code: 1, kind: 'INTERNAL', message: 'No room' } }) },
   ],
 })
 const pullView = (host: Pick<PullView['hosts'][number], 'status' | 'totalBytes'>, zip: PullView['zip']): PullView => ({
-  ...{ pullId: 'own', fileName: 'log', remotePath: '/log', capBytes: 1, zipPath: '/log.zip', startedAt: 1, zip },
+  pullId: 'own',
+  fileName: 'log',
+  remotePath: '/log',
+  capBytes: 1,
+  zipPath: '/log.zip',
+  startedAt: 1,
+  zip,
   running: zip === 'waiting',
   hosts: [{ ...line, ...host }],
 })

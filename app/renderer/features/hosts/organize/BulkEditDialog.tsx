@@ -45,7 +45,12 @@ export function BulkEditDialog({ hosts, onClose }: HostsDialogProps<'bulkEdit'>)
       onSubmit={submit}
     >
       {vaultId && otherVaults.length === 0 ? (
-        <Fields {...{ hosts, vaultId, choices }} choose={(patch) => setChoices({ ...choices, ...patch })} />
+        <Fields
+          hosts={hosts}
+          vaultId={vaultId}
+          choices={choices}
+          choose={(patch) => setChoices({ ...choices, ...patch })}
+        />
       ) : (
         <HelpText>{t('bulk.oneVault')}</HelpText>
       )}

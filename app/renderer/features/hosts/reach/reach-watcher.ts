@@ -78,6 +78,6 @@ export class ReachWatcher {
 
   #store(hostId: string, view: ReachView): void {
     this.#results.set(hostId, { view, dueAt: Date.now() + INTERVAL_MS })
-    for (const listener of [...this.#listeners]) listener()
+    for (const listener of Array.from(this.#listeners)) listener()
   }
 }

@@ -39,18 +39,23 @@ const RECORDS = [
   hostIn(VIEWED, { label: 'theirs' }),
 ]
 const LINK: SshConfigLinkState = {
-  ...{ enabled: true, path: '/home/al/.ssh/config', groupId: mirror.id, error: null, missingIncludes: [] },
+  enabled: true,
+  path: '/home/al/.ssh/config',
+  groupId: mirror.id,
+  error: null,
+  missingIncludes: [],
   hosts: [
     {
-      ...{
-        hostId: included.id,
-        alias: 'included',
-        derived: false,
-        file: '/home/al/.ssh/work',
-        line: 3,
-        readOnly: true,
-      },
-      ...{ version: '1', identityFiles: [], identitiesOnly: false, notes: [] },
+      hostId: included.id,
+      alias: 'included',
+      derived: false,
+      file: '/home/al/.ssh/work',
+      line: 3,
+      readOnly: true,
+      version: '1',
+      identityFiles: [],
+      identitiesOnly: false,
+      notes: [],
     },
   ],
 }
@@ -203,13 +208,17 @@ test('another screen can select a host; its detail and its ssh command include i
 
 test('the status card logs in only on request, and shows why that failed', async () => {
   const status = {
-    ...{ at: Date.now(), uptimeSec: 90_061, load: null, cpus: null, cpuPercent: 89.6, memory: null, truncated: false },
-    ...{
-      disks: [{ mount: '/', sizeBytes: 0, usedBytes: 0, availableBytes: 0 }],
-      moreDisks: 0,
-      failedUnits: ['x.service'],
-      moreFailed: 3,
-    },
+    at: Date.now(),
+    uptimeSec: 90_061,
+    load: null,
+    cpus: null,
+    cpuPercent: 89.6,
+    memory: null,
+    truncated: false,
+    disks: [{ mount: '/', sizeBytes: 0, usedBytes: 0, availableBytes: 0 }],
+    moreDisks: 0,
+    failedUnits: ['x.service'],
+    moreFailed: 3,
   }
   const main = await openHostsScreen(RECORDS, { 'hosts.status': () => ({ state: 'not-connected' }) })
   await entry('a').click()

@@ -8,7 +8,13 @@ import { useTabsStore } from '../../../workspace/tabs-store.ts'
 
 const host = hostIn(PERSONAL, { label: 'web' })
 const session = (number: number, name: string) => ({
-  ...{ id: `$${number}`, name, windows: 1, attached: 0, activity: 1, created: 1, preview: [] },
+  id: `$${number}`,
+  name,
+  windows: 1,
+  attached: 0,
+  activity: 1,
+  created: 1,
+  preview: [],
   windowList: [
     {
       id: `@${number}`,

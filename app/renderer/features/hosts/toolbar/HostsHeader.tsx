@@ -54,8 +54,8 @@ export function HostsHeader({ screen, searchRef }: { screen: Screen; searchRef: 
             onChange={(query) => screen.set({ query })}
             onKeyDown={enterList}
           />
-          <HostFilter {...{ library, tagIds, tagMatch }} />
-          <ViewControls {...{ vaults, vaultId, sort, view }} />
+          <HostFilter library={library} tagIds={tagIds} tagMatch={tagMatch} />
+          <ViewControls vaults={vaults} vaultId={vaultId} sort={sort} view={view} />
           <ActiveFilters screen={screen} />
         </>
       }

@@ -218,7 +218,7 @@ export class CastPlayer {
 
   #notify(): void {
     const { state } = this
-    for (const listener of [...this.#listeners]) listener(state)
+    for (const listener of Array.from(this.#listeners)) listener(state)
   }
 }
 

@@ -122,7 +122,11 @@ test('the message of an error without a team policy is shown unchanged', async (
 test('summaries insert values into a sentence', () => {
   const lines = (settings: Partial<SummaryInputs['settings']>) =>
     summaries(t, {
-      ...{ account: undefined, sync: undefined, hasAppLock: false, version: '1.0.0', loggingVaults: 0 },
+      account: undefined,
+      sync: undefined,
+      hasAppLock: false,
+      version: '1.0.0',
+      loggingVaults: 0,
       settings: { ...defaultSettings(), ...settings },
     })
   expect(

@@ -74,7 +74,7 @@ export const PolicyRow = memo(function PolicyRow(props: PolicyRowProps) {
       />
       <FieldContext value={context(problem !== undefined && problem.error !== 'reason')}>
         <div className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1.5">
-          {isSet && <ValueControl {...{ entry, draft, disabled }} onChange={change} />}
+          {isSet && <ValueControl entry={entry} draft={draft} disabled={disabled} onChange={change} />}
           <span {...helpScopeOf('teamAdmin.mode')}>
             <Select
               className="w-32"

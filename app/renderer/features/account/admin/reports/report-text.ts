@@ -43,7 +43,9 @@ export function reportDocument(report: TeamReport, texts: ReportTexts, teamName:
   return {
     title: i18n.t('teamPolicy:reports.pdfTitle', { team: teamName, report: reportTitle(report.id) }),
     subtitle: builtAt(report),
-    ...{ notes, header: exportedHeader(header), rows },
+    notes,
+    header: exportedHeader(header),
+    rows,
   }
 }
 
