@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import type { Errors } from './config/draft.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
-import type { Errors } from './config/validation.ts'
 
 /** Validates a form whose advanced fields are in a collapsible section. `basicFields` are the fields above it. */
 export function useAdvancedForm(startsOpen: boolean, basicFields: readonly string[]) {

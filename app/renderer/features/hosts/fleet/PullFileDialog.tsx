@@ -12,9 +12,7 @@ import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
-import { CopyProgress, MIB } from './CopyProgress.tsx'
-import { CopySetup } from './CopySetup.tsx'
-import { type JobSource, useJob } from './job-watch.ts'
+import { CopyProgress, CopySetup, type JobSource, MIB, useJob } from './CopyDialog.tsx'
 
 const PULLS: JobSource<PullView> = {
   listen: (listener) => on('pull.state', listener),

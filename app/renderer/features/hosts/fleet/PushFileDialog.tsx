@@ -10,9 +10,7 @@ import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
-import { CopyProgress } from './CopyProgress.tsx'
-import { CopySetup } from './CopySetup.tsx'
-import { type JobSource, useJob } from './job-watch.ts'
+import { CopyProgress, CopySetup, type JobSource, useJob } from './CopyDialog.tsx'
 
 const PUSHES: JobSource<PushView> = { listen: (listener) => on('push.state', listener), idOf: ({ pushId }) => pushId }
 const FINAL = new Set(['done', 'skipped', 'failed', 'cancelled'])

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { BulkHostEdit } from '#contract/ipc/views/entities'
 import type { Host } from '#core-model/hosts/hosts'
 import { byName } from '../../../format/collate.ts'
 import { Chip } from '../../../kit/controls/Chip.tsx'
@@ -12,11 +13,11 @@ import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { useIdentities, useTags } from '../../../state/entities.ts'
 import { shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
+import { isPortText } from '../../../validation/fields.ts'
 import { INHERIT, NONE } from '../editor/config/fields.ts'
 import { tagCounts } from '../model/tags.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { linkedAmong, vaultIdsOf } from '../screen/rights.ts'
-import { type BulkChoices, type Coverage, LEAVE, SET, UNCHANGED, editOf, isPortInvalid, stepTag } from './bulk-edit.ts'
 import { bulkEditHosts } from './operations.ts'
 import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
 
@@ -156,4 +157,44 @@ function TagsField({ hosts, vaultId, choices, choose }: FieldsProps) {
       </div>
     </Field>
   )
+}
+
+/** Values of the pickers that are no record ids. */
+const LEAVE = '__leave__'
+const SET = '__set__'
+
+type TagChange = 'add' | 'remove'
+type Coverage = 'all' | 'some' | 'none'
+
+interface BulkChoices {
+  /** In the order in which they were first changed. */
+  tags: ReadonlyMap<string, TagChange>
+  identity: string
+  portMode: typeof LEAVE | typeof INHERIT | typeof SET
+  port: string
+  group: string
+}
+
+const UNCHANGED: BulkChoices = { tags: new Map(), identity: LEAVE, portMode: LEAVE, port: '', group: LEAVE }
+
+const isPortInvalid = ({ portMode, port }: BulkChoices): boolean => portMode === SET && !isPortText(port)
+
+/** Cycles through leave, add and remove. Skips add if every host already has the tag. */
+function stepTag(tags: BulkChoices['tags'], tagId: string, coverage: Coverage): BulkChoices['tags'] {
+  const stepped = new Map(tags)
+  const change = tags.get(tagId)
+  if (change === 'remove') stepped.delete(tagId)
+  else stepped.set(tagId, change === 'add' || coverage === 'all' ? 'remove' : 'add')
+  return stepped
+}
+
+/** Contains only what changes. */
+function editOf({ tags, identity, portMode, port, group }: BulkChoices): BulkHostEdit {
+  const edit: BulkHostEdit = {}
+  for (const [tagId, change] of tags) (edit[`${change}TagIds`] ??= []).push(tagId)
+  if (identity !== LEAVE) edit.identityId = identity === INHERIT ? 'inherit' : identity === NONE ? null : identity
+  if (portMode === INHERIT) edit.sshPort = 'inherit'
+  if (portMode === SET && isPortText(port)) edit.sshPort = Number(port)
+  if (group !== LEAVE) edit.parentGroupId = group === TOP_LEVEL ? null : group
+  return edit
 }

@@ -3,11 +3,10 @@ import { useTranslation } from 'react-i18next'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { FormValidation } from '../../../../kit/forms/form-validation.ts'
-import type { ConfigDraft } from './draft.ts'
+import type { ConfigDraft, Errors } from './draft.ts'
 import { type FieldKey, helpOf } from './fields.ts'
 import { inheritedHint } from './hints.ts'
 import type { EditorRecords } from './records.ts'
-import type { Errors } from './validation.ts'
 
 /** What the host and group editors provide to their field editors. */
 export interface ConfigEdit {

@@ -1,26 +1,26 @@
-import { useMutation, useQuery } from '@tanstack/react-query'
+import { skipToken, useMutation, useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { CloudSyncConfig, type Group } from '#core-model/hosts/hosts'
-import { invoke } from '../../../../bridge.ts'
-import { DATE_AND_TIME, formatDate } from '../../../../format/dates.ts'
-import { Button } from '../../../../kit/controls/Button.tsx'
-import { NumberField } from '../../../../kit/controls/NumberField.tsx'
-import { Select } from '../../../../kit/controls/Select.tsx'
-import { Switch } from '../../../../kit/controls/Switch.tsx'
-import { Badge } from '../../../../kit/display/Badge.tsx'
-import { HelpText } from '../../../../kit/display/HelpText.tsx'
-import { Field } from '../../../../kit/forms/Field.tsx'
-import { FieldRow } from '../../../../kit/forms/FieldRow.tsx'
-import { TextField } from '../../../../kit/forms/TextField.tsx'
-import { helpScope } from '../../../../kit/help/help-scope.ts'
-import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
-import { attempt } from '../../../../kit/layers/toast.ts'
-import { sectionTitleClass } from '../../../../kit/styles.ts'
-import { syncCloudGroup } from '../../find/cloud-sync.ts'
-import { type CloudDraft, clearCloudCredentials, useCloudCredentialStatus } from './cloud.ts'
+import { AWS_REGION_RE, CloudSyncConfig, type Group } from '#core-model/hosts/hosts'
+import { invoke } from '../../../bridge.ts'
+import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { NumberField } from '../../../kit/controls/NumberField.tsx'
+import { Select } from '../../../kit/controls/Select.tsx'
+import { Switch } from '../../../kit/controls/Switch.tsx'
+import { Badge } from '../../../kit/display/Badge.tsx'
+import { HelpText } from '../../../kit/display/HelpText.tsx'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
+import { TextField } from '../../../kit/forms/TextField.tsx'
+import { helpScope } from '../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+import { attempt } from '../../../kit/layers/toast.ts'
+import { sectionTitleClass } from '../../../kit/styles.ts'
+import { queryClient } from '../../../state/queries.ts'
+import { syncCloudGroup } from '../find/cloud-sync.ts'
 
-export interface CloudSyncSectionProps {
+interface CloudSyncSectionProps {
   draft: CloudDraft
   onChange: (patch: Partial<CloudDraft>) => void
   /** The stored group; undefined for a new one. */
@@ -180,3 +180,73 @@ function SyncNow({ group: { id: groupId, cloudSync } }: { group: Group }) {
     </div>
   )
 }
+
+/** Windows never get stored credentials: their three fields start empty, and stay unchanged if left empty. */
+export type CloudDraft = ReturnType<typeof initialCloudDraft>
+
+const DEFAULT_REFRESH_MINUTES = 60
+
+export const initialCloudDraft = (stored: CloudSyncConfig | undefined) => ({
+  enabled: stored?.enabled ?? false,
+  provider: stored?.provider ?? 'aws-ec2',
+  region: stored?.regions?.[0] ?? '',
+  filter: stored?.filter ?? '',
+  refreshMinutes: stored?.refreshMinutes ?? DEFAULT_REFRESH_MINUTES,
+  accessKeyId: '',
+  secretAccessKey: '',
+  sessionToken: '',
+})
+
+/** `isSupplied`: syncing works without new credentials. */
+export function cloudDraftError(draft: CloudDraft, isSupplied: boolean) {
+  if (!draft.enabled) return undefined
+  if (!AWS_REGION_RE.test(draft.region)) return 'cloud.errors.region'
+  const [hasId, hasSecret] = [draft.accessKeyId.trim() !== '', draft.secretAccessKey !== '']
+  if (hasId !== hasSecret) return 'cloud.errors.credentialsIncomplete'
+  return hasId || isSupplied ? undefined : 'cloud.errors.credentialsRequired'
+}
+
+/** Turning sync off keeps its settings. */
+export function cloudSyncFromDraft(
+  draft: CloudDraft,
+  stored: CloudSyncConfig | undefined,
+): CloudSyncConfig | undefined {
+  if (!draft.enabled && !stored) return undefined
+  const { enabled, provider, region, refreshMinutes } = draft
+  const config = {
+    ...stored,
+    enabled,
+    provider,
+    refreshMinutes,
+    ...(AWS_REGION_RE.test(region) && { regions: [region] }),
+  }
+  if (draft.filter.trim()) config.filter = draft.filter.trim()
+  else delete config.filter
+  return config
+}
+
+export async function saveCloudCredentials(groupId: string, draft: CloudDraft): Promise<void> {
+  const { enabled, secretAccessKey, sessionToken, region } = draft
+  const accessKeyId = draft.accessKeyId.trim()
+  if (!enabled || !accessKeyId || !secretAccessKey) return
+  const token = sessionToken && { sessionToken }
+  await invoke('cloud.credentials.set', { groupId, accessKeyId, secretAccessKey, region, ...token })
+  await refreshStatus(groupId)
+}
+
+async function clearCloudCredentials(groupId: string): Promise<void> {
+  await invoke('cloud.credentials.clear', { groupId })
+  await refreshStatus(groupId)
+}
+
+/** Whether this device has credentials for the group. */
+export function useCloudCredentialStatus(groupId: string | undefined): boolean {
+  const { data } = useQuery({
+    queryKey: statusKey(groupId),
+    queryFn: groupId ? () => invoke('cloud.credentials.status', { groupId }) : skipToken,
+  })
+  return data?.configured ?? false
+}
+
+const statusKey = (groupId: string | undefined) => ['cloud', 'credentials', groupId]
+const refreshStatus = (groupId: string) => queryClient.invalidateQueries({ queryKey: statusKey(groupId) })

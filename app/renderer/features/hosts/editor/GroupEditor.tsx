@@ -2,30 +2,48 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newRecord } from '#core-model/base'
 import type { Group } from '#core-model/hosts/hosts'
-import { invoke } from '../../../../bridge.ts'
-import { Disclosure } from '../../../../kit/controls/Disclosure.tsx'
-import { EditorPanel } from '../../../../kit/forms/EditorPanel.tsx'
-import { Field } from '../../../../kit/forms/Field.tsx'
-import { FormSection } from '../../../../kit/forms/FormSection.tsx'
-import { FullForm } from '../../../../kit/forms/FullForm.tsx'
-import { useSubmit } from '../../../../kit/forms/submit.ts'
-import { TextField } from '../../../../kit/forms/TextField.tsx'
-import { announceFailure } from '../../../../kit/layers/toast.ts'
-import { useViewOnly } from '../../../../state/entities.ts'
-import { linkedGroupId, useSshConfigLink } from '../../../../state/ssh-config-link.ts'
-import { deleteGroup } from '../../organize/operations.ts'
-import type { HostsDialogProps } from '../../screen/dialog-props.ts'
-import { AdvancedFields } from '../config/AdvancedFields.tsx'
-import { ConfigEditProvider } from '../config/context.ts'
-import { advancedHasContent, joinConfig } from '../config/draft.ts'
-import { resolveDraft, useEditorRecords } from '../config/records.ts'
-import { PortField, SignInFields } from '../config/SignInFields.tsx'
-import { DeleteButton } from '../DeleteButton.tsx'
-import { GroupPicker } from '../GroupPicker.tsx'
-import { useAdvancedForm } from '../advanced-form.ts'
-import { cloudDraftError, cloudSyncFromDraft, saveCloudCredentials, useCloudCredentialStatus } from './cloud.ts'
-import { CloudSyncSection } from './CloudSyncSection.tsx'
-import { type GroupDraft, groupDraftErrors, groupDraftFrom } from './draft.ts'
+import { validateGroupParent } from '#core-model/records/entity-rules'
+import { invoke } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { Disclosure } from '../../../kit/controls/Disclosure.tsx'
+import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { FormSection } from '../../../kit/forms/FormSection.tsx'
+import { FullForm } from '../../../kit/forms/FullForm.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { TextField } from '../../../kit/forms/TextField.tsx'
+import { announceFailure } from '../../../kit/layers/toast.ts'
+import { useViewOnly } from '../../../state/entities.ts'
+import { linkedGroupId, useSshConfigLink } from '../../../state/ssh-config-link.ts'
+import { errorText } from '../../../validation/error-text.ts'
+import { validateName } from '../../../validation/fields.ts'
+import { deleteGroup } from '../organize/operations.ts'
+import type { HostsDialogProps } from '../screen/dialog-props.ts'
+import { useAdvancedForm } from './advanced-form.ts'
+import {
+  type CloudDraft,
+  CloudSyncSection,
+  cloudDraftError,
+  cloudSyncFromDraft,
+  initialCloudDraft,
+  saveCloudCredentials,
+  useCloudCredentialStatus,
+} from './CloudSyncSection.tsx'
+import { AdvancedFields } from './config/AdvancedFields.tsx'
+import { ConfigEditProvider } from './config/context.ts'
+import {
+  type ConfigDraft,
+  type Errors,
+  advancedHasContent,
+  chainError,
+  configErrors,
+  joinConfig,
+  splitConfig,
+} from './config/draft.ts'
+import { type EditorRecords, resolveDraft, useEditorRecords } from './config/records.ts'
+import { PortField, SignInFields } from './config/SignInFields.tsx'
+import { DeleteButton } from './DeleteButton.tsx'
+import { GroupPicker } from './GroupPicker.tsx'
 
 const BASIC_FIELDS = ['name', 'parent', 'sshPort', 'username']
 
@@ -147,4 +165,25 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
       )}
     </EditorPanel>
   )
+}
+
+interface GroupDraft extends ConfigDraft, Pick<Group, 'name' | 'parentGroupId'> {
+  cloud: CloudDraft
+}
+
+function groupDraftFrom(group: Partial<Group> & Pick<Group, 'parentGroupId'>): GroupDraft {
+  const { name = '', parentGroupId, config, cloudSync } = group
+  return { name, parentGroupId, cloud: initialCloudDraft(cloudSync), ...splitConfig(config) }
+}
+
+function groupDraftErrors(id: string, draft: GroupDraft, { groups, hosts }: EditorRecords): Errors {
+  const isInside = (groupId: string | null) => !validateGroupParent(id, groupId, groups).ok
+  const chain = draft.config.hostChain ?? []
+  const leadsThroughItself = chain.some((hop) => isInside(hosts.get(hop)?.parentGroupId ?? null))
+  return {
+    ...configErrors(draft),
+    name: errorText(validateName(draft.name)),
+    parent: isInside(draft.parentGroupId) ? i18n.t('hosts:editor.errors.groupCycle') : undefined,
+    hostChain: leadsThroughItself ? i18n.t('hosts:editor.chainGroupHost') : chainError(id, chain, hosts),
+  }
 }

@@ -1,16 +1,56 @@
 import type { TFunction } from 'i18next'
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
+import { FleetTargetPicker } from '../../../fleet/FleetTargetPicker.tsx'
 import { HOST_MARKS } from '../../../fleet/marks.tsx'
+import { fleetHostIds, fleetRequest, hasTooMany, tickedTargets } from '../../../fleet/targets.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ProgressBar } from '../../../kit/display/ProgressBar.tsx'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
 import { useCoveredJob } from '../../../state/prompts.ts'
+import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { DialogFailure } from '../screen/DialogFailure.tsx'
+
+interface CopySetupProps extends HostsDialogProps<'push'> {
+  kind: 'push' | 'pull'
+  /** The fields for the file. */
+  children: ReactNode
+  hasFile: boolean
+  start: (targets: ReturnType<typeof fleetRequest>) => Promise<unknown>
+}
+
+/** The form that starts a push or pull. */
+export function CopySetup({ kind, children, hasFile, start, hostIds, library, onClose }: CopySetupProps) {
+  const { t } = useTranslation('hosts')
+  const { hosts, tags } = library
+  // Sorted by label, which is then the order of the progress, too.
+  const [targets, setTargets] = useState(() => tickedTargets(fleetHostIds(tickedTargets(hostIds), hosts)))
+  const count = useMemo(() => fleetHostIds(targets, hosts).length, [targets, hosts])
+  const isComplete = hasFile && count > 0 && !hasTooMany(targets)
+  const { submit, canSubmit, isBusy, error } = useSubmit(isComplete, () => start(fleetRequest(targets)))
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      size="lg"
+      title={t(`${kind}.title`)}
+      description={t(`${kind}.body`)}
+      submitLabel={t(`${kind}.start`, { count })}
+      submitDisabled={!canSubmit}
+      busy={isBusy}
+      onSubmit={submit}
+    >
+      {children}
+      <FleetTargetPicker value={targets} onChange={setTargets} hosts={hosts} tags={tags} help={`${kind}.hosts`} />
+      <DialogFailure message={error} />
+    </FormDialog>
+  )
+}
 
 type Kind = 'push' | 'pull'
 type Line = (PushView | PullView)['hosts'][number]
@@ -131,3 +171,75 @@ function statusText(kind: Kind, line: Line, t: TFunction<'hosts'>): string {
 
 /** A file may grow while it is copied. */
 const percentOf = ({ bytesDone, totalBytes }: Line): number => Math.min(100, Math.round((bytesDone * 100) / totalBytes))
+
+/** A kind of job that runs in the main process, and sends its whole state at every change. */
+export interface JobSource<View> {
+  /** Returns the unsubscribe function. */
+  listen: (listener: (view: View) => void) => () => void
+  idOf: (view: View) => string
+  /** Called when the job has ended and no dialog shows it any more. */
+  forget?: (view: View) => void
+}
+
+/** Starts or repeats the job. Undefined if nothing was started. */
+type JobRequest<View> = () => Promise<View | undefined>
+
+/** The job of a dialog, undefined until a request has started it. `source` must be a constant. */
+export function useJob<View extends { running: boolean }>(source: JobSource<View>) {
+  const [view, setView] = useState<View>()
+  const watch = useRef<JobWatch<View>>(undefined)
+  useEffect(() => {
+    const own = (watch.current = new JobWatch(source, setView))
+    return () => own.release()
+  }, [source])
+  return { view, ask: async (request: JobRequest<View>) => watch.current?.ask(request) }
+}
+
+class JobWatch<View extends { running: boolean }> {
+  readonly #source: JobSource<View>
+  readonly #show: (view: View) => void
+  readonly #unsubscribe: () => void
+  #view: View | undefined
+  /** The newest state of each job while a request is pending, since a short job may end before its answer arrives. */
+  #heard: Map<string, View> | undefined
+  #isReleased = false
+
+  constructor(source: JobSource<View>, show: (view: View) => void) {
+    this.#source = source
+    this.#show = show
+    this.#unsubscribe = source.listen((view) => {
+      const id = source.idOf(view)
+      this.#heard?.set(id, view)
+      if (this.#view && source.idOf(this.#view) === id) this.#take(view)
+      this.#endIfOver()
+    })
+  }
+
+  async ask(request: JobRequest<View>): Promise<void> {
+    const heard = (this.#heard = new Map<string, View>())
+    try {
+      const answer = await request()
+      if (answer) this.#take(heard.get(this.#source.idOf(answer)) ?? answer)
+    } finally {
+      this.#heard = undefined
+      this.#endIfOver()
+    }
+  }
+
+  /** A running job continues, and is watched until it ends. */
+  release(): void {
+    this.#isReleased = true
+    this.#endIfOver()
+  }
+
+  #take(view: View): void {
+    this.#view = view
+    this.#show(view)
+  }
+
+  #endIfOver(): void {
+    if (!this.#isReleased || this.#heard || this.#view?.running) return
+    this.#unsubscribe()
+    if (this.#view) this.#source.forget?.(this.#view)
+  }
+}

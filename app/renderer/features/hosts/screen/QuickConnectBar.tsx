@@ -1,8 +1,11 @@
 import { type FocusEvent, type KeyboardEvent, type Ref, useId, useImperativeHandle, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
-import { type ConnectInputError, parseConnectInput } from '#core-model/connect/connect-input'
+import { create } from 'zustand'
+import { type ConnectInputError, type ConnectLink, parseConnectInput } from '#core-model/connect/connect-input'
 import { isComposing } from '../../../commands/accelerators.ts'
+import { linkTargetLabel } from '../../../format/ssh-text.ts'
+import { i18n } from '../../../i18n/i18n.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
@@ -10,8 +13,11 @@ import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { PlugIcon } from '../../../kit/icons.tsx'
-import type { HostPrefill } from '../screen/dialog-props.ts'
-import { prefillOf, quickConnect, useLastQuickConnect } from './quick-connect.ts'
+import { notifyError } from '../../../workspace/notices.ts'
+import { noteUnsupported, openConnectLink } from '../../../workspace/open-link.ts'
+import { sessionIdOf } from '../../../workspace/panes.ts'
+import { tabs } from '../../../workspace/tabs.ts'
+import type { HostPrefill } from './dialog-props.ts'
 
 export interface QuickConnectHandle {
   focus: () => void
@@ -110,4 +116,22 @@ export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
       </div>
     </div>
   )
+}
+
+/** Kept outside the bar, which unmounts when a terminal opens. */
+const useLastQuickConnect = create<{ last?: ConnectLink }>(() => ({}))
+
+/** If the host cannot be reached, the terminal shows that. The host can be saved all the same. */
+async function quickConnect(link: ConnectLink): Promise<void> {
+  useLastQuickConnect.setState({ last: link })
+  noteUnsupported(link)
+  const result = await openConnectLink(link)
+  if (result.ok || !result.message || sessionIdOf(tabs.getPane(result.paneId))) return
+  if (useLastQuickConnect.getState().last === link) useLastQuickConnect.setState({ last: undefined })
+  notifyError(result.message, i18n.t('hosts:quickConnect.failedTitle', { target: linkTargetLabel(link) }))
+}
+
+function prefillOf({ protocol, address, username, port }: ConnectLink): HostPrefill {
+  const ownPort = port !== null && (protocol === 'telnet' ? { telnetPort: port } : { sshPort: port })
+  return { address, config: { ...(username && { username }), ...ownPort } }
 }
