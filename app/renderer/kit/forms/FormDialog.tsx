@@ -39,10 +39,15 @@ export function FormDialog(props: FormDialogProps) {
       {lead}
       <Form id={formId} className="flex flex-col gap-4" onSubmit={isHeld ? undefined : onSubmit}>
         {children}
-        {error && <ErrorText>{error}</ErrorText>}
+        {error && <ErrorText ref={reveal}>{error}</ErrorText>}
       </Form>
     </Dialog>
   )
+}
+
+/** In a low window, the end of the form may be out of sight. */
+function reveal(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: 'nearest' })
 }
 
 function CancelButton({ label }: { label: string | undefined }) {

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { AWS_REGION_RE, CloudSyncConfig, type Group } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
+import { i18n } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { NumberField } from '../../../kit/controls/NumberField.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
@@ -19,10 +20,13 @@ import { attempt } from '../../../kit/layers/toast.ts'
 import { sectionTitleClass } from '../../../kit/styles.ts'
 import { queryClient } from '../../../state/queries.ts'
 import { syncCloudGroup } from '../find/cloud-sync.ts'
+import type { ConfigEdit } from './config/context.ts'
+import type { Errors } from './config/draft.ts'
 
 interface CloudSyncSectionProps {
   draft: CloudDraft
   onChange: (patch: Partial<CloudDraft>) => void
+  check: ConfigEdit['form']['check']
   /** The stored group; undefined for a new one. */
   group: Group | undefined
 }
@@ -59,7 +63,7 @@ export function CloudSyncSection(props: CloudSyncSectionProps) {
   )
 }
 
-function SourceFields({ draft, onChange }: CloudSyncSectionProps) {
+function SourceFields({ draft, onChange, check }: CloudSyncSectionProps) {
   const { t } = useTranslation('hosts')
   const { data: providers = UNTIL_LISTED } = useQuery({
     queryKey: ['cloud', 'providers'],
@@ -96,6 +100,7 @@ function SourceFields({ draft, onChange }: CloudSyncSectionProps) {
           spellCheck={false}
           value={draft.region}
           onValueChange={(region) => onChange({ region: region.trim() })}
+          {...check('region')}
         />
       </FieldRow>
       <FieldRow>
@@ -122,7 +127,7 @@ function SourceFields({ draft, onChange }: CloudSyncSectionProps) {
   )
 }
 
-function Credentials({ draft, onChange, group }: CloudSyncSectionProps) {
+function Credentials({ draft, onChange, check, group }: CloudSyncSectionProps) {
   const { t } = useTranslation('hosts')
   const isStored = useCloudCredentialStatus(group?.id)
   const keep = isStored ? t('cloud.keepSaved') : undefined
@@ -130,6 +135,7 @@ function Credentials({ draft, onChange, group }: CloudSyncSectionProps) {
     label: t(`cloud.${name}`),
     value: draft[name],
     onValueChange: (text: string) => onChange({ [name]: text }),
+    ...check(name),
   })
   return (
     <div role="group" aria-label={t('cloud.credentials')} className="flex flex-col gap-3 rounded-lg border p-3">
@@ -198,12 +204,16 @@ export const initialCloudDraft = (stored: CloudSyncConfig | undefined) => ({
 })
 
 /** `isSupplied`: syncing works without new credentials. */
-export function cloudDraftError(draft: CloudDraft, isSupplied: boolean) {
-  if (!draft.enabled) return undefined
-  if (!AWS_REGION_RE.test(draft.region)) return 'cloud.errors.region'
+export function cloudDraftErrors(draft: CloudDraft, isSupplied: boolean): Errors {
+  if (!draft.enabled) return {}
   const [hasId, hasSecret] = [draft.accessKeyId.trim() !== '', draft.secretAccessKey !== '']
-  if (hasId !== hasSecret) return 'cloud.errors.credentialsIncomplete'
-  return hasId || isSupplied ? undefined : 'cloud.errors.credentialsRequired'
+  const incomplete = i18n.t('hosts:cloud.errors.credentialsIncomplete')
+  const required = isSupplied ? undefined : i18n.t('hosts:cloud.errors.credentialsRequired')
+  return {
+    region: AWS_REGION_RE.test(draft.region) ? undefined : i18n.t('hosts:cloud.errors.region'),
+    accessKeyId: hasId ? undefined : hasSecret ? incomplete : required,
+    secretAccessKey: hasId && !hasSecret ? incomplete : undefined,
+  }
 }
 
 /** Turning sync off keeps its settings. */

@@ -8,9 +8,9 @@ import { i18n } from '../../../i18n/i18n.ts'
 import { Disclosure } from '../../../kit/controls/Disclosure.tsx'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { announceFailure } from '../../../kit/layers/toast.ts'
 import { useViewOnly } from '../../../state/entities.ts'
@@ -19,11 +19,10 @@ import { errorText } from '../../../validation/error-text.ts'
 import { validateName } from '../../../validation/fields.ts'
 import { deleteGroup } from '../organize/operations.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
-import { useAdvancedForm } from './advanced-form.ts'
 import {
   type CloudDraft,
   CloudSyncSection,
-  cloudDraftError,
+  cloudDraftErrors,
   cloudSyncFromDraft,
   initialCloudDraft,
   saveCloudCredentials,
@@ -40,12 +39,11 @@ import {
   joinConfig,
   splitConfig,
 } from './config/draft.ts'
+import { ADVANCED_FIELDS } from './config/fields.ts'
 import { type EditorRecords, resolveDraft, useEditorRecords } from './config/records.ts'
 import { PortField, SignInFields } from './config/SignInFields.tsx'
 import { DeleteButton } from './DeleteButton.tsx'
 import { GroupPicker } from './GroupPicker.tsx'
-
-const BASIC_FIELDS = ['name', 'parent', 'sshPort', 'username']
 
 export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'groupEditor'>, 'library'>) {
   const { t } = useTranslation('hosts')
@@ -56,38 +54,38 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   const stored = records.groups.get(id) ?? group ?? undefined
   const viewOnly = useViewOnly(vaultId)
   const mirrorId = linkedGroupId(useSshConfigLink())
-  const hasCredentials = useCloudCredentialStatus(stored?.id)
-  const [pristine] = useState(() => groupDraftFrom(group ?? { parentGroupId: place.parentGroupId }))
-  const [draft, setDraft] = useState(pristine)
-  const { form, check, isAdvancedOpen, setAdvancedOpen } = useAdvancedForm(advancedHasContent(draft), BASIC_FIELDS)
-
-  const change = (patch: Partial<GroupDraft>) => setDraft((before) => ({ ...before, ...patch }))
-  const errors = groupDraftErrors(id, draft, records)
+  // A synced group may be filled by a teammate's device, whose credentials are never sent here.
+  const isSupplied = useCloudCredentialStatus(stored?.id) || group?.cloudSync?.enabled === true
+  const [initial] = useState(() => groupDraftFrom(group ?? { parentGroupId: place.parentGroupId }))
+  const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(initial))
+  const form = useForm({
+    values: initial,
+    validate: (draft): Errors => ({
+      ...groupDraftErrors(id, draft, records),
+      ...cloudDraftErrors(draft.cloud, isSupplied),
+    }),
+    submit: (draft) => save(draft).catch(announceFailure(t('editor.errors.saveFailed'))),
+    reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
+    viewOnly,
+  })
+  const { values: draft, change } = form
   const resolved = resolveDraft(records, { ...draft, id, vaultId, label: draft.name })
 
-  async function save(): Promise<void> {
-    const cloudSync = cloudSyncFromDraft(draft.cloud, stored?.cloudSync)
+  async function save({ cloud, name, parentGroupId, ...config }: GroupDraft): Promise<void> {
+    const cloudSync = cloudSyncFromDraft(cloud, stored?.cloudSync)
     const entity: Group = {
       ...(stored ?? opened),
       type: 'group',
-      name: draft.name.trim(),
-      parentGroupId: draft.parentGroupId,
-      config: joinConfig(draft),
+      name: name.trim(),
+      parentGroupId,
+      config: joinConfig(config),
       ...(cloudSync && { cloudSync }),
       updatedAt: Date.now(),
     }
     await invoke('entities.save', { entity, approve: true })
-    await saveCloudCredentials(id, draft.cloud)
+    await saveCloudCredentials(id, cloud)
     onClose()
   }
-
-  const { submit, isBusy, error } = useSubmit(!viewOnly, async () => {
-    // A synced group may be filled by a teammate's device, whose credentials are never sent here.
-    const isSupplied = hasCredentials || group?.cloudSync?.enabled === true
-    const problem = cloudDraftError(draft.cloud, isSupplied)
-    if (problem) throw new Error(t(problem))
-    await save().catch(announceFailure(t('editor.errors.saveFailed')))
-  })
 
   function title(): string {
     if (!group) return t('editor.newGroupTitle')
@@ -97,18 +95,10 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   }
 
   return (
-    <EditorPanel
-      open
-      onOpenChange={onClose}
-      title={title()}
-      dirty={!viewOnly && JSON.stringify(draft) !== JSON.stringify(pristine)}
-      viewOnly={viewOnly}
-    >
+    <EditorPanel open onOpenChange={onClose} title={title()} {...form.panel}>
       {(cancel) => (
         <FullForm
           submitLabel={t('editor.save')}
-          readOnly={viewOnly}
-          onSubmit={() => check(errors) && submit()}
           onCancel={cancel}
           extraActions={
             group && (
@@ -119,35 +109,25 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
               />
             )
           }
-          error={error}
-          busy={isBusy}
+          {...form.fullForm}
         >
           <FormSection title={t('groupEditor.sectionGroup')}>
-            <TextField
-              label={t('groupEditor.name')}
-              help="group.name"
-              required
-              autoFocus
-              value={draft.name}
-              onValueChange={(name) => change({ name })}
-              {...form.field('name', errors['name'])}
-            />
+            <TextField label={t('groupEditor.name')} help="group.name" required autoFocus {...form.field('name')} />
             <Field
               label={t('groupEditor.parentGroup')}
               htmlFor="group-parent"
               help="group.parent"
-              {...form.field('parent', errors['parent'])}
+              {...form.check('parentGroupId')}
             >
               <GroupPicker
                 id="group-parent"
                 records={records}
-                value={draft.parentGroupId}
-                onValueChange={(parentGroupId) => change({ parentGroupId })}
+                {...form.bind('parentGroupId')}
                 hiddenIds={[id, mirrorId]}
               />
             </Field>
           </FormSection>
-          <ConfigEditProvider value={{ id, draft, change, records, errors, form, ...resolved }}>
+          <ConfigEditProvider value={{ id, records, form, ...resolved }}>
             <FormSection title={t('groupEditor.sectionDefaults')} description={t('groupEditor.defaultsHint')}>
               <PortField />
               <SignInFields />
@@ -159,6 +139,7 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
           <CloudSyncSection
             draft={draft.cloud}
             onChange={(patch) => change({ cloud: { ...draft.cloud, ...patch } })}
+            check={form.check}
             group={stored}
           />
         </FullForm>
@@ -181,9 +162,9 @@ function groupDraftErrors(id: string, draft: GroupDraft, { groups, hosts }: Edit
   const chain = draft.config.hostChain ?? []
   const leadsThroughItself = chain.some((hop) => isInside(hosts.get(hop)?.parentGroupId ?? null))
   return {
-    ...configErrors(draft),
     name: errorText(validateName(draft.name)),
-    parent: isInside(draft.parentGroupId) ? i18n.t('hosts:editor.errors.groupCycle') : undefined,
+    parentGroupId: isInside(draft.parentGroupId) ? i18n.t('hosts:editor.errors.groupCycle') : undefined,
+    ...configErrors(draft),
     hostChain: leadsThroughItself ? i18n.t('hosts:editor.chainGroupHost') : chainError(id, chain, hosts),
   }
 }

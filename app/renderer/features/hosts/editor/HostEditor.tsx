@@ -13,30 +13,21 @@ import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { useTags } from '../../../state/entities.ts'
 import { shortPath } from '../../../state/ssh-config-link.ts'
 import { deleteHosts } from '../organize/operations.ts'
-import { useAdvancedForm } from './advanced-form.ts'
 import { AdvancedFields } from './config/AdvancedFields.tsx'
 import { ConfigEditProvider } from './config/context.ts'
-import { advancedHasContent, splitConfig } from './config/draft.ts'
+import { advancedHasContent } from './config/draft.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
 import { SignInFields } from './config/SignInFields.tsx'
 import { DeleteButton } from './DeleteButton.tsx'
 import { type HostEditing, type HostEditorProps, shownTagNames, useHostEditing } from './host-editing.ts'
 import { AddressFields, OrganiseFields } from './HostFields.tsx'
 
-const BASIC_FIELDS = ['label', 'address', 'sshPort', 'username']
-
 export function HostEditor(props: HostEditorProps) {
   const { host, onDeleted, onClose } = props
   const { t } = useTranslation('hosts')
   const editing = useHostEditing(props)
-  const { viewOnly, draft, entry } = editing
+  const { form, viewOnly, entry, isAdvancedOpen, setAdvancedOpen } = editing
   const [mode, setMode] = useState(useDefaultFormMode())
-  const { form, check, isAdvancedOpen, setAdvancedOpen } = useAdvancedForm(advancedHasContent(draft), BASIC_FIELDS)
-
-  function reload(): void {
-    editing.reload()
-    setAdvancedOpen(advancedHasContent(splitConfig(editing.stored?.config)))
-  }
 
   async function remove(): Promise<void> {
     if (!(await deleteHosts([editing.id]))) return
@@ -53,10 +44,10 @@ export function HostEditor(props: HostEditorProps) {
     : t('editor.newTitle')
 
   return (
-    <EditorPanel open onOpenChange={onClose} title={title} dirty={editing.isDirty} viewOnly={viewOnly}>
+    <EditorPanel open onOpenChange={onClose} title={title} {...form.panel}>
       {(cancel) => (
         <>
-          <Notices editing={editing} onReload={reload} onClose={onClose} />
+          <Notices editing={editing} onClose={onClose} />
           {mode === 'wizard' && !viewOnly ? (
             <HostWizard
               editing={editing}
@@ -64,21 +55,18 @@ export function HostEditor(props: HostEditorProps) {
               onCancel={cancel}
               onSkipToForm={() => {
                 setMode('form')
-                if (advancedHasContent(draft)) setAdvancedOpen(true)
+                if (advancedHasContent(form.values)) setAdvancedOpen(true)
               }}
             />
           ) : (
             <FullForm
               submitLabel={t('editor.save')}
-              readOnly={viewOnly}
-              onSubmit={() => check(editing.errors) && editing.submit()}
               onUseWizard={viewOnly ? undefined : () => setMode('wizard')}
               onCancel={cancel}
               extraActions={deleteButton}
-              error={editing.error}
-              busy={editing.isBusy}
+              {...form.fullForm}
             >
-              <ConfigEditProvider value={{ ...editing, form }}>
+              <ConfigEditProvider value={editing}>
                 <FormSection title={t('wizard.sectionAddress')}>
                   <AddressFields editing={editing} />
                 </FormSection>
@@ -100,8 +88,8 @@ export function HostEditor(props: HostEditorProps) {
             description={t('sshConfig.conflictMessage', { label: host?.label })}
             confirmLabel={t('sshConfig.conflictSave')}
             cancelLabel={t('sshConfig.conflictDiscard')}
-            onConfirm={editing.submit}
-            onCancel={reload}
+            onConfirm={() => form.submit()}
+            onCancel={editing.reload}
           />
         </>
       )}
@@ -109,7 +97,7 @@ export function HostEditor(props: HostEditorProps) {
   )
 }
 
-function Notices({ editing, onReload, onClose }: { editing: HostEditing; onReload: () => void; onClose: () => void }) {
+function Notices({ editing, onClose }: { editing: HostEditing; onClose: () => void }) {
   const { t } = useTranslation('hosts')
   const { staleness, link, entry } = editing
   const file = link && entry && shortPath(link, entry.file)
@@ -130,7 +118,7 @@ function Notices({ editing, onReload, onClose }: { editing: HostEditing; onReloa
           tone="warning"
           action={
             <div className="flex gap-2">
-              {button(t('editor.staleReload'), onReload)}
+              {button(t('editor.staleReload'), editing.reload)}
               {button(t('editor.staleKeep'), editing.keepMine)}
             </div>
           }
@@ -155,7 +143,8 @@ interface HostWizardProps extends Pick<WizardProps, 'reviewExtra' | 'onSkipToFor
 
 function HostWizard({ editing, ...wizard }: HostWizardProps) {
   const { t } = useTranslation('hosts')
-  const { draft, effective, records } = editing
+  const { form, effective, records } = editing
+  const draft = form.values
   const { data: tags = [] } = useTags(records.vaultId)
 
   const step = (
@@ -167,7 +156,7 @@ function HostWizard({ editing, ...wizard }: HostWizardProps) {
     title: t(`wizard.${id}Title`),
     hint: t(`wizard.${id}Hint`),
     fields,
-    render: (form) => <ConfigEditProvider value={{ ...editing, form }}>{content}</ConfigEditProvider>,
+    render: () => <ConfigEditProvider value={editing}>{content}</ConfigEditProvider>,
   })
 
   const identity = records.identities.get(draft.config.identityId ?? '')
@@ -197,11 +186,8 @@ function HostWizard({ editing, ...wizard }: HostWizardProps) {
         step('advanced', ADVANCED_FIELDS, <AdvancedFields />),
       ]}
       review={review.map(([label, value]) => ({ key: label, label, value }))}
-      errors={editing.errors}
       finishLabel={t('editor.save')}
-      onFinish={editing.submit}
-      error={editing.error}
-      busy={editing.isBusy}
+      {...form.wizard}
     />
   )
 }

@@ -12,24 +12,20 @@ import { Field } from '../../../kit/forms/Field.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { useTags } from '../../../state/entities.ts'
 import { linkedGroupId } from '../../../state/ssh-config-link.ts'
-import { useConfigEdit } from './config/context.ts'
 import { PortField } from './config/SignInFields.tsx'
 import { GroupPicker } from './GroupPicker.tsx'
 import { type HostEditing, changeTags, shownTagNames } from './host-editing.ts'
 
 const AUTO = '__auto__'
 
-export function AddressFields({ editing: { draft, change, entry } }: { editing: HostEditing }) {
+export function AddressFields({ editing: { form, entry } }: { editing: HostEditing }) {
   const { t } = useTranslation('hosts')
-  const { form, errors } = useConfigEdit()
   const bound = (name: 'label' | 'address') => ({
     label: t(`editor.${name}`),
     help: `host.${name}` as const,
     required: true,
     readOnly: entry?.readOnly,
-    value: draft[name],
-    onValueChange: (text: string) => change({ [name]: text }),
-    ...form.field(name, errors[name]),
+    ...form.field(name),
   })
   return (
     <>
@@ -42,7 +38,8 @@ export function AddressFields({ editing: { draft, change, entry } }: { editing: 
 
 export function OrganiseFields({ editing }: { editing: HostEditing }) {
   const { t } = useTranslation('hosts')
-  const { draft, change, records, stored, link, entry } = editing
+  const { records, stored, link, entry } = editing
+  const { values: draft, change, bind } = editing.form
   const { data: tags = [] } = useTags(records.vaultId)
   const detected = resolveOs({ ...stored, osOverride: undefined })
   const shown = resolveOs({ ...stored, osOverride: draft.osOverride ?? undefined })
@@ -53,8 +50,7 @@ export function OrganiseFields({ editing }: { editing: HostEditing }) {
         <GroupPicker
           id="host-group"
           records={records}
-          value={draft.parentGroupId}
-          onValueChange={(parentGroupId) => change({ parentGroupId })}
+          {...bind('parentGroupId')}
           // A new host can be created in the linked ssh_config group, but existing ones cannot be moved in or out here.
           hiddenIds={stored ? [linkedGroupId(link)] : []}
           disabled={entry !== undefined}

@@ -9,27 +9,36 @@ import { newId } from '#core-model/ids'
 import { tagKey } from '#core-model/records/tags'
 import { invoke } from '../../../bridge.ts'
 import { i18n } from '../../../i18n/i18n.ts'
-import { useSubmit } from '../../../kit/forms/submit.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { announceFailure } from '../../../kit/layers/toast.ts'
 import { useViewOnly } from '../../../state/entities.ts'
 import { linkedGroupId, linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateHostAddress, validateName } from '../../../validation/fields.ts'
-import type { HostPrefill, HostsDialogProps } from '../screen/dialog-props.ts'
-import { type ConfigDraft, type Errors, chainError, configErrors, joinConfig, splitConfig } from './config/draft.ts'
+import type { HostsDialogProps } from '../screen/dialog-props.ts'
+import {
+  type ConfigDraft,
+  type Errors,
+  advancedHasContent,
+  chainError,
+  configErrors,
+  joinConfig,
+  splitConfig,
+} from './config/draft.ts'
+import { ADVANCED_FIELDS } from './config/fields.ts'
 import { resolveDraft, useEditorRecords } from './config/records.ts'
 
 export type HostEditorProps = Omit<HostsDialogProps<'hostEditor'>, 'library'>
 export type HostEditing = ReturnType<typeof useHostEditing>
 
-/** The draft of an open host editor, its conflicts with the stored host and the ssh_config file, and saving. */
+/** The form of an open host editor, its conflicts with the stored host and the ssh_config file, and saving. */
 export function useHostEditing({ host, place, prefill, onClose }: HostEditorProps) {
   const vaultId = host?.vaultId ?? place.vaultId
   const records = useEditorRecords(vaultId)
   const viewOnly = useViewOnly(vaultId)
   const [id] = useState(() => host?.id ?? newId())
-  const [pristine, setPristine] = useState(() => (host ? draftFrom(host) : newDraft(place.parentGroupId, prefill)))
-  const [draft, setDraft] = useState(pristine)
+  const [opened, setOpened] = useState(() => draftFrom(host ?? { ...prefill, parentGroupId: place.parentGroupId }))
+  const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(opened))
 
   const live = records.hosts.get(id)
   /** The stored version that the draft replaces. */
@@ -40,18 +49,22 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
   if (entry && linkVersion === undefined) setLinkVersion(entry.version)
   const [hasLinkConflict, setLinkConflict] = useState(false)
 
-  const { inherited, effective } = resolveDraft(records, { ...draft, id, vaultId })
-  const errors = {
-    ...hostDraftErrors(draft),
-    hostChain: chainError(id, effective.hostChain.value ?? [], records.hosts),
-    ...linkErrors(draft, { id, config: pristine.config }, link),
-  }
+  const resolve = (draft: HostDraft) => resolveDraft(records, { ...draft, id, vaultId })
+  const form = useForm({
+    values: opened,
+    validate: (draft): Errors => ({
+      label: errorText(validateName(draft.label)),
+      address: errorText(validateHostAddress(draft.address.trim())),
+      ...configErrors(draft),
+      hostChain: chainError(id, resolve(draft).effective.hostChain.value ?? [], records.hosts),
+      ...linkErrors(draft, { id, config: opened.config }, link),
+    }),
+    submit: (draft) => save(draft).catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
+    reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
+    viewOnly,
+  })
 
-  const { submit, isBusy, error } = useSubmit(!viewOnly, () =>
-    save().catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
-  )
-
-  async function save(): Promise<void> {
+  async function save(draft: HostDraft): Promise<void> {
     // Saving again after the question was shown is the person's answer.
     if (entry && !hasLinkConflict) {
       const now = linkedHost(await invoke('sshConfig.state'), id)
@@ -74,30 +87,27 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
   function reload(): void {
     keepMine()
     if (!live) return
-    setPristine(draftFrom(live))
-    setDraft(draftFrom(live))
+    const draft = draftFrom(live)
+    setOpened(draft)
+    form.reset(draft)
+    setAdvancedOpen(advancedHasContent(draft))
   }
 
   return {
     id,
     records,
     viewOnly,
-    draft,
-    change: (patch: Partial<HostDraft>) => setDraft((before) => ({ ...before, ...patch })),
-    isDirty: !viewOnly && JSON.stringify(draft) !== JSON.stringify(pristine),
-    inherited,
-    effective,
-    errors,
+    form,
+    ...resolve(form.values),
+    isAdvancedOpen,
+    setAdvancedOpen,
     stored: live ?? base,
-    staleness: base && !viewOnly && !isBusy ? stalenessOf(base, live) : undefined,
+    staleness: base && !viewOnly && !form.isBusy ? stalenessOf(base, live) : undefined,
     link,
     entry,
     hasLinkConflict,
     keepMine,
     reload,
-    submit,
-    isBusy,
-    error,
   }
 }
 
@@ -129,16 +139,6 @@ function draftFrom(host: Partial<Host> & Pick<Host, 'parentGroupId'>): HostDraft
   const osOverride = canonicalOsId(host.osOverride)
   return { label, address, parentGroupId, tagIds, notes, newTagNames: [], osOverride, ...splitConfig(host.config) }
 }
-
-const newDraft = (parentGroupId: string | null, prefill?: HostPrefill): HostDraft =>
-  draftFrom({ ...prefill, parentGroupId })
-
-/** All errors except those of the jump chain, which depends on inherited settings. */
-const hostDraftErrors = (draft: HostDraft): Errors => ({
-  label: errorText(validateName(draft.label)),
-  address: errorText(validateHostAddress(draft.address.trim())),
-  ...configErrors(draft),
-})
 
 function hostFromDraft(base: Omit<Host, keyof HostDraft>, draft: HostDraft, tagIds: string[]): Host {
   const { parentGroupId, notes, osOverride } = draft

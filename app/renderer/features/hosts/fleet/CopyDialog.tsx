@@ -8,6 +8,7 @@ import { fleetHostIds, fleetRequest, hasTooMany, tickedTargets } from '../../../
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ProgressBar } from '../../../kit/display/ProgressBar.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
@@ -16,23 +17,28 @@ import { useCoveredJob } from '../../../state/prompts.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { DialogFailure } from '../screen/DialogFailure.tsx'
 
-interface CopySetupProps extends HostsDialogProps<'push'> {
-  kind: 'push' | 'pull'
+type Kind = 'push' | 'pull'
+
+interface CopySetupProps<Values extends object> extends HostsDialogProps<'push'> {
+  kind: Kind
+  /** What is asked about the file. */
+  values: Values
+  hasFile: (values: Values) => boolean
+  start: (values: Values, targets: ReturnType<typeof fleetRequest>) => Promise<unknown>
   /** The fields for the file. */
-  children: ReactNode
-  hasFile: boolean
-  start: (targets: ReturnType<typeof fleetRequest>) => Promise<unknown>
+  children: (form: Pick<ReturnType<typeof useForm<Values, object>>, 'values' | 'change' | 'bind'>) => ReactNode
 }
 
 /** The form that starts a push or pull. */
-export function CopySetup({ kind, children, hasFile, start, hostIds, library, onClose }: CopySetupProps) {
+export function CopySetup<Values extends object>(props: CopySetupProps<Values>) {
+  const { kind, hasFile, start, children, hostIds, library, onClose } = props
   const { t } = useTranslation('hosts')
   const { hosts, tags } = library
   // Sorted by label, which is then the order of the progress, too.
   const [targets, setTargets] = useState(() => tickedTargets(fleetHostIds(tickedTargets(hostIds), hosts)))
   const count = useMemo(() => fleetHostIds(targets, hosts).length, [targets, hosts])
-  const isComplete = hasFile && count > 0 && !hasTooMany(targets)
-  const { submit, canSubmit, isBusy, error } = useSubmit(isComplete, () => start(fleetRequest(targets)))
+  const form = useForm({ values: props.values, submit: (values) => start(values, fleetRequest(targets)) })
+  const isComplete = hasFile(form.values) && count > 0 && !hasTooMany(targets)
   return (
     <FormDialog
       open
@@ -41,18 +47,15 @@ export function CopySetup({ kind, children, hasFile, start, hostIds, library, on
       title={t(`${kind}.title`)}
       description={t(`${kind}.body`)}
       submitLabel={t(`${kind}.start`, { count })}
-      submitDisabled={!canSubmit}
-      busy={isBusy}
-      onSubmit={submit}
+      submitDisabled={!isComplete}
+      {...form.dialog}
     >
-      {children}
+      {children(form)}
       <FleetTargetPicker value={targets} onChange={setTargets} hosts={hosts} tags={tags} help={`${kind}.hosts`} />
-      <DialogFailure message={error} />
     </FormDialog>
   )
 }
 
-type Kind = 'push' | 'pull'
 type Line = (PushView | PullView)['hosts'][number]
 
 interface CopyProgressProps {

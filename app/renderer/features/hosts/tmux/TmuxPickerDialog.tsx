@@ -11,13 +11,17 @@ import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { Form } from '../../../kit/forms/Form.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
+import { TextField } from '../../../kit/forms/TextField.tsx'
 import { Spinner } from '../../../kit/icons.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { codeClass } from '../../../kit/styles.ts'
+import { errorText } from '../../../validation/error-text.ts'
+import { validateName } from '../../../validation/fields.ts'
 import { hostTerminalTitle } from '../../../workspace/panes.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { agoText } from '../browser/usage.ts'
@@ -319,22 +323,28 @@ function NameDialog({ naming, sessionNames, onName, onAttach, onCancel }: NameDi
   const { t } = useTranslation('hosts')
   const isNew = naming.op === 'new-session'
   const current = isNew ? '' : naming.current
-  const [text, setText] = useState(current)
-  const name = text.trim()
-  const kind = NAME_KIND[naming.op]
-  const problem = name === '' ? null : tmuxNameProblem(name, kind)
-  const isTaken = kind === 'session' && name !== current && sessionNames.includes(name)
-  const isValid = name !== '' && !problem && !isTaken
-  const isAttachable = isValid && isTmuxSessionName(name)
+  const form = useForm({
+    values: { name: current },
+    validate: ({ name }) => ({ name: problemOf(name.trim()) }),
+    submit: ({ name }) => onName(name.trim()),
+  })
+  const name = form.values.name.trim()
+  const isAttachable = !form.errors.name && isTmuxSessionName(name)
+
+  function problemOf(typed: string): string | undefined {
+    if (typed === '') return errorText(validateName(typed))
+    const kind = NAME_KIND[naming.op]
+    const problem = tmuxNameProblem(typed, kind)
+    if (problem) return t(`tmux.nameProblem_${problem}`)
+    return kind === 'session' && typed !== current && sessionNames.includes(typed) ? t('tmux.nameExists') : undefined
+  }
+
   return (
     <FormDialog
       open
       onOpenChange={onCancel}
-      dirty={name !== '' && name !== current}
       title={t(isNew ? 'tmux.newTitle' : 'tmux.renameTitle')}
       submitLabel={t(isNew ? 'tmux.create' : 'tmux.rename')}
-      submitDisabled={!isValid}
-      onSubmit={() => onName(name)}
       footerStart={
         isNew && (
           <Button disabled={!isAttachable} onClick={() => onAttach(name)}>
@@ -342,22 +352,18 @@ function NameDialog({ naming, sessionNames, onName, onAttach, onCancel }: NameDi
           </Button>
         )
       }
+      {...form.dialog}
     >
-      <Field
+      <TextField
         label={t('tmux.nameLabel')}
-        htmlFor="tmux-name"
         help="tmux.name"
-        error={problem ? t(`tmux.nameProblem_${problem}`) : isTaken && t('tmux.nameExists')}
-        hint={isNew && isValid && !isAttachable && t('tmux.attachNeedsSafeName')}
-      >
-        <Input
-          id="tmux-name"
-          autoFocus
-          spellCheck={false}
-          value={text}
-          onChange={({ target }) => setText(target.value)}
-        />
-      </Field>
+        autoFocus
+        spellCheck={false}
+        hint={isNew && !form.errors.name && !isAttachable && t('tmux.attachNeedsSafeName')}
+        {...form.field('name')}
+        // Shown while typing, because it also tells why the name cannot be attached to.
+        error={name === '' ? form.check('name').error : form.errors.name}
+      />
     </FormDialog>
   )
 }

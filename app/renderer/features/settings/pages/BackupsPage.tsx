@@ -12,6 +12,7 @@ import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { pickSavePath } from '../../../kit/file-dialogs.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { RowText } from '../../../kit/forms/RowText.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
@@ -83,7 +84,7 @@ export function BackupsPage() {
       )}
       <p className="text-sm text-muted">{t('backups.retention')}</p>
       {dialog?.kind === 'restore' && <RestoreDialog {...dialogProps} plan={dialog.plan} onWarnings={setWarnings} />}
-      {dialog?.kind === 'export' && <ExportDialog {...dialogProps} snapshot={dialog.snapshot} />}
+      {dialog?.kind === 'export' && <ExportDialog snapshot={dialog.snapshot} onClose={dialogProps.onClose} />}
       {dialog?.kind === 'delete' && <DeleteDialog {...dialogProps} snapshot={dialog.snapshot} />}
     </PageFrame>
   )
@@ -209,19 +210,21 @@ function RestoreDialog(
   )
 }
 
-function ExportDialog({ snapshot, busy, run, onClose }: SnapshotDialogProps & { snapshot: SnapshotView }) {
+function ExportDialog({ snapshot, onClose }: { snapshot: SnapshotView; onClose: () => void }) {
   const { t } = useTranslation('settings')
-  const [password, setPassword] = useState('')
-
-  async function exportSnapshot() {
-    const defaultPath = exportFileStem('velmarch-backup', snapshot.createdAt) + BACKUP_EXTENSION
-    const path = await pickSavePath({ title: t('backups.exportTitle'), defaultPath })
-    if (!path) return
-    await invoke('snapshots.export', { id: snapshot.id, path, password })
-    onClose()
-    toast({ title: t('backups.exported'), variant: 'success' })
-  }
-
+  const hint = t('backups.passwordHint', { count: MIN_BACKUP_PASSWORD })
+  const form = useForm({
+    values: { password: '' },
+    validate: ({ password }) => ({ password: password.length < MIN_BACKUP_PASSWORD && hint }),
+    async submit({ password }) {
+      const defaultPath = exportFileStem('velmarch-backup', snapshot.createdAt) + BACKUP_EXTENSION
+      const path = await pickSavePath({ title: t('backups.exportTitle'), defaultPath })
+      if (!path) return
+      await invoke('snapshots.export', { id: snapshot.id, path, password })
+      onClose()
+      toast({ title: t('backups.exported'), variant: 'success' })
+    },
+  })
   return (
     <FormDialog
       open
@@ -229,18 +232,15 @@ function ExportDialog({ snapshot, busy, run, onClose }: SnapshotDialogProps & { 
       title={t('backups.exportTitle')}
       description={t('backups.exportBody')}
       submitLabel={t('backups.exportGo')}
-      submitDisabled={password.length < MIN_BACKUP_PASSWORD}
-      busy={busy}
-      onSubmit={() => run(exportSnapshot)}
+      {...form.dialog}
     >
       <TextField
         type="password"
         autoFocus
         label={t('backups.exportPassword')}
         help="backups.exportPassword"
-        hint={t('backups.passwordHint', { count: MIN_BACKUP_PASSWORD })}
-        value={password}
-        onValueChange={setPassword}
+        hint={hint}
+        {...form.field('password')}
       />
     </FormDialog>
   )

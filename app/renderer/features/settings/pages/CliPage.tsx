@@ -12,14 +12,15 @@ import { Input } from '../../../kit/controls/Input.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { CodeBlock } from '../../../kit/display/CodeBlock.tsx'
+import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { SectionHeader } from '../../../kit/display/SectionHeader.tsx'
 import { pickPath } from '../../../kit/file-dialogs.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
@@ -50,6 +51,15 @@ const LIFETIMES = [
   { value: '90d', ms: 90 * DAY },
   { value: '365d', ms: 365 * DAY },
 ] as const
+
+interface TokenChoices {
+  name: string
+  scopes: CliScope[]
+  lifetime: (typeof LIFETIMES)[number]['value']
+  /** Undefined for the default. */
+  folder: string | undefined
+}
+const NEW_TOKEN: TokenChoices = { name: '', scopes: ['hosts'], lifetime: '30d', folder: undefined }
 
 /** The only place that holds the token itself, from its creation until "Done". */
 type OpenDialog =
@@ -178,53 +188,43 @@ interface NewTokenDialogProps {
 
 function NewTokenDialog({ defaultFolder, onClose, onMade }: NewTokenDialogProps) {
   const { t } = useTranslation('settings')
-  const [name, setName] = useState('')
-  const [scopes, setScopes] = useState<readonly CliScope[]>(['hosts'])
-  const [lifetime, setLifetime] = useState<(typeof LIFETIMES)[number]['value']>('30d')
-  const [typedFolder, setFolder] = useState<string>()
-  const [isTried, setTried] = useState(false)
-  const [folderId, expiryId] = [useId(), useId()]
-  const copiesFiles = scopes.includes('sftp')
+  const [scopesErrorId, folderId, expiryId] = [useId(), useId(), useId()]
+  const form = useForm({
+    values: NEW_TOKEN,
+    validate: ({ name, scopes }) => ({
+      name: name.trim() === '' && t('cli.nameNeeded'),
+      scopes: scopes.every((scope) => scope === 'read-only') && t('cli.scopeNeeded'),
+    }),
+    async submit({ name, scopes, lifetime }) {
+      const { token, view } = await invoke('cli.tokens.create', {
+        name: name.trim(),
+        scopes,
+        ttlMs: LIFETIMES.find(({ value }) => value === lifetime)!.ms,
+        ...(copiesFiles && folder && { folder }),
+      })
+      onMade(token, view.name)
+    },
+  })
+  const { values, change } = form
+  const scopesField = form.check('scopes')
+  const copiesFiles = values.scopes.includes('sftp')
   // The default may arrive only after the dialog has opened.
-  const folder = (typedFolder ?? defaultFolder).trim()
-  const needed = missing()
-  const { submit, isBusy, error } = useSubmit(!needed, create)
-
-  function missing() {
-    if (name.trim() === '') return t('cli.nameNeeded')
-    return scopes.every((scope) => scope === 'read-only') ? t('cli.scopeNeeded') : undefined
-  }
-
-  async function create() {
-    const { token, view } = await invoke('cli.tokens.create', {
-      name: name.trim(),
-      scopes: [...scopes],
-      ttlMs: LIFETIMES.find(({ value }) => value === lifetime)!.ms,
-      ...(copiesFiles && folder && { folder }),
-    })
-    onMade(token, view.name)
-  }
+  const folder = (values.folder ?? defaultFolder).trim()
 
   async function chooseFolder() {
     const start = folder ? { defaultPath: folder } : { startIn: 'downloads' as const }
     const path = await pickPath({ title: t('cli.folder'), directory: true, ...start })
-    if (path) setFolder(path)
+    if (path) change({ folder: path })
   }
 
   return (
     <FormDialog
       open
+      onOpenChange={onClose}
       title={t('cli.newTitle')}
       description={t('cli.newBody')}
       submitLabel={t('cli.create')}
-      busy={isBusy}
-      error={(isTried && needed) || error || null}
-      dirty={name.trim() !== ''}
-      onSubmit={() => {
-        setTried(true)
-        submit()
-      }}
-      onOpenChange={onClose}
+      {...form.dialog}
     >
       <TextField
         label={t('cli.name')}
@@ -232,31 +232,40 @@ function NewTokenDialog({ defaultFolder, onClose, onMade }: NewTokenDialogProps)
         required
         autoFocus
         maxLength={MAX_TOKEN_NAME}
-        value={name}
-        onValueChange={setName}
+        {...form.field('name')}
       />
-      <fieldset className="flex flex-col gap-2">
+      <fieldset
+        ref={scopesField.registerField}
+        onBlur={scopesField.onBlur}
+        aria-describedby={scopesField.error ? scopesErrorId : undefined}
+        className="flex flex-col gap-2"
+      >
         <legend className="mb-2 text-sm font-medium">{t('cli.scopesLegend')}</legend>
         {CLI_SCOPES.map((scope) => (
           <Checkbox
             key={scope}
             label={t(SCOPE_KEYS[scope])}
             help={`settings.${SCOPE_KEYS[scope]}`}
-            checked={scopes.includes(scope)}
+            checked={values.scopes.includes(scope)}
             onCheckedChange={(isTicked) =>
-              setScopes(isTicked ? [...scopes, scope] : scopes.filter((one) => one !== scope))
+              change({ scopes: isTicked ? [...values.scopes, scope] : values.scopes.filter((one) => one !== scope) })
             }
           />
         ))}
+        {scopesField.error && (
+          <ErrorText small id={scopesErrorId}>
+            {scopesField.error}
+          </ErrorText>
+        )}
       </fieldset>
       {copiesFiles && (
         <Field htmlFor={folderId} label={t('cli.folder')} help="settings.cli.folder" hint={t('cli.folderHint')}>
           <div className="flex gap-2">
             <Input
               id={folderId}
-              value={typedFolder ?? defaultFolder}
+              value={values.folder ?? defaultFolder}
               spellCheck={false}
-              onChange={({ target }) => setFolder(target.value)}
+              onChange={({ target }) => change({ folder: target.value })}
             />
             <Button onClick={() => void chooseFolder()}>{t('cli.folderChoose')}</Button>
           </div>
@@ -265,9 +274,8 @@ function NewTokenDialog({ defaultFolder, onClose, onMade }: NewTokenDialogProps)
       <Field htmlFor={expiryId} label={t('cli.expiry')} help="settings.cli.expiry">
         <Select
           id={expiryId}
-          value={lifetime}
-          onValueChange={setLifetime}
           options={LIFETIMES.map(({ value }) => ({ value, label: t(`cli.lifetime.${value}`) }))}
+          {...form.bind('lifetime')}
         />
       </Field>
     </FormDialog>

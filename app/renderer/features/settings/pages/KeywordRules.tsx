@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next'
-import { type SyntheticEvent, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import type { KeywordHighlightRule } from '#core-model/settings/settings-records'
@@ -7,6 +7,8 @@ import { unsafeRegexShape } from '#core-model/text/safe-regex'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { Form } from '../../../kit/forms/Form.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
@@ -88,6 +90,8 @@ const KEYWORD_SWATCHES = [
   ['magenta', '#d077e8'],
 ] as const
 
+const NEW_RULE: KeywordHighlightRule = { regex: '', color: KEYWORD_SWATCHES[0][1] }
+
 interface NewKeywordRuleProps {
   rules: KeywordHighlightRule[]
   /** Resolves to whether it was saved. */
@@ -96,22 +100,19 @@ interface NewKeywordRuleProps {
 
 function NewKeywordRule({ rules, onAdd }: NewKeywordRuleProps) {
   const { t } = useTranslation('settings')
-  const [regex, setRegex] = useState('')
-  const [color, setColor] = useState<string>(KEYWORD_SWATCHES[0][1])
-  const [error, setError] = useState<string>()
-
-  async function submit(event: SyntheticEvent) {
-    event.preventDefault()
-    const problem = patternProblem(t, regex, rules)
-    setError(problem)
-    if (problem) return
-    setRegex('')
-    if (!(await onAdd({ regex, color }))) setRegex((typedSince) => typedSince || regex)
-  }
+  const form = useForm({
+    values: NEW_RULE,
+    validate: ({ regex }) => ({ regex: patternProblem(t, regex, rules) }),
+    async submit(rule) {
+      // The colour stays for the next rule.
+      if (await onAdd(rule)) form.reset({ ...rule, regex: '' })
+    },
+  })
+  const { value: regex, onValueChange: setRegex, error, registerField, onBlur } = form.field('regex')
 
   return (
-    <form {...helpScope} onSubmit={(event) => void submit(event)} className="flex flex-wrap items-center gap-2">
-      <div className="flex min-w-48 flex-1 items-center gap-2">
+    <Form {...helpScope} onSubmit={() => form.submit()} className="flex flex-wrap items-center gap-2">
+      <div ref={registerField} onBlur={onBlur} className="flex min-w-48 flex-1 items-center gap-2">
         <InfoTip help="settings.keywordPattern" label={t('keywords.pattern')} />
         <Input
           aria-label={t('keywords.pattern')}
@@ -119,20 +120,17 @@ function NewKeywordRule({ rules, onAdd }: NewKeywordRuleProps) {
           autoComplete="off"
           invalid={Boolean(error)}
           value={regex}
-          onChange={({ target }) => {
-            setRegex(target.value)
-            setError(undefined)
-          }}
+          onChange={({ target }) => setRegex(target.value)}
           className="font-mono"
         />
       </div>
       <ColorSwatches
         label={t('keywords.color')}
         options={KEYWORD_SWATCHES.map(([name, hex]) => ({ id: hex, color: hex, label: t(`keywords.swatch.${name}`) }))}
-        selectedId={color}
-        onChange={(swatch) => setColor(swatch.color)}
+        selectedId={form.values.color}
+        onChange={({ color }) => form.change({ color })}
       />
-      <Button type="submit" disabled={rules.length >= MAX_USER_RULES}>
+      <Button type="submit" busy={form.isBusy} disabled={rules.length >= MAX_USER_RULES}>
         {t('actions.add', { ns: 'common' })}
       </Button>
       {error && (
@@ -140,7 +138,7 @@ function NewKeywordRule({ rules, onAdd }: NewKeywordRuleProps) {
           {error}
         </ErrorText>
       )}
-    </form>
+    </Form>
   )
 }
 

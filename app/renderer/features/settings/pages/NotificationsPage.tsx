@@ -1,4 +1,4 @@
-import { type SyntheticEvent, useId, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { messageOf } from '#core-model/errors'
@@ -14,14 +14,14 @@ import { type SafeRegexProblem, compileSafeRegex } from '#core-model/text/safe-r
 import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
-import { Input } from '../../../kit/controls/Input.tsx'
-import { ErrorText } from '../../../kit/display/ErrorText.tsx'
-import { Field } from '../../../kit/forms/Field.tsx'
+import { Form } from '../../../kit/forms/Form.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { InfoRow } from '../../../kit/forms/InfoRow.tsx'
 import { RowError } from '../../../kit/forms/RowError.tsx'
 import { RowText } from '../../../kit/forms/RowText.tsx'
 import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
+import { TextField } from '../../../kit/forms/TextField.tsx'
 import { PageFrame } from '../../../kit/screens/PageFrame.tsx'
 import { useSetting } from '../../../state/settings.ts'
 import { isBlank } from '../../../validation/fields.ts'
@@ -228,10 +228,6 @@ function NotificationRules() {
   )
 }
 
-type Problem = SafeRegexProblem | 'name' | 'duplicate' | 'full'
-
-const EMPTY = { name: '', regex: '', caseSensitive: false }
-
 interface NewNotificationRuleProps {
   rules: readonly NotificationRule[]
   /** Resolves to whether it was saved. */
@@ -240,79 +236,61 @@ interface NewNotificationRuleProps {
 
 function NewNotificationRule({ rules, onAdd }: NewNotificationRuleProps) {
   const { t } = useTranslation(['settings', 'common'])
-  const id = useId()
-  const [draft, setDraft] = useState(EMPTY)
-  const [problem, setProblem] = useState<Problem>()
-
-  function edit(change: Partial<typeof EMPTY>) {
-    setDraft((before) => ({ ...before, ...change }))
-    setProblem(undefined)
-  }
-
-  async function submit(event: SyntheticEvent) {
-    event.preventDefault()
-    const found = problemOf(draft, rules)
-    setProblem(found)
-    if (found) return
-    setDraft(EMPTY)
-    const { name, regex, caseSensitive } = draft
-    const rule = { id: newId(), name: name.trim(), regex, ...(caseSensitive && { caseSensitive }) }
-    // Restores the text after an error, unless something else was typed meanwhile.
-    if (!(await onAdd(rule))) setDraft((since) => (since === EMPTY ? draft : since))
-  }
-
+  const form = useForm({
+    values: { name: '', regex: '', caseSensitive: false },
+    validate(draft) {
+      const problem = patternProblem(draft, rules)
+      return {
+        name: isBlank(draft.name) && t('notifications.ruleError.name'),
+        regex: problem && t(`notifications.ruleError.${problem}`),
+      }
+    },
+    async submit({ name, regex, caseSensitive }) {
+      const rule = { id: newId(), name: name.trim(), regex, ...(caseSensitive && { caseSensitive }) }
+      if (await onAdd(rule)) form.reset()
+    },
+  })
+  const { value: caseSensitive, onValueChange: setCaseSensitive } = form.bind('caseSensitive')
   return (
-    <form onSubmit={(event) => void submit(event)} className="flex flex-col gap-2.5 pt-1">
+    <Form onSubmit={() => form.submit()} className="flex flex-col gap-2.5 pt-1">
       <div className="grid grid-cols-2 gap-3 @max-lg/settings:grid-cols-1">
-        <Field label={t('notifications.ruleName')} htmlFor={`${id}-name`} help="settings.notifications.ruleName">
-          <Input
-            id={`${id}-name`}
-            autoComplete="off"
-            placeholder={t('notifications.ruleNamePlaceholder')}
-            maxLength={NOTIFICATION_RULE_NAME_MAX}
-            invalid={problem === 'name'}
-            value={draft.name}
-            onChange={({ target }) => edit({ name: target.value })}
-          />
-        </Field>
-        <Field
+        <TextField
+          label={t('notifications.ruleName')}
+          help="settings.notifications.ruleName"
+          placeholder={t('notifications.ruleNamePlaceholder')}
+          maxLength={NOTIFICATION_RULE_NAME_MAX}
+          {...form.field('name')}
+        />
+        <TextField
           label={t('notifications.rulePattern')}
-          htmlFor={`${id}-pattern`}
           help="settings.notifications.rulePattern"
-        >
-          <Input
-            id={`${id}-pattern`}
-            autoComplete="off"
-            spellCheck={false}
-            placeholder={t('notifications.rulePatternPlaceholder')}
-            invalid={problem !== undefined && problem !== 'name'}
-            value={draft.regex}
-            onChange={({ target }) => edit({ regex: target.value })}
-            className="font-mono"
-          />
-        </Field>
+          placeholder={t('notifications.rulePatternPlaceholder')}
+          spellCheck={false}
+          className="font-mono"
+          {...form.field('regex')}
+        />
       </div>
       <div className="flex items-center justify-between gap-3">
         <Checkbox
           label={t('notifications.ruleCase')}
           help="settings.notifications.ruleCase"
-          checked={draft.caseSensitive}
-          onCheckedChange={(caseSensitive) => edit({ caseSensitive })}
+          checked={caseSensitive}
+          onCheckedChange={setCaseSensitive}
         />
-        <Button type="submit">{t('common:actions.add')}</Button>
+        <Button type="submit" busy={form.isBusy}>
+          {t('common:actions.add')}
+        </Button>
       </div>
-      {problem && <ErrorText small>{t(`notifications.ruleError.${problem}`)}</ErrorText>}
-    </form>
+    </Form>
   )
 }
 
-function problemOf(
-  { name, regex, caseSensitive }: typeof EMPTY,
+function patternProblem(
+  { regex, caseSensitive }: { regex: string; caseSensitive: boolean },
   rules: readonly NotificationRule[],
-): Problem | undefined {
+): SafeRegexProblem | 'duplicate' | 'full' | undefined {
   const compiled = compileSafeRegex(regex, { caseSensitive })
   if (!compiled.ok) return compiled.problem
-  if (isBlank(name)) return 'name'
   const isSame = (rule: NotificationRule) => rule.regex === regex && (rule.caseSensitive ?? false) === caseSensitive
   if (rules.some(isSame)) return 'duplicate'
   return rules.length >= NOTIFICATION_RULES_MAX ? 'full' : undefined

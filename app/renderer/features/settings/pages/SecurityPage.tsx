@@ -3,12 +3,11 @@ import { useTranslation } from 'react-i18next'
 import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
 import { Form } from '../../../kit/forms/Form.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
 import { RowError } from '../../../kit/forms/RowError.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { PageFrame } from '../../../kit/screens/PageFrame.tsx'
@@ -51,73 +50,55 @@ const CODE_FIELD = { type: 'password', required: true } as const
 
 function AppLockSetup({ hasLock, onDone }: { hasLock: boolean; onDone: () => void }) {
   const { t } = useTranslation(['settings', 'common'])
-  const { values, bind } = useDraft({ current: '', code: '', repeated: '' })
-  const [attempted, setAttempted] = useState<'save' | 'turnOff'>()
   useCloseOnLock(onDone)
-  const problems = {
-    current: hasLock && values.current === '' && t('appLock.currentRequired'),
-    code: values.code.length < MIN_CODE && t('appLock.tooShort'),
-    repeated: values.repeated !== values.code && t('appLock.mismatch'),
-  }
+  const form = useForm({
+    values: { current: '', code: '', repeated: '' },
+    validate: ({ current, code, repeated }) => ({
+      current: hasLock && current === '' && t('appLock.currentRequired'),
+      code: code.length < MIN_CODE && t('appLock.tooShort'),
+      repeated: repeated !== code && t('appLock.mismatch'),
+    }),
+    submit: ({ current, code }) => setPin(code, current),
+  })
 
-  async function setPin(pin: string | null) {
-    applyLockState(await invoke('lock.setPin', { pin, ...(hasLock && { currentPin: values.current }) }))
+  async function setPin(pin: string | null, currentPin: string) {
+    applyLockState(await invoke('lock.setPin', { pin, ...(hasLock && { currentPin }) }))
     toast({ title: t(pin === null ? 'appLock.removed' : 'appLock.saved'), variant: 'success' })
     onDone()
-  }
-  const requests = {
-    save: useSubmit(!Object.values(problems).some(Boolean), () => setPin(values.code)),
-    turnOff: useSubmit(!problems.current, () => setPin(null)),
-  }
-  const error = attempted && requests[attempted].error
-
-  function send(request: keyof typeof requests) {
-    if (requests.save.isBusy || requests.turnOff.isBusy) return
-    setAttempted(request)
-    requests[request].submit()
   }
 
   return (
     <PageFrame title={t('appLock.title')} onBack={onDone} backLabel={t('appLock.back')}>
       <p className="text-muted">{t(hasLock ? 'appLock.statusOn' : 'appLock.statusOff')}</p>
       <RowError settingKey="security.appLock" />
-      <Form className="flex max-w-md flex-col gap-4" onSubmit={() => send('save')}>
+      <Form className="flex max-w-md flex-col gap-4" onSubmit={() => form.submit()}>
         {hasLock && (
           <TextField
             {...CODE_FIELD}
-            {...bind('current')}
+            {...form.field('current')}
             autoFocus
             label={t('appLock.current')}
             help="appLock.current"
-            error={attempted && problems.current}
           />
         )}
         <TextField
           {...CODE_FIELD}
-          {...bind('code')}
+          {...form.field('code')}
           autoFocus={!hasLock}
           label={t('appLock.new')}
           help="appLock.new"
-          error={attempted && problems.code}
         />
-        <TextField
-          {...CODE_FIELD}
-          {...bind('repeated')}
-          label={t('appLock.confirm')}
-          help="appLock.confirm"
-          error={attempted && problems.repeated}
-        />
-        {error && <ErrorText>{error}</ErrorText>}
+        <TextField {...CODE_FIELD} {...form.field('repeated')} label={t('appLock.confirm')} help="appLock.confirm" />
+        {form.error && <ErrorText>{form.error}</ErrorText>}
         <div className="flex flex-wrap gap-2">
-          <Button type="submit" variant="primary" busy={requests.save.isBusy} disabled={requests.turnOff.isBusy}>
+          <Button type="submit" variant="primary" busy={form.isBusy}>
             {t(hasLock ? 'appLock.change' : 'appLock.set')}
           </Button>
           {hasLock && (
             <Button
               variant="caution"
-              busy={requests.turnOff.isBusy}
-              disabled={requests.save.isBusy}
-              onClick={() => send('turnOff')}
+              disabled={form.isBusy}
+              onClick={() => form.submit(({ current }) => setPin(null, current), ['current'])}
             >
               {t('appLock.turnOff')}
             </Button>

@@ -93,7 +93,7 @@ const USUAL_PORT = 1080
 
 function ProxyField() {
   const { t } = useTranslation('hosts')
-  const { form, errors } = useConfigEdit()
+  const { form } = useConfigEdit()
   const { id, own: proxy, set, frame } = useConfigField('proxy')
 
   function change(patch: Partial<ProxySpec>): void {
@@ -125,13 +125,13 @@ function ProxyField() {
               required
               value={proxy.host}
               onValueChange={(host) => change({ host })}
-              {...form.field('proxyHost', errors['proxyHost'])}
+              {...form.check('proxyHost')}
             />
             <Field
               label={t('editor.fields.proxyPort')}
               htmlFor="proxy-port"
               help="host.proxyPort"
-              {...form.field('proxyPort', errors['proxyPort'])}
+              {...form.check('proxyPort')}
             >
               <NumberField
                 id="proxy-port"
@@ -251,16 +251,16 @@ function Hops({ chain, onChange }: { chain: string[]; onChange: (chain: string[]
 
 function EnvField() {
   const { t } = useTranslation('hosts')
-  const { draft, change } = useConfigEdit()
+  const { values, change } = useConfigEdit().form
   const { frame } = useConfigField('env')
   return (
     <Field
       {...frame}
       hint={t('editor.envAcceptEnvHint')}
-      onClearOverride={draft.envOverride ? () => change({ envOverride: false, envRows: [] }) : undefined}
+      onClearOverride={values.envOverride ? () => change({ envOverride: false, envRows: [] }) : undefined}
     >
-      {draft.envOverride ? (
-        <Variables rows={draft.envRows} onChange={(envRows) => change({ envRows })} />
+      {values.envOverride ? (
+        <Variables rows={values.envRows} onChange={(envRows) => change({ envRows })} />
       ) : (
         <Button size="sm" className="self-start" onClick={() => change({ envOverride: true })}>
           {t('editor.addOverride')}

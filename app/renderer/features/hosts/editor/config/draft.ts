@@ -6,7 +6,7 @@ import { i18n } from '../../../../i18n/i18n.ts'
 import { errorText } from '../../../../validation/error-text.ts'
 import { errorIf, validateHostAddress, validatePortText } from '../../../../validation/fields.ts'
 import { validateKnockFields, validateWakeFields } from '../../../../validation/forms.ts'
-import { ADVANCED_SCALARS, BASIC_CONFIG_KEYS } from './fields.ts'
+import { ADVANCED_FIELDS, ADVANCED_SCALARS, BASIC_CONFIG_KEYS } from './fields.ts'
 
 export interface EnvRow {
   name: string
@@ -40,14 +40,15 @@ const filledRows = (rows: readonly EnvRow[]): EnvRow[] => rows.filter(({ name, v
 export const advancedHasContent = ({ config, envOverride }: ConfigDraft): boolean =>
   envOverride || Object.keys(config).some((key) => !BASIC_CONFIG_KEYS.includes(key))
 
-/** Translated messages by error slot. */
+/** Translated messages by error slot, in the order of the form. */
 export type Errors = Readonly<Partial<Record<string, string>>>
 
+/** All errors except those of the jump hosts, which depend on other records. Their slot is in its place, too. */
 export function configErrors({ config, envOverride, envRows }: ConfigDraft): Errors {
   const { sshPort, username, proxy, moshPortRange } = config
   const wake = validateWakeFields({ wakeMac: config.wakeMac ?? '', wakeAddress: config.wakeAddress ?? '' })
   const isMoshRange = ConfigOverrides.shape.moshPortRange.safeParse(moshPortRange).success
-  return {
+  const errors: Errors = {
     ...rangeErrors(config),
     sshPort: portNumberError(sshPort),
     username: errorText(errorIf(username != null && username !== username.trim(), 'forms:errors.usernameInvalid')),
@@ -60,6 +61,7 @@ export function configErrors({ config, envOverride, envRows }: ConfigDraft): Err
     moshPortRange: isMoshRange ? undefined : i18n.t('hosts:editor.errors.moshPortRange'),
     env: envOverride ? envRowsError(envRows) : undefined,
   }
+  return Object.fromEntries(['sshPort', 'username', ...ADVANCED_FIELDS].map((name) => [name, errors[name]]))
 }
 
 /** The first error in the chain of jump hosts of a host or group with this id. */
