@@ -19,7 +19,7 @@ import { tabs } from '../../workspace/tabs.ts'
 import { useBrowsers } from './browsers.ts'
 import { useFileDialogs } from './dialogs/file-dialog.ts'
 import { DND_MIME } from './pane/pane-drag.ts'
-import { registerSftpFeature } from './register.ts'
+import { registerSftpFeature } from './register.tsx'
 
 const FOLDERS: Record<string, FsEntry[]> = {
   '/here': [fileEntry('/here/notes.txt')],

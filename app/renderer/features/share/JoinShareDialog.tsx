@@ -6,7 +6,6 @@ import { FormDialog } from '../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../kit/forms/submit.ts'
 import { TextField } from '../../kit/forms/TextField.tsx'
 import { joinShare } from '../../workspace/share/shares.ts'
-import { looksLikeInvite } from './invite.ts'
 
 export function JoinShareDialog({ close }: QueuedProps<'joinShare'>) {
   const { t } = useTranslation('terminal')
@@ -41,3 +40,8 @@ export function JoinShareDialog({ close }: QueuedProps<'joinShare'>) {
     </FormDialog>
   )
 }
+
+const INVITE = /^https?:\/\/[^\s#]+\/share\/[^\s#/]+#[\w-]+\.[\da-f-]{36}$/i
+
+/** Whether a text may be an invite link. The main process validates it. */
+const looksLikeInvite = (text: string): boolean => INVITE.test(text.trim())

@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { nameProblem } from './name-problem.ts'
 
 interface NamingProps {
   isTaken: (name: string) => boolean
@@ -99,4 +98,14 @@ function useName(initial: string, isTaken: NamingProps['isTaken']) {
 function focusAndSelect(input: HTMLInputElement | null): void {
   input?.focus()
   input?.select()
+}
+
+type NameProblem = 'empty' | 'dot' | 'slash' | 'exists'
+
+/** Expects a trimmed name. */
+export function nameProblem(name: string, isTaken: (name: string) => boolean): NameProblem | null {
+  if (name === '') return 'empty'
+  if (name === '.' || name === '..') return 'dot'
+  if (name.includes('/') || name.includes('\0')) return 'slash'
+  return isTaken(name) ? 'exists' : null
 }

@@ -10,11 +10,13 @@ import { Field } from '../../../kit/forms/Field.tsx'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
-import { RIGHTS, ROLES, bitOf } from '../mode.ts'
 import { hasFolder } from '../pane/entries.ts'
 import {
   type Bits,
   type PermissionChange,
+  RIGHTS,
+  ROLES,
+  bitOf,
   changedId,
   commonId,
   isIdValid,
@@ -22,7 +24,7 @@ import {
   seedBits,
   setBit,
   typeOctal,
-} from './permissions.ts'
+} from '../permissions.ts'
 
 interface PermissionsDialogProps {
   entries: FsEntry[]
