@@ -15,8 +15,8 @@ import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
-import { useDraft } from '../../kit/forms/draft.ts'
 import { Field } from '../../kit/forms/Field.tsx'
+import { useForm } from '../../kit/forms/form-state.ts'
 import { FormDialog } from '../../kit/forms/FormDialog.tsx'
 import { SettingsGroup } from '../../kit/forms/SettingsGroup.tsx'
 import { useSubmit } from '../../kit/forms/submit.ts'
@@ -226,7 +226,7 @@ export function LogsScreen() {
       {commented && (
         <CommentDialog
           comment={commented.comment}
-          onSave={(comment) => attempt(() => saveComment(commented, comment))}
+          onSave={(comment) => saveComment(commented, comment)}
           onClose={() => setCommented(undefined)}
         />
       )}
@@ -347,17 +347,14 @@ interface CommentDialogProps {
 function CommentDialog({ comment, onSave, onClose }: CommentDialogProps) {
   const { t } = useTranslation(['logs', 'common'])
   const id = useId()
-  const { values, change, isChanged } = useDraft({ comment })
-  const { submit, isBusy } = useSubmit(true, () => onSave(values.comment))
+  const form = useForm({ values: { comment }, submit: (values) => onSave(values.comment) })
   return (
     <FormDialog
       open
       onOpenChange={onClose}
       title={t('comment.title')}
       submitLabel={t('common:actions.save')}
-      dirty={isChanged}
-      busy={isBusy}
-      onSubmit={submit}
+      {...form.dialog}
     >
       <Field label={t('comment.label')} htmlFor={id} help="logs.comment">
         <Textarea
@@ -366,8 +363,8 @@ function CommentDialog({ comment, onSave, onClose }: CommentDialogProps) {
           rows={3}
           spellCheck
           maxLength={LOG_COMMENT_MAX_LENGTH}
-          value={values.comment}
-          onChange={({ target }) => change({ comment: target.value })}
+          value={form.values.comment}
+          onChange={({ target }) => form.change({ comment: target.value })}
         />
       </Field>
     </FormDialog>

@@ -14,11 +14,10 @@ import { Select } from '../../kit/controls/Select.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
-import { useDraft } from '../../kit/forms/draft.ts'
 import { Field } from '../../kit/forms/Field.tsx'
 import { FieldRow } from '../../kit/forms/FieldRow.tsx'
+import { useForm } from '../../kit/forms/form-state.ts'
 import { Group } from '../../kit/forms/Group.tsx'
-import { useSubmit } from '../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
 import { attempt } from '../../kit/layers/toast.ts'
@@ -64,14 +63,15 @@ const POINTS = ['pointEncrypted', 'pointViewOnly', 'pointEnd'] as const
 
 function StartShare({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation('terminal')
-  const { values, bind } = useDraft({ lifetime: SHARE_INVITE_DEFAULT, guests: 'watch' as 'watch' | 'ask' })
-  const { submit, isBusy, error } = useSubmit(true, () =>
-    startShare({
-      sessionId,
-      expiresAt: shareInviteEndAt(values.lifetime, Date.now()),
-      readOnly: values.guests === 'watch',
-    }),
-  )
+  const { bind, submit, isBusy, error } = useForm({
+    values: { lifetime: SHARE_INVITE_DEFAULT, guests: 'watch' as 'watch' | 'ask' },
+    submit: ({ lifetime, guests }) =>
+      startShare({
+        sessionId,
+        expiresAt: shareInviteEndAt(lifetime, Date.now()),
+        readOnly: guests === 'watch',
+      }),
+  })
   const [lifetimeId, guestsId] = [useId(), useId()]
 
   return (

@@ -1,4 +1,4 @@
-import { useEffect, useId, useState } from 'react'
+import { useEffect, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FsEntry } from '#core-model/connect/prompts'
 import { appForExtension, extensionOf } from '#core-model/files/edit-in-place'
@@ -12,6 +12,7 @@ import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { pickPath } from '../../../kit/file-dialogs.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
@@ -134,17 +135,25 @@ function OpenWithDialog({ path, onOpen, onClose }: OpenWithDialogProps) {
   const { t } = useTranslation('sftp')
   const id = useId()
   const ext = extensionOf(path)
-  const [app, setApp] = useState(() => appForExtension(currentSettings()['sftp.openWith'], ext) ?? '')
-  const [remember, setRemember] = useState(ext !== '')
-  const browse = () => pickPath({ title: t('openWith.chooseApp') }).then((chosen) => chosen && setApp(chosen))
+  const form = useForm({
+    values: { app: appForExtension(currentSettings()['sftp.openWith'], ext) ?? '', remember: ext !== '' },
+    submit: ({ app, remember }) => onOpen({ app: app.trim(), remember }),
+  })
+  const { app, remember } = form.values
+
+  async function browse(): Promise<void> {
+    const chosen = await pickPath({ title: t('openWith.chooseApp') })
+    if (chosen) form.change({ app: chosen })
+  }
+
   return (
     <FormDialog
       open
       title={t('openWith.title', { name: shownName(basename(path)) })}
       submitLabel={t('openWith.open')}
       submitDisabled={app.trim() === ''}
-      onSubmit={() => onOpen({ app: app.trim(), remember })}
       onOpenChange={onClose}
+      {...form.dialog}
     >
       <Field label={t('openWith.app')} htmlFor={id} help="sftp.openWithApp">
         <div className="flex gap-2">
@@ -153,7 +162,7 @@ function OpenWithDialog({ path, onOpen, onClose }: OpenWithDialogProps) {
             id={id}
             placeholder="/usr/bin/code"
             value={app}
-            onChange={({ target }) => setApp(target.value)}
+            onChange={({ target }) => form.change({ app: target.value })}
           />
           <Button onClick={() => void browse()}>{t('openWith.browse')}</Button>
         </div>
@@ -163,7 +172,7 @@ function OpenWithDialog({ path, onOpen, onClose }: OpenWithDialogProps) {
           label={t('openWith.remember', { ext: shownName(ext) })}
           help="sftp.openWithRemember"
           checked={remember}
-          onCheckedChange={setRemember}
+          onCheckedChange={(isChecked) => form.change({ remember: isChecked })}
         />
       )}
     </FormDialog>

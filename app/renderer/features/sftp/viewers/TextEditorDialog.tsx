@@ -8,8 +8,7 @@ import { shownName } from '../../../format/file-name.ts'
 import { i18n, uiLocale } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
-import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
-import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { Dialog, useRequestClose } from '../../../kit/layers/Dialog.tsx'
 import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { basename } from '../../../workspace/files/paths.ts'
 import { sftpIdOf } from '../../../workspace/files/targets.ts'
@@ -23,9 +22,7 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
   const { t } = useTranslation(['sftp', 'common'])
   const file = useRemoteText(pane, path)
   const isCutOff = usePane(pane, ({ isChannelLost, status }) => isChannelLost || status === 'error')
-  const [isAsking, setAsking] = useState(false)
   const name = shownName(basename(path))
-  const requestClose = () => (file.isDirty ? setAsking(true) : onClose())
   // The toast after saving must not cover the Save button.
   useEffect(() => holdToastRightInset('max(14rem, 50vw - 23rem)'), [])
   const save = () => void file.save()
@@ -47,7 +44,8 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
         </>
       }
       description={<span className="font-mono text-sm">{shownName(path)}</span>}
-      onOpenChange={requestClose}
+      dirty={file.isDirty}
+      onOpenChange={onClose}
       footer={
         <>
           {file.state && (
@@ -59,7 +57,7 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
               {file.isOverLimit && <span className="pl-3 text-danger">{t('editor.overLimit')}</span>}
             </p>
           )}
-          <Button onClick={requestClose}>{t('common:actions.close')}</Button>
+          <CloseButton />
           <Button variant="primary" busy={file.isSaving} disabled={!file.canSave} onClick={save}>
             {file.isSaving ? t('editor.saving') : t('common:actions.save')}
           </Button>
@@ -75,17 +73,13 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
       ) : (
         <Opening>{t('editor.loading')}</Opening>
       )}
-      <ConfirmDialog
-        open={isAsking}
-        destructive
-        title={t('editor.discardTitle')}
-        description={t('editor.discardBody', { name })}
-        confirmLabel={t('editor.discard')}
-        onConfirm={onClose}
-        onCancel={() => setAsking(false)}
-      />
     </Dialog>
   )
+}
+
+function CloseButton() {
+  const { t } = useTranslation()
+  return <Button onClick={useRequestClose()}>{t('actions.close')}</Button>
 }
 
 /** The text of a remote file while it is edited. Read once, and saved through the pane's current channel. */
