@@ -122,7 +122,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     return this.#engine
   }
 
-  async teams(): Promise<TrustState> {
+  async trust(): Promise<TrustState> {
     return (await this.requireEngine()).trust
   }
 

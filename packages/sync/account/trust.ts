@@ -20,7 +20,7 @@ export const trustOperations = (client: AccountClient) => {
     (await client.requireEngine()).decide(decision)
 
   return {
-    'teams.list': async () => [...(await (await client.teams()).teams.read())],
+    'teams.list': async () => [...(await (await client.trust()).teams.read())],
     teamTrust: async () => (await client.requireEngine()).teamTrust(),
 
     acceptTeam: async (...team) => {
@@ -31,7 +31,7 @@ export const trustOperations = (client: AccountClient) => {
     acceptOwnerKeyChange: (...key) => decide((trust) => acceptOwnerKeyChange(trust, ...key)),
     keepOwnerKey: (teamId) => decide((trust) => keepOwnerKey(trust, teamId)),
     compareOwnerKeyAgain: (...key) => decide((trust) => compareOwnerKeyAgain(trust, ...key)),
-    verifyTeamMember: async (...key) => verifyMember(await client.teams(), ...key),
+    verifyTeamMember: async (...key) => verifyMember(await client.trust(), ...key),
 
     forgetTeam: async (teamId) => {
       const engine = await client.requireEngine()

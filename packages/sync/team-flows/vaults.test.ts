@@ -35,7 +35,7 @@ test('a restored vault has the newer items of this device, but none that others 
   await owner.engine.syncNow()
   expect(await owner.store.listVaults()).toContainEqual(expect.objectContaining({ id: vault.id, held: 'deleted' }))
 
-  const restore = () => restoreDeletedVault(owner.engine.trust, owner.engine, teamId, vault.id)
+  const restore = () => restoreDeletedVault(owner.engine, teamId, vault.id)
   const answerAgain = proxy.on('teams.statements.post', async (_, forward) => {
     await forward()
     return undefined
@@ -64,7 +64,7 @@ test("a server cannot present somebody else's team as the new one", async () => 
     const { status, body } = await forward()
     return { status, body: { ...body, id: teamId } }
   })
-  await expect(createTeam(engine.trust, engine, 'Mine')).rejects.toMatchObject({ code: 'SYNC_ERROR' })
+  await expect(createTeam(engine, 'Mine')).rejects.toMatchObject({ code: 'SYNC_ERROR' })
   const others = (await engine.teamTrust()).find((team) => team.teamId === teamId)
   expect(others).toMatchObject({ state: 'pending' })
 })
