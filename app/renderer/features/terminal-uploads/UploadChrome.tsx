@@ -7,7 +7,7 @@ import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { ProgressBar } from '../../kit/display/ProgressBar.tsx'
 import { ignoreFailure } from '../../state/subscriptions.ts'
 import { focusTerminal } from '../../workspace/runtime/runtimes.ts'
-import { Question } from '../terminal/dialogs/Question.tsx'
+import { Question } from '../terminal/dialogs/Questions.tsx'
 import { dismissUpload, startUpload, useTerminalUploads } from './uploads.ts'
 
 /** A bar at the top of the pane with the progress of its upload, or the error. */

@@ -1,6 +1,6 @@
 import type { ConnectMessage } from '../../../format/connect.ts'
 import type { PaneStatus } from '../../../workspace/status.ts'
-import { type FailedMachine, LOGIN_KINDS, failureReason } from '../texts/failure.ts'
+import { type FailedMachine, LOGIN_KINDS, failureReason } from '../texts.ts'
 
 type Reason = 'restored' | 'reconnecting' | 'closed' | 'ended' | 'auth' | 'lost' | 'failed'
 

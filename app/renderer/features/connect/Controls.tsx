@@ -1,23 +1,14 @@
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
-import { formatConnectText } from '../../../format/connect.ts'
-import { copyText } from '../../../kit/clipboard.ts'
-import { Button } from '../../../kit/controls/Button.tsx'
-import { ChevronIcon } from '../../../kit/icons.tsx'
-import { captionClass, codeClass } from '../../../kit/styles.ts'
-import { formatLog } from '../log/format.ts'
-import { LogLines } from '../log/LogLines.tsx'
-import { useConnectLog } from '../log/queries.ts'
-import type { ConnectFailureView } from '../texts/failure.ts'
-import type { ConnectViewProps } from './props.ts'
-
-interface ControlsProps extends ConnectViewProps {
-  size: 'sm' | 'md'
-  failure: ConnectFailureView | undefined
-  /** Cancel is then among the question's own buttons. */
-  isAsking: boolean
-}
+import { formatConnectText } from '../../format/connect.ts'
+import { copyText } from '../../kit/clipboard.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { ChevronIcon } from '../../kit/icons.tsx'
+import { captionClass, codeClass } from '../../kit/styles.ts'
+import type { ConnectScreenView } from '../../workspace/connect-progress.ts'
+import { LogLines, formatLog, useConnectLog } from './log/LogLines.tsx'
+import type { ConnectFailureView, FailureAction } from './texts.ts'
 
 const ACTION_KEY = {
   retry: 'action.retry',
@@ -26,6 +17,27 @@ const ACTION_KEY = {
   'edit-jump': 'action.editJump',
   'known-hosts': 'action.knownHosts',
 } as const
+
+/** What the owner of a connect screen can do about the connection. */
+export interface ConnectActions {
+  /** Whether the owner can carry out an action other than "retry". */
+  can: (action: FailureAction) => boolean
+  onAction: (action: FailureAction, jumpHostId?: string) => void
+  onCancel: () => void
+  /** If given, a failed view has a Close button. */
+  onClose?: () => void
+  /** More buttons for a failed view. */
+  extra?: { label: string; run: () => void }[]
+}
+
+interface ControlsProps extends ConnectActions, Pick<ConnectScreenView, 'progress' | 'motion'> {
+  /** The progress id, which selects the log. */
+  id: string
+  size: 'sm' | 'md'
+  failure: ConnectFailureView | undefined
+  /** Cancel is then among the question's own buttons. */
+  isAsking: boolean
+}
 
 /** The buttons of a connection that is not up, and the details that the last one opens. */
 export function Controls(props: ControlsProps) {

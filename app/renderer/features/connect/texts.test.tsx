@@ -1,11 +1,8 @@
 import { expect, test } from 'vitest'
-import { type UntimedEvent, failing, planThrough, progressOf } from '../../../../../test/window/connect.ts'
-import { connectSummary, formatConnectText, formatConnectTime } from '../../../format/connect.ts'
-import '../../../i18n/catalogues.ts'
-import { connectFailureView } from './failure.ts'
-import { connectHeadline, connectSlowHint } from './headline.ts'
-import { passageText } from './route.ts'
-import { connectStageRows } from './stage-rows.ts'
+import { type UntimedEvent, failing, planThrough, progressOf } from '../../../../test/window/connect.ts'
+import { connectSummary, formatConnectText, formatConnectTime } from '../../format/connect.ts'
+import '../../i18n/catalogues.ts'
+import { connectFailureView, connectHeadline, connectSlowHint, connectStageRows, passageText } from './texts.ts'
 
 const WEB = planThrough('web')
 const GATE = planThrough('gate', 'web')

@@ -1,10 +1,11 @@
-import { useState } from 'react'
+import { type ComponentProps, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConnectProgress, StageStatus } from '#core-model/connect/connect-progress'
-import { connectElapsedMs, formatConnectText, formatConnectTime } from '../../../format/connect.ts'
-import { cn } from '../../../kit/cn.ts'
-import { CheckIcon, CloseIcon } from '../../../kit/icons.tsx'
-import { ELAPSED_AFTER_MS, connectStageRows, machineRowId } from '../texts/stage-rows.ts'
+import { connectElapsedMs, formatConnectText, formatConnectTime } from '../../format/connect.ts'
+import { cn } from '../../kit/cn.ts'
+import { CheckIcon, CloseIcon, WarningIcon } from '../../kit/icons.tsx'
+import { captionClass } from '../../kit/styles.ts'
+import { type ConnectFailureView, ELAPSED_AFTER_MS, connectHeadline, connectStageRows, machineRowId } from './texts.ts'
 
 const TONES: Record<StageStatus, string> = {
   pending: 'text-subtle',
@@ -19,6 +20,52 @@ const GLYPHS = {
   waiting: <span className="size-2 rounded-full bg-warning" />,
   done: <CheckIcon className="text-success" />,
   failed: <CloseIcon className="text-danger" />,
+}
+
+interface TextBlockProps {
+  progress: ConnectProgress
+  now: number
+  /** Hidden while a question replaces it. Screen readers still read it. */
+  isHidden: boolean
+}
+
+/** The current step and what it waits for. An empty line keeps its height, so that nothing below moves. */
+export function TextBlock({ progress, now, isHidden }: TextBlockProps) {
+  const { lead, title, sub } = connectHeadline(progress, now)
+  return (
+    <div className={isHidden ? 'sr-only' : 'flex flex-col gap-1'}>
+      {progress.phase !== 'retrying' && <p className={cn(captionClass, 'min-h-lh')}>{lead}</p>}
+      <p role="status" className="text-xl font-semibold text-balance">
+        {title}
+      </p>
+      {!isHidden && <p className="min-h-lh text-muted">{sub}</p>}
+    </div>
+  )
+}
+
+export function FailureCard({ failure, anchor }: { failure: ConnectFailureView; anchor?: number }) {
+  return (
+    <Card tone="danger" anchor={anchor}>
+      <div className="flex gap-2.5">
+        <WarningIcon className="mt-0.5 text-danger" />
+        <div className="flex min-w-0 flex-col gap-1.5">
+          <p role="alert" className="text-lg font-semibold">
+            {formatConnectText(failure.title)}
+          </p>
+          <Reason failure={failure} />
+        </div>
+      </div>
+    </Card>
+  )
+}
+
+export function Reason({ failure: { reason, at } }: { failure: ConnectFailureView }) {
+  return (
+    <>
+      {reason && <p className="select-text">{formatConnectText(reason)}</p>}
+      {at && <p className="text-sm text-muted">{formatConnectText(at)}</p>}
+    </>
+  )
 }
 
 export function StageList({ progress, now }: { progress: ConnectProgress; now: number }) {
@@ -61,4 +108,23 @@ function useSeenUnfinished({ stages }: ConnectProgress): ReadonlySet<string> {
   const [seen, setSeen] = useState(unfinished)
   if (!unfinished.isSubsetOf(seen)) setSeen(seen.union(unfinished))
   return seen
+}
+
+interface CardProps extends ComponentProps<'div'> {
+  tone: 'warning' | 'danger'
+  /** The position of the waypoint that the card points at, from 0 for the first to 1 for the last. */
+  anchor?: number
+}
+
+export function Card({ tone, anchor, ...props }: CardProps) {
+  const style: Record<`--${string}`, number | undefined> = { '--anchor': anchor }
+  return (
+    <div
+      data-tone={tone}
+      data-anchored={anchor !== undefined || undefined}
+      style={style}
+      className="connect-card"
+      {...props}
+    />
+  )
 }

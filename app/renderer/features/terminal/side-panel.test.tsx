@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { newId } from '#core-model/ids'
-import { base, snippetIn, vaultWith, viewOf } from '../../../../../test/profile/records.ts'
-import { QUICK, openWorkspace } from '../../../../../test/window/workspace.ts'
-import { runtimes } from '../../../workspace/runtime/runtimes.ts'
-import { openSidePanel } from '../../../workspace/terminal-ui.ts'
+import { base, snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
+import { QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
+import { runtimes } from '../../workspace/runtime/runtimes.ts'
+import { openSidePanel } from '../../workspace/terminal-ui.ts'
 
 test('a theme is previewed on hover, kept by a click, and can be applied to the other panes', async () => {
   const { open } = await openWorkspace()

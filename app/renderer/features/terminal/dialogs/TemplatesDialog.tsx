@@ -6,42 +6,11 @@ import type { QueuedProps } from '../../../frame/registry.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
-import { toast } from '../../../kit/layers/toast.ts'
 import { useEntities } from '../../../state/queries.ts'
 import { isBlank } from '../../../validation/fields.ts'
 import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
-import { findTab } from '../../../workspace/tabs-store.ts'
-import {
-  deleteTemplate,
-  openTemplate,
-  renameTemplate,
-  saveAllAsTemplate,
-  saveTemplate,
-} from '../../../workspace/templates.ts'
+import { deleteTemplate, openTemplate, renameTemplate } from '../../../workspace/templates.ts'
 import { RenameField } from '../RenameField.tsx'
-import { NameDialog } from './NameDialog.tsx'
-
-export function SaveTemplateDialog({ tabId, close }: QueuedProps<'saveTemplate'>) {
-  const { t } = useTranslation('terminal')
-
-  async function save(name: string): Promise<void> {
-    await (tabId ? saveTemplate(tabId, name) : saveAllAsTemplate(name))
-    toast({ title: t('templates.saved', { name }), variant: 'success' })
-  }
-
-  return (
-    <NameDialog
-      title={t(tabId ? 'templates.saveTab' : 'templates.saveAll')}
-      label={t('templates.name')}
-      help="workspace.name"
-      proposal={findTab(tabId)?.title ?? ''}
-      requiredKey="forms:errors.templateNameRequired"
-      failedTitle={t('templates.saveFailed')}
-      onSave={save}
-      close={close}
-    />
-  )
-}
 
 export function TemplatesDialog({ close }: QueuedProps<'templates'>) {
   const { t } = useTranslation(['terminal', 'common'])
