@@ -2,15 +2,13 @@ import { useTranslation } from 'react-i18next'
 import type { HelpId } from '#core-model/help/field-help'
 import { invoke } from '../../../bridge.ts'
 import type { QueuedProps } from '../../../frame/registry.ts'
-import { useDraft } from '../../../kit/forms/draft.ts'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
-import { toast } from '../../../kit/layers/toast.ts'
+import { announceFailure, toast } from '../../../kit/layers/toast.ts'
 import { newPersonalRecord } from '../../../state/entities.ts'
+import { errorText } from '../../../validation/error-text.ts'
 import { type FieldError, validateName } from '../../../validation/fields.ts'
-import { notifyError } from '../../../workspace/notices.ts'
 import { findTab } from '../../../workspace/tabs-store.ts'
 import { saveAllAsTemplate, saveTemplate } from '../../../workspace/templates.ts'
 
@@ -18,7 +16,8 @@ export function SaveTemplateDialog({ tabId, close }: QueuedProps<'saveTemplate'>
   const { t } = useTranslation('terminal')
 
   async function save(name: string): Promise<void> {
-    await (tabId ? saveTemplate(tabId, name) : saveAllAsTemplate(name))
+    const saved = tabId ? saveTemplate(tabId, name) : saveAllAsTemplate(name)
+    await saved.catch(announceFailure(t('templates.saveFailed')))
     toast({ title: t('templates.saved', { name }), variant: 'success' })
   }
 
@@ -29,7 +28,6 @@ export function SaveTemplateDialog({ tabId, close }: QueuedProps<'saveTemplate'>
       help="workspace.name"
       proposal={findTab(tabId)?.title ?? ''}
       requiredKey="forms:errors.templateNameRequired"
-      failedTitle={t('templates.saveFailed')}
       onSave={save}
       close={close}
     />
@@ -67,32 +65,19 @@ interface NameDialogProps {
   help: HelpId
   proposal: string
   requiredKey?: FieldError
-  failedTitle?: string
   /** Called with the trimmed name. If it rejects, the dialog stays open. */
   onSave: (name: string) => Promise<void>
   close: () => void
 }
 
 /** Asks for a name to save something under. */
-export function NameDialog({
-  title,
-  description,
-  label,
-  help,
-  proposal,
-  requiredKey,
-  failedTitle,
-  onSave,
-  close,
-}: NameDialogProps) {
-  const { t } = useTranslation(['terminal', 'forms', 'forwarding'])
-  const { values, isChanged, bind } = useDraft({ name: proposal })
-  const validation = useFormValidation()
-  const error = validateName(values.name, requiredKey)
-  const { submit, isBusy } = useSubmit(true, () =>
-    onSave(values.name.trim()).then(close, (failure: unknown) => notifyError(failure, failedTitle)),
-  )
-
+function NameDialog({ title, description, label, help, proposal, requiredKey, onSave, close }: NameDialogProps) {
+  const { t } = useTranslation('terminal')
+  const form = useForm({
+    values: { name: proposal },
+    validate: ({ name }) => ({ name: errorText(validateName(name, requiredKey)) }),
+    submit: ({ name }) => onSave(name.trim()).then(close),
+  })
   return (
     <FormDialog
       open
@@ -100,18 +85,9 @@ export function NameDialog({
       title={title}
       description={description}
       submitLabel={t('dialog.save')}
-      dirty={isChanged}
-      busy={isBusy}
-      onSubmit={() => validation.submit({ name: error }, ['name']) && submit()}
+      {...form.dialog}
     >
-      <TextField
-        autoFocus
-        required
-        label={label}
-        help={help}
-        {...bind('name')}
-        {...validation.field('name', error && t(error))}
-      />
+      <TextField autoFocus required label={label} help={help} {...form.field('name')} />
     </FormDialog>
   )
 }

@@ -1,32 +1,105 @@
+import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { TERMINAL_PASTE_MAX_BYTES, planTerminalUpload } from '#core-model/terminal/terminal-upload'
-import { invoke, pathForFile } from '../../bridge.ts'
+import { invoke, on, pathForFile } from '../../bridge.ts'
 import { formatBytes } from '../../format/bytes.ts'
 import { errorLine } from '../../format/error-detail.ts'
+import { type PaneSlotProps, type QueuedProps, registerDialog, registerPaneSlot } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { ErrorText } from '../../kit/display/ErrorText.tsx'
+import { ProgressBar } from '../../kit/display/ProgressBar.tsx'
+import { ignoreFailure, stopAll } from '../../state/subscriptions.ts'
 import { without } from '../../state/without.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
 import { notifyError } from '../../workspace/notices.ts'
+import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
 import { insertText } from '../../workspace/runtime/input.ts'
-import { sessionOfPane } from '../../workspace/runtime/runtimes.ts'
+import { focusTerminal, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabs } from '../../workspace/tabs.ts'
+import { Question } from '../terminal/dialogs/Questions.tsx'
 
 type UploadEvent = EventPayload<'terminal.upload'>
 
-export interface Upload extends Pick<UploadEvent, 'uploadId' | 'files' | 'bytesDone' | 'totalBytes'> {
+interface Upload extends Pick<UploadEvent, 'uploadId' | 'files' | 'bytesDone' | 'totalBytes'> {
   /** Set when it has failed. */
   error?: string
 }
 
 /** Uploads from this window, while they run or show an error. */
-export const useTerminalUploads = create<{ byPane: Record<string, Upload> }>(() => ({ byPane: {} }))
+const useTerminalUploads = create<{ byPane: Record<string, Upload> }>(() => ({ byPane: {} }))
 const { getState, setState } = useTerminalUploads
 
+export function registerTerminalUploads(): () => void {
+  return stopAll(
+    on('terminal.upload', onUploadEvent),
+    registerTerminalAddon({
+      order: 50,
+      attach: ({ paneId }) => ({ onFiles: (files) => offerFiles(paneId, files), dispose: () => dismissUpload(paneId) }),
+    }),
+    registerPaneSlot({ id: 'upload', slot: 'overlay', order: 50, component: UploadStrip }),
+    registerDialog('upload', UploadQuestion),
+  )
+}
+
+/** A bar at the top of the pane with the progress of its upload, or the error. */
+function UploadStrip({ pane: { paneId, spec } }: PaneSlotProps) {
+  const { t } = useTranslation(['terminal', 'common'])
+  const upload = useTerminalUploads(({ byPane }) => byPane[paneId])
+  // A shell on this computer needs no copy.
+  if (!upload || (spec.protocol === 'local' && !upload.error)) return null
+  const { uploadId, files: count, bytesDone, totalBytes, error } = upload
+
+  function end(): void {
+    if (error) dismissUpload(paneId)
+    // Fails if the upload has just ended.
+    else ignoreFailure(invoke('terminal.uploadCancel', { uploadId }))
+    focusTerminal(paneId)
+  }
+
+  return (
+    <div
+      role={error ? 'alert' : 'status'}
+      className="absolute inset-x-2 top-2 flex flex-col gap-1.5 rounded-lg border bg-raised px-3 py-2 text-sm shadow-floating"
+    >
+      <div className="flex items-center justify-between gap-3">
+        <span className="truncate font-medium tabular-nums">
+          {error
+            ? t('upload.failed', { count })
+            : t('upload.running', { count, done: formatBytes(bytesDone), total: formatBytes(totalBytes) })}
+        </span>
+        <Button size="sm" onClick={end}>
+          {error ? t('upload.dismiss') : t('common:actions.cancel')}
+        </Button>
+      </div>
+      {error ? (
+        <ErrorText small>{error}</ErrorText>
+      ) : (
+        <ProgressBar label={t('upload.progressLabel')} value={(100 * bytesDone) / totalBytes} />
+      )}
+    </div>
+  )
+}
+
+function UploadQuestion({ paneId, files, reason, bytes, close }: QueuedProps<'upload'>) {
+  const { t } = useTranslation('terminal')
+  const amount = { count: files.length, size: formatBytes(bytes) }
+  return (
+    <Question
+      title={t(reason === 'many' ? 'upload.askManyTitle' : 'upload.askLargeTitle', amount)}
+      description={t('upload.askBody', amount)}
+      confirmLabel={t('upload.askConfirm')}
+      onConfirm={() => void startUpload(paneId, files)}
+      close={close}
+    />
+  )
+}
+
 /** Handles files that are dropped or pasted: copies them to where the shell can reach them, and types their paths. */
-export function offerFiles(paneId: string, files: File[]): void {
+function offerFiles(paneId: string, files: File[]): void {
   const pane = tabs.getPane(paneId)
   if (pane?.kind !== 'terminal') return
   const plan = planTerminalUpload(pane.spec.protocol, files)
@@ -36,7 +109,7 @@ export function offerFiles(paneId: string, files: File[]): void {
   if (freeSessionOf(paneId)) openDialog({ kind: 'upload', paneId, files, reason, bytes })
 }
 
-export async function startUpload(paneId: string, files: File[]): Promise<void> {
+async function startUpload(paneId: string, files: File[]): Promise<void> {
   const sessionId = freeSessionOf(paneId)
   if (!sessionId) return
   const uploadId = newId()
@@ -55,7 +128,7 @@ export async function startUpload(paneId: string, files: File[]): Promise<void> 
   }
 }
 
-export function onUploadEvent(event: UploadEvent): void {
+function onUploadEvent(event: UploadEvent): void {
   const { uploadId, status, files, bytesDone, totalBytes, insert } = event
   const [paneId] = Object.entries(getState().byPane).find(([, upload]) => upload.uploadId === uploadId) ?? []
   if (!paneId) return
@@ -67,7 +140,7 @@ export function onUploadEvent(event: UploadEvent): void {
     setUpload(paneId, { ...progress, error: i18n.t('terminal:upload.unsafePath') })
 }
 
-export function dismissUpload(paneId: string): void {
+function dismissUpload(paneId: string): void {
   setState(({ byPane }) => ({ byPane: without(byPane, paneId) }))
 }
 
