@@ -11,6 +11,7 @@ import { CloseIcon, type Icon, MoreIcon, SplitIcon, icon } from '../../kit/icons
 import { Menu } from '../../kit/layers/Menu.tsx'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { useConnectSummary } from '../../workspace/connect-summary.ts'
+import { basename } from '../../workspace/files/paths.ts'
 import { usePaneColor } from '../../workspace/pane-color.ts'
 import type { Pane, TerminalPane } from '../../workspace/panes.ts'
 import { STATE_WORDS, usePaneStatus } from '../../workspace/status.ts'
@@ -20,10 +21,11 @@ import { type Tab, tabOfPane, useTabsStore } from '../../workspace/tabs-store.ts
 import { tabs } from '../../workspace/tabs.ts'
 import { splitPane } from './actions.ts'
 import { PANE_MIME, carries, hasLeft, startDrag, takeDrop } from './drag.ts'
-import { folderName } from './folder-name.ts'
 import { keyboardTarget } from './keyboard.ts'
 import { sessionMenuEntries, useLiveEntries } from './menus.ts'
 import { PaneSlot, TerminalView } from './TerminalView.tsx'
+
+const SplitDownIcon = icon(Rows2)
 
 interface PaneFrameProps {
   tab: Tab
@@ -105,8 +107,6 @@ function FeaturePane(props: { pane: Pane; tabId: string; active: boolean }) {
   return component ? createElement(component, props) : <EmptyState title={props.pane.title} />
 }
 
-const SplitDownIcon = icon(Rows2)
-
 /**
  * Shows the pane's name and the state of its session, and is the handle to drag it. As it gets narrower, it drops what
  * is also in the menu, the dot and the bar, and keeps the name and the close button.
@@ -150,7 +150,7 @@ function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
           )}
           {cwd && (
             <span title={cwd} className="max-w-max flex-1 truncate text-subtle @max-[22rem]:hidden">
-              · {folderName(cwd)}
+              · {basename(cwd)}
             </span>
           )}
         </div>

@@ -6,6 +6,7 @@ import { TabColorEdge, TabColorMark } from '../../../kit/display/TabColor.tsx'
 import { BroadcastIcon, CloseIcon } from '../../../kit/icons.tsx'
 import { ContextMenu } from '../../../kit/layers/ContextMenu.tsx'
 import { requestCloseTab } from '../../../workspace/close-requests.ts'
+import { basename } from '../../../workspace/files/paths.ts'
 import { leafIds } from '../../../workspace/layout.ts'
 import { closedByMiddleButton } from '../../../workspace/middle-button.ts'
 import { usePaneColor } from '../../../workspace/pane-color.ts'
@@ -19,12 +20,13 @@ import { tabs } from '../../../workspace/tabs.ts'
 import { useTerminalUi } from '../../../workspace/terminal-ui.ts'
 import { startRenaming } from '../actions.ts'
 import { PANE_MIME, TAB_MIME, carries, hasLeft, startDrag, takeDrop } from '../drag.ts'
-import { folderName } from '../folder-name.ts'
 import { keyboardTarget, returnKeyboard } from '../keyboard.ts'
 import { tabMenuEntries, useLiveEntries } from '../menus.ts'
 import { RenameField } from '../RenameField.tsx'
 import { UnsavedMark } from '../UnsavedMark.tsx'
 import { clearSelection, selectRange, toggleSelected } from './selection.ts'
+
+type DropZone = 'before' | 'after' | 'merge'
 
 const ZONE_CLASSES: Record<DropZone, string> = {
   merge: 'rounded-[inherit] border-2 bg-primary/15',
@@ -108,7 +110,7 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
         ) : (
           <span className="max-w-44 min-w-0 flex-auto truncate">
             {title}
-            {cwd && <span className="ml-1.5 text-xs text-subtle">{folderName(cwd)}</span>}
+            {cwd && <span className="ml-1.5 text-xs text-subtle">{basename(cwd)}</span>}
           </span>
         )}
         {tab.customTitle && paneIds.length > 1 && (
@@ -192,8 +194,6 @@ function SharedMark({ paneIds }: { paneIds: string[] }) {
     </PointerButton>
   )
 }
-
-type DropZone = 'before' | 'after' | 'merge'
 
 /** Makes a tab a drop target for panes and other tabs. `zone` is where the current drag would land. */
 function useTabDrop(tabId: string) {
