@@ -2,10 +2,9 @@ import { useDraft } from '../../../kit/forms/draft.ts'
 import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validatePasswordPresent } from '../../../validation/fields.ts'
-import { PASSKEY_ERROR_TEXTS } from '../browser/passkey.ts'
+import { PASSKEY_ERROR_TEXTS } from '../browser/passkeys.tsx'
 import { textByCode } from '../error-text.ts'
-import { codeError, secondFactorOf } from '../second-factor.ts'
-import { CodeField, PasswordField } from '../signed-out/fields.tsx'
+import { codeError, secondFactorOf, CodeField, PasswordField } from '../sign-in-fields.tsx'
 
 const REFUSALS = {
   INVALID_CREDENTIALS: 'account:passkeys.errors.wrongPassword',

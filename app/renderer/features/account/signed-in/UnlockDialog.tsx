@@ -12,9 +12,8 @@ import { errorText } from '../../../validation/error-text.ts'
 import { validatePasswordPresent } from '../../../validation/fields.ts'
 import { requiredOrganization } from '../browser/sso.ts'
 import { type ConfirmationProps, useConfirmedActions } from '../confirmed-actions.tsx'
-import { useSecondFactor } from '../second-factor.ts'
-import { CodeField, PasswordField } from '../signed-out/fields.tsx'
-import { SsoFlow } from '../signed-out/SsoFlow.tsx'
+import { useSecondFactor, CodeField, PasswordField } from '../sign-in-fields.tsx'
+import { SsoFlow } from '../signed-out/SsoDialog.tsx'
 
 /**
  * For actions that need the account's keys. They are available only after the password was typed since the last start.

@@ -10,13 +10,10 @@ import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validatePasswordPresent } from '../../../validation/fields.ts'
-import { passkeyErrorText } from '../browser/passkey.ts'
-import { PasskeyRequest } from '../browser/PasskeyRequest.tsx'
+import { passkeyErrorText, PasskeyRequest } from '../browser/passkeys.tsx'
 import { requiredOrganization, useSsoMode } from '../browser/sso.ts'
-import { useSecondFactor } from '../second-factor.ts'
-import { CodeField, EmailField, PasswordField, ServerUrlField } from './fields.tsx'
-import { useSharedFields } from './shared-fields.ts'
-import type { SignInDialogProps } from './sign-in-dialog.ts'
+import { useSecondFactor, CodeField, EmailField, PasswordField, ServerUrlField } from '../sign-in-fields.tsx'
+import { useSharedFields, type SignInDialogProps } from './sign-in-dialog.ts'
 
 export function LoginDialog({ shared, onShared, onClose, onConnected, onSwitch }: SignInDialogProps) {
   const { t } = useTranslation('account')

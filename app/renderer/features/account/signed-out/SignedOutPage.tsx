@@ -1,11 +1,34 @@
-import { useState } from 'react'
+import { useState, type ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
+import { invoke } from '../../../bridge.ts'
 import { Notice } from '../../../kit/display/Notice.tsx'
+import { useDraft } from '../../../kit/forms/draft.ts'
+import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
-import { FolderSyncSection } from '../folder-sync/FolderSyncSection.tsx'
-import { SIGN_IN_DIALOGS } from './dialogs.ts'
-import type { Shared, SignInDialogId } from './sign-in-dialog.ts'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { errorText } from '../../../validation/error-text.ts'
+import {
+  validateName,
+  validateNewPassword,
+  validatePasswordConfirm,
+  validatePasswordPresent,
+} from '../../../validation/fields.ts'
+import {
+  ConfirmPasswordField,
+  DisplayNameField,
+  EmailField,
+  NewPasswordField,
+  ServerUrlField,
+  PasswordField,
+} from '../sign-in-fields.tsx'
+import { FolderSyncSection } from '../sync/FolderSyncSection.tsx'
+import { LoginDialog } from './LoginDialog.tsx'
+import { PasskeySignInDialog } from './PasskeySignInDialog.tsx'
+import { RecoverDialog } from './RecoverDialog.tsx'
+import { type Shared, type SignInDialogId, type SignInDialogProps, useSharedFields } from './sign-in-dialog.ts'
+import { SsoDialog } from './SsoDialog.tsx'
 
 const SIGN_IN: readonly SignInDialogId[] = ['login', 'signup', 'sso', 'passkey']
 const TROUBLE: readonly SignInDialogId[] = ['restore', 'recover']
@@ -17,11 +40,9 @@ export function SignedOutPage({ onConnected }: { onConnected: () => void }) {
   const Dialog = open && SIGN_IN_DIALOGS[open]
 
   const rows = (ids: readonly SignInDialogId[]) =>
-    ids
-      .filter((id) => id in SIGN_IN_DIALOGS)
-      .map((id) => (
-        <NavRow key={id} label={t(`local.${id}`)} description={t(`local.${id}Hint`)} onSelect={() => setOpen(id)} />
-      ))
+    ids.map((id) => (
+      <NavRow key={id} label={t(`local.${id}`)} description={t(`local.${id}Hint`)} onSelect={() => setOpen(id)} />
+    ))
 
   return (
     <>
@@ -44,5 +65,82 @@ export function SignedOutPage({ onConnected }: { onConnected: () => void }) {
         />
       )}
     </>
+  )
+}
+
+const SIGN_IN_DIALOGS: Record<SignInDialogId, ComponentType<SignInDialogProps>> = {
+  login: LoginDialog,
+  signup: SignupDialog,
+  sso: SsoDialog,
+  passkey: PasskeySignInDialog,
+  restore: RestoreDialog,
+  recover: RecoverDialog,
+}
+
+function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogProps) {
+  const { t } = useTranslation('account')
+  const form = useFormValidation()
+  const account = useSharedFields({ shared, onShared }, form)
+  const { values, bind, isChanged } = useDraft({ name: '', password: '', repeated: '' })
+  const { name, password, repeated } = values
+  const errors = {
+    ...account.errors,
+    name: errorText(validateName(name, 'forms:errors.displayNameRequired')),
+    password: errorText(validateNewPassword(password)),
+    repeated: errorText(validatePasswordConfirm(password, repeated)),
+  }
+  const { submit, isBusy, error } = useSubmit(true, async () => {
+    await invoke('account.signup', { ...account.values, name: name.trim(), password })
+    onConnected()
+  })
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      dirty={isChanged || account.isChanged}
+      title={t('signup.title')}
+      description={t('signup.description')}
+      submitLabel={t('signup.submit')}
+      onSubmit={() => form.submit(errors, Object.keys(errors)) && submit()}
+      busy={isBusy}
+      error={error}
+    >
+      <ServerUrlField {...account.bind('serverUrl')} />
+      <EmailField {...account.bind('email')} />
+      <DisplayNameField autoFocus={account.isFilled} {...bind('name')} {...form.field('name', errors.name)} />
+      <NewPasswordField {...bind('password')} {...form.field('password', errors.password)} />
+      <ConfirmPasswordField {...bind('repeated')} {...form.field('repeated', errors.repeated)} />
+    </FormDialog>
+  )
+}
+
+/** Restores the account only. The person then logs in from the same page. */
+function RestoreDialog({ shared, onShared, onClose, onConnected }: SignInDialogProps) {
+  const { t } = useTranslation('account')
+  const form = useFormValidation()
+  const account = useSharedFields({ shared, onShared }, form)
+  const { values, bind, isChanged } = useDraft({ password: '' })
+  const errors = { ...account.errors, password: errorText(validatePasswordPresent(values.password)) }
+  const { submit, isBusy, error } = useSubmit(true, async () => {
+    await invoke('account.restore', { ...account.values, ...values })
+    onConnected()
+  })
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      dirty={isChanged || account.isChanged}
+      title={t('restore.title')}
+      description={t('restore.description')}
+      submitLabel={t('restore.submit')}
+      onSubmit={() => form.submit(errors, Object.keys(errors)) && submit()}
+      busy={isBusy}
+      error={error}
+    >
+      <Notice>{t('restore.window')}</Notice>
+      <ServerUrlField {...account.bind('serverUrl')} />
+      <EmailField {...account.bind('email')} />
+      <PasswordField autoFocus={account.isFilled} {...bind('password')} {...form.field('password', errors.password)} />
+    </FormDialog>
   )
 }

@@ -11,7 +11,7 @@ import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { errorText } from '../../../../validation/error-text.ts'
 import { errorIf, validateName } from '../../../../validation/fields.ts'
-import { refreshTeams } from '../trust-queries.ts'
+import { refreshTeams } from '../team-queries.ts'
 import { explained } from '../refusals.ts'
 
 /** Preselects the team if there is only one. */

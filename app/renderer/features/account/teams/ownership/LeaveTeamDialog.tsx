@@ -1,0 +1,126 @@
+import { useState, useId } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TeamView } from '#contract/api/teams'
+import { invoke } from '../../../../bridge.ts'
+import { Select } from '../../../../kit/controls/Select.tsx'
+import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
+import { HelpText } from '../../../../kit/display/HelpText.tsx'
+import { Field } from '../../../../kit/forms/Field.tsx'
+import { useFormValidation } from '../../../../kit/forms/form-validation.ts'
+import { FormDialog } from '../../../../kit/forms/FormDialog.tsx'
+import { useSubmit } from '../../../../kit/forms/submit.ts'
+import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
+import { toast } from '../../../../kit/layers/toast.ts'
+import { errorText } from '../../../../validation/error-text.ts'
+import { errorIf } from '../../../../validation/fields.ts'
+import { explained } from '../refusals.ts'
+import { refreshTeams } from '../team-queries.ts'
+import { DeleteTeamDialog } from './DeleteTeamDialog.tsx'
+import { useCandidates } from './TransferOwnership.tsx'
+
+interface LeaveTeamDialogProps {
+  team: TeamView
+  meId: string
+  vaultIds: readonly string[]
+  onClose: () => void
+}
+
+/** The owner has to hand the team over first; other members just leave. */
+export function LeaveTeamDialog({ team, meId, vaultIds, onClose }: LeaveTeamDialogProps) {
+  const [isDeleting, setDeleting] = useState(false)
+  if (isDeleting) return <DeleteTeamDialog team={team} vaultIds={vaultIds} onClose={onClose} />
+  if (team.ownerId !== meId) return <MemberLeave team={team} meId={meId} onClose={onClose} />
+  if (team.members.some(({ userId }) => userId !== meId)) return <OwnerLeave team={team} onClose={onClose} />
+  return <AloneLeave team={team} onClose={onClose} onDelete={() => setDeleting(true)} />
+}
+
+function MemberLeave({ team, meId, onClose }: Omit<LeaveTeamDialogProps, 'vaultIds'>) {
+  const { t } = useTranslation('account')
+  const { submit, isBusy, error } = useSubmit(true, async () => {
+    await explained(invoke('teams.removeMember', { teamId: team.id, userId: meId, mode: 'convert' }))
+    toast({ title: t('teams.left', { team: team.name }), variant: 'success' })
+    refreshTeams()
+    onClose()
+  })
+  return (
+    <ConfirmDialog
+      open
+      destructive
+      title={t('teams.leaveTitle', { team: team.name })}
+      description={t('teams.leaveBody')}
+      confirmLabel={t('teams.leave')}
+      busy={isBusy}
+      onConfirm={submit}
+      onCancel={onClose}
+    >
+      {error && <ErrorText>{error}</ErrorText>}
+    </ConfirmDialog>
+  )
+}
+
+function AloneLeave({ team, onClose, onDelete }: { team: TeamView; onClose: () => void; onDelete: () => void }) {
+  const { t } = useTranslation('account')
+  return (
+    <ConfirmDialog
+      open
+      destructive
+      title={t('teams.leaveOwnerTitle', { team: team.name })}
+      description={t('teams.leaveAloneBody', { team: team.name })}
+      confirmLabel={t('teams.deleteTeam')}
+      onConfirm={onDelete}
+      onCancel={onClose}
+    />
+  )
+}
+
+/** The owner cannot leave until somebody has taken over the team. */
+function OwnerLeave({ team, onClose }: { team: TeamView; onClose: () => void }) {
+  const { t } = useTranslation('account')
+  const id = useId()
+  const form = useFormValidation()
+  const candidates = useCandidates(team)
+  const [chosenId, setChosenId] = useState(team.pendingOwnerId ?? '')
+  const chosen = candidates.find(({ value }) => value === chosenId)
+  const errors = { newOwner: errorText(errorIf(!chosen, 'forms:errors.newOwnerRequired')) }
+  const { submit, isBusy, error } = useSubmit(true, async () => {
+    if (!chosen) return
+    const { value: toUserId, label: name, isVerified } = chosen
+    if (!isVerified) throw new Error(t('teams.transferNeedsVerified', { name }))
+    await explained(invoke('teams.transfer', { teamId: team.id, toUserId, leaveAfterTransfer: true }))
+    toast({ title: t('teams.leaveAsked', { name, team: team.name }), variant: 'success' })
+    refreshTeams()
+    onClose()
+  })
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      title={t('teams.leaveOwnerTitle', { team: team.name })}
+      description={t('teams.leaveOwnerBody')}
+      submitLabel={t('teams.leaveAsk')}
+      busy={isBusy}
+      error={error}
+      onSubmit={() => form.submit(errors, ['newOwner']) && submit()}
+    >
+      <Field
+        htmlFor={id}
+        label={t('teams.leaveNewOwner')}
+        help="teams.leaveNewOwner"
+        required
+        {...form.field('newOwner', errors.newOwner)}
+      >
+        <Select
+          id={id}
+          placeholder={t('teams.leaveNewOwner')}
+          options={candidates}
+          value={chosenId}
+          onValueChange={setChosenId}
+        />
+      </Field>
+      {chosen && <p>{t('teams.leaveStayOwner', { name: chosen.label })}</p>}
+      {chosen && !chosen.isVerified && !error && (
+        <HelpText>{t('teams.transferNeedsVerified', { name: chosen.label })}</HelpText>
+      )}
+    </FormDialog>
+  )
+}
