@@ -2,12 +2,11 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isVelmarchError } from '#core-model/errors'
 import { i18n } from '../../i18n/i18n.ts'
-import type { FormValidation } from '../../kit/forms/form-validation.ts'
 import { TextField, type TextFieldProps } from '../../kit/forms/TextField.tsx'
 import { errorText } from '../../validation/error-text.ts'
 import { errorIf, isBlank } from '../../validation/fields.ts'
 
-/** A value with its change handler, and the props that `useFormValidation` returns for it. */
+/** A value with its change handler, and the props that `useForm` returns for it. */
 type BoundProps = Pick<
   TextFieldProps,
   'value' | 'onValueChange' | 'error' | 'onBlur' | 'registerField' | 'autoFocus' | 'readOnly'
@@ -125,19 +124,11 @@ export function secondFactorOf(typed: string): { totp?: string; recoveryCode?: s
 export const codeError = (typed: string): string | undefined =>
   errorText(errorIf(isBlank(typed), 'forms:errors.codeRequired'))
 
-/** The code field of a form. It shows only after the server has asked for a code. */
-export function useSecondFactor(form: FormValidation) {
+/** For a form that shows its code field only after the server has asked for a code. */
+export function useSecondFactor() {
   const [isNeeded, setNeeded] = useState(false)
-  const [typed, setTyped] = useState('')
-  const error = isNeeded ? codeError(typed) : undefined
   return {
     isNeeded,
-    isChanged: typed !== '',
-    /** For the form's validation, under the name "code". */
-    error,
-    proof: secondFactorOf(typed),
-    /** Props for the `CodeField`. */
-    field: { value: typed, onValueChange: setTyped, autoFocus: true, ...form.field('code', error) },
     /** Returns the error to show, and reveals the field if a code was missing. */
     explain(failure: unknown): unknown {
       if (!isVelmarchError(failure, 'TOTP_REQUIRED')) return failure

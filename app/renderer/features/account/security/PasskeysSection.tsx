@@ -10,11 +10,10 @@ import { Badge } from '../../../kit/display/Badge.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
 import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { RowText } from '../../../kit/forms/RowText.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { type TextFieldProps, TextField } from '../../../kit/forms/TextField.tsx'
 import { KeychainIcon } from '../../../kit/icons.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
@@ -24,7 +23,7 @@ import { ignoreFailure } from '../../../state/subscriptions.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { errorIf, isBlank } from '../../../validation/fields.ts'
 import { WaitingDialog } from '../browser/dialogs.tsx'
-import { type Proof, useReauth } from './reauth.tsx'
+import { reauthentication } from './reauth.tsx'
 
 const PASSKEYS_KEY = ['account', 'passkeys']
 
@@ -133,21 +132,21 @@ interface AddPasskeyDialogProps {
 
 function AddPasskeyDialog({ twoFactor, onClose, onAdded }: AddPasskeyDialogProps) {
   const { t } = useTranslation('account')
-  const [name, setName] = useState('')
-  const form = useFormValidation()
-  const reauth = useReauth(twoFactor)
-  const errors = { name: nameError(name) }
-  const { submit, isBusy, error } = useSubmit(true, add)
+  const reauth = reauthentication(twoFactor)
+  const form = useForm({
+    values: { name: '', ...reauth.values },
+    validate: (values) => ({ name: nameError(values.name), ...reauth.validate(values) }),
+    async submit(values) {
+      const input = { name: values.name.trim(), ...reauth.proofOf(values), timeoutMs: WAIT_MS }
+      try {
+        onAdded(await invoke('account.passkeys.add', input))
+      } catch (failure) {
+        if (!isVelmarchError(failure, 'PASSKEY_CANCELLED')) throw reauth.explain(failure)
+      }
+    },
+  })
 
-  async function add(proof: Proof) {
-    try {
-      onAdded(await invoke('account.passkeys.add', { ...proof, name: name.trim(), timeoutMs: WAIT_MS }))
-    } catch (failure) {
-      if (!isVelmarchError(failure, 'PASSKEY_CANCELLED')) throw reauth.explain(failure)
-    }
-  }
-
-  if (isBusy)
+  if (form.isBusy)
     return (
       <WaitingDialog
         kind="passkeys"
@@ -161,22 +160,12 @@ function AddPasskeyDialog({ twoFactor, onClose, onAdded }: AddPasskeyDialogProps
       title={t('passkeys.addTitle')}
       description={t('passkeys.addDescription')}
       submitLabel={t('passkeys.continue')}
-      error={error}
-      dirty={name !== '' || reauth.dirty}
-      onSubmit={() => {
-        const proof = form.submit(errors, ['name']) && reauth.take()
-        if (proof) submit(proof)
-      }}
       onOpenChange={onClose}
+      {...form.dialog}
     >
-      <NameField
-        placeholder={t('passkeys.namePlaceholder')}
-        value={name}
-        onValueChange={setName}
-        {...form.field('name', errors.name)}
-      />
+      <NameField placeholder={t('passkeys.namePlaceholder')} {...form.field('name')} />
       <p className="text-muted">{t('passkeys.reauthHint')}</p>
-      {reauth.fields}
+      {reauth.fields(form.field)}
     </FormDialog>
   )
 }
@@ -189,24 +178,20 @@ interface RenamePasskeyDialogProps {
 
 function RenamePasskeyDialog({ passkey, onClose, onRenamed }: RenamePasskeyDialogProps) {
   const { t } = useTranslation('account')
-  const [name, setName] = useState(passkey.name)
-  const form = useFormValidation()
-  const errors = { name: nameError(name) }
-  const { submit, isBusy, error } = useSubmit(true, () =>
-    invoke('account.passkeys.rename', { id: passkey.id, name: name.trim() }).then(onRenamed),
-  )
+  const form = useForm({
+    values: { name: passkey.name },
+    validate: ({ name }) => ({ name: nameError(name) }),
+    submit: ({ name }) => invoke('account.passkeys.rename', { id: passkey.id, name: name.trim() }).then(onRenamed),
+  })
   return (
     <FormDialog
       open
       title={t('passkeys.renameTitle')}
       submitLabel={t('passkeys.renameSubmit')}
-      busy={isBusy}
-      error={error}
-      dirty={name !== passkey.name}
-      onSubmit={() => form.submit(errors, ['name']) && submit()}
       onOpenChange={onClose}
+      {...form.dialog}
     >
-      <NameField value={name} onValueChange={setName} {...form.field('name', errors.name)} />
+      <NameField {...form.field('name')} />
     </FormDialog>
   )
 }
@@ -230,14 +215,17 @@ interface RemovePasskeyDialogProps {
 
 function RemovePasskeyDialog({ passkey, twoFactor, onClose, onRemoved }: RemovePasskeyDialogProps) {
   const { t } = useTranslation('account')
-  const reauth = useReauth(twoFactor)
-  const { submit, isBusy, error } = useSubmit(true, async (proof: Proof) => {
-    try {
-      await invoke('account.passkeys.remove', { id: passkey.id, ...proof })
-    } catch (failure) {
-      throw reauth.explain(failure)
-    }
-    onRemoved()
+  const reauth = reauthentication(twoFactor)
+  const form = useForm({
+    ...reauth,
+    async submit(values) {
+      try {
+        await invoke('account.passkeys.remove', { id: passkey.id, ...reauth.proofOf(values) })
+      } catch (failure) {
+        throw reauth.explain(failure)
+      }
+      onRemoved()
+    },
   })
   return (
     <FormDialog
@@ -246,17 +234,11 @@ function RemovePasskeyDialog({ passkey, twoFactor, onClose, onRemoved }: RemoveP
       description={t('passkeys.removeDescription')}
       submitLabel={t('passkeys.remove')}
       submitVariant="danger"
-      busy={isBusy}
-      error={error}
-      dirty={reauth.dirty}
-      onSubmit={() => {
-        const proof = reauth.take()
-        if (proof) submit(proof)
-      }}
       onOpenChange={onClose}
+      {...form.dialog}
     >
       <p className="text-muted">{t('passkeys.reauthHint')}</p>
-      {reauth.fields}
+      {reauth.fields(form.field)}
     </FormDialog>
   )
 }

@@ -5,17 +5,16 @@ import { invoke } from '../../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { useDraft } from '../../../kit/forms/draft.ts'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
 import { RowText } from '../../../kit/forms/RowText.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast, attempt } from '../../../kit/layers/toast.ts'
 import { rowClass, sectionTitleClass } from '../../../kit/styles.ts'
 import { useAccountStatus, refreshAccountStatus } from '../../../state/queries.ts'
-import { errorText } from '../../../validation/error-text.ts'
+import { errorTexts } from '../../../validation/error-text.ts'
 import {
   errorIf,
   validateNewPassword,
@@ -90,27 +89,27 @@ interface ChangePasswordDialogProps {
 function ChangePasswordDialog({ onClose, onChanged }: ChangePasswordDialogProps) {
   const { t } = useTranslation('account')
   const client = useQueryClient()
-  const form = useFormValidation()
-  const { values, isChanged, bind } = useDraft({ current: '', next: '', confirmation: '' })
-  const { current, next, confirmation } = values
-  const errors = {
-    current: errorText(validatePasswordPresent(current)),
-    next: errorText(
-      validateNewPassword(next) ?? errorIf(current !== '' && next === current, 'forms:errors.passwordUnchanged'),
-    ),
-    confirmation: errorText(validatePasswordConfirm(next, confirmation)),
-  }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    const hadKit = await invoke('recovery.status').then(
-      ({ enabled }) => enabled,
-      // If this cannot be found out, the password can be changed all the same.
-      () => false,
-    )
-    await invoke('account.changePassword', { oldPassword: current, newPassword: next })
-    onChanged(hadKit)
-    void client.invalidateQueries({ queryKey: RECOVERY_STATUS_KEY })
-    toast({ title: t('security.changed'), variant: 'success' })
-    onClose()
+  const form = useForm({
+    values: { current: '', next: '', confirmation: '' },
+    validate: ({ current, next, confirmation }) =>
+      errorTexts({
+        current: validatePasswordPresent(current),
+        next:
+          validateNewPassword(next) ?? errorIf(current !== '' && next === current, 'forms:errors.passwordUnchanged'),
+        confirmation: validatePasswordConfirm(next, confirmation),
+      }),
+    async submit({ current, next }) {
+      const hadKit = await invoke('recovery.status').then(
+        ({ enabled }) => enabled,
+        // If this cannot be found out, the password can be changed all the same.
+        () => false,
+      )
+      await invoke('account.changePassword', { oldPassword: current, newPassword: next })
+      onChanged(hadKit)
+      void client.invalidateQueries({ queryKey: RECOVERY_STATUS_KEY })
+      toast({ title: t('security.changed'), variant: 'success' })
+      onClose()
+    },
   })
   return (
     <FormDialog
@@ -118,30 +117,17 @@ function ChangePasswordDialog({ onClose, onChanged }: ChangePasswordDialogProps)
       title={t('security.changePassword')}
       description={t('security.changePasswordHint')}
       submitLabel={t('security.changePasswordSubmit')}
-      busy={isBusy}
-      error={error}
-      dirty={isChanged}
-      onSubmit={() => form.submit(errors, ['current', 'next', 'confirmation']) && submit()}
       onOpenChange={onClose}
+      {...form.dialog}
     >
       <PasswordField
         autoFocus
         label={t('security.oldPassword')}
         help="account.currentPassword"
-        {...bind('current')}
-        {...form.field('current', errors.current)}
+        {...form.field('current')}
       />
-      <NewPasswordField
-        label={t('security.newPassword')}
-        help="security.newPassword"
-        {...bind('next')}
-        {...form.field('next', errors.next)}
-      />
-      <ConfirmPasswordField
-        label={t('security.confirmPassword')}
-        {...bind('confirmation')}
-        {...form.field('confirmation', errors.confirmation)}
-      />
+      <NewPasswordField label={t('security.newPassword')} help="security.newPassword" {...form.field('next')} />
+      <ConfirmPasswordField label={t('security.confirmPassword')} {...form.field('confirmation')} />
     </FormDialog>
   )
 }

@@ -10,11 +10,10 @@ import { CodeBlock } from '../../../kit/display/CodeBlock.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { StateDot } from '../../../kit/display/StateDot.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { RowText } from '../../../kit/forms/RowText.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
@@ -96,12 +95,13 @@ interface TwoFactorEnrollDialogProps {
 function TwoFactorEnrollDialog({ onClose, onEnabled }: TwoFactorEnrollDialogProps) {
   const { t } = useTranslation(['account', 'common'])
   const { setup, failure } = useSetup()
-  const [code, setCode] = useState('')
-  const form = useFormValidation()
-  const errors = { code: codeError(code) }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    const { recoveryCodes } = await invoke('account.2fa.enable', { code: code.trim() })
-    onEnabled(recoveryCodes)
+  const form = useForm({
+    values: { code: '' },
+    validate: ({ code }) => ({ code: codeError(code) }),
+    async submit({ code }) {
+      const { recoveryCodes } = await invoke('account.2fa.enable', { code: code.trim() })
+      onEnabled(recoveryCodes)
+    },
   })
   useContentProtection(setup !== undefined)
   useCloseOnLock(onClose)
@@ -123,23 +123,12 @@ function TwoFactorEnrollDialog({ onClose, onEnabled }: TwoFactorEnrollDialogProp
       title={t('twoFactor.enableTitle')}
       description={t('twoFactor.scanHint')}
       submitLabel={t('twoFactor.verifyEnable')}
-      busy={isBusy}
-      error={error}
-      dirty={code !== ''}
-      onSubmit={() => form.submit(errors, ['code']) && submit()}
       onOpenChange={onClose}
+      {...form.dialog}
     >
       <p className={`${codeClass} break-all`}>{setup.otpauthUrl}</p>
       <CodeBlock onCopy={(secret) => copySecret(secret, t('twoFactor.secretCopied'))}>{setup.secret}</CodeBlock>
-      <CodeField
-        help="twoFactor.code"
-        hint={null}
-        autoFocus
-        inputMode="numeric"
-        value={code}
-        onValueChange={setCode}
-        {...form.field('code', errors.code)}
-      />
+      <CodeField help="twoFactor.code" hint={null} autoFocus inputMode="numeric" {...form.field('code')} />
     </FormDialog>
   )
 }
@@ -199,12 +188,11 @@ interface TwoFactorDisableDialogProps {
 
 function TwoFactorDisableDialog({ onClose, onDisabled }: TwoFactorDisableDialogProps) {
   const { t } = useTranslation('account')
-  const [code, setCode] = useState('')
-  const form = useFormValidation()
-  const errors = { code: codeError(code) }
-  const { submit, isBusy, error } = useSubmit(true, () =>
-    invoke('account.2fa.disable', { code: code.trim() }).then(onDisabled),
-  )
+  const form = useForm({
+    values: { code: '' },
+    validate: ({ code }) => ({ code: codeError(code) }),
+    submit: ({ code }) => invoke('account.2fa.disable', { code: code.trim() }).then(onDisabled),
+  })
   return (
     <FormDialog
       open
@@ -212,20 +200,10 @@ function TwoFactorDisableDialog({ onClose, onDisabled }: TwoFactorDisableDialogP
       description={t('twoFactor.disableBody')}
       submitLabel={t('twoFactor.disable')}
       submitVariant="danger"
-      busy={isBusy}
-      error={error}
-      dirty={code !== ''}
-      onSubmit={() => form.submit(errors, ['code']) && submit()}
       onOpenChange={onClose}
+      {...form.dialog}
     >
-      <CodeField
-        help="twoFactor.code"
-        hint={null}
-        autoFocus
-        value={code}
-        onValueChange={setCode}
-        {...form.field('code', errors.code)}
-      />
+      <CodeField help="twoFactor.code" hint={null} autoFocus {...form.field('code')} />
     </FormDialog>
   )
 }

@@ -4,18 +4,16 @@ import type { AccountStatus } from '#core-model/account/account-records'
 import { invoke } from '../../../bridge.ts'
 import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
 import { StateDot } from '../../../kit/display/StateDot.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
 import { RowText } from '../../../kit/forms/RowText.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { rowClass } from '../../../kit/styles.ts'
 import { refreshAccountStatus } from '../../../state/queries.ts'
-import { errorText } from '../../../validation/error-text.ts'
+import { errorTexts } from '../../../validation/error-text.ts'
 import { validateName, errorIf, validateEmail, validatePasswordPresent } from '../../../validation/fields.ts'
 
 export function ProfileGroup({ user }: { user: AccountStatus['user'] }) {
@@ -57,25 +55,23 @@ export function ProfileGroup({ user }: { user: AccountStatus['user'] }) {
 
 function EditNameDialog({ current, onClose }: { current: string; onClose: () => void }) {
   const { t } = useTranslation(['account', 'common'])
-  const form = useFormValidation()
-  const { values, bind, isChanged } = useDraft({ name: current })
-  const errors = { name: errorText(validateName(values.name, 'forms:errors.displayNameRequired')) }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    await invoke('account.update', { name: values.name.trim() })
-    refreshAccountStatus()
-    toast({ title: t('profile.nameSaved'), variant: 'success' })
-    onClose()
+  const form = useForm({
+    values: { name: current },
+    validate: ({ name }) => errorTexts({ name: validateName(name, 'forms:errors.displayNameRequired') }),
+    async submit({ name }) {
+      await invoke('account.update', { name: name.trim() })
+      refreshAccountStatus()
+      toast({ title: t('profile.nameSaved'), variant: 'success' })
+      onClose()
+    },
   })
   return (
     <FormDialog
       open
       onOpenChange={onClose}
-      dirty={isChanged}
       title={t('profile.editName')}
       submitLabel={t('common:actions.save')}
-      onSubmit={() => form.submit(errors, ['name']) && submit()}
-      busy={isBusy}
-      error={error}
+      {...form.dialog}
     >
       <TextField
         autoFocus
@@ -83,8 +79,7 @@ function EditNameDialog({ current, onClose }: { current: string; onClose: () => 
         help="profile.name"
         required
         autoComplete="name"
-        {...bind('name')}
-        {...form.field('name', errors.name)}
+        {...form.field('name')}
       />
     </FormDialog>
   )
@@ -92,31 +87,29 @@ function EditNameDialog({ current, onClose }: { current: string; onClose: () => 
 
 function EditEmailDialog({ current, onClose }: { current: string; onClose: () => void }) {
   const { t } = useTranslation(['account', 'common'])
-  const form = useFormValidation()
-  const { values, bind, isChanged } = useDraft({ email: current, password: '' })
-  const email = values.email.trim()
-  const isSame = email.toLowerCase() === current.toLowerCase()
-  const errors = {
-    email: errorText(validateEmail(email) ?? errorIf(isSame, 'forms:errors.emailUnchanged')),
-    password: errorText(validatePasswordPresent(values.password)),
-  }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    await invoke('account.update', { email, password: values.password })
-    refreshAccountStatus()
-    toast({ title: t('profile.emailSaved'), variant: 'success' })
-    onClose()
+  const isSame = (email: string) => email.trim().toLowerCase() === current.toLowerCase()
+  const form = useForm({
+    values: { email: current, password: '' },
+    validate: ({ email, password }) =>
+      errorTexts({
+        email: validateEmail(email) ?? errorIf(isSame(email), 'forms:errors.emailUnchanged'),
+        password: validatePasswordPresent(password),
+      }),
+    async submit({ email, password }) {
+      await invoke('account.update', { email: email.trim(), password })
+      refreshAccountStatus()
+      toast({ title: t('profile.emailSaved'), variant: 'success' })
+      onClose()
+    },
   })
   return (
     <FormDialog
       open
       onOpenChange={onClose}
-      dirty={isChanged}
       title={t('profile.editEmail')}
       description={t('profile.emailHint')}
       submitLabel={t('common:actions.save')}
-      onSubmit={() => form.submit(errors, ['email', 'password']) && submit()}
-      busy={isBusy}
-      error={error}
+      {...form.dialog}
     >
       <TextField
         autoFocus
@@ -126,8 +119,7 @@ function EditEmailDialog({ current, onClose }: { current: string; onClose: () =>
         type="email"
         autoComplete="username"
         spellCheck={false}
-        {...bind('email')}
-        {...form.field('email', errors.email)}
+        {...form.field('email')}
       />
       <TextField
         label={t('security.oldPassword')}
@@ -135,8 +127,7 @@ function EditEmailDialog({ current, onClose }: { current: string; onClose: () =>
         required
         type="password"
         autoComplete="current-password"
-        {...bind('password')}
-        {...form.field('password', errors.password)}
+        {...form.field('password')}
       />
     </FormDialog>
   )
@@ -147,35 +138,36 @@ const CODE_LENGTH = 6
 /** The server first mails a code, which is then entered here. */
 function VerifyEmailDialog({ email, onClose }: { email: string; onClose: () => void }) {
   const { t } = useTranslation('account')
-  const form = useFormValidation()
   const [isSent, setSent] = useState(false)
-  const [typed, setTyped] = useState('')
-  const code = typed.trim()
-  const errors = { code: !/^\d{6}$/.test(code) && t('trust.emailCodeInvalid') }
+  const form = useForm({
+    values: { code: '' },
+    validate: ({ code }) => ({ code: isSent && !/^\d{6}$/.test(code.trim()) && t('trust.emailCodeInvalid') }),
+    submit: ({ code }) => (isSent ? confirm(code.trim()) : sendCode()),
+  })
 
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    if (!isSent) {
-      await invoke('account.verifyEmail.start')
-      setSent(true)
-      toast({ title: t('trust.emailCodeSent'), variant: 'success' })
-      return
-    }
+  async function sendCode() {
+    await invoke('account.verifyEmail.start')
+    setSent(true)
+    // The code's field is new: it has no error before the person has tried to confirm.
+    form.reset()
+    toast({ title: t('trust.emailCodeSent'), variant: 'success' })
+  }
+
+  async function confirm(code: string) {
     await invoke('account.verifyEmail.confirm', { code })
     refreshAccountStatus()
     toast({ title: t('trust.emailVerifiedToast'), variant: 'success' })
     onClose()
-  })
+  }
+
   return (
     <FormDialog
       open
       onOpenChange={onClose}
-      dirty={typed !== ''}
       title={t('trust.emailVerifyTitle')}
       description={t('trust.emailVerifyBody', { email })}
       submitLabel={t(isSent ? 'trust.emailVerify' : 'trust.emailSendCode')}
-      onSubmit={() => (!isSent || form.submit(errors, ['code'])) && submit()}
-      busy={isBusy}
-      error={error}
+      {...form.dialog}
     >
       {isSent && (
         <TextField
@@ -186,9 +178,7 @@ function VerifyEmailDialog({ email, onClose }: { email: string; onClose: () => v
           inputMode="numeric"
           autoComplete="one-time-code"
           maxLength={CODE_LENGTH}
-          value={typed}
-          onValueChange={setTyped}
-          {...form.field('code', errors.code)}
+          {...form.field('code')}
         />
       )}
     </FormDialog>

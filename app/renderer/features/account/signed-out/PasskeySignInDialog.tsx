@@ -3,11 +3,9 @@ import { useTranslation } from 'react-i18next'
 import { isVelmarchError } from '#core-model/errors'
 import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
-import { errorText } from '../../../validation/error-text.ts'
+import { errorTexts } from '../../../validation/error-text.ts'
 import { validatePasswordPresent } from '../../../validation/fields.ts'
 import { FailedDialog } from '../browser/dialogs.tsx'
 import { type PasskeyTicket, passkeyErrorText, PasskeyRequest } from '../browser/passkeys.tsx'
@@ -23,9 +21,13 @@ type Step =
 
 export function PasskeySignInDialog({ shared, onShared, onClose, onConnected, onSwitch }: SignInDialogProps) {
   const { t } = useTranslation('account')
-  const form = useFormValidation()
-  const account = useSharedFields({ shared, onShared }, form)
+  const account = useSharedFields({ shared, onShared })
   const [step, setStep] = useState<Step>({ kind: 'server' })
+  const form = useForm({
+    values: {},
+    validate: () => ({ serverUrl: account.errors.serverUrl }),
+    submit: () => setStep({ kind: 'waiting' }),
+  })
   const { serverUrl } = account.values
   const toServer = () => setStep({ kind: 'server' })
   const fail = (text: string) => setStep({ kind: 'error', text })
@@ -36,18 +38,18 @@ export function PasskeySignInDialog({ shared, onShared, onClose, onConnected, on
         <FormDialog
           open
           onOpenChange={onClose}
-          dirty={account.isChanged}
           title={t('passkeys.signInTitle')}
           description={t('passkeys.signInDescription')}
           submitLabel={t('passkeys.continue')}
-          onSubmit={() => form.submit(account.errors, ['serverUrl']) && setStep({ kind: 'waiting' })}
+          {...form.dialog}
+          dirty={account.isChanged}
           footerStart={
             <Button variant="link" size="inline" onClick={() => onSwitch('login')}>
               {t('sso.usePassword')}
             </Button>
           }
         >
-          <ServerUrlField {...account.bind('serverUrl')} autoFocus />
+          <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} autoFocus />
         </FormDialog>
       )
     case 'waiting':
@@ -93,20 +95,21 @@ function PasskeyPasswordDialog(props: PasskeyPasswordDialogProps) {
   const { serverUrl, ticket, onConnected, onClose, onExpired, onSso } = props
   const { email, passkeyTicket } = ticket
   const { t } = useTranslation('account')
-  const form = useFormValidation()
-  const { values, bind } = useDraft({ password: '' })
   const [sso, setSso] = useState<{ organization: string | undefined }>()
-  const errors = { password: errorText(validatePasswordPresent(values.password)) }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    try {
-      await invoke('account.login', { serverUrl, email, passkeyTicket, ...values })
-    } catch (failure) {
-      if (isVelmarchError(failure, 'PASSKEY_INVALID')) return onExpired()
-      if (!isVelmarchError(failure, 'SSO_REQUIRED')) throw failure
-      setSso({ organization: requiredOrganization(failure) })
-      throw new Error(t('sso.errors.teamRequired'), { cause: failure })
-    }
-    onConnected()
+  const form = useForm({
+    values: { password: '' },
+    validate: ({ password }) => errorTexts({ password: validatePasswordPresent(password) }),
+    async submit({ password }) {
+      try {
+        await invoke('account.login', { serverUrl, email, passkeyTicket, password })
+      } catch (failure) {
+        if (isVelmarchError(failure, 'PASSKEY_INVALID')) return onExpired()
+        if (!isVelmarchError(failure, 'SSO_REQUIRED')) throw failure
+        setSso({ organization: requiredOrganization(failure) })
+        throw new Error(t('sso.errors.teamRequired'), { cause: failure })
+      }
+      onConnected()
+    },
   })
   return (
     <FormDialog
@@ -116,9 +119,7 @@ function PasskeyPasswordDialog(props: PasskeyPasswordDialogProps) {
       title={t('sso.unlockTitle')}
       description={t('sso.signedInAs', { email })}
       submitLabel={t('sso.unlockSubmit')}
-      onSubmit={() => form.submit(errors, ['password']) && submit()}
-      busy={isBusy}
-      error={error}
+      {...form.dialog}
       footerStart={
         sso && (
           <Button size="sm" onClick={() => onSso(sso.organization)}>
@@ -128,7 +129,7 @@ function PasskeyPasswordDialog(props: PasskeyPasswordDialogProps) {
       }
     >
       <p className="text-muted">{t('passkeys.passwordHint')}</p>
-      <PasswordField autoFocus {...bind('password')} {...form.field('password', errors.password)} />
+      <PasswordField autoFocus {...form.field('password')} />
     </FormDialog>
   )
 }

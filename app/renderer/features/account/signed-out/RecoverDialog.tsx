@@ -5,10 +5,8 @@ import { invoke } from '../../../bridge.ts'
 import { memberOf } from '../../../format/error-detail.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { errorText } from '../../../validation/error-text.ts'
@@ -16,6 +14,8 @@ import { errorIf, isBlank, validateNewPassword, validatePasswordConfirm } from '
 import { WaitingDialog } from '../browser/dialogs.tsx'
 import { type SsoTicket, requiredOrganization, ssoErrorText, useSsoMode, startSsoExchange } from '../browser/sso.ts'
 import {
+  codeError,
+  secondFactorOf,
   useSecondFactor,
   CodeField,
   ConfirmPasswordField,
@@ -36,39 +36,39 @@ interface SignOn {
 
 export function RecoverDialog({ shared, onShared, onClose, onConnected, onSwitch }: SignInDialogProps) {
   const { t } = useTranslation(['account', 'common'])
-  const form = useFormValidation()
-  const account = useSharedFields({ shared, onShared }, form)
-  const { values, bind, isChanged } = useDraft({ recoveryKey: '', newPassword: '', confirmation: '' })
-  const secondFactor = useSecondFactor(form)
+  const account = useSharedFields({ shared, onShared })
+  const secondFactor = useSecondFactor()
   const [lastSignOn, setSignOn] = useState<SignOn>()
   const [resetFor, setResetFor] = useState<{ organization: string }>()
   const { serverUrl } = account.values
   const signOn = lastSignOn?.serverUrl === serverUrl ? lastSignOn : undefined
   const isEnforced = useSsoMode(shared.serverUrl) === 'enforced'
-  const errors = {
-    ...account.errors,
-    recoveryKey: errorText(errorIf(isBlank(values.recoveryKey), 'forms:errors.recoveryKeyRequired')),
-    newPassword: errorText(validateNewPassword(values.newPassword)),
-    confirmation: errorText(validatePasswordConfirm(values.newPassword, values.confirmation)),
-    code: secondFactor.error,
-  }
-
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    try {
-      await invoke('recovery.recover', {
-        ...account.values,
-        recoveryKey: values.recoveryKey.trim(),
-        newPassword: values.newPassword,
-        ...secondFactor.proof,
-        ...(signOn?.ticket && { ssoTicket: signOn.ticket.ssoTicket }),
-      })
-    } catch (failure) {
-      if (wasReset(failure)) return setResetFor({ organization: requiredOrganization(failure) ?? '' })
-      if (isVelmarchError(failure, 'SSO_REQUIRED')) return setSignOn({ serverUrl })
-      if (isVelmarchError(failure, 'SSO_INVALID')) return setSignOn({ serverUrl, error: ssoErrorText(failure) })
-      throw secondFactor.explain(failure)
-    }
-    onConnected()
+  const form = useForm({
+    values: { recoveryKey: '', newPassword: '', confirmation: '', code: '' },
+    validate: ({ recoveryKey, newPassword, confirmation, code }) => ({
+      ...account.errors,
+      recoveryKey: errorText(errorIf(isBlank(recoveryKey), 'forms:errors.recoveryKeyRequired')),
+      newPassword: errorText(validateNewPassword(newPassword)),
+      confirmation: errorText(validatePasswordConfirm(newPassword, confirmation)),
+      code: secondFactor.isNeeded && codeError(code),
+    }),
+    async submit({ recoveryKey, newPassword, code }) {
+      try {
+        await invoke('recovery.recover', {
+          ...account.values,
+          recoveryKey: recoveryKey.trim(),
+          newPassword,
+          ...secondFactorOf(code),
+          ...(signOn?.ticket && { ssoTicket: signOn.ticket.ssoTicket }),
+        })
+      } catch (failure) {
+        if (wasReset(failure)) return setResetFor({ organization: requiredOrganization(failure) ?? '' })
+        if (isVelmarchError(failure, 'SSO_REQUIRED')) return setSignOn({ serverUrl })
+        if (isVelmarchError(failure, 'SSO_INVALID')) return setSignOn({ serverUrl, error: ssoErrorText(failure) })
+        throw secondFactor.explain(failure)
+      }
+      onConnected()
+    },
   })
 
   if (resetFor)
@@ -116,15 +116,11 @@ export function RecoverDialog({ shared, onShared, onClose, onConnected, onSwitch
       open
       onOpenChange={onClose}
       size="lg"
-      dirty={isChanged || account.isChanged}
       title={t('recovery.recoverTitle')}
       description={t('recovery.recoverBody')}
-      submitLabel={t(isBusy ? 'recovery.recovering' : 'recovery.recoverSubmit')}
-      busy={isBusy}
-      error={error}
-      onSubmit={() =>
-        form.submit(errors, ['serverUrl', 'email', 'recoveryKey', 'newPassword', 'confirmation', 'code']) && submit()
-      }
+      submitLabel={t(form.isBusy ? 'recovery.recovering' : 'recovery.recoverSubmit')}
+      {...form.dialog}
+      dirty={form.dialog.dirty || account.isChanged}
       footerStart={
         <Button variant="link" size="inline" onClick={() => onSwitch('login')}>
           {t('recovery.back')}
@@ -132,28 +128,19 @@ export function RecoverDialog({ shared, onShared, onClose, onConnected, onSwitch
       }
     >
       {signOn?.ticket && <p>{t('sso.signedInAs', { email: signOn.ticket.email })}</p>}
-      <ServerUrlField {...account.bind('serverUrl')} />
-      <EmailField {...account.bind('email')} readOnly={signOn?.ticket !== undefined} />
+      <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
+      <EmailField {...account.bind('email')} {...form.check('email')} readOnly={signOn?.ticket !== undefined} />
       <TextField
         required
         autoFocus={account.isFilled}
         className="font-mono"
         label={t('recovery.keyLabel')}
         help="account.recoveryKey"
-        {...bind('recoveryKey')}
-        {...form.field('recoveryKey', errors.recoveryKey)}
+        {...form.field('recoveryKey')}
       />
-      <NewPasswordField
-        label={t('recovery.newPassword')}
-        {...bind('newPassword')}
-        {...form.field('newPassword', errors.newPassword)}
-      />
-      <ConfirmPasswordField
-        label={t('recovery.confirmPassword')}
-        {...bind('confirmation')}
-        {...form.field('confirmation', errors.confirmation)}
-      />
-      {secondFactor.isNeeded && <CodeField {...secondFactor.field} />}
+      <NewPasswordField label={t('recovery.newPassword')} {...form.field('newPassword')} />
+      <ConfirmPasswordField label={t('recovery.confirmPassword')} {...form.field('confirmation')} />
+      {secondFactor.isNeeded && <CodeField autoFocus {...form.field('code')} />}
     </FormDialog>
   )
 }

@@ -2,13 +2,11 @@ import { useState, type ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../../bridge.ts'
 import { Notice } from '../../../kit/display/Notice.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
-import { errorText } from '../../../validation/error-text.ts'
+import { errorTexts } from '../../../validation/error-text.ts'
 import {
   validateName,
   validateNewPassword,
@@ -79,37 +77,37 @@ const SIGN_IN_DIALOGS: Record<SignInDialogId, ComponentType<SignInDialogProps>> 
 
 function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogProps) {
   const { t } = useTranslation('account')
-  const form = useFormValidation()
-  const account = useSharedFields({ shared, onShared }, form)
-  const { values, bind, isChanged } = useDraft({ name: '', password: '', repeated: '' })
-  const { name, password, repeated } = values
-  const errors = {
-    ...account.errors,
-    name: errorText(validateName(name, 'forms:errors.displayNameRequired')),
-    password: errorText(validateNewPassword(password)),
-    repeated: errorText(validatePasswordConfirm(password, repeated)),
-  }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    await invoke('account.signup', { ...account.values, name: name.trim(), password })
-    onConnected()
+  const account = useSharedFields({ shared, onShared })
+  const form = useForm({
+    values: { name: '', password: '', repeated: '' },
+    validate: ({ name, password, repeated }) => ({
+      ...account.errors,
+      ...errorTexts({
+        name: validateName(name, 'forms:errors.displayNameRequired'),
+        password: validateNewPassword(password),
+        repeated: validatePasswordConfirm(password, repeated),
+      }),
+    }),
+    async submit({ name, password }) {
+      await invoke('account.signup', { ...account.values, name: name.trim(), password })
+      onConnected()
+    },
   })
   return (
     <FormDialog
       open
       onOpenChange={onClose}
-      dirty={isChanged || account.isChanged}
       title={t('signup.title')}
       description={t('signup.description')}
       submitLabel={t('signup.submit')}
-      onSubmit={() => form.submit(errors, Object.keys(errors)) && submit()}
-      busy={isBusy}
-      error={error}
+      {...form.dialog}
+      dirty={form.dialog.dirty || account.isChanged}
     >
-      <ServerUrlField {...account.bind('serverUrl')} />
-      <EmailField {...account.bind('email')} />
-      <DisplayNameField autoFocus={account.isFilled} {...bind('name')} {...form.field('name', errors.name)} />
-      <NewPasswordField {...bind('password')} {...form.field('password', errors.password)} />
-      <ConfirmPasswordField {...bind('repeated')} {...form.field('repeated', errors.repeated)} />
+      <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
+      <EmailField {...account.bind('email')} {...form.check('email')} />
+      <DisplayNameField autoFocus={account.isFilled} {...form.field('name')} />
+      <NewPasswordField {...form.field('password')} />
+      <ConfirmPasswordField {...form.field('repeated')} />
     </FormDialog>
   )
 }
@@ -117,30 +115,29 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
 /** Restores the account only. The person then logs in from the same page. */
 function RestoreDialog({ shared, onShared, onClose, onConnected }: SignInDialogProps) {
   const { t } = useTranslation('account')
-  const form = useFormValidation()
-  const account = useSharedFields({ shared, onShared }, form)
-  const { values, bind, isChanged } = useDraft({ password: '' })
-  const errors = { ...account.errors, password: errorText(validatePasswordPresent(values.password)) }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    await invoke('account.restore', { ...account.values, ...values })
-    onConnected()
+  const account = useSharedFields({ shared, onShared })
+  const form = useForm({
+    values: { password: '' },
+    validate: ({ password }) => ({ ...account.errors, ...errorTexts({ password: validatePasswordPresent(password) }) }),
+    async submit({ password }) {
+      await invoke('account.restore', { ...account.values, password })
+      onConnected()
+    },
   })
   return (
     <FormDialog
       open
       onOpenChange={onClose}
-      dirty={isChanged || account.isChanged}
       title={t('restore.title')}
       description={t('restore.description')}
       submitLabel={t('restore.submit')}
-      onSubmit={() => form.submit(errors, Object.keys(errors)) && submit()}
-      busy={isBusy}
-      error={error}
+      {...form.dialog}
+      dirty={form.dialog.dirty || account.isChanged}
     >
       <Notice>{t('restore.window')}</Notice>
-      <ServerUrlField {...account.bind('serverUrl')} />
-      <EmailField {...account.bind('email')} />
-      <PasswordField autoFocus={account.isFilled} {...bind('password')} {...form.field('password', errors.password)} />
+      <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
+      <EmailField {...account.bind('email')} {...form.check('email')} />
+      <PasswordField autoFocus={account.isFilled} {...form.field('password')} />
     </FormDialog>
   )
 }

@@ -3,10 +3,8 @@ import { useTranslation } from 'react-i18next'
 import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Fact } from '../../../kit/display/Fact.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
 import { errorText } from '../../../validation/error-text.ts'
@@ -21,6 +19,8 @@ import { FailedDialog, WaitingDialog } from '../browser/dialogs.tsx'
 import { type SsoTicket, ssoErrorText, startSsoExchange, type TeamProvider } from '../browser/sso.ts'
 import {
   ServerUrlField,
+  codeError,
+  secondFactorOf,
   useSecondFactor,
   CodeField,
   ConfirmPasswordField,
@@ -32,15 +32,18 @@ import { useSharedFields, type SignInDialogProps } from './sign-in-dialog.ts'
 
 export function SsoDialog({ shared, onShared, onClose, onConnected, onSwitch }: SignInDialogProps) {
   const { t } = useTranslation('account')
-  const form = useFormValidation()
-  const account = useSharedFields({ shared, onShared }, form)
+  const account = useSharedFields({ shared, onShared })
   const { organization = '' } = shared
   const [organizationAtOpening] = useState(organization)
   const [isStarted, setStarted] = useState(false)
-  const errors = {
-    serverUrl: account.errors.serverUrl,
-    organization: errorText(validateSsoOrganization(organization, true)),
-  }
+  const form = useForm({
+    values: {},
+    validate: () => ({
+      serverUrl: account.errors.serverUrl,
+      organization: errorText(validateSsoOrganization(organization, true)),
+    }),
+    submit: () => setStarted(true),
+  })
 
   if (isStarted)
     return (
@@ -56,18 +59,18 @@ export function SsoDialog({ shared, onShared, onClose, onConnected, onSwitch }: 
     <FormDialog
       open
       onOpenChange={onClose}
-      dirty={account.isChanged || organization !== organizationAtOpening}
       title={t('sso.title')}
       description={t('sso.description')}
       submitLabel={t('sso.start')}
-      onSubmit={() => form.submit(errors, Object.keys(errors)) && setStarted(true)}
+      {...form.dialog}
+      dirty={account.isChanged || organization !== organizationAtOpening}
       footerStart={
         <Button variant="link" size="inline" onClick={() => onSwitch('login')}>
           {t('sso.usePassword')}
         </Button>
       }
     >
-      <ServerUrlField {...account.bind('serverUrl')} />
+      <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
       <TextField
         autoFocus={shared.serverUrl !== ''}
         label={t('sso.organization')}
@@ -77,7 +80,7 @@ export function SsoDialog({ shared, onShared, onClose, onConnected, onSwitch }: 
         spellCheck={false}
         value={organization}
         onValueChange={(text) => onShared({ organization: text.toLowerCase() })}
-        {...form.field('organization', errors.organization)}
+        {...form.check('organization')}
       />
     </FormDialog>
   )
@@ -187,26 +190,26 @@ function SsoPasswordDialog({ serverUrl, ticket, onConnected, onCancel }: SsoPass
   const { t } = useTranslation('account')
   const { ssoTicket, email, accountExists } = ticket
   const isNew = !accountExists
-  const form = useFormValidation()
-  const { values, bind } = useDraft({ name: ticket.name, password: '', repeated: '' })
-  const secondFactor = useSecondFactor(form)
-  const { name, password, repeated } = values
-  const errors = {
-    name: isNew && errorText(validateName(name)),
-    password: errorText(isNew ? validateNewPassword(password) : validatePasswordPresent(password)),
-    repeated: isNew && errorText(validatePasswordConfirm(password, repeated)),
-    code: secondFactor.error,
-  }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    const input = { serverUrl, ssoTicket, email, password }
-    try {
-      await (isNew
-        ? invoke('auth.sso.signup', { ...input, name: name.trim() })
-        : invoke('auth.sso.login', { ...input, ...secondFactor.proof }))
-    } catch (failure) {
-      throw new Error(ssoErrorText(secondFactor.explain(failure)), { cause: failure })
-    }
-    onConnected()
+  const secondFactor = useSecondFactor()
+  const form = useForm({
+    values: { name: ticket.name, password: '', repeated: '', code: '' },
+    validate: ({ name, password, repeated, code }) => ({
+      name: isNew && errorText(validateName(name)),
+      password: errorText(isNew ? validateNewPassword(password) : validatePasswordPresent(password)),
+      repeated: isNew && errorText(validatePasswordConfirm(password, repeated)),
+      code: secondFactor.isNeeded && codeError(code),
+    }),
+    async submit({ name, password, code }) {
+      const input = { serverUrl, ssoTicket, email, password }
+      try {
+        await (isNew
+          ? invoke('auth.sso.signup', { ...input, name: name.trim() })
+          : invoke('auth.sso.login', { ...input, ...secondFactorOf(code) }))
+      } catch (failure) {
+        throw new Error(ssoErrorText(secondFactor.explain(failure)), { cause: failure })
+      }
+      onConnected()
+    },
   })
   const Password = isNew ? NewPasswordField : PasswordField
   return (
@@ -217,21 +220,18 @@ function SsoPasswordDialog({ serverUrl, ticket, onConnected, onCancel }: SsoPass
       title={t(isNew ? 'sso.createTitle' : 'sso.unlockTitle')}
       description={t('sso.signedInAs', { email })}
       submitLabel={t(isNew ? 'sso.createSubmit' : 'sso.unlockSubmit')}
-      onSubmit={() => form.submit(errors, Object.keys(errors)) && submit()}
-      busy={isBusy}
-      error={error}
+      {...form.dialog}
     >
       <p className="text-muted">{t('sso.encryptionHint')}</p>
-      {isNew && <DisplayNameField {...bind('name')} {...form.field('name', errors.name)} />}
+      {isNew && <DisplayNameField {...form.field('name')} />}
       <Password
         autoFocus
         label={t('sso.encryptionPassword')}
         help="account.ssoEncryptionPassword"
-        {...bind('password')}
-        {...form.field('password', errors.password)}
+        {...form.field('password')}
       />
-      {isNew && <ConfirmPasswordField {...bind('repeated')} {...form.field('repeated', errors.repeated)} />}
-      {secondFactor.isNeeded && <CodeField {...secondFactor.field} />}
+      {isNew && <ConfirmPasswordField {...form.field('repeated')} />}
+      {secondFactor.isNeeded && <CodeField autoFocus {...form.field('code')} />}
     </FormDialog>
   )
 }

@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { validateServerUrl } from '#core-model/account/server-url'
-import type { FormValidation } from '../../../kit/forms/form-validation.ts'
-import { errorText } from '../../../validation/error-text.ts'
+import { errorTexts } from '../../../validation/error-text.ts'
 import { validateEmail } from '../../../validation/fields.ts'
 
 /** Values that are kept when one dialog of the signed-out page replaces another. */
@@ -27,18 +26,11 @@ export interface SignInDialogProps {
 type Name = 'serverUrl' | 'email'
 
 /** Fields for the server and email address, which are kept when one dialog replaces another. */
-export function useSharedFields(
-  { shared, onShared }: Pick<SignInDialogProps, 'shared' | 'onShared'>,
-  form: FormValidation,
-) {
+export function useSharedFields({ shared, onShared }: Pick<SignInDialogProps, 'shared' | 'onShared'>) {
   const [atOpening] = useState(shared)
   const firstEmpty = (['serverUrl', 'email'] as const).find((name) => atOpening[name] === '')
-  const errors = {
-    serverUrl: errorText(validateServerUrl(shared.serverUrl)),
-    email: errorText(validateEmail(shared.email)),
-  }
   return {
-    errors,
+    errors: errorTexts({ serverUrl: validateServerUrl(shared.serverUrl), email: validateEmail(shared.email) }),
     /** The trimmed values to send. */
     values: { serverUrl: shared.serverUrl.trim(), email: shared.email.trim() },
     isChanged: shared.serverUrl !== atOpening.serverUrl || shared.email !== atOpening.email,
@@ -48,7 +40,6 @@ export function useSharedFields(
       value: shared[name],
       onValueChange: (value: string) => onShared({ [name]: value }),
       autoFocus: name === firstEmpty,
-      ...form.field(name, errors[name]),
     }),
   }
 }

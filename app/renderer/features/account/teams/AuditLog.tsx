@@ -6,7 +6,7 @@ import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { pickSavePath } from '../../../kit/file-dialogs.ts'
-import { useDraft } from '../../../kit/forms/draft.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { type ExportFormat, ExportFormatField } from '../../../kit/forms/ExportFormatField.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
@@ -104,23 +104,30 @@ function AuditEvent({ team, event }: { team: TeamView; event: AuditEventView }) 
 
 export function AuditExportDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
   const { t } = useTranslation('account')
-  const { values, bind } = useDraft({ format: 'csv' as ExportFormat, from: '', to: '', types: '' })
-  const { format } = values
-  const range = exportRange(values.from, values.to)
-  const isBadRange = range.from !== undefined && range.to !== undefined && range.from >= range.to
-  const { submit, isBusy, error } = useSubmit(!isBadRange, async () => {
-    const today = new Date().toISOString().slice(0, 10)
-    const path = await pickSavePath({
-      title: t('auditExport.saveTitle'),
-      defaultPath: `${fileNameOf(team.name)}-audit-${today}.${format}`,
-      filters: [{ name: format.toUpperCase(), extensions: [format] }],
-    })
-    if (!path) return
-    const types = values.types.split(',').flatMap((type) => type.trim() || [])
-    await invoke('teams.audit.export', { teamId: team.id, format, ...range, ...(types.length > 0 && { types }), path })
-    toast({ title: t('auditExport.done'), description: path, variant: 'success' })
-    onClose()
+  const form = useForm({
+    values: { format: 'csv' as ExportFormat, from: '', to: '', types: '' },
+    async submit({ format, ...values }) {
+      const today = new Date().toISOString().slice(0, 10)
+      const path = await pickSavePath({
+        title: t('auditExport.saveTitle'),
+        defaultPath: `${fileNameOf(team.name)}-audit-${today}.${format}`,
+        filters: [{ name: format.toUpperCase(), extensions: [format] }],
+      })
+      if (!path) return
+      const types = values.types.split(',').flatMap((type) => type.trim() || [])
+      await invoke('teams.audit.export', {
+        teamId: team.id,
+        format,
+        ...range,
+        ...(types.length > 0 && { types }),
+        path,
+      })
+      toast({ title: t('auditExport.done'), description: path, variant: 'success' })
+      onClose()
+    },
   })
+  const range = exportRange(form.values.from, form.values.to)
+  const isBadRange = range.from !== undefined && range.to !== undefined && range.from >= range.to
   return (
     <FormDialog
       open
@@ -129,21 +136,19 @@ export function AuditExportDialog({ team, onClose }: { team: TeamView; onClose: 
       description={t('auditExport.description')}
       submitLabel={t('auditExport.save')}
       submitDisabled={isBadRange}
-      busy={isBusy}
-      error={error}
-      onSubmit={submit}
+      {...form.dialog}
     >
-      <ExportFormatField {...bind('format')} />
+      <ExportFormatField {...form.bind('format')} />
       <FieldRow>
-        <TextField type="date" label={t('auditExport.from')} help="audit.from" {...bind('from')} />
-        <TextField type="date" label={t('auditExport.to')} help="audit.to" {...bind('to')} />
+        <TextField type="date" label={t('auditExport.from')} help="audit.from" {...form.field('from')} />
+        <TextField type="date" label={t('auditExport.to')} help="audit.to" {...form.field('to')} />
       </FieldRow>
       {isBadRange && <ErrorText small>{t('auditExport.badRange')}</ErrorText>}
       <TextField
         label={t('auditExport.types')}
         help="audit.types"
         placeholder={t('auditExport.typesPlaceholder')}
-        {...bind('types')}
+        {...form.field('types')}
       />
     </FormDialog>
   )

@@ -14,7 +14,7 @@ import { CodeBlock } from '../../../kit/display/CodeBlock.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
@@ -25,7 +25,7 @@ import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { RowMenu } from '../../../kit/screens/RowMenu.tsx'
 import { ignoreFailure } from '../../../state/subscriptions.ts'
-import { errorText } from '../../../validation/error-text.ts'
+import { errorTexts } from '../../../validation/error-text.ts'
 import { validateEmail } from '../../../validation/fields.ts'
 import { explained } from './refusals.ts'
 import { refreshTeams, useServerMail } from './team-queries.ts'
@@ -289,15 +289,15 @@ async function rotateDueVaults(teamId: string): Promise<void> {
 function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
   const { t } = useTranslation(['account', 'common'])
   const isMailed = useServerMail()
-  const [email, setEmail] = useState('')
   const [link, setLink] = useState<string>()
-  const form = useFormValidation()
-  const errors = { email: errorText(validateEmail(email)) }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    const invite = await explained(invoke('teams.invite', { teamId: team.id, email: email.trim() }))
-    setLink(invite.link)
-    setEmail('')
-    form.reset()
+  const form = useForm({
+    values: { email: '' },
+    validate: ({ email }) => errorTexts({ email: validateEmail(email) }),
+    async submit({ email }) {
+      const invite = await explained(invoke('teams.invite', { teamId: team.id, email: email.trim() }))
+      setLink(invite.link)
+      form.reset()
+    },
   })
   return (
     <FormDialog
@@ -307,11 +307,8 @@ function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }
       submitLabel={t(isMailed ? 'teams.invite' : 'teams.inviteMember')}
       // After an invite was sent there is nothing to cancel.
       cancelLabel={link && t('common:actions.close')}
-      busy={isBusy}
-      error={error}
-      dirty={email !== ''}
-      onSubmit={() => form.submit(errors, ['email']) && submit()}
       onOpenChange={onClose}
+      {...form.dialog}
     >
       <TextField
         autoFocus
@@ -319,9 +316,7 @@ function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }
         type="email"
         label={t('teams.inviteEmail')}
         help="teams.inviteEmail"
-        value={email}
-        onValueChange={setEmail}
-        {...form.field('email', errors.email)}
+        {...form.field('email')}
       />
       {link && (
         <div role="status" className="flex flex-col gap-1.5">

@@ -7,9 +7,8 @@ import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { ListRow } from '../../../kit/screens/ListRow.tsx'
@@ -17,7 +16,7 @@ import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { useVaults } from '../../../state/entities.ts'
 import { TEAMS_OPEN_STALE_MS, useAccountStatus, useTeams } from '../../../state/queries.ts'
 import { useTeamPolicy } from '../../../state/team-policy.ts'
-import { errorText } from '../../../validation/error-text.ts'
+import { errorTexts } from '../../../validation/error-text.ts'
 import { errorIf, validateName } from '../../../validation/fields.ts'
 import type { SubPageProps } from '../sub-page.ts'
 import { inviteToken } from './invite-token.ts'
@@ -141,15 +140,15 @@ function TeamList({ teams, vaults, meId, chosen, onChoose }: TeamListProps) {
 function JoinTeamDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('account')
   const isMailed = useServerMail()
-  const [link, setLink] = useState('')
-  const token = inviteToken(link)
-  const form = useFormValidation()
-  const errors = { link: errorText(errorIf(token === '', 'forms:errors.inviteRequired')) }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    const team = await explained(invoke('teams.accept', { token }))
-    toast({ title: t('teams.joined', { team: team.name }), variant: 'success' })
-    refreshTeams()
-    onClose()
+  const form = useForm({
+    values: { link: '' },
+    validate: ({ link }) => errorTexts({ link: errorIf(inviteToken(link) === '', 'forms:errors.inviteRequired') }),
+    async submit({ link }) {
+      const team = await explained(invoke('teams.accept', { token: inviteToken(link) }))
+      toast({ title: t('teams.joined', { team: team.name }), variant: 'success' })
+      refreshTeams()
+      onClose()
+    },
   })
   return (
     <FormDialog
@@ -157,11 +156,8 @@ function JoinTeamDialog({ onClose }: { onClose: () => void }) {
       title={t('teams.joinTitle')}
       description={isMailed && t('teams.joinBody')}
       submitLabel={t('teams.join')}
-      busy={isBusy}
-      error={error}
-      dirty={link !== ''}
-      onSubmit={() => form.submit(errors, ['link']) && submit()}
       onOpenChange={onClose}
+      {...form.dialog}
     >
       <TextField
         autoFocus
@@ -169,9 +165,7 @@ function JoinTeamDialog({ onClose }: { onClose: () => void }) {
         spellCheck={false}
         label={t('teams.inviteLink')}
         help="teams.inviteLink"
-        value={link}
-        onValueChange={setLink}
-        {...form.field('link', errors.link)}
+        {...form.field('link')}
       />
     </FormDialog>
   )
@@ -184,35 +178,19 @@ interface NewTeamDialogProps {
 
 function NewTeamDialog({ onClose, onCreated }: NewTeamDialogProps) {
   const { t } = useTranslation('account')
-  const [name, setName] = useState('')
-  const form = useFormValidation()
-  const errors = { name: errorText(validateName(name, 'forms:errors.teamNameRequired')) }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    const { id } = await explained(invoke('teams.create', { name: name.trim() }))
-    refreshTeams()
-    onCreated(id)
-    onClose()
+  const form = useForm({
+    values: { name: '' },
+    validate: ({ name }) => errorTexts({ name: validateName(name, 'forms:errors.teamNameRequired') }),
+    async submit({ name }) {
+      const { id } = await explained(invoke('teams.create', { name: name.trim() }))
+      refreshTeams()
+      onCreated(id)
+      onClose()
+    },
   })
   return (
-    <FormDialog
-      open
-      title={t('teams.create')}
-      submitLabel={t('teams.create')}
-      busy={isBusy}
-      error={error}
-      dirty={name !== ''}
-      onSubmit={() => form.submit(errors, ['name']) && submit()}
-      onOpenChange={onClose}
-    >
-      <TextField
-        autoFocus
-        required
-        label={t('teams.newTeamName')}
-        help="teams.name"
-        value={name}
-        onValueChange={setName}
-        {...form.field('name', errors.name)}
-      />
+    <FormDialog open title={t('teams.create')} submitLabel={t('teams.create')} onOpenChange={onClose} {...form.dialog}>
+      <TextField autoFocus required label={t('teams.newTeamName')} help="teams.name" {...form.field('name')} />
     </FormDialog>
   )
 }

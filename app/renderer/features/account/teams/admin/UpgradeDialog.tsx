@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TeamUpgradePreflightView } from '#core-model/account/team-views'
 import type { TeamView } from '#contract/api/teams'
@@ -9,8 +9,8 @@ import { SegmentedControl } from '../../../../kit/controls/SegmentedControl.tsx'
 import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
 import { HelpText } from '../../../../kit/display/HelpText.tsx'
 import { Notice } from '../../../../kit/display/Notice.tsx'
+import { useForm } from '../../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { helpScope } from '../../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
@@ -34,16 +34,18 @@ export function UpgradeDialog({ team, onClose }: { team: TeamView; onClose: () =
     // Fetched again each time the dialog opens.
     gcTime: 0,
   })
-  const [signing, setSigning] = useState<keyof typeof SIGNING>('delegated')
-  const [closeLost, setCloseLost] = useState(false)
+  const form = useForm({
+    values: { signing: 'delegated' as keyof typeof SIGNING, closeLost: false },
+    async submit({ signing, closeLost }) {
+      await explained(invoke('teams.upgrade', { teamId, authz: SIGNING[signing], closeLost, policy: [] }))
+      refreshTeams()
+      onClose()
+    },
+  })
+  const { signing, closeLost } = form.values
   const { data } = preflight
   const isReady =
     data !== undefined && data.withinCap && data.server.v3 && (closeLost || data.lostVersions.length === 0)
-  const { submit, isBusy, error } = useSubmit(isReady, async () => {
-    await explained(invoke('teams.upgrade', { teamId, authz: SIGNING[signing], closeLost, policy: [] }))
-    refreshTeams()
-    onClose()
-  })
 
   return (
     <FormDialog
@@ -53,16 +55,18 @@ export function UpgradeDialog({ team, onClose }: { team: TeamView; onClose: () =
       description={t('upgrade.body')}
       submitLabel={t('upgrade.confirm')}
       submitDisabled={!isReady}
-      busy={isBusy}
-      error={error}
-      onSubmit={() => submit()}
       onOpenChange={onClose}
+      {...form.dialog}
     >
       {preflight.isPending && <ListSkeleton rowHeight={36} className="h-36" />}
       {preflight.error && <ErrorText>{preflight.error.message}</ErrorText>}
       {data && (
         <>
-          <Findings preflight={data} closeLost={closeLost} onCloseLost={setCloseLost} />
+          <Findings
+            preflight={data}
+            closeLost={closeLost}
+            onCloseLost={(isClosed) => form.change({ closeLost: isClosed })}
+          />
           <div {...helpScope} className="flex flex-col gap-1.5">
             <span id={id} className="flex items-center gap-1 text-sm font-medium">
               {t('upgrade.signing')}
@@ -75,7 +79,7 @@ export function UpgradeDialog({ team, onClose }: { team: TeamView; onClose: () =
                 { value: 'delegated', label: t('upgrade.delegated') },
                 { value: 'ownerOnly', label: t('upgrade.ownerOnly') },
               ]}
-              onChange={setSigning}
+              onChange={(value) => form.change({ signing: value })}
             />
             <HelpText>{t(`upgrade.${signing}Hint`)}</HelpText>
           </div>

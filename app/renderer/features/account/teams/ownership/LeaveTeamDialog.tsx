@@ -6,12 +6,12 @@ import { Select } from '../../../../kit/controls/Select.tsx'
 import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
 import { HelpText } from '../../../../kit/display/HelpText.tsx'
 import { Field } from '../../../../kit/forms/Field.tsx'
-import { useFormValidation } from '../../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { toast } from '../../../../kit/layers/toast.ts'
-import { errorText } from '../../../../validation/error-text.ts'
+import { errorTexts } from '../../../../validation/error-text.ts'
 import { errorIf } from '../../../../validation/fields.ts'
 import { explained } from '../refusals.ts'
 import { refreshTeams } from '../team-queries.ts'
@@ -77,20 +77,23 @@ function AloneLeave({ team, onClose, onDelete }: { team: TeamView; onClose: () =
 function OwnerLeave({ team, onClose }: { team: TeamView; onClose: () => void }) {
   const { t } = useTranslation('account')
   const id = useId()
-  const form = useFormValidation()
   const candidates = useCandidates(team)
-  const [chosenId, setChosenId] = useState(team.pendingOwnerId ?? '')
-  const chosen = candidates.find(({ value }) => value === chosenId)
-  const errors = { newOwner: errorText(errorIf(!chosen, 'forms:errors.newOwnerRequired')) }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    if (!chosen) return
-    const { value: toUserId, label: name, isVerified } = chosen
-    if (!isVerified) throw new Error(t('teams.transferNeedsVerified', { name }))
-    await explained(invoke('teams.transfer', { teamId: team.id, toUserId, leaveAfterTransfer: true }))
-    toast({ title: t('teams.leaveAsked', { name, team: team.name }), variant: 'success' })
-    refreshTeams()
-    onClose()
+  const candidate = (id: string) => candidates.find(({ value }) => value === id)
+  const form = useForm({
+    values: { newOwnerId: team.pendingOwnerId ?? '' },
+    validate: ({ newOwnerId }) =>
+      errorTexts({ newOwnerId: errorIf(!candidate(newOwnerId), 'forms:errors.newOwnerRequired') }),
+    async submit() {
+      if (!chosen) return
+      const { value: toUserId, label: name, isVerified } = chosen
+      if (!isVerified) throw new Error(t('teams.transferNeedsVerified', { name }))
+      await explained(invoke('teams.transfer', { teamId: team.id, toUserId, leaveAfterTransfer: true }))
+      toast({ title: t('teams.leaveAsked', { name, team: team.name }), variant: 'success' })
+      refreshTeams()
+      onClose()
+    },
   })
+  const chosen = candidate(form.values.newOwnerId)
   return (
     <FormDialog
       open
@@ -98,27 +101,19 @@ function OwnerLeave({ team, onClose }: { team: TeamView; onClose: () => void }) 
       title={t('teams.leaveOwnerTitle', { team: team.name })}
       description={t('teams.leaveOwnerBody')}
       submitLabel={t('teams.leaveAsk')}
-      busy={isBusy}
-      error={error}
-      onSubmit={() => form.submit(errors, ['newOwner']) && submit()}
+      {...form.dialog}
     >
       <Field
         htmlFor={id}
         label={t('teams.leaveNewOwner')}
         help="teams.leaveNewOwner"
         required
-        {...form.field('newOwner', errors.newOwner)}
+        {...form.check('newOwnerId')}
       >
-        <Select
-          id={id}
-          placeholder={t('teams.leaveNewOwner')}
-          options={candidates}
-          value={chosenId}
-          onValueChange={setChosenId}
-        />
+        <Select id={id} placeholder={t('teams.leaveNewOwner')} options={candidates} {...form.bind('newOwnerId')} />
       </Field>
       {chosen && <p>{t('teams.leaveStayOwner', { name: chosen.label })}</p>}
-      {chosen && !chosen.isVerified && !error && (
+      {chosen && !chosen.isVerified && !form.error && (
         <HelpText>{t('teams.transferNeedsVerified', { name: chosen.label })}</HelpText>
       )}
     </FormDialog>

@@ -4,12 +4,11 @@ import { invoke } from '../../../../bridge.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
 import { pickSavePath } from '../../../../kit/file-dialogs.ts'
-import { useFormValidation } from '../../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../../kit/forms/form-state.ts'
 import { Form } from '../../../../kit/forms/Form.tsx'
-import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { sectionTitleClass } from '../../../../kit/styles.ts'
-import { errorText } from '../../../../validation/error-text.ts'
+import { errorTexts } from '../../../../validation/error-text.ts'
 import { errorIf } from '../../../../validation/fields.ts'
 import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../../../settings/backup-file.ts'
 import { fileNameOf } from '../team.ts'
@@ -25,25 +24,23 @@ interface BackupOptions {
 /** Offers to save vaults before a dialog deletes them. */
 export function useBackup({ name, vaultIds, title, description }: BackupOptions) {
   const { t } = useTranslation('account')
-  const form = useFormValidation()
-  const [password, setPassword] = useState('')
   const [savedPath, setSavedPath] = useState<string>()
-  const errors = { password: errorText(errorIf(password.length < MIN_BACKUP_PASSWORD, 'forms:errors.passwordShort')) }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    const path = await pickSavePath({ title, defaultPath: `${fileNameOf(name)}${BACKUP_EXTENSION}` })
-    if (!path) return
-    setSavedPath(undefined)
-    await invoke('export.backup', { path, password, vaultIds: [...vaultIds] })
-    setSavedPath(path)
+  const form = useForm({
+    values: { password: '' },
+    validate: ({ password }) =>
+      errorTexts({ password: errorIf(password.length < MIN_BACKUP_PASSWORD, 'forms:errors.passwordShort') }),
+    async submit({ password }) {
+      const path = await pickSavePath({ title, defaultPath: `${fileNameOf(name)}${BACKUP_EXTENSION}` })
+      if (!path) return
+      setSavedPath(undefined)
+      await invoke('export.backup', { path, password, vaultIds: [...vaultIds] })
+      setSavedPath(path)
+    },
   })
 
   const section: ReactNode = vaultIds.length > 0 && (
     // A separate form, so that Enter in its field saves the backup and does not confirm the dialog.
-    <Form
-      aria-label={title}
-      className="flex flex-col gap-3 rounded-lg border p-3"
-      onSubmit={() => form.submit(errors, ['password']) && submit()}
-    >
+    <Form aria-label={title} className="flex flex-col gap-3 rounded-lg border p-3" onSubmit={form.dialog.onSubmit}>
       <div className="flex flex-col gap-0.5">
         <h3 className={sectionTitleClass}>{title}</h3>
         <p className="text-sm text-muted">{description}</p>
@@ -53,11 +50,9 @@ export function useBackup({ name, vaultIds, title, description }: BackupOptions)
         autoComplete="new-password"
         label={t('teams.exportPassword')}
         help="teams.exportPassword"
-        value={password}
-        onValueChange={setPassword}
-        {...form.field('password', errors.password)}
+        {...form.field('password')}
       />
-      <Button type="submit" className="self-start" busy={isBusy}>
+      <Button type="submit" className="self-start" busy={form.isBusy}>
         {title}
       </Button>
       {savedPath && (
@@ -65,8 +60,8 @@ export function useBackup({ name, vaultIds, title, description }: BackupOptions)
           {t('teams.exported', { path: savedPath })}
         </p>
       )}
-      {error && <ErrorText>{error}</ErrorText>}
+      {form.error && <ErrorText>{form.error}</ErrorText>}
     </Form>
   )
-  return { section, isBusy, isChanged: password !== '' }
+  return { section, isBusy: form.isBusy, isChanged: form.dialog.dirty }
 }

@@ -6,7 +6,7 @@ import { invoke } from '../../../../bridge.ts'
 import { DATE, formatDate } from '../../../../format/dates.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
-import { useFormValidation } from '../../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { TextField } from '../../../../kit/forms/TextField.tsx'
@@ -99,38 +99,27 @@ interface NewVaultFromCopyProps {
 
 function NewVaultFromCopy({ team, row, onClose }: NewVaultFromCopyProps) {
   const { t } = useTranslation('teamPolicy')
-  const start = row.name ?? ''
-  const [name, setName] = useState(start)
-  const form = useFormValidation()
-  const errors = { name: validateName(name) && t('restore.nameRequired') }
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    const vault = name.trim()
-    await explained(invoke('teams.vaults.restoreFromCopy', { teamId: team.id, vaultId: row.vaultId, name: vault }))
-    toast({ title: t('restore.restoredNew', { vault }), variant: 'success' })
-    refreshTeams()
-    onClose()
+  const form = useForm({
+    values: { name: row.name ?? '' },
+    validate: ({ name }) => ({ name: validateName(name) && t('restore.nameRequired') }),
+    async submit({ name }) {
+      const vault = name.trim()
+      await explained(invoke('teams.vaults.restoreFromCopy', { teamId: team.id, vaultId: row.vaultId, name: vault }))
+      toast({ title: t('restore.restoredNew', { vault }), variant: 'success' })
+      refreshTeams()
+      onClose()
+    },
   })
   return (
     <FormDialog
       open
       onOpenChange={onClose}
-      dirty={name !== start}
       title={t('restore.newTitle')}
       description={t('restore.newBody')}
       submitLabel={t('restore.newSubmit')}
-      busy={isBusy}
-      error={error}
-      onSubmit={() => form.submit(errors, ['name']) && submit()}
+      {...form.dialog}
     >
-      <TextField
-        label={t('restore.newName')}
-        help="teamAdmin.restoreName"
-        required
-        autoFocus
-        value={name}
-        onValueChange={setName}
-        {...form.field('name', errors.name)}
-      />
+      <TextField label={t('restore.newName')} help="teamAdmin.restoreName" required autoFocus {...form.field('name')} />
     </FormDialog>
   )
 }

@@ -5,7 +5,7 @@ import type { TeamView } from '#contract/api/teams'
 import type { VaultMemberView } from '#contract/api/vaults'
 import type { VaultAccess, TeamTrustView } from '#core-model/account/team-views'
 import { messageOf } from '#core-model/errors'
-import { accessLiveAt, MINUTE_MS, ACCESS_END_CHOICES, type AccessEndChoice, accessEndAt } from '#core-model/expiry'
+import { accessLiveAt, MINUTE_MS, ACCESS_END_CHOICES, accessEndAt } from '#core-model/expiry'
 import type { Vault } from '#core-model/records/entities'
 import { invoke } from '../../../../bridge.ts'
 import { DAY_AND_TIME, formatDate } from '../../../../format/dates.ts'
@@ -16,7 +16,7 @@ import { Select } from '../../../../kit/controls/Select.tsx'
 import { Badge } from '../../../../kit/display/Badge.tsx'
 import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
 import { Notice } from '../../../../kit/display/Notice.tsx'
-import { useDraft } from '../../../../kit/forms/draft.ts'
+import { useForm } from '../../../../kit/forms/form-state.ts'
 import { Field } from '../../../../kit/forms/Field.tsx'
 import { FormDialog } from '../../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../../kit/forms/submit.ts'
@@ -181,19 +181,20 @@ export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose 
   )
   const permissions = isOwner || vault.permission !== 'view' ? (['view', 'edit'] as const) : (['view'] as const)
   const ends = isOwner ? ACCESS_END_CHOICES : ACCESS_END_CHOICES.filter((choice) => choice !== 'never')
-  const firstEnd = ends[0] ?? 'never'
-  const { values, bind } = useDraft<{ userId: string | undefined; permission: VaultAccess; end: AccessEndChoice }>({
-    userId: candidates[0]?.userId,
-    permission: 'view',
-    end: firstEnd,
+  const form = useForm({
+    values: {
+      userId: candidates[0]?.userId,
+      permission: 'view' as VaultAccess,
+      end: ends[0] ?? 'never',
+    },
+    async submit({ userId, permission, end }) {
+      const access = { vaultId: vault.id, permission, expiresAt: accessEndAt(end, Date.now()) }
+      if (userId) await explained(invoke('teams.setVaultMember', { ...access, userId }))
+      void refreshVaultMembers(vault.id)
+      onClose()
+    },
   })
-  const { userId, permission, end } = values
-  const { submit, isBusy, error } = useSubmit(userId !== undefined, async () => {
-    const access = { vaultId: vault.id, permission, expiresAt: accessEndAt(end, Date.now()) }
-    if (userId) await explained(invoke('teams.setVaultMember', { ...access, userId }))
-    void refreshVaultMembers(vault.id)
-    onClose()
-  })
+  const { userId, end } = form.values
   return (
     <FormDialog
       open
@@ -201,11 +202,8 @@ export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose 
       description={t('teams.giveAccessBody')}
       submitLabel={t('teams.giveAccess')}
       submitDisabled={userId === undefined}
-      busy={isBusy}
-      error={error}
-      dirty={permission !== 'view' || end !== firstEnd}
-      onSubmit={submit}
       onOpenChange={onClose}
+      {...form.dialog}
     >
       {candidates.length === 0 ? (
         <p>{t('teams.giveAccessNobody')}</p>
@@ -215,7 +213,7 @@ export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose 
             <Combobox
               id={`${id}-member`}
               options={candidates.map(({ userId: value, name, email }) => ({ value, label: name || email }))}
-              {...bind('userId')}
+              {...form.bind('userId')}
             />
             {userId && <KeyConfirmedBy team={team} view={view} userId={userId} />}
           </Field>
@@ -223,14 +221,14 @@ export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose 
             <Select
               id={`${id}-permission`}
               options={permissions.map((value) => ({ value, label: t(`vaults.permission.${value}`) }))}
-              {...bind('permission')}
+              {...form.bind('permission')}
             />
           </Field>
           <Field label={t('teams.accessEnds')} help="teams.accessEnds" htmlFor={`${id}-end`}>
             <Select
               id={`${id}-end`}
               options={ends.map((value) => ({ value, label: t(`teams.accessEnd.${value}`) }))}
-              {...bind('end')}
+              {...form.bind('end')}
             />
           </Field>
           {view?.endsSigned === false && end !== 'never' && (
