@@ -78,30 +78,6 @@ export function AuditLog({ team }: { team: TeamView }) {
   )
 }
 
-function AuditEvent({ team, event }: { team: TeamView; event: AuditEventView }) {
-  const { t } = useTranslation('account')
-  const { type, meta, at } = event
-  function nameAt(userId: string | null): string {
-    if (!userId) return ''
-    return team.members.some((member) => member.userId === userId) ? nameOf(team, userId) : t('audit.formerMember')
-  }
-  const { itemType } = (meta ?? {}) as { itemType?: unknown }
-  const values = {
-    actor: nameAt(event.actorId),
-    user: nameAt(event.userId),
-    type,
-    kind: typeof itemType === 'string' ? itemType : '',
-  }
-  return (
-    <li className="flex flex-wrap gap-x-3">
-      <time dateTime={new Date(at).toISOString()} className="w-40 shrink-0 text-muted tabular-nums">
-        {formatDate(at, DATE_AND_TIME)}
-      </time>
-      <span className="min-w-40 flex-1 wrap-anywhere">{t(eventKey(event), values)}</span>
-    </li>
-  )
-}
-
 export function AuditExportDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
   const { t } = useTranslation('account')
   const form = useForm({
@@ -151,6 +127,30 @@ export function AuditExportDialog({ team, onClose }: { team: TeamView; onClose: 
         {...form.field('types')}
       />
     </FormDialog>
+  )
+}
+
+function AuditEvent({ team, event }: { team: TeamView; event: AuditEventView }) {
+  const { t } = useTranslation('account')
+  const { type, meta, at } = event
+  function nameAt(userId: string | null): string {
+    if (!userId) return ''
+    return team.members.some((member) => member.userId === userId) ? nameOf(team, userId) : t('audit.formerMember')
+  }
+  const { itemType } = (meta ?? {}) as { itemType?: unknown }
+  const values = {
+    actor: nameAt(event.actorId),
+    user: nameAt(event.userId),
+    type,
+    kind: typeof itemType === 'string' ? itemType : '',
+  }
+  return (
+    <li className="flex flex-wrap gap-x-3">
+      <time dateTime={new Date(at).toISOString()} className="w-40 shrink-0 text-muted tabular-nums">
+        {formatDate(at, DATE_AND_TIME)}
+      </time>
+      <span className="min-w-40 flex-1 wrap-anywhere">{t(eventKey(event), values)}</span>
+    </li>
   )
 }
 

@@ -103,6 +103,57 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
   )
 }
 
+/** Lets the owner change a member's role. The help for it is in the heading of the members. */
+export function MemberRole({
+  team,
+  view,
+  userId,
+}: {
+  team: TeamView
+  view: TeamTrustView | undefined
+  userId: string
+}) {
+  const { t } = useTranslation('teamPolicy')
+  const { submit, isBusy, error } = useSubmit(true, (role: string) =>
+    explained(
+      invoke('teams.setRole', {
+        teamId: team.id,
+        userId,
+        ...(role === 'admin' || role === 'member' ? { role } : { role: 'member', roleId: role }),
+      }),
+    ).finally(refreshTeams),
+  )
+  const member = view?.members.find((candidate) => candidate.userId === userId)
+  if (!view || !member || member.role === 'owner') return null
+
+  const isVerified = member.verified === 'yes'
+  const option = (value: string, label: string, signs: boolean) => {
+    const disabled = signs && !isVerified
+    return { value, label: disabled ? t('roles.needsVerified', { role: label }) : label, disabled }
+  }
+  return (
+    <div {...helpScopeOf('teamAdmin.role')} className="flex flex-col gap-1">
+      <Select
+        className="h-control-sm w-36"
+        aria-label={t('roles.pickerLabel', { name: nameOf(team, userId) })}
+        disabled={isBusy || view.updateRequired}
+        value={member.role === 'admin' ? 'admin' : (member.roleId ?? 'member')}
+        options={[
+          option('member', t('roles.member'), false),
+          option('admin', t('roles.admin'), true),
+          ...(view.roles ?? []).map((role) => option(role.roleId, role.name, isSigningRole(role))),
+        ]}
+        onValueChange={submit}
+      />
+      {error && (
+        <ErrorText small className="max-w-36">
+          {error}
+        </ErrorText>
+      )}
+    </div>
+  )
+}
+
 interface MemberRowProps {
   team: TeamView
   view: TeamTrustView | undefined
@@ -168,57 +219,6 @@ function RoleBadge({ member, view }: Pick<MemberRowProps, 'member' | 'view'>) {
 }
 
 const signedMember = (view: TeamTrustView, userId: string) => view.members.find((member) => member.userId === userId)
-
-/** Lets the owner change a member's role. The help for it is in the heading of the members. */
-export function MemberRole({
-  team,
-  view,
-  userId,
-}: {
-  team: TeamView
-  view: TeamTrustView | undefined
-  userId: string
-}) {
-  const { t } = useTranslation('teamPolicy')
-  const { submit, isBusy, error } = useSubmit(true, (role: string) =>
-    explained(
-      invoke('teams.setRole', {
-        teamId: team.id,
-        userId,
-        ...(role === 'admin' || role === 'member' ? { role } : { role: 'member', roleId: role }),
-      }),
-    ).finally(refreshTeams),
-  )
-  const member = view?.members.find((candidate) => candidate.userId === userId)
-  if (!view || !member || member.role === 'owner') return null
-
-  const isVerified = member.verified === 'yes'
-  const option = (value: string, label: string, signs: boolean) => {
-    const disabled = signs && !isVerified
-    return { value, label: disabled ? t('roles.needsVerified', { role: label }) : label, disabled }
-  }
-  return (
-    <div {...helpScopeOf('teamAdmin.role')} className="flex flex-col gap-1">
-      <Select
-        className="h-control-sm w-36"
-        aria-label={t('roles.pickerLabel', { name: nameOf(team, userId) })}
-        disabled={isBusy || view.updateRequired}
-        value={member.role === 'admin' ? 'admin' : (member.roleId ?? 'member')}
-        options={[
-          option('member', t('roles.member'), false),
-          option('admin', t('roles.admin'), true),
-          ...(view.roles ?? []).map((role) => option(role.roleId, role.name, isSigningRole(role))),
-        ]}
-        onValueChange={submit}
-      />
-      {error && (
-        <ErrorText small className="max-w-36">
-          {error}
-        </ErrorText>
-      )}
-    </div>
-  )
-}
 
 /** What happens to the member's account. */
 type RemoveMode = InvokeInput<'teams.removeMember'>['mode']

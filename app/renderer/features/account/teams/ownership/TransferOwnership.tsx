@@ -26,6 +26,71 @@ export function TransferOwnership({ team }: { team: TeamView }) {
   return pending ? <PendingOffer team={team} name={pending.label} /> : <NewOffer team={team} candidates={candidates} />
 }
 
+const DONE = { accept: 'teams.transferAccepted', decline: 'teams.declined' } as const
+
+/** Asks the member whom the owner has chosen as the new owner. */
+export function PendingOwnerBanner({ team }: { team: TeamView }) {
+  const { t } = useTranslation('account')
+  const titleId = useId()
+  const [isWithdrawn, setWithdrawn] = useState(false)
+  const owner = team.members.find(({ userId }) => userId === team.ownerId)?.name || t('teams.owner')
+  const { submit, isBusy } = useSubmit(true, (answer: 'accept' | 'decline') =>
+    attempt(async () => {
+      try {
+        await invoke(`teams.transfer.${answer}`, { teamId: team.id })
+      } catch (failure) {
+        // The offer was withdrawn on the server.
+        if (isVelmarchError(failure, 'FORBIDDEN')) return setWithdrawn(true)
+        await explained(Promise.reject(failure))
+      }
+      toast({ title: t(DONE[answer], { team: team.name }), variant: 'success' })
+      refreshTeams()
+    }),
+  )
+  if (isWithdrawn) return <HelpText>{t('teams.noPendingTransfer', { owner })}</HelpText>
+  return (
+    <section
+      {...helpScope}
+      aria-labelledby={titleId}
+      className="flex flex-col gap-2 rounded-lg border border-primary/35 bg-surface px-3 py-2.5"
+    >
+      <h2 className={`${sectionTitleClass} flex items-center gap-1.5`}>
+        <span id={titleId}>{t('teams.offerTitle', { team: team.name })}</span>
+        <InfoTip help="teams.ownershipOffer" />
+      </h2>
+      <p>{t('teams.acceptBanner', { owner, team: team.name })}</p>
+      {team.pendingOwnerLeaves && <p>{t('teams.offerLeaves', { owner })}</p>}
+      <div className="flex flex-wrap gap-2">
+        <Button size="sm" disabled={isBusy} onClick={() => submit('decline')}>
+          {t('teams.decline')}
+        </Button>
+        <Button size="sm" variant="primary" disabled={isBusy} onClick={() => submit('accept')}>
+          {t('teams.acceptOwnership')}
+        </Button>
+      </div>
+    </section>
+  )
+}
+
+interface Candidate {
+  value: string
+  label: string
+  isVerified: boolean
+}
+
+/** Members who could become the owner. Ownership goes to a member's key, so this device must know that key. */
+export function useCandidates(team: TeamView): Candidate[] {
+  const { data: views } = useTeamTrust()
+  const trusted = views?.find(({ teamId }) => teamId === team.id)?.members ?? []
+  return team.members
+    .filter(({ userId }) => userId !== team.ownerId)
+    .map(({ userId }) => ({
+      value: userId,
+      label: nameOf(team, userId),
+      isVerified: trusted.some((member) => member.userId === userId && member.verified === 'yes'),
+    }))
+}
+
 function PendingOffer({ team, name }: { team: TeamView; name: string }) {
   const { t } = useTranslation('account')
   const { submit, isBusy } = useSubmit(true, () =>
@@ -101,71 +166,6 @@ function NewOffer({ team, candidates }: { team: TeamView; candidates: Candidate[
       />
     </div>
   )
-}
-
-const DONE = { accept: 'teams.transferAccepted', decline: 'teams.declined' } as const
-
-/** Asks the member whom the owner has chosen as the new owner. */
-export function PendingOwnerBanner({ team }: { team: TeamView }) {
-  const { t } = useTranslation('account')
-  const titleId = useId()
-  const [isWithdrawn, setWithdrawn] = useState(false)
-  const owner = team.members.find(({ userId }) => userId === team.ownerId)?.name || t('teams.owner')
-  const { submit, isBusy } = useSubmit(true, (answer: 'accept' | 'decline') =>
-    attempt(async () => {
-      try {
-        await invoke(`teams.transfer.${answer}`, { teamId: team.id })
-      } catch (failure) {
-        // The offer was withdrawn on the server.
-        if (isVelmarchError(failure, 'FORBIDDEN')) return setWithdrawn(true)
-        await explained(Promise.reject(failure))
-      }
-      toast({ title: t(DONE[answer], { team: team.name }), variant: 'success' })
-      refreshTeams()
-    }),
-  )
-  if (isWithdrawn) return <HelpText>{t('teams.noPendingTransfer', { owner })}</HelpText>
-  return (
-    <section
-      {...helpScope}
-      aria-labelledby={titleId}
-      className="flex flex-col gap-2 rounded-lg border border-primary/35 bg-surface px-3 py-2.5"
-    >
-      <h2 className={`${sectionTitleClass} flex items-center gap-1.5`}>
-        <span id={titleId}>{t('teams.offerTitle', { team: team.name })}</span>
-        <InfoTip help="teams.ownershipOffer" />
-      </h2>
-      <p>{t('teams.acceptBanner', { owner, team: team.name })}</p>
-      {team.pendingOwnerLeaves && <p>{t('teams.offerLeaves', { owner })}</p>}
-      <div className="flex flex-wrap gap-2">
-        <Button size="sm" disabled={isBusy} onClick={() => submit('decline')}>
-          {t('teams.decline')}
-        </Button>
-        <Button size="sm" variant="primary" disabled={isBusy} onClick={() => submit('accept')}>
-          {t('teams.acceptOwnership')}
-        </Button>
-      </div>
-    </section>
-  )
-}
-
-interface Candidate {
-  value: string
-  label: string
-  isVerified: boolean
-}
-
-/** Members who could become the owner. Ownership goes to a member's key, so this device must know that key. */
-export function useCandidates(team: TeamView): Candidate[] {
-  const { data: views } = useTeamTrust()
-  const trusted = views?.find(({ teamId }) => teamId === team.id)?.members ?? []
-  return team.members
-    .filter(({ userId }) => userId !== team.ownerId)
-    .map(({ userId }) => ({
-      value: userId,
-      label: nameOf(team, userId),
-      isVerified: trusted.some((member) => member.userId === userId && member.verified === 'yes'),
-    }))
 }
 
 /** Shows that an offer was made or withdrawn before the teams are fetched again. */

@@ -76,6 +76,42 @@ export function RemovalButton(props: RemovalButtonProps) {
   )
 }
 
+const BADGES = {
+  yes: { text: 'trust.verified', tone: 'primary' },
+  no: { text: 'trust.notVerified', tone: 'neutral' },
+  changed: { text: 'trust.changed', tone: 'warning' },
+} as const
+
+interface VerifiedBadgeProps {
+  state: VerifiedState
+  /** Whether a changed number blocks the action of the row. */
+  isBlocking?: boolean
+}
+
+export function VerifiedBadge({ state, isBlocking = false }: VerifiedBadgeProps) {
+  const { t } = useTranslation('account')
+  const { text, tone } = BADGES[state]
+  return <Badge tone={isBlocking && state === 'changed' ? 'danger' : tone}>{t(text)}</Badge>
+}
+
+export function SafetyNumber({ value }: { value: string | null | undefined }) {
+  return <span className="font-mono whitespace-nowrap select-text">{value ?? MISSING}</span>
+}
+
+interface KeyConfirmedByProps {
+  team: TeamView
+  view: TeamTrustView | undefined
+  userId: string
+}
+
+/** Warns about a member whose key was verified only by an admin. */
+export function KeyConfirmedBy({ team, view, userId }: KeyConfirmedByProps) {
+  const { t } = useTranslation('teamPolicy')
+  const member = view?.members.find((candidate) => candidate.userId === userId)
+  if (!member?.confirmedBy || member.confirmedBy === view?.ownerId || member.verified === 'yes') return null
+  return <p className="text-sm text-warning">{t('gates.confirmedBy', { admin: nameOf(team, member.confirmedBy) })}</p>
+}
+
 function RemovalDialog({ label, question, backup, onClose, ...action }: RemovalButtonProps & { onClose: () => void }) {
   const { t } = useTranslation('account')
   const { section, isBusy: isSaving } = useBackup({
@@ -114,42 +150,6 @@ function RemovalDialog({ label, question, backup, onClose, ...action }: RemovalB
       {stepUp.dialog}
     </>
   )
-}
-
-const BADGES = {
-  yes: { text: 'trust.verified', tone: 'primary' },
-  no: { text: 'trust.notVerified', tone: 'neutral' },
-  changed: { text: 'trust.changed', tone: 'warning' },
-} as const
-
-interface VerifiedBadgeProps {
-  state: VerifiedState
-  /** Whether a changed number blocks the action of the row. */
-  isBlocking?: boolean
-}
-
-export function VerifiedBadge({ state, isBlocking = false }: VerifiedBadgeProps) {
-  const { t } = useTranslation('account')
-  const { text, tone } = BADGES[state]
-  return <Badge tone={isBlocking && state === 'changed' ? 'danger' : tone}>{t(text)}</Badge>
-}
-
-export function SafetyNumber({ value }: { value: string | null | undefined }) {
-  return <span className="font-mono whitespace-nowrap select-text">{value ?? MISSING}</span>
-}
-
-interface KeyConfirmedByProps {
-  team: TeamView
-  view: TeamTrustView | undefined
-  userId: string
-}
-
-/** Warns about a member whose key was verified only by an admin. */
-export function KeyConfirmedBy({ team, view, userId }: KeyConfirmedByProps) {
-  const { t } = useTranslation('teamPolicy')
-  const member = view?.members.find((candidate) => candidate.userId === userId)
-  if (!member?.confirmedBy || member.confirmedBy === view?.ownerId || member.verified === 'yes') return null
-  return <p className="text-sm text-warning">{t('gates.confirmedBy', { admin: nameOf(team, member.confirmedBy) })}</p>
 }
 
 interface TrustAction {

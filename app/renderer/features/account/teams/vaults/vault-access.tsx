@@ -88,77 +88,6 @@ export function AccessList({ vaultId, members, mayChange }: AccessListProps) {
   )
 }
 
-interface AccessRowProps {
-  vaultId: string
-  member: VaultMemberView
-  now: number
-  mayChange: boolean
-}
-
-function AccessRow({ vaultId, member, now, mayChange }: AccessRowProps) {
-  const { t } = useTranslation('account')
-  const { userId, email, permission, expiresAt } = member
-  const name = member.name || email
-  const isLive = accessLiveAt(expiresAt, now)
-  return (
-    <li className="flex min-h-row flex-wrap items-center gap-x-3 gap-y-1 py-0.5">
-      <span className="min-w-32 flex-1 wrap-anywhere">{name}</span>
-      <AccessEnd expiresAt={expiresAt} isLive={isLive} />
-      {mayChange ? (
-        <AccessChoice vaultId={vaultId} userId={userId} permission={permission} isLive={isLive} label={name} />
-      ) : (
-        <span className="text-muted">{t(`vaults.permission.${permission}`)}</span>
-      )}
-    </li>
-  )
-}
-
-interface AccessChoiceProps extends Pick<VaultMemberView, 'userId' | 'permission'> {
-  vaultId: string
-  isLive: boolean
-  label: string
-}
-
-function AccessChoice({ vaultId, userId, permission, isLive, label }: AccessChoiceProps) {
-  const { t } = useTranslation('account')
-  // Shows the choice at once, until the list has been fetched again.
-  const [chosen, setChosen] = useState<VaultAccess | 'none'>()
-  const { submit } = useSubmit(true, async (choice: VaultAccess | 'none') => {
-    setChosen(choice)
-    await attempt(async () => {
-      const access = choice === 'none' ? { permission: null } : { permission: choice, expiresAt: 'keep' as const }
-      await explained(invoke('teams.setVaultMember', { vaultId, userId, ...access }))
-      await refreshVaultMembers(vaultId)
-    })
-    setChosen(undefined)
-  })
-  const remove = { value: 'none', label: t('teams.removeAccess') } as const
-  const edit = { value: 'edit', label: t('teams.canEdit') } as const
-  const view = { value: 'view', label: t('teams.canView') } as const
-  // Changing an expired access would renew it without an end date, so the person has to give a new one.
-  const options = isLive ? [edit, view, remove] : [{ ...(permission === 'edit' ? edit : view), disabled: true }, remove]
-  return (
-    <Select
-      aria-label={label}
-      className="h-control-sm w-36"
-      value={chosen ?? permission}
-      onValueChange={submit}
-      options={options}
-    />
-  )
-}
-
-function AccessEnd({ expiresAt, isLive }: Pick<VaultMemberView, 'expiresAt'> & { isLive: boolean }) {
-  const { t } = useTranslation('account')
-  if (expiresAt === null || expiresAt === undefined) return null
-  const when = formatDate(expiresAt, DAY_AND_TIME)
-  return isLive ? (
-    <Badge tone="neutral">{t('teams.accessUntil', { when })}</Badge>
-  ) : (
-    <Badge tone="danger">{t('teams.accessEnded', { when })}</Badge>
-  )
-}
-
 interface GiveAccessDialogProps {
   team: TeamView
   vault: Vault
@@ -237,5 +166,76 @@ export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose 
         </>
       )}
     </FormDialog>
+  )
+}
+
+interface AccessRowProps {
+  vaultId: string
+  member: VaultMemberView
+  now: number
+  mayChange: boolean
+}
+
+function AccessRow({ vaultId, member, now, mayChange }: AccessRowProps) {
+  const { t } = useTranslation('account')
+  const { userId, email, permission, expiresAt } = member
+  const name = member.name || email
+  const isLive = accessLiveAt(expiresAt, now)
+  return (
+    <li className="flex min-h-row flex-wrap items-center gap-x-3 gap-y-1 py-0.5">
+      <span className="min-w-32 flex-1 wrap-anywhere">{name}</span>
+      <AccessEnd expiresAt={expiresAt} isLive={isLive} />
+      {mayChange ? (
+        <AccessChoice vaultId={vaultId} userId={userId} permission={permission} isLive={isLive} label={name} />
+      ) : (
+        <span className="text-muted">{t(`vaults.permission.${permission}`)}</span>
+      )}
+    </li>
+  )
+}
+
+interface AccessChoiceProps extends Pick<VaultMemberView, 'userId' | 'permission'> {
+  vaultId: string
+  isLive: boolean
+  label: string
+}
+
+function AccessChoice({ vaultId, userId, permission, isLive, label }: AccessChoiceProps) {
+  const { t } = useTranslation('account')
+  // Shows the choice at once, until the list has been fetched again.
+  const [chosen, setChosen] = useState<VaultAccess | 'none'>()
+  const { submit } = useSubmit(true, async (choice: VaultAccess | 'none') => {
+    setChosen(choice)
+    await attempt(async () => {
+      const access = choice === 'none' ? { permission: null } : { permission: choice, expiresAt: 'keep' as const }
+      await explained(invoke('teams.setVaultMember', { vaultId, userId, ...access }))
+      await refreshVaultMembers(vaultId)
+    })
+    setChosen(undefined)
+  })
+  const remove = { value: 'none', label: t('teams.removeAccess') } as const
+  const edit = { value: 'edit', label: t('teams.canEdit') } as const
+  const view = { value: 'view', label: t('teams.canView') } as const
+  // Changing an expired access would renew it without an end date, so the person has to give a new one.
+  const options = isLive ? [edit, view, remove] : [{ ...(permission === 'edit' ? edit : view), disabled: true }, remove]
+  return (
+    <Select
+      aria-label={label}
+      className="h-control-sm w-36"
+      value={chosen ?? permission}
+      onValueChange={submit}
+      options={options}
+    />
+  )
+}
+
+function AccessEnd({ expiresAt, isLive }: Pick<VaultMemberView, 'expiresAt'> & { isLive: boolean }) {
+  const { t } = useTranslation('account')
+  if (expiresAt === null || expiresAt === undefined) return null
+  const when = formatDate(expiresAt, DAY_AND_TIME)
+  return isLive ? (
+    <Badge tone="neutral">{t('teams.accessUntil', { when })}</Badge>
+  ) : (
+    <Badge tone="danger">{t('teams.accessEnded', { when })}</Badge>
   )
 }
