@@ -7,7 +7,7 @@ import { useSubmit } from './submit.ts'
 type Request<Values> = (values: Values, initial: Values) => unknown
 
 interface FormOptions<Values, Faults> {
-  /** The initial values: plain data, which is compared by its content. */
+  /** The initial values: plain data and sets, which are compared by content. */
   values: Values
   /** The message of each invalid field. Its keys are in the order of the form: the first invalid field gets the focus. */
   validate?: (values: Values) => Faults
@@ -16,25 +16,28 @@ interface FormOptions<Values, Faults> {
   /** Makes an invalid field visible, for instance by opening the section that it is in. */
   reveal?: (name: string) => void
   viewOnly?: boolean
+  /** Whether there is input that is not among the values. */
+  hasMore?: boolean
 }
 
 type Errors = Partial<Record<string, ReactNode>>
 type Named<Type> = Extract<keyof Type, string>
 
-export type FormState<Values extends object, Faults extends Errors = Errors> = ReturnType<
+export type FormState<Values extends object, Faults extends Errors = Record<never, never>> = ReturnType<
   typeof useForm<Values, Faults>
 >
 
 /** The state of a form, as props for the components that it is made of. */
 export function useForm<Values extends object, Faults extends Errors = Errors>(options: FormOptions<Values, Faults>) {
-  const { validate, reveal, viewOnly = false } = options
+  const { validate, reveal, viewOnly = false, hasMore = false } = options
   const [{ values, initial }, setState] = useState({ values: options.values, initial: options.values })
   const validation = useFormValidation()
-  const errors: Errors = validate?.(values) ?? {}
+  const faults: Partial<Faults> = validate?.(values) ?? {}
+  const errors: Errors = faults
   const request = useSubmit(!viewOnly, async (by: Request<Values>) => by(values, initial))
   const { error } = request
   const [isOtherSent, setOther] = useState(false)
-  const dirty = !viewOnly && Object.keys(editedFields(values, initial)).length > 0
+  const dirty = !viewOnly && (hasMore || Object.keys(editedFields(values, initial)).length > 0)
 
   /** Props for a control. */
   const bind = <Name extends keyof Values>(name: Name) => ({
@@ -60,7 +63,7 @@ export function useForm<Values extends object, Faults extends Errors = Errors>(o
 
   return {
     values,
-    errors,
+    errors: faults,
     change: (some: Partial<Values>): void =>
       setState((before) => ({ ...before, values: { ...before.values, ...some } })),
     bind,
@@ -97,4 +100,7 @@ export function editedFields<Fields extends object>(fields: Fields, initial: Par
   return edited
 }
 
-const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b)
+const isSame = (a: unknown, b: unknown): boolean => a === b || contentOf(a) === contentOf(b)
+
+const contentOf = (value: unknown): string | undefined =>
+  JSON.stringify(value, (_, part: unknown) => (part instanceof Set ? [...part] : part))
