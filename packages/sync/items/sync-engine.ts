@@ -6,7 +6,11 @@ import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { PresenceMessage } from '#services/sync-ports'
 import { NETWORK, toVelmarchError } from '../client/errors.ts'
-import { trustSignedTeams } from '../team-trust/team-trust.ts'
+import { nextCheckpoint } from '../team-trust/checkpoint.ts'
+import { appliedPolicy, mayAddHosts } from '../team-trust/device-policy.ts'
+import { nextEnd, openFromDevice } from '../team-trust/gate.ts'
+import { TrustState } from '../team-trust/state.ts'
+import { countAttention, viewTeams } from '../team-trust/views.ts'
 import type { EngineContext, EngineOptions, EngineTiming, SyncEngine } from './context.ts'
 import { detachAccount, dropTraces } from './detach.ts'
 import { forgetPushedKept, heldSummary, resolveHeld } from './held.ts'
@@ -15,7 +19,6 @@ import { quarantined, SYNC_ROLLBACK } from './quarantine.ts'
 import { RealtimeListener } from './realtime.ts'
 import { addError, emptyReport } from './report.ts'
 import { syncItems } from './run.ts'
-import type { ShownOwner, TeamTrust } from './team-trust.ts'
 import { isSyncedVault, VaultList } from './vault-list.ts'
 
 const logger = createLogger('core-sync')
@@ -49,7 +52,7 @@ export const createSyncEngine = (options: EngineOptions): SyncEngine => new Acco
 type TimerName = 'push' | 'pull' | 'poll' | 'accessEnd' | 'checkpoint'
 
 class AccountSync implements SyncEngine {
-  readonly trust: TeamTrust
+  readonly trust: TrustState
   readonly #options: EngineOptions
   readonly #timing: EngineTiming
   readonly #context: EngineContext
@@ -73,7 +76,7 @@ class AccountSync implements SyncEngine {
     const { store, crypto, api, session, settings, guard, realtime, clock = Date.now } = options
     this.#options = options
     this.#timing = { ...TIMING, ...options.timing }
-    this.trust = (options.teamTrust ?? trustSignedTeams)({
+    this.trust = new TrustState({
       store,
       crypto,
       api,
@@ -106,8 +109,8 @@ class AccountSync implements SyncEngine {
       openVaults: () => this.#vaults.open(),
       syncedVaults: async () =>
         new Map((await store.listVaults()).filter(isSyncedVault).map((vault) => [vault.id, vault])),
-      teamPolicy: (teamId) => this.trust.appliedPolicy(teamId),
-      mayAddHosts: (teamId) => this.trust.mayAddHosts(teamId),
+      teamPolicy: (teamId) => appliedPolicy(this.trust, teamId),
+      mayAddHosts: (teamId) => mayAddHosts(this.trust, teamId),
       refreshVaults: (report) => this.#vaults.refresh(report),
       dropLocalTraces: dropTraces,
     }
@@ -221,30 +224,15 @@ class AccountSync implements SyncEngine {
   }
 
   async teamTrust() {
-    const mark = this.trust.teamsMark()
+    const { mark } = this.trust.teams
     if (this.#vaults.isStale) await this.#vaults.refresh()
-    return this.trust.views(mark)
+    return viewTeams(this.trust, mark)
   }
 
-  async acceptTeam(teamId: string, shown?: ShownOwner): Promise<void> {
-    await this.#vaults.refresh()
-    await this.#decide(this.trust.acceptTeam(teamId, shown))
-  }
-
-  acceptVault(vaultId: string): Promise<void> {
-    return this.#decide(this.trust.acceptVault(vaultId))
-  }
-
-  acceptOwnerKeyChange(teamId: string, fingerprint: string): Promise<void> {
-    return this.#decide(this.trust.acceptOwnerKeyChange(teamId, fingerprint))
-  }
-
-  keepOwnerKey(teamId: string): Promise<void> {
-    return this.#decide(this.trust.keepOwnerKey(teamId))
-  }
-
-  compareOwnerKeyAgain(teamId: string, fingerprint: string): Promise<void> {
-    return this.#decide(this.trust.compareOwnerKeyAgain(teamId, fingerprint))
+  async decide(decision: (trust: TrustState) => Promise<void>): Promise<void> {
+    await decision(this.trust)
+    this.markVaultsStale()
+    await this.syncNow()
   }
 
   removeTeamLocally(teamId: string, onlyGone: boolean): Promise<void> {
@@ -253,12 +241,6 @@ class AccountSync implements SyncEngine {
 
   get #isStarted(): boolean {
     return this.#stopListening !== undefined
-  }
-
-  async #decide(decision: Promise<void>): Promise<void> {
-    await decision
-    this.markVaultsStale()
-    await this.syncNow()
   }
 
   async #run(): Promise<SyncReport> {
@@ -296,7 +278,7 @@ class AccountSync implements SyncEngine {
     const counts = {
       pending: await this.pendingCount(),
       held: await heldSummary(store),
-      teamsAttention: this.trust.attention(),
+      teamsAttention: countAttention(this.trust),
       tooLarge: report.tooLarge,
       rolledBack: (await quarantined(store)).filter(({ error }) => error === SYNC_ROLLBACK).length,
     }
@@ -359,7 +341,7 @@ class AccountSync implements SyncEngine {
 
   /** Access to a vault may have expired while the application was closed. */
   async #openTeams(): Promise<void> {
-    await this.trust.load()
+    await openFromDevice(this.trust)
     await this.#vaults.holdEnded()
     this.#awaitTeams()
   }
@@ -372,14 +354,14 @@ class AccountSync implements SyncEngine {
       this.#timers.delete(name)
       if (due !== null) this.#after(name, Math.min(due - clock() + 1, LONGEST_TIMER_MS), act)
     }
-    waitFor('accessEnd', this.trust.nextEnd(), async () => {
+    waitFor('accessEnd', nextEnd(this.trust), async () => {
       await this.#vaults.holdEnded()
       // Another access may expire before the server can be reached.
       this.#awaitTeams()
       this.markVaultsStale()
       return this.syncNow()
     })
-    waitFor('checkpoint', this.trust.nextCheckpointRun(), () => {
+    waitFor('checkpoint', nextCheckpoint(this.trust), () => {
       this.markVaultsStale()
       return this.syncNow()
     })

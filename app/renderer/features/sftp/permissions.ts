@@ -1,5 +1,18 @@
 import type { FsEntry } from '#core-model/connect/prompts'
-import { PERM_MASK, modeToOctalString, octalStringToValue } from '../mode.ts'
+
+/** The permissions of owner, group and others. The special bits and the file type are neither shown nor changed. */
+const PERM_MASK = 0o777
+
+export const ROLES = ['owner', 'group', 'other'] as const
+export const RIGHTS = ['r', 'w', 'x'] as const
+
+export const bitOf = (role: (typeof ROLES)[number], right: (typeof RIGHTS)[number]): number =>
+  0o400 >> (ROLES.indexOf(role) * 3 + RIGHTS.indexOf(right))
+
+export const modeToOctalString = (mode: number): string => (mode & PERM_MASK).toString(8).padStart(3, '0')
+
+export const modeToRwxString = (mode: number): string =>
+  ROLES.flatMap((role) => RIGHTS.map((right) => (mode & bitOf(role, right) ? right : '-'))).join('')
 
 export interface PermissionChange {
   /** The new values of the bits in `mask`. Each item keeps its other bits. */
@@ -49,6 +62,9 @@ export const isIdValid = (text: string): boolean => /^\d{0,10}$/.test(text.trim(
 /** Undefined if the field is blank or unchanged. */
 export const changedId = (text: string, seed: number | undefined): number | undefined =>
   text.trim() === '' || Number(text) === seed ? undefined : Number(text)
+
+const octalStringToValue = (text: string): number | undefined =>
+  /^[0-7]{1,4}$/.test(text) ? Number.parseInt(text, 8) & PERM_MASK : undefined
 
 const withOctal = (mode: number, mixed: number, mask: number): Bits => ({
   mode,

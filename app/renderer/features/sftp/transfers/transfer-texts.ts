@@ -2,8 +2,7 @@ import { errorLine } from '../../../format/error-detail.ts'
 import { shownName } from '../../../format/file-name.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { basename } from '../../../workspace/files/paths.ts'
-import { channelLabel } from '../../../workspace/files/targets.ts'
-import type { FsTarget, TransferItem } from '../../../workspace/files/transfers.ts'
+import type { TransferItem } from '../../../workspace/files/transfers.ts'
 
 export function directionOf({ src, dst }: TransferItem): 'upload' | 'download' | 'copy' {
   if (src.target.kind === dst.target.kind) return 'copy'
@@ -18,11 +17,6 @@ export function transferName(paths: string[]): string {
   return paths.length > 1 ? i18n.t('sftp:transfers.nameMore', { name, count: paths.length - 1 }) : name
 }
 
-export function progressPercent({ bytesDone, totalBytes, status }: TransferItem): number {
-  if (totalBytes === 0) return status === 'ok' ? 100 : 0
-  return Math.min(100, Math.round((bytesDone / totalBytes) * 100))
-}
-
 export const wasSkipped = ({ status, skipped, totalFiles }: TransferItem): boolean =>
   status === 'ok' && skipped > 0 && skipped >= totalFiles
 
@@ -32,12 +26,6 @@ export function skippedNote(item: TransferItem): string | undefined {
   return item.status === 'ok' && item.skipped > 0
     ? i18n.t('sftp:transfers.someSkipped', { count: item.skipped })
     : undefined
-}
-
-export function placeLabel(target: FsTarget): string {
-  return target.kind === 'local'
-    ? i18n.t('sftp:target.local')
-    : channelLabel(target.sftpId) || i18n.t('sftp:transfers.server')
 }
 
 export const failureText = ({ error }: TransferItem): string =>

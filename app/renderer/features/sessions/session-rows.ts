@@ -1,14 +1,40 @@
+import { useMemo } from 'react'
 import type { FwdStatus } from '#contract/ipc/views/forwards'
 import type { TabColorName } from '#core-model/appearance/appearance'
 import type { SessionProtocol } from '#core-model/connect/session-request'
 import { bracketAddress } from '#core-model/hosts/host-address'
-import { effectiveTabColor } from '#core-model/hosts/tab-color'
+import { effectiveTabColor, hostTabColor } from '#core-model/hosts/tab-color'
+import { useById, useGroups, useHosts } from '../../state/entities.ts'
+import { useEntities } from '../../state/queries.ts'
 import type { RuleFields } from '../../validation/forward-rule.ts'
+import { useForwardStatus } from '../../workspace/forwards.ts'
 import { leafIds } from '../../workspace/layout.ts'
 import { type Panes, type SftpPane, type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
 import type { SessionRef } from '../../workspace/session-actions.ts'
-import { type PaneStatus, STATE_WORDS } from '../../workspace/status.ts'
-import type { Tab } from '../../workspace/tabs-store.ts'
+import { useShares } from '../../workspace/share/shares.ts'
+import { type PaneStatus, STATE_WORDS, useWorkspaceStatus } from '../../workspace/status.ts'
+import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
+
+export const useHostsById = () => useById(useHosts().data)
+
+/** Everything that is open in this window, and the running forwards. */
+export function useSessionRows(): SessionRow[] {
+  const tabs = useTabsStore((workspace) => workspace.tabs)
+  const panes = useTabsStore((workspace) => workspace.panes)
+  const statuses = useWorkspaceStatus((status) => status.panes)
+  const forwards = useForwardStatus(({ all }) => all)
+  const shares = useShares((state) => state.shares)
+  const { data: rules } = useEntities('port_forward_rule')
+  const hosts = useHostsById()
+  const groups = useById(useGroups().data)
+  return useMemo(() => {
+    const hostLabel = (id: string) => hosts.get(id)?.label
+    const hostColor = (id: string) => (hosts.has(id) ? hostTabColor(hosts.get(id)!, groups) : null)
+    const sharedSessionIds = new Set(Object.values(shares).flatMap(({ sessionId }) => sessionId ?? []))
+    const things = { tabs, panes, statuses, sharedSessionIds, rules: rules ?? [], forwards }
+    return buildSessionRows({ ...things, hostLabel, hostColor })
+  }, [tabs, panes, statuses, shares, rules, forwards, hosts, groups])
+}
 
 export type RowState = 'connecting' | 'connected' | 'reconnecting' | 'failed' | 'closed'
 
@@ -32,7 +58,7 @@ export interface SessionRow extends SessionRef {
 
 type Rule = RuleFields & { id: string }
 
-export interface SessionRowsInput {
+interface SessionRowsInput {
   tabs: readonly Tab[]
   panes: Panes
   statuses: Record<string, PaneStatus>
@@ -50,7 +76,7 @@ const FORWARD_STATES: Partial<Record<FwdStatus['state'], RowState>> = {
 }
 
 /** Panes in the order of the tabs, then forwards in the order of their rules. */
-export function buildSessionRows(input: SessionRowsInput): SessionRow[] {
+function buildSessionRows(input: SessionRowsInput): SessionRow[] {
   const paneRows = input.tabs.flatMap((tab) =>
     leafIds(tab.layout).flatMap((paneId) => {
       const pane = input.panes[paneId]
