@@ -89,7 +89,8 @@ export function useForm<Values extends object, Faults extends Errors = Errors>(o
     /** Props for an `EditorPanel`, and for the `FullForm` or `Wizard` in it. */
     panel: { dirty, viewOnly },
     fullForm: { onSubmit, busy, error, readOnly: viewOnly },
-    wizard: { validation, errors, onFinish: (): void => request.submit(options.submit), busy, error },
+    // Its steps were checked one by one.
+    wizard: { validation, errors, onFinish: (): void => send(options.submit, []), busy, error },
   }
 }
 
