@@ -21,7 +21,7 @@ export interface PolicyDraft {
 export type PolicyChange = PolicyItemInput | { key: string; value: null }
 
 /** A key of the texts in "editor.errors", with its parameters. */
-export interface DraftProblem {
+interface DraftProblem {
   error: 'reason' | 'range' | 'rangeZero' | 'semver' | 'origin' | 'raiseOnly'
   bounds?: { min?: number; max?: number }
 }
