@@ -4,13 +4,12 @@ import { useTranslation } from 'react-i18next'
 import { invoke } from '../../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
 import { RowText } from '../../../kit/forms/RowText.tsx'
-import { TextField } from '../../../kit/forms/TextField.tsx'
+import { TextField, type TextFieldProps } from '../../../kit/forms/TextField.tsx'
 import { toast, attempt } from '../../../kit/layers/toast.ts'
 import { rowClass, sectionTitleClass } from '../../../kit/styles.ts'
 import { useAccountStatus, refreshAccountStatus } from '../../../state/queries.ts'
@@ -134,6 +133,7 @@ function ChangePasswordDialog({ onClose, onChanged }: ChangePasswordDialogProps)
 
 const CONFIRM_WORD = 'DELETE'
 
+/** Closing its dialogs asks nothing: what is typed there only confirms. */
 function DangerZone() {
   const { t } = useTranslation('account')
   const [question, setQuestion] = useState<'reset' | 'delete'>()
@@ -158,11 +158,11 @@ function DangerZone() {
   )
 }
 
+/** One request at a time: two resets could leave the server and this device with different keys. */
 function ResetDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('account')
-  const [word, setWord] = useState('')
-  const { isBusy, run } = useOneAtATime()
   const keys = useAccountKeys()
+  const form = useForm({ values: { word: '' }, submit: () => attempt(reset) })
 
   async function reset() {
     await keys.run(() => invoke('account.reset', { confirm: CONFIRM_WORD }))
@@ -178,12 +178,12 @@ function ResetDialog({ onClose }: { onClose: () => void }) {
         title={t('danger.resetTitle')}
         description={t('danger.resetDescription')}
         submitLabel={t('danger.resetConfirm')}
-        submitDisabled={word !== CONFIRM_WORD}
-        busy={isBusy}
-        onSubmit={() => run(reset)}
-        onOpenChange={() => !isBusy && onClose()}
+        submitDisabled={form.values.word !== CONFIRM_WORD}
+        onOpenChange={() => !form.isBusy && onClose()}
+        {...form.dialog}
+        dirty={false}
       >
-        <WordField value={word} onValueChange={setWord} />
+        <WordField {...form.field('word')} />
       </FormDialog>
       {keys.dialog}
     </>
@@ -192,11 +192,14 @@ function ResetDialog({ onClose }: { onClose: () => void }) {
 
 function DeleteDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('account')
-  const { values, bind } = useDraft({ word: '', password: '' })
-  const { isBusy, run } = useOneAtATime()
+  const form = useForm({
+    values: { word: '', password: '' },
+    submit: ({ password }) => attempt(() => remove(password)),
+  })
+  const { word, password: typed } = form.values
 
-  async function remove() {
-    const { restorableUntil } = await invoke('account.delete', { confirm: CONFIRM_WORD, password: values.password })
+  async function remove(password: string) {
+    const { restorableUntil } = await invoke('account.delete', { confirm: CONFIRM_WORD, password })
     onClose()
     // A toast, because the page disappears with the account.
     const date = formatDate(restorableUntil, DATE_AND_TIME)
@@ -211,35 +214,24 @@ function DeleteDialog({ onClose }: { onClose: () => void }) {
       title={t('danger.deleteTitle')}
       description={t('danger.deleteDescription')}
       submitLabel={t('danger.deleteConfirm')}
-      submitDisabled={values.word !== CONFIRM_WORD || values.password === ''}
-      busy={isBusy}
-      onSubmit={() => run(remove)}
-      onOpenChange={() => !isBusy && onClose()}
+      submitDisabled={word !== CONFIRM_WORD || typed === ''}
+      onOpenChange={() => !form.isBusy && onClose()}
+      {...form.dialog}
+      dirty={false}
     >
-      <WordField {...bind('word')} />
+      <WordField {...form.field('word')} />
       <TextField
         type="password"
         autoComplete="current-password"
         label={t('security.oldPassword')}
         help="account.currentPassword"
-        {...bind('password')}
+        {...form.field('password')}
       />
     </FormDialog>
   )
 }
 
-function WordField(props: { value: string; onValueChange: (word: string) => void }) {
+function WordField(props: Omit<TextFieldProps, 'label'>) {
   const { t } = useTranslation('account')
   return <TextField label={t('danger.typeDelete')} help="danger.typeDelete" {...props} />
-}
-
-/** Two resets at once could leave the server and this device with different keys. */
-function useOneAtATime() {
-  const [isBusy, setBusy] = useState(false)
-  function run(act: () => Promise<unknown>) {
-    if (isBusy) return
-    setBusy(true)
-    void attempt(act).then(() => setBusy(false))
-  }
-  return { isBusy, run }
 }

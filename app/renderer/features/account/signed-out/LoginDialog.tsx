@@ -39,6 +39,7 @@ export function LoginDialog({ shared, onShared, onClose, onConnected, onSwitch }
       code: secondFactor.isNeeded && codeError(code),
     }),
     submit: ({ password, code }) => logIn({ password, ...secondFactorOf(code) }),
+    hasMore: account.isChanged,
   })
 
   async function logIn(proof: Omit<InvokeInput<'account.login'>, 'serverUrl' | 'email'>) {
@@ -71,7 +72,6 @@ export function LoginDialog({ shared, onShared, onClose, onConnected, onSwitch }
         open
         onOpenChange={onClose}
         {...form.dialog}
-        dirty={form.dialog.dirty || account.isChanged}
         error={passkeyError ?? form.error}
         title={t('login.title')}
         description={t('login.description')}

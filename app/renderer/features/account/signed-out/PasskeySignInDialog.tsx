@@ -27,6 +27,7 @@ export function PasskeySignInDialog({ shared, onShared, onClose, onConnected, on
     values: {},
     validate: () => ({ serverUrl: account.errors.serverUrl }),
     submit: () => setStep({ kind: 'waiting' }),
+    hasMore: account.isChanged,
   })
   const { serverUrl } = account.values
   const toServer = () => setStep({ kind: 'server' })
@@ -42,7 +43,6 @@ export function PasskeySignInDialog({ shared, onShared, onClose, onConnected, on
           description={t('passkeys.signInDescription')}
           submitLabel={t('passkeys.continue')}
           {...form.dialog}
-          dirty={account.isChanged}
           footerStart={
             <Button variant="link" size="inline" onClick={() => onSwitch('login')}>
               {t('sso.usePassword')}

@@ -69,6 +69,7 @@ export function RecoverDialog({ shared, onShared, onClose, onConnected, onSwitch
       }
       onConnected()
     },
+    hasMore: account.isChanged,
   })
 
   if (resetFor)
@@ -120,7 +121,6 @@ export function RecoverDialog({ shared, onShared, onClose, onConnected, onSwitch
       description={t('recovery.recoverBody')}
       submitLabel={t(form.isBusy ? 'recovery.recovering' : 'recovery.recoverSubmit')}
       {...form.dialog}
-      dirty={form.dialog.dirty || account.isChanged}
       footerStart={
         <Button variant="link" size="inline" onClick={() => onSwitch('login')}>
           {t('recovery.back')}

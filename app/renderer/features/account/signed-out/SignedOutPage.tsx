@@ -92,6 +92,7 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
       await invoke('account.signup', { ...account.values, name: name.trim(), password })
       onConnected()
     },
+    hasMore: account.isChanged,
   })
   return (
     <FormDialog
@@ -101,7 +102,6 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
       description={t('signup.description')}
       submitLabel={t('signup.submit')}
       {...form.dialog}
-      dirty={form.dialog.dirty || account.isChanged}
     >
       <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
       <EmailField {...account.bind('email')} {...form.check('email')} />
@@ -123,6 +123,7 @@ function RestoreDialog({ shared, onShared, onClose, onConnected }: SignInDialogP
       await invoke('account.restore', { ...account.values, password })
       onConnected()
     },
+    hasMore: account.isChanged,
   })
   return (
     <FormDialog
@@ -132,7 +133,6 @@ function RestoreDialog({ shared, onShared, onClose, onConnected }: SignInDialogP
       description={t('restore.description')}
       submitLabel={t('restore.submit')}
       {...form.dialog}
-      dirty={form.dialog.dirty || account.isChanged}
     >
       <Notice>{t('restore.window')}</Notice>
       <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />

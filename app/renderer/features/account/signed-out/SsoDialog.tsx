@@ -43,6 +43,7 @@ export function SsoDialog({ shared, onShared, onClose, onConnected, onSwitch }: 
       organization: errorText(validateSsoOrganization(organization, true)),
     }),
     submit: () => setStarted(true),
+    hasMore: account.isChanged || organization !== organizationAtOpening,
   })
 
   if (isStarted)
@@ -63,7 +64,6 @@ export function SsoDialog({ shared, onShared, onClose, onConnected, onSwitch }: 
       description={t('sso.description')}
       submitLabel={t('sso.start')}
       {...form.dialog}
-      dirty={account.isChanged || organization !== organizationAtOpening}
       footerStart={
         <Button variant="link" size="inline" onClick={() => onSwitch('login')}>
           {t('sso.usePassword')}

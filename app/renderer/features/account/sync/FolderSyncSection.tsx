@@ -8,14 +8,12 @@ import { DATE, formatDate, DATE_AND_TIME } from '../../../format/dates.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { InfoRow } from '../../../kit/forms/InfoRow.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
@@ -51,58 +49,50 @@ type Folder = Pick<InvokeAnswer<'folderSync.choose'>, 'joins' | 'createdAt'> & {
 function SetupDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('account')
   const buttonId = useId()
-  const form = useFormValidation()
-  const [folder, setFolder] = useState<Folder>()
-  const { values, bind, isChanged } = useDraft({ passphrase: '', repeated: '' })
-  const [lastAct, setLastAct] = useState<'choose' | 'turnOn'>('choose')
-  const isJoining = folder?.joins === true
-  const { passphrase, repeated } = values
-  const errors = {
-    folder: !folder && t('folder.needFolder'),
-    passphrase: passphraseError(),
-    repeated: !isJoining && repeated !== passphrase && t('folder.mismatch'),
-  }
-
-  function passphraseError() {
-    if (passphrase === '') return t('folder.required')
-    return !isJoining && !isLongSyncPassphrase(passphrase) && t('folder.tooShort', { min: MIN_PASSPHRASE })
-  }
-
-  const acts = {
-    choose: useFolderRequest(async () => {
-      const { canceled, path, ...found } = await invoke('folderSync.choose')
-      if (!canceled && path !== null) setFolder({ path, ...found })
+  const [isTried, setTried] = useState(false)
+  const form = useForm({
+    values: { folder: undefined as Folder | undefined, passphrase: '', repeated: '' },
+    validate: ({ folder, passphrase, repeated }) => ({
+      folder: !folder && t('folder.needFolder'),
+      passphrase: passphraseError(passphrase, folder),
+      repeated: !folder?.joins && repeated !== passphrase && t('folder.mismatch'),
     }),
-    turnOn: useFolderRequest(async () => {
+    async submit({ folder, passphrase }) {
       if (!folder) return
-      await invoke('folderSync.enable', { path: folder.path, passphrase })
+      await explained(invoke('folderSync.enable', { path: folder.path, passphrase }))
       toast({ title: t('folder.turnedOn'), variant: 'success' })
       onClose()
-    }),
+    },
+  })
+  const { folder } = form.values
+  const isJoining = folder?.joins === true
+
+  function passphraseError(passphrase: string, chosen: Folder | undefined) {
+    if (passphrase === '') return t('folder.required')
+    return !chosen?.joins && !isLongSyncPassphrase(passphrase) && t('folder.tooShort', { min: MIN_PASSPHRASE })
   }
-  function start(act: keyof typeof acts) {
-    setLastAct(act)
-    acts[act].submit()
+
+  async function choose() {
+    const { canceled, path, ...found } = await explained(invoke('folderSync.choose'))
+    if (!canceled && path !== null) form.change({ folder: { path, ...found } })
   }
 
   /** Errors show only after the first attempt. */
-  const shown = (name: keyof typeof errors) => ({
-    ...form.field(name, errors[name]),
-    error: form.attempted && errors[name],
-  })
+  const check = (name: keyof typeof form.errors) => ({ ...form.check(name), error: isTried && form.errors[name] })
   return (
     <FormDialog
       open
       onOpenChange={onClose}
-      dirty={folder !== undefined || isChanged}
       title={t('folder.setupTitle')}
       description={t('folder.setupDescription')}
       submitLabel={t(isJoining ? 'folder.turnOnJoin' : 'folder.turnOnCreate')}
-      onSubmit={() => form.submit(errors, Object.keys(errors)) && start('turnOn')}
-      busy={acts.turnOn.isBusy}
-      error={acts[lastAct].error}
+      {...form.dialog}
+      onSubmit={() => {
+        setTried(true)
+        form.submit()
+      }}
     >
-      <Field label={t('folder.folder')} htmlFor={buttonId} help="folderSync.folder" required {...shown('folder')}>
+      <Field label={t('folder.folder')} htmlFor={buttonId} help="folderSync.folder" required {...check('folder')}>
         <div className="flex items-center gap-3">
           <Button
             id={buttonId}
@@ -110,8 +100,7 @@ function SetupDialog({ onClose }: { onClose: () => void }) {
             aria-label={t('folder.choose')}
             size="sm"
             autoFocus
-            busy={acts.choose.isBusy}
-            onClick={() => start('choose')}
+            {...form.button(choose, [])}
           >
             {t('folder.choose')}
           </Button>
@@ -131,8 +120,8 @@ function SetupDialog({ onClose }: { onClose: () => void }) {
         required
         type="password"
         autoComplete={isJoining ? 'current-password' : 'new-password'}
-        {...bind('passphrase')}
-        {...shown('passphrase')}
+        {...form.bind('passphrase')}
+        {...check('passphrase')}
       />
       {!isJoining && (
         <TextField
@@ -141,20 +130,18 @@ function SetupDialog({ onClose }: { onClose: () => void }) {
           required
           type="password"
           autoComplete="new-password"
-          {...bind('repeated')}
-          {...shown('repeated')}
+          {...form.bind('repeated')}
+          {...check('repeated')}
         />
       )}
     </FormDialog>
   )
 }
 
-const useFolderRequest = (request: () => Promise<unknown>) =>
-  useSubmit(true, () =>
-    request().catch((error: unknown) => {
-      throw new Error(textByCode(error, ERROR_TEXTS), { cause: error })
-    }),
-  )
+const explained = <Result,>(request: Promise<Result>): Promise<Result> =>
+  request.catch((error: unknown) => {
+    throw new Error(textByCode(error, ERROR_TEXTS), { cause: error })
+  })
 
 function FolderSyncCard({ status }: { status: FolderSyncStatus }) {
   const { t } = useTranslation('account')

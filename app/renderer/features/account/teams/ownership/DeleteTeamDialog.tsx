@@ -31,6 +31,7 @@ export function DeleteTeamDialog({ team, vaultIds, onClose }: DeleteTeamDialogPr
       refreshTeams()
       onClose()
     },
+    hasMore: backup.isChanged,
   })
   return (
     <FormDialog
@@ -42,7 +43,6 @@ export function DeleteTeamDialog({ team, vaultIds, onClose }: DeleteTeamDialogPr
       submitVariant="danger"
       submitDisabled={form.values.name !== team.name || backup.isBusy}
       {...form.dialog}
-      dirty={form.dialog.dirty || backup.isChanged}
       lead={
         <fieldset disabled={form.isBusy} className="contents">
           {backup.section}
