@@ -50,7 +50,8 @@ function reveal(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: 'nearest' })
 }
 
-function CancelButton({ label }: { label: string | undefined }) {
+/** Closes the dialog around it, after a question if there is unsaved input. */
+export function CancelButton({ label }: { label: string | undefined }) {
   const { t } = useTranslation()
   const requestClose = useRequestClose()
   return <Button onClick={requestClose}>{label ?? t('actions.cancel')}</Button>
