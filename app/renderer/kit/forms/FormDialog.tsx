@@ -45,14 +45,14 @@ export function FormDialog(props: FormDialogProps) {
   )
 }
 
-/** In a low window, the end of the form may be out of sight. */
-function reveal(element: HTMLElement | null): void {
-  element?.scrollIntoView({ block: 'nearest' })
-}
-
 /** Closes the dialog around it, after a question if there is unsaved input. */
 export function CancelButton({ label }: { label: string | undefined }) {
   const { t } = useTranslation()
   const requestClose = useRequestClose()
   return <Button onClick={requestClose}>{label ?? t('actions.cancel')}</Button>
+}
+
+/** In a low window, the end of the form may be out of sight. */
+function reveal(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: 'nearest' })
 }
