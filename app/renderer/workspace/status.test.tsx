@@ -1,5 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import { lastLine } from '#core-model/terminal/last-line'
 import { forThisTest, resetStores } from '../../../test/window/frame.tsx'
 import {
   SUMMARY_MS,
@@ -8,15 +9,7 @@ import {
   skipConnectScreen,
   useConnectProgress,
 } from './connect-progress.ts'
-import {
-  applySessionState,
-  bindSession,
-  lastLine,
-  markOutput,
-  paneStatus,
-  statusDot,
-  useWorkspaceStatus,
-} from './status.ts'
+import { applySessionState, bindSession, markOutput, paneStatus, statusDot, useWorkspaceStatus } from './status.ts'
 
 beforeEach(resetStores)
 
@@ -37,10 +30,10 @@ test.each([
   ['Password: ', '\r\n$ ', 'unread'],
   ['', 'password: hunter2', 'unread'],
 ])('the status after %j and then %j is "%s"', (tail, chunk, dot) => {
-  markOutput('pane', lastLine(tail, chunk), false)
+  markOutput('pane', lastLine(tail + chunk), false)
   expect(statusDot(paneStatus('pane'))).toBe(dot)
   const before = useWorkspaceStatus.getState()
-  markOutput('pane', lastLine(tail, chunk), true)
+  markOutput('pane', lastLine(tail + chunk), true)
   expect(useWorkspaceStatus.getState()).toBe(before)
 })
 

@@ -20,6 +20,7 @@ export const highlighterAddon: TerminalAddon = {
         if (wanted !== configured) attachment.configure(highlight, theme, minimumContrastRatio)
         configured = wanted
       },
+      onPromptMark: (kind) => attachment.onPromptMark(kind),
       dispose() {
         attachments.delete(paneId)
         attachment.dispose()

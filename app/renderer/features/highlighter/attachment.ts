@@ -1,4 +1,5 @@
 import type { TerminalTheme } from '#core-model/settings/settings-records'
+import type { PromptMarkKind } from '#core-model/terminal/prompt-marks'
 import { type HighlightConfig, NO_HIGHLIGHT } from '../../workspace/highlight/config.ts'
 import { LINE_BUDGET_MS, MAX_LINE_LENGTH, compileHighlighter } from '../../workspace/highlight/engine.ts'
 import { roleColors } from '../../workspace/highlight/roles.ts'
@@ -25,6 +26,7 @@ interface PaintedLine {
 
 export interface HighlighterAttachment {
   configure(config: HighlightConfig, theme: TerminalTheme, minContrast: number): void
+  onPromptMark(kind: PromptMarkKind): void
   stats(): { passes: number; totalMs: number; maxMs: number; decorations: number }
   dispose(): void
 }
@@ -147,6 +149,7 @@ export function attachHighlighter(ctl: TerminalController): HighlighterAttachmen
       tried = new Set()
       startAfresh()
     },
+    onPromptMark: promptRows.onPromptMark,
     stats: () => ({ ...times, decorations: painted.flatMap(({ rows }) => rows.flatMap(({ runs }) => runs)).length }),
     dispose() {
       highlighter = compileHighlighter(NO_HIGHLIGHT)
