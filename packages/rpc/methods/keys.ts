@@ -62,10 +62,6 @@ export const keyMethods = {
       bits: UInt,
     }),
   },
-  'keys.exportToHost': {
-    params: z.strictObject({ connId: Id, publicKey: Text }),
-    result: z.strictObject({ added: z.boolean() }),
-  },
 
   'keys.parseCert': { params: z.strictObject({ data: Text }), result: CertInfo },
   'keys.signCert': {
