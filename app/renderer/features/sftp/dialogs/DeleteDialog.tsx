@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { shownName } from '../../../format/file-name.ts'
 import { joinSentences } from '../../../format/sentences.ts'
 import { Button } from '../../../kit/controls/Button.tsx'

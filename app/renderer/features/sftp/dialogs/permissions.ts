@@ -1,4 +1,4 @@
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { PERM_MASK, modeToOctalString, octalStringToValue } from '../mode.ts'
 
 export interface PermissionChange {

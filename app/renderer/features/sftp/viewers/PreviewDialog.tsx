@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PreviewInfo } from '#contract/ipc/views/files'
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { messageOf } from '#core-model/errors'
 import { invoke } from '../../../bridge.ts'
 import { formatBytes, formatMtime } from '../../../format/bytes.ts'

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import type { ProxySpec } from '#core-model/hosts/host-config'
+import type { ProxySpec } from '#core-model/hosts/proxy'
 import { NumberField } from '../../../../kit/controls/NumberField.tsx'
 import { SecretInput } from '../../../../kit/controls/SecretInput.tsx'
 import { Select } from '../../../../kit/controls/Select.tsx'
