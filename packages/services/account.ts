@@ -41,7 +41,7 @@ const logger = createLogger('core-services.account')
 
 /**
  * The operations that the account itself handles: routes of its server, and changes that this device signs for its
- * teams.
+ * teams. `packages/sync/account` implements each under the same name.
  */
 export const ROUTE_METHODS = [
   'auth.prelogin',

@@ -7,8 +7,9 @@ import { Store } from '#store/store'
 import { createApiClient } from '#sync/client/api-client'
 import type { Fetch } from '#sync/client/server-fetch'
 import { SessionKeys } from '#sync/client/session-keys'
-import type { EngineOptions } from '#sync/items/context'
-import { createSyncEngine } from '#sync/items/engine'
+import type { EngineOptions, SyncEngine } from '#sync/items/context'
+import { createSyncEngine } from '#sync/items/sync-engine'
+import { acceptTeam } from '#sync/team-trust/decisions'
 import { type Person, signInAgain, signUp, startAccountServer } from './account-server.ts'
 import { startHostileProxy } from './hostile-proxy.ts'
 
@@ -78,6 +79,12 @@ export async function twoDevices(options: DeviceOptions = {}) {
   const second = await deviceOf(server.url, await signInAgain(server, ada))
   await sync(first, second)
   return { server, proxy, first, second, vault: ada.vault }
+}
+
+/** The person accepts a team that may be new to the device. */
+export async function accept(engine: SyncEngine, teamId: string): Promise<void> {
+  await engine.refreshVaults()
+  await engine.decide((trust) => acceptTeam(trust, teamId))
 }
 
 /** Syncs one device after the other, and expects no problems. */

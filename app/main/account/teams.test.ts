@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { acceptVault } from '#sync/team-trust/decisions'
 import { computer, credentials, hosts, personOn } from '../../../test/main/accounts.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
@@ -11,7 +12,7 @@ test('after accepting a team, its hosts are available and its policy applies', a
   const { teamId, vault } = await createSignedTeam(ada)
   const owner = await deviceOf(server.url, ada)
   await sync(owner)
-  await owner.engine.acceptVault(vault.id)
+  await owner.engine.decide((trust) => acceptVault(trust, vault.id))
   await owner.store.putItem(hostIn(vault, { label: 'web', config: { password: 'secret' } }))
   await sync(owner)
 

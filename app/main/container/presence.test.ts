@@ -3,6 +3,7 @@ import { newId } from '#core-model/ids'
 import { NO_POLICIES } from '#core-model/policy/policy-catalogue'
 import { decodeUserKeys, readAccount } from '#sync/account/record'
 import { createApiClient } from '#sync/client/api-client'
+import { acceptVault } from '#sync/team-trust/decisions'
 import { computer, credentials } from '../../../test/main/accounts.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { connectLive, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
@@ -62,7 +63,7 @@ test('teammates see who is connected to their hosts, unless that person has turn
   const { teamId, vault } = await createSignedTeam(ada)
   const owner = await deviceOf(server.url, ada)
   await sync(owner)
-  await owner.engine.acceptVault(vault.id)
+  await owner.engine.decide((trust) => acceptVault(trust, vault.id))
   const host = hostIn(vault, { label: 'web', address: '127.0.0.1' })
   const hostId = host.id
   await owner.store.putItem(host)

@@ -3,14 +3,16 @@ import { Button } from '../kit/controls/Button.tsx'
 import { ConfirmDialog } from '../kit/layers/ConfirmDialog.tsx'
 import { ContextMenu } from '../kit/layers/ContextMenu.tsx'
 import { Dialog } from '../kit/layers/Dialog.tsx'
-import { Field } from '../kit/forms/Field.tsx'
+import { useForm } from '../kit/forms/form-state.ts'
 import { FormDialog } from '../kit/forms/FormDialog.tsx'
-import { Input } from '../kit/controls/Input.tsx'
 import { Menu } from '../kit/layers/Menu.tsx'
 import { Popover } from '../kit/layers/Popover.tsx'
 import { type ToastInput, toast } from '../kit/layers/toast.ts'
+import { TextField } from '../kit/forms/TextField.tsx'
 import { Tooltip } from '../kit/layers/Tooltip.tsx'
 import { codeClass } from '../kit/styles.ts'
+import { errorText } from '../validation/error-text.ts'
+import { validateName } from '../validation/fields.ts'
 import { SampleEditor } from './SampleEditor.tsx'
 import { MENU, say } from './samples.ts'
 import { Specimen, Specimens } from './Specimen.tsx'
@@ -27,7 +29,6 @@ const TOASTS: Record<string, ToastInput> = {
 
 export function LayersPage() {
   const [shown, show] = useState<(typeof LAYERS)[number]>()
-  const [name, setName] = useState('')
   const close = () => show(undefined)
   return (
     <Specimens>
@@ -67,19 +68,7 @@ export function LayersPage() {
         onConfirm={close}
         onCancel={close}
       />
-      <FormDialog
-        open={shown === 'Form'}
-        onOpenChange={close}
-        title="New folder"
-        dirty={name !== ''}
-        submitLabel="Create"
-        submitDisabled={name === ''}
-        onSubmit={close}
-      >
-        <Field label="Name" htmlFor="name">
-          <Input id="name" value={name} onChange={({ target }) => setName(target.value)} />
-        </Field>
-      </FormDialog>
+      {shown === 'Form' && <SampleForm onClose={close} />}
       <Dialog
         open={shown === 'Full size'}
         onOpenChange={close}
@@ -93,5 +82,19 @@ export function LayersPage() {
         <SampleEditor viewOnly={shown !== 'Editor'} onClose={close} />
       )}
     </Specimens>
+  )
+}
+
+/** Built like every dialog with fields. */
+function SampleForm({ onClose }: { onClose: () => void }) {
+  const form = useForm({
+    values: { name: '' },
+    validate: ({ name }) => ({ name: errorText(validateName(name)) }),
+    submit: onClose,
+  })
+  return (
+    <FormDialog open onOpenChange={onClose} title="New folder" submitLabel="Create" {...form.dialog}>
+      <TextField label="Name" required autoFocus {...form.field('name')} />
+    </FormDialog>
   )
 }

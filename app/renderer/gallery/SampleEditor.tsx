@@ -1,14 +1,13 @@
 import { useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { EditorPanel } from '../kit/forms/EditorPanel.tsx'
-import { Field } from '../kit/forms/Field.tsx'
 import { useDefaultFormMode } from '../kit/forms/form-mode.ts'
-import { type FormValidation, useFormValidation } from '../kit/forms/form-validation.ts'
+import { useForm } from '../kit/forms/form-state.ts'
 import { FormSection } from '../kit/forms/FormSection.tsx'
 import { FullForm } from '../kit/forms/FullForm.tsx'
-import { Input } from '../kit/controls/Input.tsx'
+import { TextField } from '../kit/forms/TextField.tsx'
 import { toast } from '../kit/layers/toast.ts'
 import { Wizard } from '../kit/forms/Wizard.tsx'
+import { errorTexts } from '../validation/error-text.ts'
 import { validateHostForm } from '../validation/forms.ts'
 
 const LABELS = { label: 'Label', address: 'Address', port: 'Port' }
@@ -19,70 +18,53 @@ const STEPS = [
 
 /** Built like every editor. */
 export function SampleEditor({ viewOnly, onClose }: { viewOnly: boolean; onClose: () => void }) {
-  const { t } = useTranslation(['forms', 'forwarding'])
   const [mode, setMode] = useState(useDefaultFormMode())
-  const [values, setValues] = useState({ label: '', address: '', port: '' })
-  const fullForm = useFormValidation()
-  const errors = validateHostForm({ ...values, portText: values.port, username: '' })
+  const form = useForm({
+    values: { label: '', address: '', port: '' },
+    validate: (values) => errorTexts(validateHostForm({ ...values, portText: values.port, username: '' })),
+    submit({ label }) {
+      toast({ title: `Saved ${label}`, variant: 'success' })
+      onClose()
+    },
+    viewOnly,
+  })
 
-  function save() {
-    toast({ title: `Saved ${values.label}`, variant: 'success' })
-    onClose()
-  }
-
-  const drawField = (form: FormValidation, name: keyof typeof LABELS) => (
-    <Field
-      key={name}
-      label={LABELS[name]}
-      htmlFor={name}
-      required={name !== 'port'}
-      help={name === 'port' ? 'host.port' : undefined}
-      {...form.field(name, errors[name] && t(errors[name]))}
-    >
-      <Input
-        id={name}
+  const fieldsOf = ({ fields }: (typeof STEPS)[number]) =>
+    fields.map((name) => (
+      <TextField
+        key={name}
+        label={LABELS[name]}
+        required={name !== 'port'}
+        help={name === 'port' ? 'host.port' : undefined}
         autoFocus={name === 'label'}
-        value={values[name]}
-        onChange={({ target }) => setValues({ ...values, [name]: target.value })}
+        {...form.field(name)}
       />
-    </Field>
-  )
+    ))
 
   return (
-    <EditorPanel
-      open
-      onOpenChange={onClose}
-      title="New host"
-      dirty={Object.values(values).some(Boolean)}
-      viewOnly={viewOnly}
-    >
+    <EditorPanel open onOpenChange={onClose} title="New host" {...form.panel}>
       {(cancel) =>
         mode === 'wizard' && !viewOnly ? (
           <Wizard
-            steps={STEPS.map((step) => ({
-              ...step,
-              render: (form) => step.fields.map((name) => drawField(form, name)),
-            }))}
-            errors={errors}
+            steps={STEPS.map((step) => ({ ...step, render: () => fieldsOf(step) }))}
             review={STEPS.flatMap(({ fields }) =>
-              fields.map((key) => ({ key, label: LABELS[key], value: values[key] })),
+              fields.map((key) => ({ key, label: LABELS[key], value: form.values[key] })),
             )}
             finishLabel="Save"
-            onFinish={save}
             onSkipToForm={() => setMode('form')}
             onCancel={cancel}
+            {...form.wizard}
           />
         ) : (
           <FullForm
             submitLabel="Save"
-            readOnly={viewOnly}
-            onSubmit={() => fullForm.submit(errors, Object.keys(LABELS)) && save()}
             onUseWizard={viewOnly ? undefined : () => setMode('wizard')}
             onCancel={cancel}
+            {...form.fullForm}
           >
-            {STEPS.map(({ id, title, fields }) => (
-              <FormSection key={id} title={title}>
-                {fields.map((name) => drawField(fullForm, name))}
+            {STEPS.map((step) => (
+              <FormSection key={step.id} title={step.title}>
+                {fieldsOf(step)}
               </FormSection>
             ))}
           </FullForm>

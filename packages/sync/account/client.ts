@@ -25,12 +25,12 @@ import { type Fetch, type ServerFetch, serverFetch } from '../client/server-fetc
 import { SessionKeys } from '../client/session-keys.ts'
 import type { EngineTiming, SyncEngine } from '../items/context.ts'
 import { ACCOUNT_META, detachAccount } from '../items/detach.ts'
-import { createSyncEngine } from '../items/engine.ts'
+import { createSyncEngine } from '../items/sync-engine.ts'
 import { webSocketConnect, wsTicket } from '../items/realtime.ts'
 import { noteProposals } from '../team-flows/proposals.ts'
 import { resendLostKeys, resumePendingRotations } from '../team-flows/rotation.ts'
-import { TrustState } from '../team-trust/state.ts'
-import { trustIn } from '../team-trust/team-trust.ts'
+import { sendAttestations } from '../team-trust/attest.ts'
+import type { TrustState } from '../team-trust/state.ts'
 import { openRelaySocket, relayUrl } from '../items/relay.ts'
 import type { AccountContext } from './context.ts'
 import { joinLocalVaults } from './join.ts'
@@ -76,8 +76,6 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   #account: AccountMeta | undefined
   #loaded: Promise<void> | undefined
   #engine: SyncEngine | undefined
-  /** Belongs to the current engine. */
-  #teams: TrustState | undefined
   #isRunning = false
 
   constructor(options: AccountClientOptions) {
@@ -124,10 +122,8 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     return this.#engine
   }
 
-  async teams(): Promise<TrustState> {
-    await this.requireEngine()
-    if (!this.#teams) throw notSignedIn()
-    return this.#teams
+  async trust(): Promise<TrustState> {
+    return (await this.requireEngine()).trust
   }
 
   onState(listener: (state: SyncState) => void): () => void {
@@ -313,7 +309,6 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   #attachEngine({ serverUrl }: AccountMeta): void {
     const { store, crypto, session } = this
     const { settings, guard, appVersion, fetch, timing, onWipe } = this.#options
-    let teams: TrustState | undefined
     const engine = createSyncEngine({
       store,
       crypto,
@@ -334,15 +329,13 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
           throw error
         })
       }),
-      teamTrust: (ports) => trustIn((teams = new TrustState(ports))),
       afterTrustRefresh: async (vaults) => {
         const tendTeams = async () => {
-          if (teams) {
-            await resumePendingRotations(teams, vaults)
-            await resendLostKeys(teams, vaults)
-          }
-          await engine.trust.sendAttestations('sync')
-          if (teams) await noteProposals(teams)
+          const { trust } = engine
+          await resumePendingRotations(trust, vaults)
+          await resendLostKeys(trust, vaults)
+          await sendAttestations(trust, 'sync')
+          await noteProposals(trust)
         }
         await Promise.all([tendTeams(), this.#readProfile()])
       },
@@ -357,7 +350,6 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
       },
     })
     this.#engine = engine
-    this.#teams = teams
     engine.onState((state) => {
       // After the account has ended, the profile itself reports that.
       if (!this.session.userId) return

@@ -51,5 +51,5 @@ export interface AccountContext {
   /** This and the next one reject if nobody is signed in. */
   requireEngine(): Promise<SyncEngine>
   /** The verified state of the account's teams, which is needed to sign changes. */
-  teams(): Promise<TrustState>
+  trust(): Promise<TrustState>
 }

@@ -56,7 +56,7 @@ const signInOperations = (client: AccountClient) =>
   }) satisfies Partial<AccountPort>
 
 function profileOperations(client: AccountClient) {
-  const teamsChanged = () => client.engine()?.trust.teamsChanged()
+  const teamsChanged = () => client.engine()?.trust.markChanged()
 
   /** Saves a change, unless another account has signed in meanwhile. */
   async function remember({ id }: UserView, change: Partial<AccountMeta>) {

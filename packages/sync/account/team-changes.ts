@@ -47,8 +47,7 @@ export type TeamChange = keyof ReturnType<typeof teamChanges>
 
 const settingChanges = (account: AccountContext) =>
   ({
-    createTeam: async (name, vaultName) =>
-      createTeam(await account.teams(), await account.requireEngine(), name, vaultName),
+    createTeam: async (name, vaultName) => createTeam(await account.requireEngine(), name, vaultName),
     'teams.create': async (body) => {
       const team = await (await account.api())['teams.create']({ body })
       await teamsChanged(account)
@@ -56,7 +55,7 @@ const settingChanges = (account: AccountContext) =>
     },
     'teams.get': async (params) => (await account.api())['teams.get']({ params }),
     'teams.update': async (params, settings) => {
-      const state = await account.teams()
+      const state = await account.trust()
       const isUpgraded = (await currentStatement(state, params.id))?.v === 3
       const { name, recordSessions, require2fa } = settings
       if (name !== undefined || recordSessions !== undefined || (isUpgraded && require2fa !== undefined))
@@ -67,15 +66,14 @@ const settingChanges = (account: AccountContext) =>
       await teamsChanged(account)
       return team
     },
-    'teams.delete': async ({ id }, { name }) =>
-      deleteTeam(await account.teams(), await account.requireEngine(), id, name),
+    'teams.delete': async ({ id }, { name }) => deleteTeam(await account.requireEngine(), id, name),
     'teams.deleted': async () => (await account.api())['teams.deleted'](),
-    setTeamRoles: async (teamId, roles) => signRoles(await account.teams(), teamId, roles),
-    setTeamGovernance: async (teamId, governance) => signGovernance(await account.teams(), teamId, governance),
+    setTeamRoles: async (teamId, roles) => signRoles(await account.trust(), teamId, roles),
+    setTeamGovernance: async (teamId, governance) => signGovernance(await account.trust(), teamId, governance),
     setTeamPolicyItem: async (teamId, key, value, mode = 'locked', reason) =>
-      signPolicyItem(await account.teams(), teamId, key, value === null ? null : { value, mode, reason }),
-    cancelTeamRelaxation: async (teamId, key) => cancelRelaxation(await account.teams(), teamId, key),
-    revertTeamRelaxation: async (teamId, key) => revertRelaxation(await account.teams(), teamId, key),
+      signPolicyItem(await account.trust(), teamId, key, value === null ? null : { value, mode, reason }),
+    cancelTeamRelaxation: async (teamId, key) => cancelRelaxation(await account.trust(), teamId, key),
+    revertTeamRelaxation: async (teamId, key) => revertRelaxation(await account.trust(), teamId, key),
   }) satisfies Partial<AccountPort>
 
 const memberChanges = (account: AccountContext) =>
@@ -88,7 +86,8 @@ const memberChanges = (account: AccountContext) =>
     },
     'teams.members.remove': async (params, body) => {
       const { id: teamId, userId } = params
-      const [state, engine] = [await account.teams(), await account.requireEngine()]
+      const engine = await account.requireEngine()
+      const { trust: state } = engine
       const isLeaving = userId === state.userId
       if (!isLeaving) await signRemoveMember(state, teamId, userId)
       await state.ports.api['teams.members.remove']({ params, body })
@@ -97,19 +96,19 @@ const memberChanges = (account: AccountContext) =>
       await readAgain(engine)
     },
     signTeamMemberOut: async (teamId, userId) => {
-      await signRemoveMember(await account.teams(), teamId, userId)
+      await signRemoveMember(await account.trust(), teamId, userId)
       await readAgain(await account.requireEngine())
     },
-    confirmTeamMember: async (teamId, userId) => confirmTeamMember(await account.teams(), teamId, userId),
+    confirmTeamMember: async (teamId, userId) => confirmTeamMember(await account.trust(), teamId, userId),
     setTeamMemberRole: async (teamId, userId, role, roleId) =>
-      signMemberRole(await account.teams(), teamId, userId, role, roleId),
+      signMemberRole(await account.trust(), teamId, userId, role, roleId),
   }) satisfies Partial<AccountPort>
 
 const ownershipChanges = (account: AccountContext) =>
   ({
     'teams.transfer': async (params, body) => {
       const { toUserId, leaveAfterTransfer = false } = body
-      const state = await account.teams()
+      const state = await account.trust()
       // The next owner receives every key that this device has.
       await (await account.requireEngine()).refreshVaults()
       await signTransfer(state, params.id, toUserId, leaveAfterTransfer)
@@ -120,7 +119,7 @@ const ownershipChanges = (account: AccountContext) =>
     },
     /** Cancelled on the server first, because that is what would transfer the team. */
     'teams.transfer.cancel': async (params) => {
-      const state = await account.teams()
+      const state = await account.trust()
       const team = await state.ports.api['teams.transfer.cancel']({ params })
       await teamsChanged(account)
       await noteLeaving(state, params.id, false)
@@ -135,7 +134,7 @@ const ownershipChanges = (account: AccountContext) =>
 
 const vaultChanges = (account: AccountContext) => {
   const deleteVault = async (id: string) => {
-    const state = await account.teams()
+    const state = await account.trust()
     await signVaultRemoved(state, id)
     const deleted = await state.ports.api['vaults.delete']({ params: { id } })
     await readAgain(await account.requireEngine())
@@ -143,20 +142,19 @@ const vaultChanges = (account: AccountContext) => {
   }
 
   return {
-    createTeamVault: async (teamId, name) =>
-      createTeamVault(await account.teams(), await account.requireEngine(), teamId, name),
+    createTeamVault: async (teamId, name) => createTeamVault(await account.requireEngine(), teamId, name),
     'vaults.update': async (params, body) => {
       const { loggingEnabled } = body
-      if (loggingEnabled !== undefined) await signVaultLogging(await account.teams(), params.id, loggingEnabled)
+      if (loggingEnabled !== undefined) await signVaultLogging(await account.trust(), params.id, loggingEnabled)
       return (await account.api())['vaults.update']({ params, body })
     },
     signTeamVaultOut: async (vaultId) => {
-      await signVaultRemoved(await account.teams(), vaultId)
+      await signVaultRemoved(await account.trust(), vaultId)
       await readAgain(await account.requireEngine())
     },
     'vaults.delete': ({ id }) => deleteVault(id),
     deleteTeamVault: async (vaultId) => {
-      const state = await account.teams()
+      const state = await account.trust()
       const teamId = await teamOfVault(state, vaultId)
       const statement = teamId === null ? null : await currentStatement(state, teamId)
       const isOthers = statement?.v === 3 && statement.ownerId !== state.userId
@@ -172,15 +170,16 @@ const vaultChanges = (account: AccountContext) => {
     },
     deletedTeamVaults: async (id) => (await (await account.api())['teams.vaults.deleted']({ params: { id } })).vaults,
     restoreDeletedTeamVault: async (teamId, vaultId) =>
-      restoreDeletedVault(await account.teams(), await account.requireEngine(), teamId, vaultId),
+      restoreDeletedVault(await account.requireEngine(), teamId, vaultId),
     restoreTeamVaultFromCopy: async (teamId, vaultId, name) =>
-      restoreVaultFromCopy(await account.teams(), await account.requireEngine(), teamId, vaultId, name),
+      restoreVaultFromCopy(await account.requireEngine(), teamId, vaultId, name),
   } satisfies Partial<AccountPort>
 }
 
 const accessChanges = (account: AccountContext) => {
   const rotate = async (vaultId: string, closesCurrent: boolean) => {
-    const [state, engine] = [await account.teams(), await account.requireEngine()]
+    const engine = await account.requireEngine()
+    const { trust: state } = engine
     try {
       await rotateVault(state, vaultId, closesCurrent)
     } catch (error) {
@@ -193,23 +192,24 @@ const accessChanges = (account: AccountContext) => {
 
   return {
     'vaults.members.list': async (params) => {
-      const state = await account.teams()
+      const state = await account.trust()
       return withSignedEnds(state, params.id, await state.ports.api['vaults.members.list']({ params }))
     },
     'vaults.members.revoke': async (params) => {
-      const state = await account.teams()
+      const state = await account.trust()
       await signRevoke(state, params.id, params.userId)
       await state.ports.api['vaults.members.revoke']({ params })
       await readAgain(await account.requireEngine())
     },
     shareVault: async (vaultId, userId, permission, expiresAt = null) => {
-      const [state, engine] = [await account.teams(), await account.requireEngine()]
+      const engine = await account.requireEngine()
+      const { trust: state } = engine
       await shareVault(state, vaultId, { userId, permission, expiresAt }, () => engine.refreshVaults())
     },
-    rotationRecipients: async (vaultId) => rotationRecipients(await account.teams(), vaultId),
+    rotationRecipients: async (vaultId) => rotationRecipients(await account.trust(), vaultId),
     rotateVault: (vaultId) => rotate(vaultId, false),
     rotateVaultNow: (vaultId) => rotate(vaultId, true),
   } satisfies Partial<AccountPort>
 }
 
-const teamsChanged = async (account: AccountContext) => (await account.teams()).teams.markChanged()
+const teamsChanged = async (account: AccountContext) => (await account.trust()).teams.markChanged()

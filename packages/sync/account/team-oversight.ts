@@ -8,10 +8,10 @@ import type { AccountContext } from './context.ts'
 /** How an owner supervises a team: proposals, reports, and the records that only the server has. */
 export const oversightOperations = (account: AccountContext, owner: OwnersChanges) =>
   ({
-    teamProposals: async (teamId) => (await openProposals(await account.teams(), teamId)).map(({ view }) => view),
-    proposeTeamChange: async (teamId, change) => proposeChange(await account.teams(), teamId, change),
+    teamProposals: async (teamId) => (await openProposals(await account.trust(), teamId)).map(({ view }) => view),
+    proposeTeamChange: async (teamId, change) => proposeChange(await account.trust(), teamId, change),
     resolveTeamProposal: async (teamId, proposalId, accept) => {
-      const state = await account.teams()
+      const state = await account.trust()
       const open = (await openProposals(state, teamId)).find(({ view }) => view.proposalId === proposalId)
       if (!open) throw new VelmarchError('NOT_FOUND', 'No such open proposal')
       const { proposal, view } = open
@@ -25,7 +25,7 @@ export const oversightOperations = (account: AccountContext, owner: OwnersChange
       void engine.syncNow()
     },
 
-    teamReports: async (teamId, ids) => teamReports(await account.teams(), teamId, ids),
+    teamReports: async (teamId, ids) => teamReports(await account.trust(), teamId, ids),
     recordReportExport: async (id, report, format) => {
       await (await account.api())['teams.reports.exported']({ params: { id }, body: { report, format } })
     },

@@ -14,11 +14,12 @@ import type { AccountContext } from './context.ts'
 /** Operations that sign checkpoints for a team, or that make somebody its owner. */
 export const signingOperations = (account: AccountContext) =>
   ({
-    teamUpgradePreflight: async (teamId) => upgradePreflight(await account.teams(), teamId),
-    upgradeTeam: async (teamId, options) => upgradeTeam(await account.teams(), teamId, options),
+    teamUpgradePreflight: async (teamId) => upgradePreflight(await account.trust(), teamId),
+    upgradeTeam: async (teamId, options) => upgradeTeam(await account.trust(), teamId, options),
 
     checkpointTeam: async (teamId) => {
-      const [state, engine] = [await account.teams(), await account.requireEngine()]
+      const engine = await account.requireEngine()
+      const { trust: state } = engine
       await state.load()
       const before = state.heads.get(teamId)?.statement.epoch ?? 0
       await engine.refreshVaults()
@@ -28,29 +29,31 @@ export const signingOperations = (account: AccountContext) =>
       return checkpoint === true && epoch > before && signedBy === state.userId
     },
     supersedeTeam: async (teamId, epoch) => {
-      const [state, engine] = [await account.teams(), await account.requireEngine()]
+      const engine = await account.requireEngine()
+      const { trust: state } = engine
       await engine.refreshVaults()
       await supersede(state, teamId, epoch)
       await readAgain(engine)
     },
 
     signTeamVaultIn: async (vaultId) => {
-      const state = await account.teams()
+      const state = await account.trust()
       const teamId = await teamOfVault(state, vaultId)
       if (teamId === null) throw new VelmarchError('VALIDATION', 'Only team vaults are in a signed member list')
       await signVaultIn(state, teamId, vaultId)
       await readAgain(await account.requireEngine())
     },
 
-    acceptMemberKey: async (...key) => acceptMemberKey(await account.teams(), ...key),
-    restoreAccessCandidates: async (teamId) => restoreCandidates(await account.teams(), teamId),
+    acceptMemberKey: async (...key) => acceptMemberKey(await account.trust(), ...key),
+    restoreAccessCandidates: async (teamId) => restoreCandidates(await account.trust(), teamId),
     restoreTeamAccess: async (teamId, members) => {
-      await restoreAccess(await account.teams(), teamId, members)
+      await restoreAccess(await account.trust(), teamId, members)
       await readAgain(await account.requireEngine())
     },
 
     'teams.transfer.accept': async (params) => {
-      const [state, engine] = [await account.teams(), await account.requireEngine()]
+      const engine = await account.requireEngine()
+      const { trust: state } = engine
       await engine.refreshVaults()
       await checkTakeOver(state, params.id)
       await noteTakeOverAccepted(state, params.id)

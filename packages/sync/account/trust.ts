@@ -1,19 +1,38 @@
 import { safetyNumber } from '#crypto/statements/safety-number'
 import { publicKeyFingerprint } from '#crypto/member-keys'
 import type { AccountPort } from '#services/account'
+import { sendAttestations } from '../team-trust/attest.ts'
+import {
+  acceptOwnerKeyChange,
+  acceptTeam,
+  acceptVault,
+  compareOwnerKeyAgain,
+  keepOwnerKey,
+  verifyMember,
+} from '../team-trust/decisions.ts'
+import { knowsPolicy, policiesOfTeams } from '../team-trust/device-policy.ts'
+import type { TrustState } from '../team-trust/state.ts'
 import type { AccountClient } from './client.ts'
 
 /** What this device knows about the account's teams, and the person's decisions about them. Nothing here is signed. */
-export const trustOperations = (client: AccountClient) =>
-  ({
-    'teams.list': async () => [...(await (await client.requireEngine()).trust.teamList())],
+export const trustOperations = (client: AccountClient) => {
+  const decide = async (decision: (trust: TrustState) => Promise<void>) =>
+    (await client.requireEngine()).decide(decision)
+
+  return {
+    'teams.list': async () => [...(await (await client.trust()).teams.read())],
     teamTrust: async () => (await client.requireEngine()).teamTrust(),
-    acceptTeam: async (...team) => (await client.requireEngine()).acceptTeam(...team),
-    acceptTeamVault: async (vaultId) => (await client.requireEngine()).acceptVault(vaultId),
-    acceptOwnerKeyChange: async (...key) => (await client.requireEngine()).acceptOwnerKeyChange(...key),
-    keepOwnerKey: async (teamId) => (await client.requireEngine()).keepOwnerKey(teamId),
-    compareOwnerKeyAgain: async (...key) => (await client.requireEngine()).compareOwnerKeyAgain(...key),
-    verifyTeamMember: async (...key) => (await client.requireEngine()).trust.verifyMember(...key),
+
+    acceptTeam: async (...team) => {
+      await (await client.requireEngine()).refreshVaults()
+      await decide((trust) => acceptTeam(trust, ...team))
+    },
+    acceptTeamVault: (vaultId) => decide((trust) => acceptVault(trust, vaultId)),
+    acceptOwnerKeyChange: (...key) => decide((trust) => acceptOwnerKeyChange(trust, ...key)),
+    keepOwnerKey: (teamId) => decide((trust) => keepOwnerKey(trust, teamId)),
+    compareOwnerKeyAgain: (...key) => decide((trust) => compareOwnerKeyAgain(trust, ...key)),
+    verifyTeamMember: async (...key) => verifyMember(await client.trust(), ...key),
+
     forgetTeam: async (teamId) => {
       const engine = await client.requireEngine()
       // Only an up-to-date list can show that the team no longer exists.
@@ -26,8 +45,12 @@ export const trustOperations = (client: AccountClient) =>
       return userKeys ? safetyNumber(publicKeyFingerprint(userKeys.boxPk, userKeys.signPk)) : null
     },
     devicePolicies: () => devicePolicies(client),
-    foreground: async () => client.engine()?.trust.sendAttestations('foreground'),
-  }) satisfies Partial<AccountPort>
+    foreground: async () => {
+      const engine = client.engine()
+      if (engine) await sendAttestations(engine.trust, 'foreground')
+    },
+  } satisfies Partial<AccountPort>
+}
 
 /**
  * The policies that apply according to the data on this device. If a team's policy cannot be determined, it is reported
@@ -40,7 +63,7 @@ async function devicePolicies(client: AccountClient): ReturnType<AccountPort['de
     kind === 'team' && teamId !== null && !held ? teamId : [],
   )
   const trust = client.session.userId === undefined ? undefined : client.engine()?.trust
-  const teams = (await trust?.policies()) ?? []
-  const unavailable = [...new Set(teamIds)].filter((teamId) => !trust?.knowsPolicy(teamId)).toSorted()
+  const teams = trust ? await policiesOfTeams(trust) : []
+  const unavailable = [...new Set(teamIds)].filter((teamId) => !trust || !knowsPolicy(trust, teamId)).toSorted()
   return { teams, personalOptIn, ...(unavailable.length > 0 && { unavailable }) }
 }

@@ -1,5 +1,6 @@
 import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import type { TeamTrustView } from '#core-model/account/team-views'
+import type { DevicePolicyItem } from '#core-model/policy/policy-catalogue'
 import type { Vault } from '#core-model/records/entities'
 import type { Settings } from '#core-model/settings/settings'
 import type { VaultWire } from '#contract/api/vaults'
@@ -8,8 +9,8 @@ import type { RealtimePort, SyncGuard } from '#services/sync-ports'
 import type { Store } from '#store/store'
 import type { ApiClient } from '../client/api-client.ts'
 import type { SessionKeys } from '../client/session-keys.ts'
+import type { TrustState } from '../team-trust/state.ts'
 import type { RealtimeConnector } from './realtime.ts'
-import type { ShownOwner, TeamTrust, TeamTrustPorts } from './team-trust.ts'
 
 /** What the stages of a sync run work with, whether an account server or a shared folder stores the items. */
 export interface EngineContext {
@@ -44,8 +45,9 @@ export interface EngineContext {
   readonly openVaults: () => Promise<Vault[]>
   /** All vaults except those that belong to this device only. */
   readonly syncedVaults: () => Promise<Map<string, Vault>>
-  readonly teamPolicy: TeamTrust['appliedPolicy']
-  readonly mayAddHosts: TeamTrust['mayAddHosts']
+  readonly teamPolicy: (teamId: string) => readonly Pick<DevicePolicyItem, 'key' | 'value'>[]
+  /** Whether this account may add hosts to the team's vaults. */
+  readonly mayAddHosts: (teamId: string) => boolean
   /** Loads the vaults and their keys again. */
   readonly refreshVaults: (report: SyncReport) => Promise<void>
   /** Removes the data that this device stores in addition to an item that sync deletes. */
@@ -62,7 +64,6 @@ export interface EngineOptions {
   /** If there is none, the server is only polled. */
   realtime?: RealtimeConnector | undefined
   guard?: SyncGuard | undefined
-  teamTrust?: ((ports: TeamTrustPorts) => TeamTrust) | undefined
   serverUrl?: string | undefined
   deviceId?: (() => Promise<string>) | undefined
   appVersion?: string | undefined
@@ -122,14 +123,11 @@ export interface SyncEngine extends RealtimePort {
   /** Returns the number of chunks that were missing on this device. */
   downloadLog(logId: string, vaultId: string, chunkCount: number): Promise<number>
 
-  /** For the team flows. The person's decisions go through the engine, which syncs afterwards. */
-  readonly trust: TeamTrust
+  /** What this device knows about the account's teams. */
+  readonly trust: TrustState
   teamTrust(): Promise<TeamTrustView[]>
-  acceptTeam(teamId: string, shown?: ShownOwner): Promise<void>
-  acceptVault(vaultId: string): Promise<void>
-  acceptOwnerKeyChange(teamId: string, fingerprint: string): Promise<void>
-  keepOwnerKey(teamId: string): Promise<void>
-  compareOwnerKeyAgain(teamId: string, fingerprint: string): Promise<void>
+  /** Carries out a decision of the person about a team, and then syncs, so that it takes effect. */
+  decide(decision: (trust: TrustState) => Promise<void>): Promise<void>
   /** With `onlyGone`, throws if the server still lists the team. */
   removeTeamLocally(teamId: string, onlyGone: boolean): Promise<void>
 }

@@ -16,7 +16,7 @@ import { type Device, openDevice, sync, twoDevices } from '../../../test/servers
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchLog } from '../../../test/system/log.ts'
 import { SessionKeys } from '../client/session-keys.ts'
-import { createSyncEngine } from './engine.ts'
+import { createSyncEngine } from './sync-engine.ts'
 
 const get = async <Type extends Entity>({ store }: Device, { id }: Type) => store.getItem(id)
 const hostsOf = ({ store }: Device) => store.listItems({ type: 'host' })

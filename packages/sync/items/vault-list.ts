@@ -11,18 +11,24 @@ import { unwrapVaultKey } from '#crypto/keys'
 import type { ApiClient } from '../client/api-client.ts'
 import { concernsAccount, toVelmarchError } from '../client/errors.ts'
 import { openVaultName } from '../client/vault-name.ts'
+import { justifyRing, notePending, openEnvelope } from '../team-trust/envelopes.ts'
+import { forgetTeam } from '../team-trust/decisions.ts'
+import { closeEnded, keepsDeletedCopy, keepsWithheldVault } from '../team-trust/gate.ts'
+import { refresh } from '../team-trust/refresh.ts'
+import { unmetRequirement } from '../team-trust/requirements.ts'
+import type { TrustState } from '../team-trust/state.ts'
+import type { VaultGate } from '../team-trust/team-vaults.ts'
+import { closeUntilAccepted, closeVault, forgetVault, hideVault, isRead, reopenVault } from './closed-vaults.ts'
 import type { EngineContext } from './context.ts'
 import { KEPT_VAULTS, KeptVaults, removeVault } from './detach.ts'
 import { quarantineIndex } from './quarantine.ts'
 import { addError, emptyReport, mergeReport } from './report.ts'
-import { type TeamTrust, TRUST_CLOSE_CODES, type VaultGate } from './team-trust.ts'
 
 const logger = createLogger('core-sync')
 
-const NOT_ACCEPTED = 'TEAM_NOT_ACCEPTED'
 const DELETED = 'TEAM_VAULT_DELETED'
 const WITHHELD = 'TEAM_VAULT_WITHHELD'
-/** Errors after which the vault's keys cannot be trusted until the vaults are read again. */
+/** Errors after which the vault's keys cannot be trusted. */
 const CLOSES_THE_VAULT: ReadonlySet<string> = new Set([
   'MEMBER_KEY_CHANGED',
   'CRYPTO_BAD_SIGNATURE',
@@ -32,7 +38,7 @@ const CLOSES_THE_VAULT: ReadonlySet<string> = new Set([
 interface Collaborators {
   context: EngineContext
   api: Pick<ApiClient, 'vaults.list'>
-  trust: TeamTrust
+  trust: TrustState
   refreshMs: number
   afterTrustRefresh: (vaults: readonly VaultWire[]) => Promise<void>
 }
@@ -55,7 +61,7 @@ export class VaultList {
 
   markStale(): void {
     this.#isStale = true
-    this.#deps.trust.teamsChanged()
+    this.#deps.trust.markChanged()
   }
 
   async refreshWhenDue(report: SyncReport): Promise<void> {
@@ -94,28 +100,27 @@ export class VaultList {
 
   /** The vaults that take part in sync. One that the person has not accepted yet is read, but never written. */
   async open(): Promise<Vault[]> {
-    const { store, session } = this.#deps.context
+    const { context } = this.#deps
     const open = []
-    for (const vault of await store.listVaults()) {
-      const isClosed = session.closedVaults.has(vault.id) && !session.pullOnly.has(vault.id)
-      if (isSyncedVault(vault) && !isClosed && (await session.ring(vault.id)).size > 0) open.push(vault)
-    }
+    for (const vault of await context.store.listVaults())
+      if (isSyncedVault(vault) && isRead(context, vault.id) && (await context.session.ring(vault.id)).size > 0)
+        open.push(vault)
     return open
   }
 
   /** Hides vaults that the account may no longer read. They are removed once the server can be reached. */
   async holdEnded(): Promise<void> {
     const { context, trust } = this.#deps
-    const ended = trust.closeEnded()
-    for (const vaultId of ended) context.session.closedVaults.set(vaultId, 'TEAM_VAULT_NOT_SIGNED')
+    const ended = closeEnded(trust)
+    for (const vaultId of ended) closeVault(context, vaultId, 'TEAM_VAULT_NOT_SIGNED')
     for (const vault of await context.store.listVaults())
-      if (ended.includes(vault.id)) await this.#hold(vault, 'pending')
+      if (ended.includes(vault.id)) await hideVault(context, vault, 'pending')
   }
 
   /** With `onlyGone`, throws if the server still lists the team. */
   async removeTeam(teamId: string, onlyGone: boolean): Promise<void> {
     const { context, trust } = this.#deps
-    await (onlyGone ? trust.forget(teamId) : trust.drop(teamId))
+    await (onlyGone ? forgetTeam(trust, teamId) : trust.drop(teamId))
     for (const vault of await context.store.listVaults())
       if (vault.kind === 'team' && vault.teamId === teamId) await this.#loseVault(vault)
     this.markStale()
@@ -126,7 +131,7 @@ export class VaultList {
     const listed = await api['vaults.list']()
     // Comes first, because everything below relies on this list.
     await this.#assertConsistent(listed)
-    await trust.refresh(listed, report)
+    await refresh(trust, listed, report)
     await afterTrustRefresh(listed).catch((error: unknown) => {
       logger.warn('after the trust refresh', { code: toVelmarchError(error).code })
     })
@@ -161,16 +166,15 @@ export class VaultList {
     const { context, trust } = this.#deps
     const { session, crypto, clock, write } = context
     const { id, teamId } = vault
-    if (TRUST_CLOSE_CODES.has(session.closedVaults.get(id) ?? '')) session.closedVaults.delete(id)
-    session.pullOnly.delete(id)
+    reopenVault(context, id)
 
-    const gate = teamId === null ? undefined : trust.gate(id)
+    const gate = teamId === null ? undefined : trust.vaults.gate(id)
     if (teamId !== null && !(await this.#passGate(vault, teamId, gate, known, report))) return
 
     const ring = await session.ring(id)
-    const code = teamId === null ? null : await trust.justifyRing(vault, ring)
+    const code = teamId === null ? null : await justifyRing(trust, vault, ring)
     if (code !== null) {
-      session.closedVaults.set(id, code)
+      closeVault(context, id, code)
       addError(report, code)
       logger.warn('team vault key not verified', { vaultId: id, code })
       return
@@ -210,27 +214,25 @@ export class VaultList {
     report: SyncReport,
   ): Promise<boolean> {
     const { context, trust } = this.#deps
-    const { closedVaults, pullOnly } = context.session
     if (gate?.kind === 'open') return true
     if (gate?.kind === 'closed') {
       if (gate.code === DELETED && known) {
-        if (!(await trust.keepsDeletedCopy(teamId, vault.id, known.name))) {
+        if (!(await keepsDeletedCopy(trust, teamId, vault.id, known.name))) {
           await this.#removeVault(known)
           return false
         }
-        await this.#hold(known, 'deleted')
+        await hideVault(context, known, 'deleted')
       }
       // Otherwise existing data would stay in use without the device lock that the team requires.
-      if (gate.code === 'TEAM_DEVICE_GATED' && known) await this.#hold(known, 'pending')
-      closedVaults.set(vault.id, gate.code)
+      if (gate.code === 'TEAM_DEVICE_GATED' && known) await hideVault(context, known, 'pending')
+      closeVault(context, vault.id, gate.code)
       addError(report, gate.code)
       return false
     }
-    await trust.notePending(vault)
-    closedVaults.set(vault.id, NOT_ACCEPTED)
-    if (!gate?.statement) return false
-    pullOnly.add(vault.id)
-    return true
+    await notePending(trust, vault)
+    const mayBeRead = gate?.statement !== undefined
+    closeUntilAccepted(context, vault.id, mayBeRead)
+    return mayBeRead
   }
 
   async #openKeys(vault: VaultWire, ring: KeyRing, report: SyncReport): Promise<void> {
@@ -242,14 +244,14 @@ export class VaultList {
       try {
         const key = await this.#openKey(vault, envelope)
         await write((store) => session.putVaultKey(vault.id, keyVersion, key, store))
-        if (vault.teamId !== null) trust.markJustified(vault.id, keyVersion)
+        if (vault.teamId !== null) trust.vaults.noteKeyOpened(vault.id, keyVersion)
       } catch (error) {
         const failure = toVelmarchError(error)
         const { code } = failure
         if (concernsAccount(failure)) throw failure
         addError(report, code)
         logger.warn('vault key could not be opened', { vaultId: vault.id, code })
-        if (CLOSES_THE_VAULT.has(code)) session.closedVaults.set(vault.id, code)
+        if (CLOSES_THE_VAULT.has(code)) closeVault(context, vault.id, code)
         if (code !== 'TEAM_KEY_BAD_ENVELOPE') return
       }
     }
@@ -257,7 +259,7 @@ export class VaultList {
 
   async #openKey(vault: VaultWire, envelope: VaultKeyWire): Promise<Uint8Array> {
     const { context, trust } = this.#deps
-    if (vault.teamId !== null) return trust.openEnvelope(vault, envelope)
+    if (vault.teamId !== null) return openEnvelope(trust, vault, envelope)
     const { kek } = context.session
     if (!kek) throw new VelmarchError('LOCKED', 'Password required to unwrap vault key')
     return unwrapVaultKey(context.crypto, kek, vault.id, envelope.keyVersion, fromB64U(envelope.wrapped))
@@ -279,7 +281,8 @@ export class VaultList {
     if (!signed) return
     const isClosed = statement.closedVersions.some(({ vaultId, k }) => vaultId === id && k === signed.keyVersion)
     writeVersions.set(id, isClosed ? 0 : signed.keyVersion)
-    if (isClosed || !ring.has(signed.keyVersion)) trust.noteKeyMissing(teamId, id, signed.keyVersion)
+    if (isClosed || !ring.has(signed.keyVersion))
+      trust.vaults.noteKeyMissing({ teamId, vaultId: id, k: signed.keyVersion })
   }
 
   async #assertReplaced(listedIds: ReadonlySet<string>): Promise<void> {
@@ -295,18 +298,13 @@ export class VaultList {
     if (teamId === null) {
       await context.guard?.snapshot('vault-removed')
       await this.#removeVault(vault)
-    } else if (await trust.keepsDeletedCopy(teamId, id, name)) {
-      context.session.closedVaults.set(id, DELETED)
-      await this.#hold(vault, 'deleted')
-    } else if (await trust.keepsWithheldVault(teamId, id)) {
-      context.session.closedVaults.set(id, WITHHELD)
-      addError(report, trust.unmetRequirement(teamId) ?? WITHHELD)
+    } else if (await keepsDeletedCopy(trust, teamId, id, name)) {
+      closeVault(context, id, DELETED)
+      await hideVault(context, vault, 'deleted')
+    } else if (keepsWithheldVault(trust, teamId, id)) {
+      closeVault(context, id, WITHHELD)
+      addError(report, unmetRequirement(trust, teamId) ?? WITHHELD)
     } else await this.#loseVault(vault)
-  }
-
-  async #hold(vault: Vault, held: NonNullable<Vault['held']>): Promise<void> {
-    if (vault.held === held) return
-    await this.#deps.context.write((store) => store.upsertVault({ ...vault, held, permission: 'view' }))
   }
 
   async #loseVault(vault: Vault): Promise<void> {
@@ -316,13 +314,12 @@ export class VaultList {
   }
 
   async #removeVault({ id }: Vault): Promise<void> {
-    const { session, write } = this.#deps.context
-    await write(async (store) => {
+    const { context } = this.#deps
+    await context.write(async (store) => {
       await removeVault(store, id)
       await store.cursors.set(id, '0')
     })
-    session.forgetVault(id)
-    session.closedVaults.delete(id)
+    forgetVault(context, id)
   }
 }
 

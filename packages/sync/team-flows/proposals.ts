@@ -84,9 +84,8 @@ export async function noteProposals(state: TrustState): Promise<void> {
   if (!state.me) return
   for (const { id } of state.teams.list) {
     const head = state.headV3(id)?.statement
-    const isAsked = head?.ownerId === state.userId && (await signedProposals(state, head)).length > 0
-    if (isAsked) state.withProposals.add(id)
-    else state.withProposals.delete(id)
+    const hasProposals = head?.ownerId === state.userId && (await signedProposals(state, head)).length > 0
+    state.setStatus(id, { hasProposals })
   }
 }
 

@@ -217,8 +217,7 @@ function commits(state: TrustState, teamId: string, { vaultId, keyVersion, vault
 /** Null if the server keeps no statements. */
 async function signedList(state: TrustState, teamId: string): Promise<TeamStatement | null> {
   const statement = await ensureSigned(state, teamId)
-  if (!statement && !state.isUnsigned(teamId))
-    throw withheld("The server does not serve this team's signed member list")
+  if (!statement && !state.isLegacy(teamId)) throw withheld("The server does not serve this team's signed member list")
   return statement
 }
 

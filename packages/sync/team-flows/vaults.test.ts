@@ -3,11 +3,10 @@ import { hostIn } from '../../../test/profile/records.ts'
 import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { amend, createSignedTeam, join, share, stepUp } from '../../../test/servers/signed-team.ts'
-import { deviceOf, sync } from '../../../test/servers/synced-device.ts'
+import { accept, deviceOf, sync } from '../../../test/servers/synced-device.ts'
 import { watchLog } from '../../../test/system/log.ts'
+import { acceptVault } from '../team-trust/decisions.ts'
 import { draftDeleteVault } from '../team-trust/drafts.ts'
-import { TrustState } from '../team-trust/state.ts'
-import { trustIn } from '../team-trust/team-trust.ts'
 import { createTeam, restoreDeletedVault } from './vaults.ts'
 
 test('a restored vault has the newer items of this device, but none that others deleted, and an interrupted restore can be repeated', async () => {
@@ -18,15 +17,14 @@ test('a restored vault has the newer items of this device, but none that others 
   const { teamId, vault } = await createSignedTeam(ada)
   await join(ada, teamId, ben, 'admin')
   await share(ada, teamId, vault, { person: ben, permission: 'edit' })
-  let state!: TrustState
-  const owner = await deviceOf(proxy.url, ada, { teamTrust: (ports) => trustIn((state = new TrustState(ports))) })
+  const owner = await deviceOf(proxy.url, ada)
   const admin = await deviceOf(server.url, ben)
   await sync(owner)
-  await owner.engine.acceptVault(vault.id)
+  await owner.engine.decide((trust) => acceptVault(trust, vault.id))
   const [web, old] = [hostIn(vault, { label: 'web' }), hostIn(vault, { label: 'old' })]
   await owner.store.putItems([{ entity: web }, { entity: old }])
   await sync(owner)
-  await admin.engine.acceptTeam(teamId)
+  await accept(admin.engine, teamId)
 
   await admin.store.deleteItem(old.id)
   await sync(admin)
@@ -37,7 +35,7 @@ test('a restored vault has the newer items of this device, but none that others 
   await owner.engine.syncNow()
   expect(await owner.store.listVaults()).toContainEqual(expect.objectContaining({ id: vault.id, held: 'deleted' }))
 
-  const restore = () => restoreDeletedVault(state, owner.engine, teamId, vault.id)
+  const restore = () => restoreDeletedVault(owner.engine, teamId, vault.id)
   const answerAgain = proxy.on('teams.statements.post', async (_, forward) => {
     await forward()
     return undefined
@@ -60,14 +58,13 @@ test("a server cannot present somebody else's team as the new one", async () => 
   const [ada, eve] = await Promise.all([signUp(server, 'ada'), signUp(server, 'eve')])
   const { teamId } = await createSignedTeam(eve)
   await join(eve, teamId, ada)
-  let state!: TrustState
-  const { engine } = await deviceOf(proxy.url, ada, { teamTrust: (ports) => trustIn((state = new TrustState(ports))) })
+  const { engine } = await deviceOf(proxy.url, ada)
   await engine.syncNow()
   proxy.on('teams.create', async (_, forward) => {
     const { status, body } = await forward()
     return { status, body: { ...body, id: teamId } }
   })
-  await expect(createTeam(state, engine, 'Mine')).rejects.toMatchObject({ code: 'SYNC_ERROR' })
+  await expect(createTeam(engine, 'Mine')).rejects.toMatchObject({ code: 'SYNC_ERROR' })
   const others = (await engine.teamTrust()).find((team) => team.teamId === teamId)
   expect(others).toMatchObject({ state: 'pending' })
 })

@@ -24,11 +24,11 @@ const FIRST_VERSION = 1
 
 /** Creates a team with its first vault. */
 export async function createTeam(
-  state: TrustState,
   engine: SyncEngine,
   name: string,
   vaultName = name,
 ): Promise<{ teamId: string; vaultId: string }> {
+  const { trust: state } = engine
   const { userId, keys } = await signerOf(state)
   const { body } = await newVault(state, vaultName, [{ userId, ...keys }])
   const { id: teamId } = await state.ports.api['teams.create']({ body: { name, vault: body } })
@@ -42,12 +42,8 @@ export async function createTeam(
 }
 
 /** Returns the new vault's id. */
-export async function createTeamVault(
-  state: TrustState,
-  engine: SyncEngine,
-  teamId: string,
-  name: string,
-): Promise<string> {
+export async function createTeamVault(engine: SyncEngine, teamId: string, name: string): Promise<string> {
+  const { trust: state } = engine
   const { userId, keys } = await signerOf(state)
   const statement = await currentStatement(state, teamId)
   const recipients: MemberPublicKeys[] = [{ userId, ...keys }]
@@ -83,19 +79,15 @@ async function newVault(state: TrustState, name: string, recipients: readonly Me
 }
 
 /** Needs no signature: the server asks for the team's name as a confirmation. */
-export async function deleteTeam(state: TrustState, engine: SyncEngine, teamId: string, name: string): Promise<void> {
-  await state.ports.api['teams.delete']({ params: { id: teamId }, body: { name } })
+export async function deleteTeam(engine: SyncEngine, teamId: string, name: string): Promise<void> {
+  await engine.trust.ports.api['teams.delete']({ params: { id: teamId }, body: { name } })
   await engine.removeTeamLocally(teamId, false)
   await readAgain(engine)
 }
 
 /** Only the owner has access until the vault is shared again. */
-export async function restoreDeletedVault(
-  state: TrustState,
-  engine: SyncEngine,
-  teamId: string,
-  vaultId: string,
-): Promise<void> {
+export async function restoreDeletedVault(engine: SyncEngine, teamId: string, vaultId: string): Promise<void> {
+  const { trust: state } = engine
   const { store, api } = state.ports
   const copy = await store.listItems({ vaultId })
   // If this was interrupted before, the earlier steps succeed again without effect.
@@ -131,16 +123,15 @@ function isNewer(one: StoredRecord, other: StoredRecord): boolean {
 
 /** Creates a new vault from the copy that this device kept of a deleted one. Returns the new vault's id. */
 export async function restoreVaultFromCopy(
-  state: TrustState,
   engine: SyncEngine,
   teamId: string,
   vaultId: string,
   name: string,
 ): Promise<string> {
-  const { store } = state.ports
+  const { store } = engine.trust.ports
   // Read first, before anything can remove the copy.
   const items = await store.listItems({ vaultId })
-  const target = await createTeamVault(state, engine, teamId, name)
+  const target = await createTeamVault(engine, teamId, name)
   await copyItems(store, items, target)
   await engine.syncNow()
   return target

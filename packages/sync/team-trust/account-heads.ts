@@ -16,7 +16,7 @@ type Note = Pick<SyncedSettings, 'id' | 'createdAt' | 'updatedAt' | 'teamHeads' 
 interface Notes {
   /** Two devices may each have created a note. Changes are written to the newest. */
   newest: Note | undefined
-  heads: RecordedHeads
+  heads: Record<string, RecordedHeads[string]>
   devices: OwnerDeviceRevs
   resolved: ResolvedProposals
 }
@@ -60,7 +60,7 @@ export async function recordHead(state: TrustState, teamId: string, { statement,
     teamHeads: { ...notes.heads, [teamId]: head },
     ...(deviceId !== undefined && { ownerDevices: { ...notes.devices, [deviceId]: own } }),
   })
-  if (isWritten) state.recordedHeads[teamId] = head
+  if (isWritten) state.takeRecordedHeads({ ...state.recordedHeads, [teamId]: head })
 }
 
 /** Records a closed proposal, so that no other device of the account carries it out again. */

@@ -110,7 +110,7 @@ test('a server that hides statements is detected, because this device or another
   proxy.on('teams.statements.list', async () => hidden)
   const member = await trustOf(proxy.url, ben)
   expect(await member.read()).toEqual([])
-  expect(member.get().isUnsigned(teamId)).toBe(true)
+  expect(member.get().isLegacy(teamId)).toBe(true)
   await noteVaultCreated(member.get(), teamId, newId())
   expect(await member.read()).toEqual([])
 

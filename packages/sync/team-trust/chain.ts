@@ -55,12 +55,12 @@ export interface ChainRead {
   /** The newest verified statement. */
   head: TrustedStatement | undefined
   /** The server has no statements for this team. */
-  isUnsigned: boolean
+  isLegacy: boolean
   /** The hashes of the accepted statements, by epoch. */
   seen: Map<number, string>
   firstSigner: string | undefined
   /** The person has to accept the team again because of its first statement. */
-  isHeld: boolean
+  mustAskAgain: boolean
   error: { failure: VelmarchError; signed: TeamStatementWire } | null
   refused: RefusedStatement | null
   /** Statements that this device refused and a later statement of the owner replaced. */
@@ -104,10 +104,10 @@ class ChainReading {
     this.#after = start?.statement.epoch ?? 0
     this.#read = {
       head: start,
-      isUnsigned: false,
+      isLegacy: false,
       seen: new Map(),
       firstSigner: undefined,
-      isHeld: false,
+      mustAskAgain: false,
       error: null,
       refused: null,
       overruled: [],
@@ -147,7 +147,7 @@ class ChainReading {
   }
 
   async #ask(isFirstPage: boolean): Promise<ListTeamStatementsResponse> {
-    const { ports, unsignedTeams } = this.#state
+    const { ports } = this.#state
     const form = this.#isReplay ? { full: true } : { patches: true }
     let answer: ListTeamStatementsResponse
     try {
@@ -159,15 +159,15 @@ class ChainReading {
       const failure = toVelmarchError(error)
       if (failure.code === PRUNED) this.#endPruned(failure, this.#after + 1)
       if (!isMissingRoute(failure)) throw failure
-      if (isFirstPage && this.#state.mayBeUnsigned(this.#teamId)) {
-        unsignedTeams.add(this.#teamId)
-        this.#read.isUnsigned = true
+      if (isFirstPage && this.#state.mayBeLegacy(this.#teamId)) {
+        this.#state.setStatus(this.#teamId, { lacksStatements: true })
+        this.#read.isLegacy = true
         throw ended
       }
-      unsignedTeams.delete(this.#teamId)
+      this.#state.setStatus(this.#teamId, { lacksStatements: false })
       throw withheld("The server does not serve this team's signed member list")
     }
-    unsignedTeams.delete(this.#teamId)
+    this.#state.setStatus(this.#teamId, { lacksStatements: false })
     await this.#state.noteServed()
     return answer
   }
@@ -298,7 +298,7 @@ class ChainReading {
     const { ports, keys, now } = this.#state
     const { chain, me, isStrict } = this.#options
     if (!head && isStrict && signed.signerId !== me.userId) throw notOwner()
-    if (!head) this.#read.isHeld = await checkFirstSigner(this.#state, this.#teamId, signed)
+    if (!head) this.#read.mustAskAgain = await checkFirstSigner(this.#state, this.#teamId, signed)
     const seenDeleted = new Set(chain.seenDeleted.keys())
     const context = { now, ownerSignerRev: chain.ownerSignerRev, seenDeleted, bytes }
     const keysOf = (userId: string) => keys.of(userId)

@@ -17,7 +17,8 @@ export async function signCheckpoint(state: TrustState, teamId: string, isForced
   return state.exclusive(teamId, async () => {
     const head = state.headV3(teamId)
     const { keyChange, splitView, refused, behind, tail, checkpointAfterSupersedes } = state.record(teamId)
-    const isStuck = keyChange !== null || splitView || refused !== null || behind || !state.atLatest.has(teamId)
+    const { isAtLatest, checkpointTriedAt } = state.status(teamId)
+    const isStuck = keyChange !== null || splitView || refused !== null || behind || !isAtLatest
     if (head?.statement.ownerId !== userId || isStuck) return false
 
     const { now } = state
@@ -29,16 +30,21 @@ export async function signCheckpoint(state: TrustState, teamId: string, isForced
     }
     if (!(await isOwnerUpToDate(state, teamId))) return false
     const isLong = tail !== undefined && isTailLong(tail, now)
-    const last = state.checkpointChecks.get(teamId) ?? -Infinity
-    if (!isForced && !isScheduled && !isLong && now - last < DUE_EVERY_MS) return false
+    if (!isForced && !isScheduled && !isLong && now - checkpointTriedAt < DUE_EVERY_MS) return false
     // Set before trying: if the server refuses it now, it will refuse it a minute later too.
-    state.checkpointChecks.set(teamId, now)
+    state.setStatus(teamId, { checkpointTriedAt: now })
 
     const draft = nextDraft(head.statement, head.hash, Math.max(now, head.statement.issuedAt), userId)
     const isKept = await post(state, { ...draft, checkpoint: true })
     if (isKept && checkpointAfterSupersedes !== undefined) await dropSchedule()
     return isKept
   })
+}
+
+/** When the next checkpoint is due that a repair has scheduled. */
+export function nextCheckpoint({ records }: TrustState): number | null {
+  const due = records.flatMap(({ checkpointAfterSupersedes }) => checkpointAfterSupersedes ?? [])
+  return due.length > 0 ? Math.min(...due) : null
 }
 
 function isTailLong({ count, patchBytes, rebuilt, since }: Tail, now: number): boolean {

@@ -8,13 +8,18 @@ import { hasAccess } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
 import { signMemberIn } from './drafts.ts'
 import { amend } from './signing.ts'
-import { held } from './team-reading.ts'
+import { askAgain } from './team-reading.ts'
 import type { TrustState } from './state.ts'
-import type { ShownOwner } from '../items/team-trust.ts'
 
-// The person's decisions. They take effect when the vaults are read again.
+// The person's decisions. They take effect when the vaults are read again, for which `SyncEngine.decide` provides.
 
 const KEY_CHANGED = 'MEMBER_KEY_CHANGED'
+
+/** The owner that the person was shown when they accepted a team. */
+interface ShownOwner {
+  ownerId: string
+  fingerprint: string | null
+}
 
 export async function acceptTeam(state: TrustState, teamId: string, shown?: ShownOwner): Promise<void> {
   await state.load()
@@ -25,7 +30,7 @@ export async function acceptTeam(state: TrustState, teamId: string, shown?: Show
   const ownerId = statement?.ownerId ?? team.ownerId
   if (shown && (shown.ownerId !== ownerId || shown.fingerprint !== (await ownerKey(state, ownerId, statement))))
     throw new VelmarchError('TEAM_OWNER_CHANGED', "The team's owner changed; compare the safety number once more")
-  const waiting = [...state.pendingNames.values()].filter((vault) => vault.teamId === teamId)
+  const waiting = state.vaults.pending.filter((vault) => vault.teamId === teamId)
   const given = statement?.vaults.filter(({ vaultId }) => hasAccess(statement, vaultId, userId, now)) ?? []
   const vaultIds = [...waiting, ...given].map(({ vaultId }) => vaultId)
   await state.update(teamId, ({ keyChange, acceptedVaults }) => {
@@ -45,7 +50,7 @@ async function ownerKey(state: TrustState, ownerId: string, statement: TeamState
 
 export async function acceptVault(state: TrustState, vaultId: string): Promise<void> {
   await state.load()
-  const waiting = state.pendingNames.get(vaultId)
+  const waiting = state.vaults.pending.find((vault) => vault.vaultId === vaultId)
   if (!waiting) return
   await state.update(waiting.teamId, ({ accepted, acceptedVaults }) => {
     if (!accepted) throw new VelmarchError('TEAM_NOT_ACCEPTED', 'Accept the team first')
@@ -75,14 +80,14 @@ async function takeNewKey(state: TrustState, teamId: string, fingerprint: string
 
   const chain = chainStateOf({ ...record, keyChange })
   noteAccepted(chain, head?.statement, next, { patchBytes: 0, isJump: false, userId, now })
-  state.heads.set(teamId, next)
+  state.takeHead(next)
   await state.update(teamId, (current) => ({
     ...fieldsOf(chain, now),
     statement: next.signed,
     keyChange: null,
     problem: null,
     rejectedKeys: current.rejectedKeys.filter((rejected) => rejected !== fingerprint),
-    ...(keyChange.hold && held(current, ownerId)),
+    ...(keyChange.hold && askAgain(current, ownerId)),
   }))
   await state.pinKeys(ownerId, keys)
   await state.markVerified(ownerId, fingerprint)

@@ -23,7 +23,7 @@ test('a relaxation waits for the whole delay, even if it was dated back or a lat
     const head = { signed, statement, hash: 'a'.repeat(64), bytes: new Uint8Array() }
     const chain = chainStateOf(state.record(teamId))
     noteAccepted(chain, prev, head, { patchBytes: 0, isJump: false, userId: ada.userId, now })
-    state.heads.set(teamId, head)
+    state.takeHead(head)
     await state.update(teamId, () => fieldsOf(chain, now))
   }
   const key = 'lock.maxMinutes'

@@ -62,9 +62,7 @@ export async function policiesOfTeams(state: TrustState): Promise<DevicePolicies
  */
 export function knowsPolicy(state: TrustState, teamId: string): boolean {
   const record = state.find(teamId)
-  return (
-    state.heads.has(teamId) || (record !== undefined && !state.damaged.has(teamId) && record.legacyOwnerId !== null)
-  )
+  return state.heads.has(teamId) || (record !== undefined && !state.isDamaged(teamId) && record.legacyOwnerId !== null)
 }
 
 /** Whether this device meets each security requirement of the team's policy. */

@@ -15,11 +15,12 @@ export async function runSignerDuties(state: TrustState, team: TeamView, vaults:
   const { id: teamId } = team
   const { userId } = state
   const { accepted, keyChange, takeOverAccepted } = state.record(teamId)
-  if (!accepted || keyChange || state.isUnsigned(teamId)) return
+  if (!accepted || keyChange || state.isLegacy(teamId)) return
   const statement = state.heads.get(teamId)?.statement
   const isServersOwner = team.ownerId === userId
   if (!statement) {
-    const isUntouched = state.atLatest.has(teamId) && !state.making.has(teamId)
+    const { isAtLatest, isBeingCreated } = state.status(teamId)
+    const isUntouched = isAtLatest && !isBeingCreated
     if (isServersOwner && isUntouched && (await ownsLocally(state, teamId, vaults))) await ensureSigned(state, teamId)
   } else if (statement.ownerId === userId) {
     await reconcile(state, team, vaults)
@@ -39,7 +40,7 @@ export async function runSignerDuties(state: TrustState, team: TeamView, vaults:
  */
 async function repostLostStatements(state: TrustState, teamId: string): Promise<void> {
   const head = state.heads.get(teamId)
-  if (!head || state.askedForLosses.has(teamId) || state.record(teamId).signedHere.length === 0) return
-  state.askedForLosses.add(teamId)
+  if (!head || state.status(teamId).isAskedForLosses || state.record(teamId).signedHere.length === 0) return
+  state.setStatus(teamId, { isAskedForLosses: true })
   await state.exclusive(teamId, () => repostStatements(state, head))
 }

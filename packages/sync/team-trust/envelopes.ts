@@ -13,11 +13,11 @@ import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { keyMatchesCommitment, openCommittedVaultKey } from '#crypto/statements/vault-key-commitment'
 import { concernsAccount, toVelmarchError } from '../client/errors.ts'
 import { openVaultName } from '../client/vault-name.ts'
-import type { VaultGate } from '../items/team-trust.ts'
 import { hasAccess } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
 import { LIST_MAX } from './records.ts'
 import type { Me, TrustState } from './state.ts'
+import type { VaultGate } from './team-vaults.ts'
 
 const logger = createLogger('core-sync')
 
@@ -34,7 +34,7 @@ interface Sender {
 
 /** Decrypts a vault's key from an envelope, if the vault's gate allows this device to trust it. */
 export async function openEnvelope(state: TrustState, vault: VaultWire, envelope: VaultKeyWire): Promise<Uint8Array> {
-  const gate = state.findings.gates.get(vault.id)
+  const gate = state.vaults.gate(vault.id)
   // The owner's device also stores the items of a vault that waits for the person, without using them.
   if (gate?.kind === 'pending' && gate.statement)
     return openUnder(state, { kind: 'open', mode: 'signed', statement: gate.statement }, vault.id, envelope)
@@ -198,12 +198,11 @@ function noteBadEnvelope(
  * because a rotation may have signed a new key since the vault's gate was decided.
  */
 export async function justifyRing(state: TrustState, vault: VaultWire, ring: KeyRing): Promise<string | null> {
-  const gate = state.findings.gates.get(vault.id)
+  const gate = state.vaults.gate(vault.id)
   if (gate?.kind !== 'open' || gate.mode !== 'signed' || !vault.teamId) return null
   const statement = state.heads.get(vault.teamId)?.statement ?? gate.statement
   for (const [keyVersion, key] of Array.from(ring)) {
-    const mark = markOf(vault.id, keyVersion)
-    if (state.justified.has(mark)) continue
+    if (state.vaults.isKeyChecked(vault.id, keyVersion)) continue
     if (statement.v !== 3) {
       const code = await compareWithServed(state, { ...gate, statement }, vault, keyVersion, key)
       if (code !== null) return code
@@ -215,12 +214,10 @@ export async function justifyRing(state: TrustState, vault: VaultWire, ring: Key
       await state.ports.session.dropVaultKey(vault.id, keyVersion)
       continue
     }
-    state.justified.add(mark)
+    state.vaults.noteKeyChecked(vault.id, keyVersion)
   }
   return null
 }
-
-export const markOf = (vaultId: string, keyVersion: number): string => `${vaultId}:${keyVersion}`
 
 function isCommitted({ vaults }: TeamStatementV3, vaultId: string, keyVersion: number, key: Uint8Array): boolean {
   const row = vaults.find((vault) => vault.vaultId === vaultId)
@@ -257,7 +254,7 @@ export async function notePending(state: TrustState, vault: VaultWire): Promise<
   const statement = state.heads.get(teamId)?.statement
   const mayRead = statement && state.record(teamId).accepted && hasAccess(statement, vaultId, state.userId, state.now)
   const name = mayRead ? await readName(state, vault, statement) : null
-  state.pendingNames.set(vaultId, { vaultId, teamId, name })
+  state.vaults.notePending({ vaultId, teamId, name })
 }
 
 async function readName(state: TrustState, vault: VaultWire, statement: TeamStatement): Promise<string | null> {

@@ -17,8 +17,8 @@ export async function checkFirstSigner(
   const pinned = (await state.ports.store.pinnedKeys.get(signerId))?.fingerprint
   const known = (await state.verifiedKeys())[signerId] ?? pinned
   const { accepted, legacyOwnerId } = state.record(teamId)
-  const hold = accepted && legacyOwnerId !== null && (signerId !== legacyOwnerId || pinned === undefined)
-  if (known === undefined || known === presented) return hold
-  const details = { userId: signerId, pinned: known, presented, hold }
+  const mustAskAgain = accepted && legacyOwnerId !== null && (signerId !== legacyOwnerId || pinned === undefined)
+  if (known === undefined || known === presented) return mustAskAgain
+  const details = { userId: signerId, pinned: known, presented, hold: mustAskAgain }
   throw new VelmarchError('MEMBER_KEY_CHANGED', "The team owner's safety number changed", details)
 }

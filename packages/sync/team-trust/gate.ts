@@ -3,10 +3,10 @@ import { signedVaultPolicy } from '#crypto/checker/vault-trust'
 import { PURGE_AFTER_MS } from '#crypto/checker/vaults'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { isPurged } from '#crypto/statements/statement-v3'
-import type { VaultGate } from '../items/team-trust.ts'
 import { deviceGates } from './device-policy.ts'
 import type { TeamRecord } from './records.ts'
-import { type Findings, noFindings, type TrustState } from './state.ts'
+import type { TrustState } from './state.ts'
+import { type Findings, noFindings, type VaultGate } from './team-vaults.ts'
 
 const NOT_SIGNED = 'TEAM_VAULT_NOT_SIGNED'
 
@@ -21,7 +21,8 @@ export function decideGates(
   vaults: readonly VaultWire[],
   found: Pick<Findings, 'withheld' | 'unsigned'>,
 ): Findings {
-  const findings = { ...noFindings(), ...found }
+  const awaitingAccess = new Map<string, string[]>()
+  const findings = { ...noFindings(), ...found, awaitingAccess }
   for (const [teamId, own] of Map.groupBy(vaults, (vault) => vault.teamId)) {
     if (teamId === null) continue
     const facts = factsOf(state, teamId, found.withheld)
@@ -32,7 +33,7 @@ export function decideGates(
       if (isAccepted) accepted.push(id)
     }
     const notSigned = own.filter(({ id }) => isClosedWith(findings.gates.get(id), NOT_SIGNED)).map(({ id }) => id)
-    if (notSigned.length > 0) findings.notSigned.set(teamId, notSigned)
+    if (notSigned.length > 0) awaitingAccess.set(teamId, notSigned)
     if (accepted.length > 0)
       state.note(teamId, ({ acceptedVaults }) => ({
         acceptedVaults: [...new Set([...acceptedVaults, ...accepted])],
@@ -97,19 +98,18 @@ export async function openFromDevice(state: TrustState): Promise<void> {
   await state.load()
   const { userId } = state.ports.session
   const vaults = await state.ports.store.listVaults()
-  const { gates } = state.findings
   for (const { id, teamId, held } of vaults) {
-    const statement = teamId === null || held || gates.has(id) ? undefined : state.heads.get(teamId)?.statement
+    const statement = teamId === null || held || state.vaults.gate(id) ? undefined : state.heads.get(teamId)?.statement
     const access = statement?.vaults.find(({ vaultId }) => vaultId === id)?.access
     const hasEnd = access?.some((row) => row.userId === userId && row.expiresAt !== undefined)
-    if (statement && hasEnd) gates.set(id, { kind: 'open', mode: 'signed', statement })
+    if (statement && hasEnd) state.vaults.setGate(id, { kind: 'open', mode: 'signed', statement })
   }
 }
 
 /** When the next access of this account expires. An owner's access never does. */
-export function nextEnd({ findings, now, ports }: TrustState): number | null {
+export function nextEnd({ vaults, now, ports }: TrustState): number | null {
   const { userId } = ports.session
-  const ends = [...findings.gates].flatMap(([vaultId, gate]) => {
+  const ends = [...vaults.findings.gates].flatMap(([vaultId, gate]) => {
     if (gate.kind !== 'open' || gate.mode !== 'signed' || gate.statement.ownerId === userId) return []
     const vault = gate.statement.vaults.find((row) => row.vaultId === vaultId)
     return vault?.access.find((row) => row.userId === userId)?.expiresAt ?? []
@@ -119,14 +119,14 @@ export function nextEnd({ findings, now, ports }: TrustState): number | null {
 }
 
 /** Works offline, because it uses the stored statements. Returns the ids of the vaults that it closed. */
-export function closeEnded({ findings, now, ports }: TrustState): string[] {
+export function closeEnded({ vaults, now, ports }: TrustState): string[] {
   const { userId } = ports.session
   if (userId === undefined) return []
-  const ended = [...findings.gates].flatMap(([vaultId, gate]) => {
+  const ended = [...vaults.findings.gates].flatMap(([vaultId, gate]) => {
     const isOver = gate.kind === 'open' && gate.mode === 'signed' && !hasAccess(gate.statement, vaultId, userId, now)
     return isOver ? vaultId : []
   })
-  for (const vaultId of ended) findings.gates.set(vaultId, closed(NOT_SIGNED))
+  for (const vaultId of ended) vaults.setGate(vaultId, closed(NOT_SIGNED))
   return ended
 }
 

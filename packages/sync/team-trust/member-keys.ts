@@ -3,7 +3,7 @@ import { decodePublicKeys, publicKeyFingerprint } from '#crypto/member-keys'
 import type { PublicKeys } from '#crypto/checker/accept'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
-import type { TeamTrustPorts } from '../items/team-trust.ts'
+import type { TeamTrustPorts } from './ports.ts'
 import type { TeamList } from './team-list.ts'
 
 const logger = createLogger('core-sync')

@@ -13,13 +13,14 @@ import {
   sealedFor,
   share,
 } from '../../../test/servers/signed-team.ts'
-import { deviceOf, sync } from '../../../test/servers/synced-device.ts'
+import { accept, deviceOf, sync } from '../../../test/servers/synced-device.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchLog } from '../../../test/system/log.ts'
 import { shareVault } from '../team-flows/sharing.ts'
-import { acceptMemberKey } from './decisions.ts'
+import { acceptMemberKey, acceptOwnerKeyChange, acceptVault, compareOwnerKeyAgain, keepOwnerKey } from './decisions.ts'
 import { draftDeleteVault } from './drafts.ts'
+import { nextEnd } from './gate.ts'
 
 test('a member accepts a team and receives its hosts, which disappear when the access expires, even offline', async () => {
   const server = await startAccountServer()
@@ -33,7 +34,7 @@ test('a member accepts a team and receives its hosts, which disappear when the a
   await sync(owner)
   // This device does not know who created the vault.
   expect(await owner.engine.teamTrust()).toMatchObject([{ state: 'trusted', pendingVaults: [{ name: 'Servers' }] }])
-  await owner.engine.acceptVault(vault.id)
+  await owner.engine.decide((trust) => acceptVault(trust, vault.id))
   await owner.store.putItem(hostIn(vault, { label: 'web' }))
   await sync(owner)
 
@@ -44,14 +45,14 @@ test('a member accepts a team and receives its hosts, which disappear when the a
   expect(await member.engine.syncNow()).toMatchObject({ errors: [] })
   expect(await member.store.listItems({ type: 'host' })).toEqual([])
   expect(await member.engine.teamTrust()).toMatchObject([{ teamId, state: 'pending', name: 'Ops', secured: true }])
-  await member.engine.acceptTeam(teamId)
+  await accept(member.engine, teamId)
   expect((await member.store.listItems({ type: 'host' })).map(({ label }) => label)).toEqual(['web'])
   expect(await member.store.listVaults()).toContainEqual(
     expect.objectContaining({ id: vault.id, permission: 'view', name: 'Servers' }),
   )
   expect(await member.engine.teamTrust()).toMatchObject([{ state: 'trusted', pendingVaults: [] }])
 
-  expect(member.engine.trust.nextEnd()).toBe(expiresAt)
+  expect(nextEnd(member.engine.trust)).toBe(expiresAt)
   proxy.on('vaults.list', async (_, forward) => {
     const answer = await forward()
     return { ...answer, body: answer.body.filter(({ id }) => id !== vault.id) }
@@ -59,12 +60,12 @@ test('a member accepts a team and receives its hosts, which disappear when the a
   member.engine.markVaultsStale()
   expect(await member.engine.syncNow()).toMatchObject({ errors: ['TEAM_VAULT_WITHHELD'] })
   // Hiding the vault does not extend the access.
-  expect(member.engine.trust.nextEnd()).toBe(expiresAt)
+  expect(nextEnd(member.engine.trust)).toBe(expiresAt)
   const restore = proxy.on('vaults.list', async () => undefined)
   member.engine.markVaultsStale()
   expect(await member.engine.syncNow()).toMatchObject({ errors: ['NETWORK'] })
   // The result of the last refresh remains valid.
-  expect(member.engine.trust.nextEnd()).toBe(expiresAt)
+  expect(nextEnd(member.engine.trust)).toBe(expiresAt)
   await member.close()
 
   ahead = HOUR_MS
@@ -90,8 +91,8 @@ test("an owner's new key is not trusted until the person has compared it", async
   await joinTeam(ada, teamId, ben)
   await share(ada, teamId, vault, { person: ben, permission: 'edit' })
   const { engine } = await deviceOf(server.url, ben)
-  await engine.acceptTeam(teamId)
-  const gate = () => engine.trust.gate(vault.id)
+  await accept(engine, teamId)
+  const gate = () => engine.trust.vaults.gate(vault.id)
   expect(gate()).toMatchObject({ kind: 'open', mode: 'signed' })
 
   const anew = withNewKeys(server, ada)
@@ -103,21 +104,21 @@ test("an owner's new key is not trusted until the person has compared it", async
   const keyChange = { userId: ada.userId, fingerprint: presented }
   expect(await engine.teamTrust()).toMatchObject([{ state: 'blocked', name: 'Ops', keyChange }])
   expect(gate()).toEqual({ kind: 'closed', code: 'MEMBER_KEY_CHANGED' })
-  await expect(engine.acceptTeam(teamId)).rejects.toMatchObject({ code: 'MEMBER_KEY_CHANGED' })
+  await expect(accept(engine, teamId)).rejects.toMatchObject({ code: 'MEMBER_KEY_CHANGED' })
 
-  await engine.keepOwnerKey(teamId)
+  await engine.decide((trust) => keepOwnerKey(trust, teamId))
   const keptOldKey = { fingerprint: presented }
   const problem = { code: 'MEMBER_KEY_CHANGED' }
   expect(await engine.teamTrust()).toMatchObject([
     { state: 'trusted', name: 'Ops', keyChange: null, keptOldKey, problem },
   ])
   expect(gate()).toMatchObject({ kind: 'open' })
-  await engine.compareOwnerKeyAgain(teamId, presented)
+  await engine.decide((trust) => compareOwnerKeyAgain(trust, teamId, presented))
   expect(await engine.teamTrust()).toMatchObject([{ state: 'blocked', keyChange }])
 
-  const other = engine.acceptOwnerKeyChange(teamId, fingerprintOf(ada))
+  const other = engine.decide((trust) => acceptOwnerKeyChange(trust, teamId, fingerprintOf(ada)))
   await expect(other).rejects.toMatchObject({ code: 'MEMBER_KEY_CHANGED' })
-  await engine.acceptOwnerKeyChange(teamId, presented)
+  await engine.decide((trust) => acceptOwnerKeyChange(trust, teamId, presented))
   expect(await engine.teamTrust()).toMatchObject([
     { state: 'trusted', name: 'Operations', keyChange: null, problem: null, owner: { verified: 'yes' } },
   ])
@@ -139,7 +140,7 @@ test('a vault key is valid only if the team has signed it, whoever sealed it and
     return answer
   })
   const { engine, session } = await deviceOf(proxy.url, ben)
-  await engine.acceptTeam(teamId)
+  await accept(engine, teamId)
   expect((await session.ring(vault.id)).size).toBe(0)
   const badEnvelopes = [{ vaultId: vault.id, k: 1, senderId: ada.userId }]
   const keyMissing = [{ vaultId: vault.id, k: 1 }]
@@ -169,7 +170,7 @@ test('after a reset, a member reports no wrong envelopes, and regains the vault 
 
   const anew = withNewKeys(server, ben)
   const { engine, session } = await deviceOf(server.url, anew)
-  await engine.acceptTeam(teamId)
+  await accept(engine, teamId)
   const [view] = await engine.teamTrust()
   expect(view).toMatchObject({ keyMissing: [{ vaultId: vault.id, k: 1 }] })
   expect(view).not.toHaveProperty('badEnvelopes')
@@ -198,10 +199,10 @@ test("if a signed statement cannot be verified, the server's data does not repla
     return answer
   })
   const { engine, session } = await deviceOf(proxy.url, ben)
-  await engine.acceptTeam(teamId)
+  await accept(engine, teamId)
   const problem = { code: 'CRYPTO_BAD_SIGNATURE' }
   expect(await engine.teamTrust()).toMatchObject([{ state: 'blocked', secured: false, problem }])
-  expect(engine.trust.gate(vault.id)).toEqual({ kind: 'closed', code: 'TEAM_STATEMENTS_WITHHELD' })
+  expect(engine.trust.vaults.gate(vault.id)).toEqual({ kind: 'closed', code: 'TEAM_STATEMENTS_WITHHELD' })
   expect((await session.ring(vault.id)).size).toBe(0)
   restore()
   engine.markVaultsStale()
@@ -221,7 +222,7 @@ test('a vault that the server no longer lists stays closed until a signed statem
   await joinTeam(ada, teamId, ben)
   await share(ada, teamId, vault, { person: ben, permission: 'edit' })
   const { engine, store, session } = await deviceOf(proxy.url, ben, { guard })
-  await engine.acceptTeam(teamId)
+  await accept(engine, teamId)
   await store.putItem(hostIn(vault))
 
   proxy.on('vaults.list', async (_, forward) => {
@@ -260,8 +261,8 @@ test('on an older server a team opens with the owner whom the person accepted, a
     return answer
   })
   const { engine, session } = await deviceOf(proxy.url, ben)
-  await engine.acceptTeam(teamId)
-  expect(engine.trust.gate(vault.id)).toEqual({ kind: 'open', mode: 'legacy', ownerId: ada.userId })
+  await accept(engine, teamId)
+  expect(engine.trust.vaults.gate(vault.id)).toEqual({ kind: 'open', mode: 'legacy', ownerId: ada.userId })
   expect(session.closedVaults.get(vault.id)).toBe('TEAM_KEY_UNVERIFIED')
   honest()
   engine.markVaultsStale()
@@ -272,7 +273,7 @@ test('on an older server a team opens with the owner whom the person accepted, a
   engine.markVaultsStale()
   expect(await engine.syncNow()).toMatchObject({ errors: [] })
   expect(await engine.teamTrust()).toMatchObject([{ state: 'trusted', secured: true, pendingVaults: [] }])
-  expect(engine.trust.gate(vault.id)).toMatchObject({ kind: 'open', mode: 'signed' })
+  expect(engine.trust.vaults.gate(vault.id)).toMatchObject({ kind: 'open', mode: 'signed' })
 })
 
 test("the owner's device keeps a hidden copy of a vault for a month after another signer deletes it; members lose it at once", async () => {
@@ -287,8 +288,8 @@ test("the owner's device keeps a hidden copy of a vault for a month after anothe
   const owner = await deviceOf(server.url, ada, { clock: () => Date.now() + ahead })
   const member = await deviceOf(server.url, eve)
   await sync(owner)
-  await owner.engine.acceptVault(vault.id)
-  await member.engine.acceptTeam(teamId)
+  await owner.engine.decide((trust) => acceptVault(trust, vault.id))
+  await accept(member.engine, teamId)
   const held = async ({ store }: typeof owner) =>
     (await store.listVaults()).flatMap((row) => (row.id === vault.id ? [row.held] : []))
   expect([await held(owner), await held(member)]).toEqual([[undefined], [undefined]])

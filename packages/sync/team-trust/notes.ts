@@ -4,12 +4,12 @@ import type { TrustState } from './state.ts'
 
 /** This device is creating the team, and will sign its first statement. */
 export async function noteCreated(state: TrustState, teamId: string): Promise<void> {
-  state.making.add(teamId)
+  state.setStatus(teamId, { isBeingCreated: true })
   try {
     await state.load()
     await state.update(teamId, () => ({ created: true, accepted: true, legacyOwnerId: state.userId }))
   } catch (error) {
-    state.making.delete(teamId)
+    state.setStatus(teamId, { isBeingCreated: false })
     throw error
   }
 }
@@ -17,7 +17,7 @@ export async function noteCreated(state: TrustState, teamId: string): Promise<vo
 export async function noteVaultCreated(state: TrustState, teamId: string, vaultId: string): Promise<void> {
   await state.load()
   // Expects a statement that lists the vault. On a server without statements it would never arrive, and look withheld.
-  if (state.isUnsigned(teamId)) return
+  if (state.isLegacy(teamId)) return
   await state.update(teamId, ({ createdVaults }) => ({ createdVaults: [...new Set([...createdVaults, vaultId])] }))
 }
 

@@ -56,8 +56,8 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
   const chain = chainStateOf(state.record(teamId))
   const isJump = before !== undefined && draft.epoch !== before.statement.epoch + 1
   noteAccepted(chain, before?.statement, head, { patchBytes: 0, isJump, userId, now })
-  state.heads.set(teamId, head)
-  state.atLatest.add(teamId)
+  state.takeHead(head)
+  state.setStatus(teamId, { isAtLatest: true })
   const listed = new Set(head.statement.members.map((member) => member.userId))
   await state.update(teamId, ({ restorable, signedHere }) => ({
     ...fieldsOf(chain, now),

@@ -35,7 +35,7 @@ test("the owner's device signs vaults that it created itself, and others only if
   const listed = () => new Map(state.heads.get(teamId)!.statement.vaults.map((row) => [row.vaultId, row.logging]))
   expect(listed()).toEqual(new Map([vault.id, own.id].map((id) => [id, true])))
   expect(state.record(teamId).createdVaults).toEqual([])
-  expect(state.findings.unsigned.get(teamId)).toEqual([{ vaultId: other.id, name: 'Routers' }])
+  expect(state.vaults.findings.unsigned.get(teamId)).toEqual([{ vaultId: other.id, name: 'Routers' }])
 
   await signVaultIn(state, teamId, other.id)
   expect(listed().get(other.id)).toBe(false)

@@ -22,7 +22,7 @@ export async function reconcile(state: TrustState, team: TeamView, vaults: reado
   if (!statement) return
   noteMissing(state, team, vaults, statement)
   // After a refused statement, no other one can follow.
-  if (!state.atLatest.has(teamId)) return
+  if (!state.status(teamId).isAtLatest) return
 
   const made = await createdHere(state, teamId, vaults, statement)
   const isWithdrawn = await isOfferGone(state, team, statement)
@@ -43,7 +43,7 @@ export async function signCreatedVaults(
   vaults: readonly VaultWire[],
 ): Promise<void> {
   const statement = state.heads.get(teamId)?.statement
-  if (!statement || !state.atLatest.has(teamId)) return
+  if (!statement || !state.status(teamId).isAtLatest) return
   const made = await createdHere(state, teamId, vaults, statement)
   if (made.length > 0)
     await amend(state, teamId, (draft) => {

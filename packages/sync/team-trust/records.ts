@@ -126,7 +126,7 @@ export const TeamRecord = z.object({
   ...chainFields,
   overruled: z.array(RefusedStatement).default([]),
   refused: RefusedStatement.nullable().default(null),
-  /** The server's chain ends before this device's head. */
+  /** The owner's repair refers to a statement that this device cannot compare with its own chain. */
   splitView: z.boolean().default(false),
   behind: z.boolean().default(false),
   badEnvelopes: z.array(VaultKeyVersion.extend({ senderId: z.string() })).default([]),

@@ -12,8 +12,9 @@ import { localSenders, ownSealed, ownsLocally } from './evidence.ts'
 import { decideGates, openFromDevice } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
 import type { TeamRecord } from './records.ts'
-import { type Me, type NamedVault, noFindings, type TrustState } from './state.ts'
+import type { Me, TrustState } from './state.ts'
 import { isOffered, readTeam, WITHHELD } from './team-reading.ts'
+import { type NamedVault, noFindings } from './team-vaults.ts'
 
 const logger = createLogger('core-sync')
 
@@ -26,10 +27,10 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
   state.keys.refresh()
   const { me } = state
   if (!me) {
-    state.findings = noFindings()
+    state.vaults.take(noFindings())
     return
   }
-  state.recordedHeads = (await readNotes(state)).heads
+  state.takeRecordedHeads((await readNotes(state)).heads)
   const teams = await state.teams.refresh()
   await migrateOnce(state, vaults)
 
@@ -55,7 +56,7 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
     }
   }
   const unsigned = new Map(teams.map(({ id }) => [id, unsignedVaults(state, id, vaults)]))
-  state.findings = decideGates(state, vaults, { withheld, unsigned })
+  state.vaults.take(decideGates(state, vaults, { withheld, unsigned }))
   await openFromDevice(state)
   for (const { id } of teams) await state.save(id)
   await forgetSettled(state)
@@ -160,15 +161,14 @@ async function migrateOnce(state: TrustState, vaults: readonly VaultWire[]): Pro
 }
 
 /** Removes pending questions and missing keys that are resolved. */
-async function forgetSettled({ findings, pendingNames, keyMissing, heads, ports }: TrustState): Promise<void> {
-  for (const vaultId of pendingNames.keys())
-    if (findings.gates.get(vaultId)?.kind !== 'pending') pendingNames.delete(vaultId)
-  for (const [vaultId, { teamId, k }] of keyMissing) {
+async function forgetSettled({ vaults, heads, ports }: TrustState): Promise<void> {
+  vaults.forgetAnswered()
+  for (const { vaultId, teamId, k } of vaults.missingKeys) {
     const statement = heads.get(teamId)?.statement
     const isCurrent = statement?.vaults.some((row) => row.vaultId === vaultId && row.keyVersion === k)
     const isClosed =
       statement?.v === 3 && statement.closedVersions.some((row) => row.vaultId === vaultId && row.k === k)
     const isHeld = (await ports.session.ring(vaultId)).has(k) && !isClosed
-    if (!isCurrent || isHeld || findings.gates.get(vaultId)?.kind === 'closed') keyMissing.delete(vaultId)
+    if (!isCurrent || isHeld || vaults.gate(vaultId)?.kind === 'closed') vaults.forgetKeyMissing(vaultId)
   }
 }

@@ -40,8 +40,8 @@ export async function signedStateOf(state: TrustState, teamId: string, head: Hea
   }
 }
 
-export const missingKeysOf = ({ keyMissing }: TrustState, teamId: string) =>
-  [...keyMissing].flatMap(([vaultId, missing]) => (missing.teamId === teamId ? [{ vaultId, k: missing.k }] : []))
+export const missingKeysOf = ({ vaults }: TrustState, teamId: string) =>
+  vaults.missingKeys.flatMap(({ vaultId, k, ...missing }) => (missing.teamId === teamId ? [{ vaultId, k }] : []))
 
 function contentOf(state: TrustState, teamId: string, statement: TeamStatementV3): Partial<TeamTrustView> {
   const { members, roles, governance, policy, vaults, deletedVaults } = statement

@@ -33,7 +33,7 @@ export async function ensureSigned(state: TrustState, teamId: string): Promise<T
     const head = await state.exclusive(teamId, () => signedHead(state, teamId, me))
     return head?.statement ?? null
   } finally {
-    state.making.delete(teamId)
+    state.setStatus(teamId, { isBeingCreated: false })
   }
 }
 
@@ -41,7 +41,7 @@ export async function ensureSigned(state: TrustState, teamId: string): Promise<T
 export async function amend(state: TrustState, teamId: string, edit: StatementEdit): Promise<void> {
   await signNext(state, teamId, 2, async (head, me) => {
     if (!head) {
-      if (state.isUnsigned(teamId)) return null
+      if (state.isLegacy(teamId)) return null
       throw new VelmarchError('TEAM_STATEMENT_INVALID', 'This team has no signed member list yet')
     }
     const { statement } = head
@@ -90,7 +90,7 @@ export async function signNext(
 }
 
 async function currentHead(state: TrustState, teamId: string, me: Me): Promise<TrustedStatement | undefined> {
-  state.recordedHeads = (await readNotes(state)).heads
+  state.takeRecordedHeads((await readNotes(state)).heads)
   await readTeam(state, teamId, me, true)
   await state.save(teamId)
   return state.heads.get(teamId)
@@ -98,7 +98,7 @@ async function currentHead(state: TrustState, teamId: string, me: Me): Promise<T
 
 async function signedHead(state: TrustState, teamId: string, me: Me): Promise<TrustedStatement | undefined> {
   const head = await currentHead(state, teamId, me)
-  if (head || state.isUnsigned(teamId)) return head
+  if (head || state.isLegacy(teamId)) return head
   const { api } = state.ports
   const [team, vaults] = await Promise.all([api['teams.get']({ params: { id: teamId } }), api['vaults.list']()])
   if (team.ownerId !== me.userId) throw notOwner()

@@ -8,10 +8,11 @@ import type { PublicKeys, TrustedStatement } from '#crypto/checker/accept'
 import type { UserKeys } from '#crypto/keys'
 import { decodeAnyTeamStatement, teamStatementHash, type TeamStatementWire } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
-import type { TeamTrustPorts, VaultGate } from '../items/team-trust.ts'
 import { fingerprintOf, MemberKeys } from './member-keys.ts'
+import type { TeamTrustPorts } from './ports.ts'
 import { newRecord, limitRestorable, TeamRecord } from './records.ts'
 import { TeamList } from './team-list.ts'
+import { TeamVaults } from './team-vaults.ts'
 
 const logger = createLogger('core-sync')
 
@@ -20,62 +21,50 @@ export interface Me {
   keys: UserKeys
 }
 
-export interface NamedVault {
-  vaultId: string
-  name: string | null
-}
-
-/** The results of the latest refresh. */
-export interface Findings {
-  gates: Map<string, VaultGate>
-  /** Teams whose statements the server withheld. */
-  withheld: Set<string>
-  /** By team: vaults that the server gives this account, but the signed statement does not. */
-  notSigned: Map<string, string[]>
-  /** By team that this account owns: vaults that it created itself and that are not in the signed statement. */
-  unsigned: Map<string, NamedVault[]>
-}
-
 /** The newest statement of each team that any of the account's devices has verified. */
-export type RecordedHeads = Record<string, { epoch: number; hash: string }>
+export type RecordedHeads = Readonly<Record<string, { epoch: number; hash: string }>>
+
+/** What holds for a team at the moment. It is not stored: after a start, it is found out again. */
+interface TeamStatus {
+  /** The server says that it has no statements for this team. */
+  lacksStatements: boolean
+  /** The chain was read completely, with no statement refused. */
+  isAtLatest: boolean
+  /** This device is creating the team, and will sign its first statement. */
+  isBeingCreated: boolean
+  /** There are proposals that wait for this account, which owns the team. */
+  hasProposals: boolean
+  /** The server was already asked whether it still has the newest statement. It may report a change afterwards. */
+  isAskedForLosses: boolean
+  /** When this device last tried to sign a checkpoint. */
+  checkpointTriedAt: number
+}
+
+const UNKNOWN: Readonly<TeamStatus> = {
+  lacksStatements: false,
+  isAtLatest: false,
+  isBeingCreated: false,
+  hasProposals: false,
+  isAskedForLosses: false,
+  checkpointTriedAt: -Infinity,
+}
 
 const Fingerprints = z.record(z.string(), z.string())
 
 /**
- * What this device knows about the account's teams: the stored records, and the findings of this run. The other modules
- * of this folder read and change it. A team's verified statement may only be changed within `exclusive`.
+ * What this device knows about the account's teams. `note` and `update` change a team's stored record, `setStatus` what
+ * is not stored, and `takeHead` its verified statement. `vaults` has the results of the latest refresh.
  */
 export class TrustState {
   readonly ports: TeamTrustPorts
   readonly teams: TeamList
   readonly keys: MemberKeys
-  /** The newest verified statement of each team. */
-  readonly heads = new Map<string, TrustedStatement>()
+  readonly vaults = new TeamVaults()
+  readonly #heads = new Map<string, TrustedStatement>()
   /** Teams whose stored statement cannot be read. It is fetched from the server again. */
-  readonly damaged = new Set<string>()
-  findings: Findings = noFindings()
-  /** By vault id: vaults that the person has not accepted yet. */
-  readonly pendingNames = new Map<string, NamedVault & { teamId: string }>()
-  /** By vault id: the signed key version that this device does not have, so that it cannot write to the vault. */
-  readonly keyMissing = new Map<string, { teamId: string; k: number }>()
-  /** Keys that were checked against the signed statement in this run, as "vault:version". */
-  readonly justified = new Set<string>()
-  /** Teams for which the server has no statements. */
-  readonly unsignedTeams = new Set<string>()
-  /** Teams whose chain was read completely, with no statement refused. */
-  readonly atLatest = new Set<string>()
-  /** Teams that this device is creating, and whose first statement it will sign. */
-  readonly making = new Set<string>()
-  /** Teams of this account with proposals that wait for the owner. */
-  readonly withProposals = new Set<string>()
-  /**
-   * Teams for which the server was already asked whether it still has the newest statement. Cleared when it reports a
-   * change.
-   */
-  readonly askedForLosses = new Set<string>()
-  /** By team: when this run last tried to sign a checkpoint. */
-  readonly checkpointChecks = new Map<string, number>()
-  recordedHeads: RecordedHeads = {}
+  readonly #damaged = new Set<string>()
+  readonly #statuses = new Map<string, Readonly<TeamStatus>>()
+  #recordedHeads: RecordedHeads = {}
   /** Whether this server has ever returned statements. If so, and it returns none now, it withholds them. */
   #hasServed = false
   readonly #records = new Map<string, TeamRecord>()
@@ -122,10 +111,46 @@ export class TrustState {
     return this.#records.get(teamId) ?? newRecord(teamId)
   }
 
+  /** The newest verified statement of each team. */
+  get heads(): ReadonlyMap<string, TrustedStatement> {
+    return this.#heads
+  }
+
+  /** To be called within `exclusive`. */
+  takeHead(head: TrustedStatement): void {
+    this.#heads.set(head.statement.teamId, head)
+  }
+
   headV3(teamId: string): (TrustedStatement & { statement: TeamStatementV3 }) | undefined {
-    const head = this.heads.get(teamId)
+    const head = this.#heads.get(teamId)
     if (head?.statement.v !== 3) return undefined
     return { ...head, statement: head.statement }
+  }
+
+  isDamaged(teamId: string): boolean {
+    return this.#damaged.has(teamId)
+  }
+
+  status(teamId: string): Readonly<TeamStatus> {
+    return this.#statuses.get(teamId) ?? UNKNOWN
+  }
+
+  setStatus(teamId: string, change: Partial<TeamStatus>): void {
+    this.#statuses.set(teamId, { ...this.status(teamId), ...change })
+  }
+
+  get recordedHeads(): RecordedHeads {
+    return this.#recordedHeads
+  }
+
+  takeRecordedHeads(heads: RecordedHeads): void {
+    this.#recordedHeads = heads
+  }
+
+  /** The server's data may have changed. */
+  markChanged(): void {
+    this.teams.markChanged()
+    for (const teamId of this.#statuses.keys()) this.setStatus(teamId, { isAskedForLosses: false })
   }
 
   /** Loads the records of the signed-in account once. Concurrent calls share the same promise. */
@@ -190,18 +215,16 @@ export class TrustState {
   async drop(teamId: string): Promise<void> {
     await this.load()
     const { userId } = this
-    for (const each of [this.#records, this.#unsaved, this.#indexed, this.heads]) each.delete(teamId)
+    for (const each of [this.#records, this.#unsaved, this.#indexed, this.#heads]) each.delete(teamId)
     await this.ports.store.meta.set(recordKey(userId, teamId), null)
     await this.#writeIndex(userId)
   }
 
   clear(): void {
-    const marks = [this.heads, this.pendingNames, this.keyMissing, this.justified, this.unsignedTeams, this.atLatest]
-    for (const each of [...marks, this.damaged, this.making, this.withProposals, this.checkpointChecks]) each.clear()
-    this.askedForLosses.clear()
+    for (const each of [this.#heads, this.#damaged, this.#statuses]) each.clear()
     for (const each of [this.#records, this.#unsaved, this.#indexed]) each.clear()
-    this.findings = noFindings()
-    this.recordedHeads = {}
+    this.#recordedHeads = {}
+    this.vaults.clear()
     this.#hasServed = false
     this.#loading = undefined
     this.keys.clear()
@@ -212,12 +235,12 @@ export class TrustState {
    * Whether a server without statements for this team is merely an older version. This is also true for a team that was
    * created here: if its first statement had been stored, the server would have returned statements.
    */
-  mayBeUnsigned(teamId: string): boolean {
-    return !this.#hasServed && !this.heads.has(teamId)
+  mayBeLegacy(teamId: string): boolean {
+    return !this.#hasServed && !this.#heads.has(teamId)
   }
 
-  isUnsigned(teamId: string): boolean {
-    return this.unsignedTeams.has(teamId) && !this.heads.has(teamId)
+  isLegacy(teamId: string): boolean {
+    return this.status(teamId).lacksStatements && !this.#heads.has(teamId)
   }
 
   async noteServed(): Promise<void> {
@@ -266,8 +289,8 @@ export class TrustState {
   #take(record: TeamRecord): void {
     const { teamId, statement } = record
     const head = statement && reopened(statement)
-    if (head) this.heads.set(teamId, head)
-    else if (statement) this.damaged.add(teamId)
+    if (head) this.#heads.set(teamId, head)
+    else if (statement) this.#damaged.add(teamId)
     this.#records.set(teamId, head ? record : { ...record, statement: null })
     this.#indexed.add(teamId)
   }
@@ -290,10 +313,6 @@ export class TrustState {
 const recordKey = (userId: string, teamId: string) => `team-trust:${userId}:${teamId}`
 const indexKey = (userId: string) => `team-trust.index:${userId}`
 const verifiedKey = (userId: string) => `trust.verified:${userId}`
-
-export function noFindings(): Findings {
-  return { gates: new Map(), withheld: new Set(), notSigned: new Map(), unsigned: new Map() }
-}
 
 function reopened(signed: TeamStatementWire): TrustedStatement | undefined {
   try {

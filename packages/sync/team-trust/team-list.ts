@@ -1,6 +1,6 @@
 import type { TeamView } from '#contract/api/teams'
 import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
-import type { TeamTrustPorts } from '../items/team-trust.ts'
+import type { TeamTrustPorts } from './ports.ts'
 
 /** How long a list may be used while the server reports changes. */
 export const TEAMS_FRESH_MS = 5000

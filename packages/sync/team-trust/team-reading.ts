@@ -35,10 +35,9 @@ export async function readTeam(state: TrustState, teamId: string, me: Me, isStri
   })
   const { head, error } = read
   const isWithheld = error === null && differsFromAccount(state, teamId, read)
-  if (head) state.heads.set(teamId, head)
+  if (head) state.takeHead(head)
   const isClean = read.isComplete && !read.refused && !read.isBehind && !read.splitView
-  if (isClean && !read.isUnsigned) state.atLatest.add(teamId)
-  else state.atLatest.delete(teamId)
+  state.setStatus(teamId, { isAtLatest: isClean && !read.isLegacy })
 
   state.note(teamId, (record) => {
     const next = {
@@ -49,11 +48,11 @@ export async function readTeam(state: TrustState, teamId: string, me: Me, isStri
     if (head?.statement.v === 3) Object.assign(next, standingOf(record, read, head))
     if (error) return { ...next, ...afterError(next, error, now) }
     if (isWithheld) return { ...next, problem: { code: WITHHELD, at: now } }
-    const isServedAgain = !read.isUnsigned && next.problem?.code === WITHHELD
+    const isServedAgain = !read.isLegacy && next.problem?.code === WITHHELD
     return { ...next, ...(isServedAgain && { problem: null }) }
   })
   if (isWithheld) {
-    state.unsignedTeams.delete(teamId)
+    state.setStatus(teamId, { lacksStatements: false })
     const message = "The server does not serve this team's signed member list as your other devices saw it"
     throw withheld(message, { epoch: state.recordedHeads[teamId]?.epoch })
   }
@@ -63,10 +62,10 @@ export async function readTeam(state: TrustState, teamId: string, me: Me, isStri
 /**
  * Whether another device of the account has verified a newer or a different statement than the server shows this one.
  */
-function differsFromAccount({ recordedHeads }: TrustState, teamId: string, { head, seen, isUnsigned }: ChainRead) {
+function differsFromAccount({ recordedHeads }: TrustState, teamId: string, { head, seen, isLegacy }: ChainRead) {
   const recorded = recordedHeads[teamId]
   if (!recorded) return false
-  if (isUnsigned || !head || head.statement.epoch < recorded.epoch) return true
+  if (isLegacy || !head || head.statement.epoch < recorded.epoch) return true
   const hash = head.statement.epoch === recorded.epoch ? head.hash : seen.get(recorded.epoch)
   return hash !== undefined && hash !== recorded.hash
 }
@@ -83,7 +82,7 @@ interface Taken {
 function afterStatements(
   record: TeamRecord,
   { members, offers }: Taken,
-  { head, isHeld, firstSigner }: ChainRead,
+  { head, mustAskAgain, firstSigner }: ChainRead,
   { userId }: Me,
 ): Partial<TeamRecord> {
   const { restorable, takeOverAccepted } = record
@@ -94,7 +93,7 @@ function afterStatements(
     ...(restorable && {
       restorable: Object.fromEntries(Object.entries(restorable).filter(([member]) => !members.has(member))),
     }),
-    ...(isHeld && firstSigner !== undefined && held(record, firstSigner)),
+    ...(mustAskAgain && firstSigner !== undefined && askAgain(record, firstSigner)),
   }
 }
 
@@ -127,13 +126,13 @@ function afterError(
 ): Partial<TeamRecord> {
   const change = code === 'MEMBER_KEY_CHANGED' ? KeyChange.safeParse(details).data : undefined
   if (change && !record.rejectedKeys.includes(change.presented))
-    return { keyChange: { ...change, statement: signed }, ...(change.hold && held(record, change.userId)) }
+    return { keyChange: { ...change, statement: signed }, ...(change.hold && askAgain(record, change.userId)) }
   logger.warn('team statement refused', { teamId: record.teamId, epoch: signed.epoch, code })
   return { problem: { code, at: now, epoch: signed.epoch } }
 }
 
 /** The person has to accept the team again, with its current owner. */
-export function held({ legacyOwnerId }: TeamRecord, signerId: string): Partial<TeamRecord> {
+export function askAgain({ legacyOwnerId }: TeamRecord, signerId: string): Partial<TeamRecord> {
   const isOther = legacyOwnerId !== null && legacyOwnerId !== signerId
   return { accepted: false, ownerChanged: isOther ? { previousOwnerId: legacyOwnerId } : null }
 }

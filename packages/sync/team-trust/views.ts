@@ -29,10 +29,10 @@ export async function viewTeams(state: TrustState, since?: number): Promise<Team
 
 /** The number of teams that need a decision by the person. */
 export function countAttention(state: TrustState): number {
-  const waiting = new Set([...state.pendingNames.values()].map(({ teamId }) => teamId)).union(state.withProposals)
+  const waiting = new Set(state.vaults.pending.map(({ teamId }) => teamId))
   const needing = state.teams.list.filter(({ id }) => {
     const record = state.find(id)
-    return !record?.accepted || record.keyChange || record.problem || waiting.has(id)
+    return !record?.accepted || record.keyChange || record.problem || waiting.has(id) || state.status(id).hasProposals
   })
   return needing.length
 }
@@ -58,7 +58,7 @@ async function viewTeam(
   verified: Verified,
 ): Promise<TeamTrustView> {
   const { id: teamId } = team
-  const { userId, findings } = state
+  const { userId, vaults } = state
   const record = state.record(teamId)
   const head = state.heads.get(teamId)
   const headV3 = state.headV3(teamId)
@@ -66,7 +66,7 @@ async function viewTeam(
   const mine = ownerId === userId
   const members = await viewMembers(state, team, head, verified)
   const previousOwnerId = record.accepted ? undefined : record.ownerChanged?.previousOwnerId
-  const awaiting = mine ? [] : (findings.notSigned.get(teamId) ?? [])
+  const awaiting = mine ? [] : (vaults.findings.awaitingAccess.get(teamId) ?? [])
   const keptOut = record.rejectedKeys.at(-1)
   const nameOf = (vaultId: string) => local.find(({ id }) => id === vaultId)?.name ?? null
   return {
@@ -76,7 +76,7 @@ async function viewTeam(
     mine,
     members,
     owner: members.find((member) => member.userId === ownerId) ?? null,
-    pendingVaults: [...state.pendingNames.values()].flatMap(({ vaultId, name, ...vault }) =>
+    pendingVaults: vaults.pending.flatMap(({ vaultId, name, ...vault }) =>
       vault.teamId === teamId ? [{ vaultId, name }] : [],
     ),
     keyChange: keyChangeOf(record),
@@ -100,12 +100,12 @@ const commonOf = (record: TeamRecord, head: TrustedStatement | undefined) => ({
 })
 
 function standingOf(
-  { findings }: TrustState,
+  { vaults }: TrustState,
   { teamId, accepted, keyChange }: TeamRecord,
   head: TrustedStatement | undefined,
 ): TeamTrustView['state'] {
   if (!accepted) return 'pending'
-  if (keyChange || (!head && findings.withheld.has(teamId))) return 'blocked'
+  if (keyChange || (!head && vaults.findings.withheld.has(teamId))) return 'blocked'
   return head ? 'trusted' : 'legacy'
 }
 
@@ -198,7 +198,7 @@ async function changedKeys(
 }
 
 function ownersView(
-  { now, findings }: TrustState,
+  { now, vaults: { findings } }: TrustState,
   { teamId, restorable = {}, vaultsMissing, membersMissing, names }: TeamRecord,
   head: TrustedStatement | undefined,
   verified: Verified,

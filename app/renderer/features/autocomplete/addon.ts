@@ -2,8 +2,9 @@ import { currentSettings } from '../../state/settings.ts'
 import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { Completer } from './completer.ts'
-import { actionOf } from './keys.ts'
 import { type Suggestion, change, close, suggestionsOf } from './state.ts'
+
+const PASS: KeyAction = { type: 'pass' }
 
 /** By pane id. */
 const completers = new Map<string, Completer>()
@@ -60,5 +61,43 @@ function takesKey(paneId: string, completer: Completer, event: KeyboardEvent): b
       if (action.isTaken) completer.dismiss()
       else close(paneId)
       return action.isTaken
+  }
+}
+
+interface PopoverState {
+  count: number
+  /** The selected item; -1 for none. */
+  index: number
+  hasGhost: boolean
+  /** Where Tab goes while nothing is selected. */
+  tab: 'suggestions' | 'shell'
+}
+
+type KeyAction =
+  | { type: 'pass' }
+  | { type: 'move' | 'accept'; index: number }
+  | { type: 'ghost' }
+  /** Unless `isTaken`, the terminal gets the key, too. */
+  | { type: 'dismiss'; isTaken: boolean }
+
+function actionOf(key: string, { count, index, hasGhost, tab }: PopoverState): KeyAction {
+  if (count === 0 && !hasGhost) return PASS
+  const isSelected = index >= 0
+  switch (key) {
+    case 'ArrowRight':
+    case 'End':
+      return hasGhost ? { type: 'ghost' } : PASS
+    case 'ArrowDown':
+      return count > 0 ? { type: 'move', index: (index + 1) % count } : PASS
+    case 'ArrowUp':
+      return isSelected ? { type: 'move', index: index - 1 } : PASS
+    case 'Tab':
+      return count === 0 || (tab === 'shell' && !isSelected) ? PASS : { type: 'accept', index: Math.max(index, 0) }
+    case 'Enter':
+      return isSelected ? { type: 'accept', index } : { type: 'dismiss', isTaken: false }
+    case 'Escape':
+      return { type: 'dismiss', isTaken: true }
+    default:
+      return PASS
   }
 }

@@ -1,3 +1,4 @@
+import type { Terminal } from '@xterm/xterm'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { isSecretPromptLine, lastLine } from '#core-model/terminal/last-line'
 import type { PromptMarkKind } from '#core-model/terminal/prompt-marks'
@@ -13,17 +14,16 @@ import { handleInput } from '../../workspace/runtime/input.ts'
 import { type TerminalRuntime, focusTerminal, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { paneStatus } from '../../workspace/status.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { MAX_LINE_CHARS, replaceKeys, TypedLine } from '../../workspace/terminal/typed-line.ts'
-import { isEchoed, isFreeAfterCursor } from './echo.ts'
+import { MAX_LINE_CHARS, TypedLine, replaceKeys } from '../../workspace/terminal/typed-line.ts'
 import { type Suggestion, change, close, show, suggestionsOf } from './state.ts'
-
-type Answer = InvokeAnswer<'autocomplete.suggest'>
 
 /** How many non-blank characters must be typed before completion starts. */
 const MIN_CHARS = 2
 /** Without an echo in this time, the keys go to a program that hides them and not to a prompt. */
 const ECHO_WAIT_MS = 600
 const MAX_RAN = 32
+
+type Answer = InvokeAnswer<'autocomplete.suggest'>
 
 /** Follows what is typed in one terminal, and shows completions. */
 export class Completer {
@@ -278,4 +278,20 @@ function isUnsupportedShell({ spec: { target } }: TerminalPane): boolean {
   if (!('local' in target)) return false
   const shell = target.local.shell ?? currentSettings().localShellPath
   return shell ? /(?:^|[\\/])(?:powershell|pwsh|cmd)(?:\.exe)?$/i.test(shell) : platform() === 'win32'
+}
+
+/** Whether the typed text is shown before the cursor. */
+function isEchoed({ buffer: { active } }: Terminal, typed: string): boolean {
+  let row = active.baseY + active.cursorY
+  let shown = active.getLine(row)?.translateToString(false, 0, active.cursorX) ?? ''
+  while (shown.length < typed.length && active.getLine(row)?.isWrapped)
+    shown = (active.getLine(--row)?.translateToString(false) ?? '') + shown
+  return shown.endsWith(typed) || shown.trimEnd().endsWith(typed.trimEnd())
+}
+
+/** Some shells show a grey suggestion of their own there, or the time at the end of the row. */
+function isFreeAfterCursor({ buffer: { active } }: Terminal, cells: number): boolean {
+  const { baseY, cursorX, cursorY } = active
+  const line = active.getLine(baseY + cursorY)
+  return !line?.translateToString(true, cursorX, cursorX + cells).trim()
 }

@@ -5,12 +5,12 @@ export interface Anchor {
   height: number
 }
 
-export interface Size {
+interface Size {
   width: number
   height: number
 }
 
-export interface Placement {
+interface Placement {
   left: number
   top: number
   maxHeight: number

@@ -3,7 +3,7 @@ import type { InvokeAnswer } from '#contract/ipc/invoke'
 
 export type Suggestion = InvokeAnswer<'autocomplete.suggest'>['items'][number]
 
-export interface Suggestions {
+interface Suggestions {
   paneId: string
   /** The typed line, as the terminal shows it. */
   query: string

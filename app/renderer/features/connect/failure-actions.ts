@@ -1,6 +1,6 @@
 import { navigateTo } from '../../frame/navigation.ts'
 import { requestIntent } from '../../state/intents.ts'
-import type { FailureAction } from './texts/failure.ts'
+import type { FailureAction } from './texts.ts'
 
 /** A quick connection has no host to edit. */
 export const canRunFailureAction = (action: FailureAction, hostId: string | null): boolean =>

@@ -1,6 +1,6 @@
 import { setHighlightProbe } from '../../test-probe.ts'
 import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
-import { highlighterAddon, highlightStats } from './addon.ts'
+import { highlightStats, highlighterAddon } from './addon.ts'
 
 registerTerminalAddon(highlighterAddon)
 setHighlightProbe(highlightStats)

@@ -1,4 +1,4 @@
 import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
-import { localEchoAddon } from './addon.ts'
+import { localEchoAddon } from './local-echo.ts'
 
 registerTerminalAddon(localEchoAddon)

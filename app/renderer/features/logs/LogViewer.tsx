@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { type ReactNode, memo, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PaneProps } from '../../frame/registry.ts'
 import { IconButton } from '../../kit/controls/IconButton.tsx'
@@ -9,7 +9,6 @@ import { Notice } from '../../kit/display/Notice.tsx'
 import { ChevronIcon } from '../../kit/icons.tsx'
 import { ListSkeleton } from '../../kit/screens/ListSkeleton.tsx'
 import { MAX_MARKS, findMatches, foldCase } from './log-search.ts'
-import { LogText } from './LogText.tsx'
 import { useLogText } from './logs.ts'
 
 /** A log in its own tab. */
@@ -69,3 +68,123 @@ export function LogViewer({ logId }: { logId: string }) {
     </div>
   )
 }
+
+/** Characters in a block: enough to fill a screen, few enough that ten megabytes are only some hundred blocks. */
+const BLOCK_LENGTH = 16_384
+/** The height of a text line in rem, to estimate the height of blocks out of view. */
+const LINE_HEIGHT = 1.25
+
+interface Block {
+  text: string
+  start: number
+  lineCount: number
+}
+
+interface LogTextProps {
+  text: string
+  /** The start of each match, in order. All matches have the same length. */
+  matches: readonly number[]
+  matchLength: number
+  /** The index of the match that is scrolled to. */
+  current: number
+}
+
+/**
+ * A log may have a hundred thousand lines. The browser lays out only visible blocks, and yet all text can be selected.
+ */
+function LogText({ text, matches, matchLength, current }: LogTextProps) {
+  const { t } = useTranslation('logs')
+  const scroller = useRef<HTMLDivElement>(null)
+  const blocks = useMemo(() => blocksOf(text), [text])
+  const marks = useMemo(() => marksOf(blocks, matches), [blocks, matches])
+  const currentStart = matches[current]
+
+  useEffect(() => {
+    if (currentStart !== undefined)
+      scroller.current?.querySelector('[data-current]')?.scrollIntoView({ block: 'center' })
+  }, [currentStart, matchLength])
+
+  return (
+    // The background is not on the scrolling element, where the browser would draw a translucent one in two shades.
+    <div className="flex min-h-0 flex-1 rounded-md bg-hover">
+      <div
+        ref={scroller}
+        role="document"
+        tabIndex={0}
+        aria-label={t('viewer.content')}
+        className="flex-1 overflow-y-auto rounded-md px-3 py-2 font-mono text-sm/5 wrap-anywhere whitespace-pre-wrap select-text"
+      >
+        {blocks.map((block, at) => (
+          <TextBlock
+            key={block.start}
+            block={block}
+            marks={marks.get(at) ?? NO_MARKS}
+            markLength={marks.has(at) ? matchLength : 0}
+            current={isWithin(block, currentStart) ? currentStart : undefined}
+          />
+        ))}
+      </div>
+    </div>
+  )
+}
+
+const NO_MARKS: readonly number[] = []
+
+interface TextBlockProps {
+  block: Block
+  marks: readonly number[]
+  markLength: number
+  current: number | undefined
+}
+
+const TextBlock = memo(function TextBlock({ block, marks, markLength, current }: TextBlockProps) {
+  const { text, start, lineCount } = block
+  const parts: ReactNode[] = []
+  let end = 0
+  for (const mark of marks) {
+    const from = mark - start
+    const isCurrent = mark === current
+    parts.push(
+      text.slice(end, from),
+      <mark
+        key={mark}
+        data-current={isCurrent || undefined}
+        className={isCurrent ? 'bg-primary text-on-primary' : 'bg-warning-surface text-text outline outline-warning/50'}
+      >
+        {text.slice(from, from + markLength)}
+      </mark>,
+    )
+    end = from + markLength
+  }
+  return (
+    <div style={{ contentVisibility: 'auto', containIntrinsicSize: `auto none auto ${lineCount * LINE_HEIGHT}rem` }}>
+      {parts}
+      {text.slice(end) || '\n'}
+    </div>
+  )
+})
+
+/** Splits at line ends and drops the line feeds there, since each block starts a new line. */
+function blocksOf(text: string): Block[] {
+  const blocks: Block[] = []
+  for (let start = 0; start <= text.length;) {
+    const lineEnd = text.indexOf('\n', start + BLOCK_LENGTH)
+    const end = lineEnd < 0 ? text.length : lineEnd
+    const content = text.slice(start, end)
+    blocks.push({ text: content, start, lineCount: content.split('\n').length })
+    start = end + 1
+  }
+  return blocks
+}
+
+/** The matches by block index. */
+function marksOf(blocks: readonly Block[], matches: readonly number[]): Map<number, number[]> {
+  let at = 0
+  return Map.groupBy(matches, (match) => {
+    while (!isWithin(blocks[at]!, match)) at++
+    return at
+  })
+}
+
+const isWithin = ({ start, text }: Block, place: number | undefined): place is number =>
+  place !== undefined && place >= start && place <= start + text.length

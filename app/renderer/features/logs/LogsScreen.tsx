@@ -1,31 +1,45 @@
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { LOG_COMMENT_MAX_LENGTH } from '#core-model/terminal/session-log'
 import { invoke } from '../../bridge.ts'
+import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
+import { formatBytes, formatDuration } from '../../format/logs.ts'
 import { joinSentences } from '../../format/sentences.ts'
-import { counted } from '../../i18n/i18n.ts'
 import { openSettingsSection } from '../../frame/navigation.ts'
+import { counted } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { PointerButton } from '../../kit/controls/PointerButton.tsx'
 import { Select } from '../../kit/controls/Select.tsx'
+import { Textarea } from '../../kit/controls/Textarea.tsx'
+import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
+import { HelpText } from '../../kit/display/HelpText.tsx'
+import { Field } from '../../kit/forms/Field.tsx'
+import { useForm } from '../../kit/forms/form-state.ts'
+import { FormDialog } from '../../kit/forms/FormDialog.tsx'
 import { SettingsGroup } from '../../kit/forms/SettingsGroup.tsx'
 import { useSubmit } from '../../kit/forms/submit.ts'
-import { LogsIcon } from '../../kit/icons.tsx'
+import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
+import { LogsIcon, StarIcon } from '../../kit/icons.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
-import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
+import type { ActionEntry, SubmenuEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt, toast } from '../../kit/layers/toast.ts'
+import { DetailActions } from '../../kit/screens/DetailActions.tsx'
+import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
+import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
+import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { ListSearch } from '../../kit/screens/ListSearch.tsx'
-import { RecordList } from '../../kit/screens/RecordList.tsx'
+import { RecordList, type RecordRowProps } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { VaultLoggingRows } from '../../logs/VaultLoggingRows.tsx'
 import { isViewOnly, useVaults } from '../../state/entities.ts'
 import { useTeamPolicy } from '../../state/team-policy.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { CommentDialog } from './CommentDialog.tsx'
-import { LogDetail } from './LogDetail.tsx'
-import { LogItem } from './LogItem.tsx'
 import { type LogFormat, type LogSort, type LogView, exportLog, logName, useLogList, useLogs } from './logs.ts'
+import { LogViewer } from './LogViewer.tsx'
 
 const ALL_VAULTS = 'all'
 
@@ -212,7 +226,7 @@ export function LogsScreen() {
       {commented && (
         <CommentDialog
           comment={commented.comment}
-          onSave={(comment) => attempt(() => saveComment(commented, comment))}
+          onSave={(comment) => saveComment(commented, comment)}
           onClose={() => setCommented(undefined)}
         />
       )}
@@ -242,5 +256,117 @@ export function LogsScreen() {
         </SettingsGroup>
       </Dialog>
     </div>
+  )
+}
+
+interface LogItemProps extends RecordRowProps {
+  log: LogView
+  readOnly: boolean
+  onBookmark: () => void
+}
+
+function LogItem({ log, readOnly, onBookmark, ...row }: LogItemProps) {
+  const { t } = useTranslation(['logs', 'sessions'])
+  const { protocol, startedAt, endedAt, byteLength, comment, bookmarked } = log
+  const name = logName(log)
+  return (
+    <ListRow
+      {...row}
+      menuLabel={t('actions.moreFor', { name })}
+      leading={<GlyphTile tone="primary" glyph={<LogsIcon />} />}
+      title={name}
+      badge={
+        <>
+          <Badge tone="neutral">{t(`sessions:protocol.${protocol}`)}</Badge>
+          {readOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>}
+        </>
+      }
+      subtitle={`${formatDate(startedAt, DATE_AND_TIME)} · ${formatDuration(startedAt, endedAt)}`}
+      meta={[formatBytes(byteLength), comment].filter(Boolean).join(' · ')}
+      trailing={
+        readOnly ? (
+          // Keeps its space when empty, so that all rows are aligned.
+          <span className="grid size-control-sm place-content-center text-warning">
+            {bookmarked && (
+              <span role="img" aria-label={t('actions.bookmarked')}>
+                <StarIcon filled />
+              </span>
+            )}
+          </span>
+        ) : (
+          <PointerButton
+            label={t(bookmarked ? 'actions.unbookmark' : 'actions.bookmark')}
+            className={bookmarked ? 'text-warning' : 'text-subtle'}
+            onClick={onBookmark}
+          >
+            <StarIcon filled={bookmarked} />
+          </PointerButton>
+        )
+      }
+    />
+  )
+}
+
+interface LogDetailProps {
+  log: LogView
+  readOnly: boolean
+  actions: readonly (ActionEntry | SubmenuEntry)[]
+  onBack: () => void
+}
+
+function LogDetail({ log, readOnly, actions, onBack }: LogDetailProps) {
+  const { t } = useTranslation('sessions')
+  const { protocol, startedAt, endedAt, byteLength, deviceName, comment } = log
+  const name = logName(log)
+  const facts = [
+    formatDate(startedAt, DATE_AND_TIME),
+    formatDuration(startedAt, endedAt),
+    formatBytes(byteLength),
+    deviceName,
+  ]
+  return (
+    <DetailFrame label={name} onBack={onBack}>
+      <DetailTitle title={name} badges={<Badge tone="neutral">{t(`protocol.${protocol}`)}</Badge>}>
+        <HelpText>{facts.filter(Boolean).join(' · ')}</HelpText>
+        {comment && <p className="wrap-anywhere whitespace-pre-wrap select-text">{comment}</p>}
+      </DetailTitle>
+      <DetailActions actions={actions} />
+      {readOnly && <ViewOnlyNotice />}
+      <LogViewer logId={log.id} />
+    </DetailFrame>
+  )
+}
+
+interface CommentDialogProps {
+  comment: string
+  /** The dialog closes after this has succeeded. */
+  onSave: (comment: string) => Promise<unknown>
+  onClose: () => void
+}
+
+function CommentDialog({ comment, onSave, onClose }: CommentDialogProps) {
+  const { t } = useTranslation(['logs', 'common'])
+  const id = useId()
+  const form = useForm({ values: { comment }, submit: (values) => onSave(values.comment) })
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      title={t('comment.title')}
+      submitLabel={t('common:actions.save')}
+      {...form.dialog}
+    >
+      <Field label={t('comment.label')} htmlFor={id} help="logs.comment">
+        <Textarea
+          id={id}
+          autoFocus
+          rows={3}
+          spellCheck
+          maxLength={LOG_COMMENT_MAX_LENGTH}
+          value={form.values.comment}
+          onChange={({ target }) => form.change({ comment: target.value })}
+        />
+      </Field>
+    </FormDialog>
   )
 }

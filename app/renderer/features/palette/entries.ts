@@ -3,24 +3,20 @@ import { useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { parseConnectInput, quickConnectLabel } from '#core-model/connect/connect-input'
 import { shortcutOf } from '../../commands/shortcuts.ts'
-import { i18n } from '../../i18n/i18n.ts'
+import { byName } from '../../format/collate.ts'
 import { linkPort } from '../../format/ssh-text.ts'
+import { i18n } from '../../i18n/i18n.ts'
 import { entitiesQuery, useEntities } from '../../state/queries.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
 import { noteUnsupported, openConnectLink } from '../../workspace/open-link.ts'
-import type { Snippet } from '../../workspace/snippets/sending.ts'
+import { type Snippet, sendToFocusedTerminal } from '../../workspace/snippets/sending.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { openTemplate } from '../../workspace/templates.ts'
 import { ACTIONS, type ActionRow, NEW_TAB_ACTIONS } from './action-rows.ts'
-import { type EntryList, joined, listOf } from './entry-list.ts'
+import { DETAIL_WEIGHT, type EntryList, type PaletteEntry, joined, listOf, rankItems, scorerFor } from './ranking.ts'
 import { type Host, hostEntries } from './host-entries.ts'
-import { type PaletteEntry, rankItems } from './ranking.ts'
-import { snippetEntries } from './snippet-entries.ts'
-
-/** "new-tab" offers only entries that open a terminal, and allows several hosts. */
-export type PaletteMode = 'all' | 'new-tab'
 
 const NO_HOSTS: Host[] = []
 const NO_SNIPPETS: Snippet[] = []
@@ -30,6 +26,9 @@ const NO_SNIPPETS: Snippet[] = []
  * second, during which the person would be typing.
  */
 const HOSTS_QUERY = queryOptions({ ...entitiesQuery('host'), gcTime: Infinity, staleTime: Infinity })
+
+/** "new-tab" offers only entries that open a terminal, and allows several hosts. */
+export type PaletteMode = 'all' | 'new-tab'
 
 /** Does in advance what the first opening and the first letter need: reading, sorting, and compiling the search. */
 export async function prepareHosts(client: QueryClient): Promise<void> {
@@ -111,3 +110,48 @@ function actionEntries(rows: ActionRow[]): PaletteEntry[] {
       run,
     }))
 }
+
+/** A snippet with its searchable texts in lower case. */
+interface Indexed {
+  snippet: Snippet
+  name: string
+  script: string
+}
+
+const indexes = new WeakMap<Snippet[], Indexed[]>()
+
+/** The matching snippets, best first and equal ones by name. */
+function snippetEntries(snippets: Snippet[], query: string): EntryList {
+  const score = scorerFor(query)
+  const ranked = indexOf(snippets)
+    .map(({ snippet, name, script }) => ({ snippet, score: Math.max(score(name), DETAIL_WEIGHT * score(script)) }))
+    .filter((found) => found.score > 0)
+    .sort((a, b) => b.score - a.score)
+  return {
+    length: ranked.length,
+    at: (index) => ranked[index] && snippetEntry(ranked[index].snippet),
+    indexOf: (id) => ranked.findIndex(({ snippet }) => id === `snippet:${snippet.id}`),
+  }
+}
+
+/** Sorted by name. Computed once for a list, not for each letter. */
+function indexOf(snippets: Snippet[]): Indexed[] {
+  const known = indexes.get(snippets)
+  if (known) return known
+  const rows = snippets.toSorted(byName).map((snippet) => ({
+    snippet,
+    name: snippet.name.toLowerCase(),
+    script: snippet.script.toLowerCase(),
+  }))
+  indexes.set(snippets, rows)
+  return rows
+}
+
+const snippetEntry = (snippet: Snippet): PaletteEntry => ({
+  id: `snippet:${snippet.id}`,
+  group: 'snippet',
+  label: snippet.name,
+  detail: snippet.script.split('\n', 1)[0],
+  run: () => sendToFocusedTerminal(snippet, 'paste'),
+  runWithModifier: () => sendToFocusedTerminal(snippet, 'run'),
+})

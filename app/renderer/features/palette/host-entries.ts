@@ -2,8 +2,7 @@ import type { EntityView } from '#contract/ipc/views/entities'
 import { byLabel } from '../../format/collate.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
-import type { EntryList } from './entry-list.ts'
-import { DETAIL_WEIGHT, type PaletteEntry, scorerFor } from './ranking.ts'
+import { DETAIL_WEIGHT, type EntryList, type PaletteEntry, scorerFor } from './ranking.ts'
 
 export type Host = EntityView<'host'>
 

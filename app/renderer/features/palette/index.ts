@@ -1,3 +1,3 @@
-import { registerPaletteFeature } from './PaletteOverlay.tsx'
+import { registerPaletteFeature } from './Palette.tsx'
 
 registerPaletteFeature()

@@ -2,6 +2,11 @@ import { byLabel } from '../../format/collate.ts'
 
 const GROUP_ORDER = ['quick', 'host', 'tab', 'snippet', 'workspace', 'action'] as const
 
+/** The weight of a match outside the label. */
+export const DETAIL_WEIGHT = 0.9
+
+const WORD_BREAK = /[\s@._:/-]/
+
 export interface PaletteEntry {
   id: string
   group: (typeof GROUP_ORDER)[number]
@@ -17,11 +22,6 @@ export interface PaletteEntry {
   /** Runs instead for Enter with Ctrl or Cmd. */
   runWithModifier?: () => unknown
 }
-
-/** The weight of a match outside the label. */
-export const DETAIL_WEIGHT = 0.9
-
-const WORD_BREAK = /[\s@._:/-]/
 
 /**
  * Scores lower-case texts from 0 to 100: highest for the whole text, then its start, the start of a word, anywhere, and
@@ -61,4 +61,29 @@ export function rankItems(entries: PaletteEntry[], query: string): PaletteEntry[
     .filter(({ score }) => score > 0)
     .sort((a, b) => a.group - b.group || b.score - a.score || byLabel(a.entry, b.entry))
     .map(({ entry }) => entry)
+}
+
+/** A letter may match 40,000 rows, of which a dozen are visible, so entries are created on demand. */
+export interface EntryList {
+  length: number
+  at(index: number): PaletteEntry | undefined
+  /** -1 if it is not in the list. */
+  indexOf(id: string): number
+}
+
+export const listOf = (entries: PaletteEntry[]): EntryList => ({
+  length: entries.length,
+  at: (index) => entries[index],
+  indexOf: (id) => entries.findIndex((entry) => entry.id === id),
+})
+
+export function joined(first: EntryList, second: EntryList): EntryList {
+  return {
+    length: first.length + second.length,
+    at: (index) => (index < first.length ? first.at(index) : second.at(index - first.length)),
+    indexOf(id) {
+      const inSecond = second.indexOf(id)
+      return inSecond < 0 ? first.indexOf(id) : first.length + inSecond
+    },
+  }
 }

@@ -1,9 +1,6 @@
 import { registerPrompt } from '../../frame/registry.ts'
-import { AuthPrompt } from './AuthPrompt.tsx'
-import { BroadcastConfirmPrompt, SaveCredentialsPrompt } from './Confirmations.tsx'
-import { HostkeyChangedPrompt, HostkeyNewPrompt } from './HostkeyPrompts.tsx'
-import { PassphrasePrompt } from './PassphrasePrompt.tsx'
-import { TeamHostChangedPrompt } from './TeamHostChangedPrompt.tsx'
+import { AuthPrompt, HostkeyChangedPrompt, HostkeyNewPrompt, PassphrasePrompt } from './ConnectPrompts.tsx'
+import { BroadcastConfirmPrompt, SaveCredentialsPrompt, TeamHostChangedPrompt } from './Confirmations.tsx'
 
 registerPrompt('hostkey-new', HostkeyNewPrompt)
 registerPrompt('hostkey-changed', HostkeyChangedPrompt)

@@ -1,21 +1,38 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
+import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
+import { formatBytes } from '../../format/logs.ts'
 import { openSettingsSection } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
+import { HelpText } from '../../kit/display/HelpText.tsx'
+import { Notice } from '../../kit/display/Notice.tsx'
 import { useSubmit } from '../../kit/forms/submit.ts'
 import { RecordIcon } from '../../kit/icons.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt } from '../../kit/layers/toast.ts'
+import { DetailActions } from '../../kit/screens/DetailActions.tsx'
+import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
+import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
+import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { ListSearch } from '../../kit/screens/ListSearch.tsx'
-import { RecordList } from '../../kit/screens/RecordList.tsx'
+import { RecordList, type RecordRowProps } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
-import { RecordingDetail } from './RecordingDetail.tsx'
-import { RecordingItem } from './RecordingItem.tsx'
-import { deleteRecording, exportRecording, recordingName, useRecordingList, useRecordings } from './recordings.ts'
+import { RecordingPlayer } from './player/RecordingPlayer.tsx'
+import {
+  deleteRecording,
+  exportRecording,
+  formatDuration,
+  isUnsaved,
+  recordingName,
+  useRecordingList,
+  useRecordings,
+} from './recordings.ts'
 
 export function RecordingsScreen() {
   const { t } = useTranslation(['recordings', 'common'])
@@ -115,5 +132,62 @@ export function RecordingsScreen() {
         onConfirm={deletion.submit}
       />
     </div>
+  )
+}
+
+function RecordingItem({ recording, ...row }: RecordRowProps & { recording: SessionRecording }) {
+  const { t } = useTranslation(['recordings', 'sessions'])
+  const { protocol, live, part, input, reason, startedAt, durationMs, byteLength } = recording
+  const name = recordingName(recording)
+  return (
+    <ListRow
+      {...row}
+      menuLabel={t('actions.moreFor', { name })}
+      leading={<GlyphTile tone="primary" glyph={<RecordIcon />} />}
+      title={name}
+      badge={
+        <>
+          <Badge tone="neutral">{t(`sessions:protocol.${protocol}`)}</Badge>
+          {live && <Badge tone="danger">{t('list.live')}</Badge>}
+          {part > 1 && <Badge tone="neutral">{t('list.part', { part })}</Badge>}
+          {input && <Badge tone="warning">{t('list.input')}</Badge>}
+          {reason === 'team' && <Badge>{t('list.team')}</Badge>}
+        </>
+      }
+      subtitle={`${formatDate(startedAt, DATE_AND_TIME)} · ${formatDuration(durationMs)}`}
+      meta={formatBytes(byteLength)}
+    />
+  )
+}
+
+interface RecordingDetailProps {
+  recording: SessionRecording
+  /** The actions of the recording's menu. */
+  actions: readonly ActionEntry[]
+  onBack: () => void
+}
+
+function RecordingDetail({ recording, actions, onBack }: RecordingDetailProps) {
+  const { t } = useTranslation(['recordings', 'sessions'])
+  const { id, startedAt, durationMs, byteLength, cols, rows, live, protocol } = recording
+  const name = recordingName(recording)
+  return (
+    <DetailFrame label={name} onBack={onBack}>
+      <DetailTitle title={name} badges={<Badge tone="neutral">{t(`sessions:protocol.${protocol}`)}</Badge>}>
+        <HelpText>
+          {t('detail.summary', {
+            start: formatDate(startedAt, DATE_AND_TIME),
+            duration: formatDuration(durationMs),
+            size: formatBytes(byteLength),
+            cols,
+            rows,
+          })}
+        </HelpText>
+      </DetailTitle>
+      <DetailActions actions={actions} />
+      {live && <Notice>{t('detail.live')}</Notice>}
+      {/* Read again when it has grown. */}
+      {!isUnsaved(recording) && <RecordingPlayer key={`${id} ${byteLength}`} recording={recording} />}
+    </DetailFrame>
   )
 }

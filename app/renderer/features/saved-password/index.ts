@@ -1,7 +1,6 @@
 import { registerPaneSlot } from '../../frame/registry.ts'
 import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
-import { savedPasswordAddon } from './offer.ts'
-import { PasswordOffer } from './PasswordOffer.tsx'
+import { PasswordOffer, savedPasswordAddon } from './PasswordOffer.tsx'
 
 registerTerminalAddon(savedPasswordAddon)
 registerPaneSlot({ id: 'saved-password', slot: 'overlay', order: 20, component: PasswordOffer })

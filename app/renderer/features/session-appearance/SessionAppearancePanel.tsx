@@ -1,7 +1,10 @@
+import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { FONT_SIZE_MAX, FONT_SIZE_MIN, FONT_SIZE_STEP, formatLineHeight } from '#core-model/appearance/fonts'
+import type { HelpId } from '#core-model/help/field-help'
 import { uiLocale } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { NumberField } from '../../kit/controls/NumberField.tsx'
 import { SegmentedControl } from '../../kit/controls/SegmentedControl.tsx'
 import { Select } from '../../kit/controls/Select.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
@@ -21,7 +24,6 @@ import { focusTerminal } from '../../workspace/runtime/runtimes.ts'
 import { showSessionAppearance } from '../../workspace/terminal-ui.ts'
 import { FONTS, shippedFont } from '../../workspace/terminal/fonts.ts'
 import { themeById, themeChoices } from '../../workspace/themes.ts'
-import { NumberRow } from './NumberRow.tsx'
 
 const LINE_HEIGHTS = [1, 1.1, 1.2, 1.3, 1.4, 1.5, 1.75, 2]
 const CURSORS = [
@@ -162,5 +164,35 @@ function Controls({ paneId }: { paneId: string }) {
         />
       </Field>
     </>
+  )
+}
+
+interface NumberRowProps {
+  label: string
+  help: HelpId
+  value: number
+  min: number
+  max: number
+  step: number
+  onApply: (value: number) => void
+}
+
+/** Applies what is typed as soon as it is within the limits. */
+function NumberRow({ label, help, value, onApply, ...limits }: NumberRowProps) {
+  const { t } = useTranslation('terminal')
+  const id = useId()
+  const [refused, setRefused] = useState<{ text: string; insteadOf: number }>()
+  if (refused && refused.insteadOf !== value) setRefused(undefined)
+
+  function type(text: string): void {
+    const isValid = Number(text) >= limits.min && Number(text) <= limits.max
+    setRefused(isValid ? undefined : { text, insteadOf: value })
+    if (isValid) onApply(Number(text))
+  }
+
+  return (
+    <Field label={label} htmlFor={id} help={help} error={refused && t('appearance.invalid')}>
+      <NumberField id={id} {...limits} value={refused?.text ?? String(value)} onValueChange={type} />
+    </Field>
   )
 }

@@ -1,30 +1,24 @@
-import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { QueuedProps } from '../../frame/registry.ts'
 import { Checkbox } from '../../kit/controls/Checkbox.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
+import { useForm } from '../../kit/forms/form-state.ts'
 import { FormDialog } from '../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../kit/forms/submit.ts'
 import { toast } from '../../kit/layers/toast.ts'
-import { notifyError } from '../../workspace/notices.ts'
 import { startRecording } from './recording-states.ts'
 
 export function RecordDialog({ sessionId, title, close }: QueuedProps<'record'>) {
   const { t } = useTranslation('recordings')
-  const [withInput, setWithInput] = useState(false)
-  const { submit, isBusy } = useSubmit(true, () =>
-    startRecording(sessionId, withInput).then(
-      (state) => {
-        toast(
-          state
-            ? { title: t('toast.started'), variant: 'success' }
-            : { title: t('toast.startFailed'), variant: 'error' },
-        )
-        close()
-      },
-      (error: unknown) => notifyError(error, t('toast.startFailed')),
-    ),
-  )
+  const form = useForm({
+    values: { withInput: false },
+    async submit({ withInput }) {
+      const state = await startRecording(sessionId, withInput)
+      if (state) toast({ title: t('toast.started'), variant: 'success' })
+      else toast({ title: t('toast.startFailed'), variant: 'error' })
+      close()
+    },
+  })
+  const { withInput } = form.values
   return (
     <FormDialog
       open
@@ -32,14 +26,15 @@ export function RecordDialog({ sessionId, title, close }: QueuedProps<'record'>)
       title={t('dialog.title')}
       description={t('dialog.description', { title })}
       submitLabel={t('dialog.start')}
-      busy={isBusy}
-      onSubmit={submit}
+      {...form.dialog}
+      // A single tick is nothing that could be lost.
+      dirty={false}
     >
       <Checkbox
         label={t('dialog.input')}
         help="recording.sessionInput"
         checked={withInput}
-        onCheckedChange={setWithInput}
+        onCheckedChange={(isChecked) => form.change({ withInput: isChecked })}
       />
       {withInput && <Notice tone="warning">{t('dialog.inputWarning')}</Notice>}
     </FormDialog>

@@ -1,3 +1,3 @@
-import { registerSessionRecording } from './register.ts'
+import { registerSessionRecording } from './register.tsx'
 
 registerSessionRecording()

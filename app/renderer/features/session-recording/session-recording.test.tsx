@@ -7,7 +7,7 @@ import { forThisTest } from '../../../../test/window/frame.tsx'
 import { dialogButton } from '../../../../test/window/records.ts'
 import { openWorkspace } from '../../../../test/window/workspace.ts'
 import { useRecordingStates } from './recording-states.ts'
-import { registerSessionRecording } from './register.ts'
+import { registerSessionRecording } from './register.tsx'
 
 const by = (reason: RecordingStateView['reason'], input = false): RecordingStateView => ({
   sessionId: 's1',

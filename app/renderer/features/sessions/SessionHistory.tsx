@@ -16,7 +16,7 @@ import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { useConnectionHistory } from '../../state/entities.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { useHostsById } from './queries.ts'
+import { useHostsById } from './session-rows.ts'
 
 type Host = Parameters<typeof openTelnet>[0]
 

@@ -1,5 +1,8 @@
 import { type KeyboardEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { EntityView } from '#contract/ipc/views/entities'
+import type { Settings } from '#core-model/settings/settings'
+import { byLabel } from '../../format/collate.ts'
 import { hostTarget } from '../../format/host-display.ts'
 import { navigateTo } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
@@ -11,12 +14,12 @@ import { ComputerIcon, PlusIcon, SftpIcon } from '../../kit/icons.tsx'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { screenTitleClass, sectionTitleClass } from '../../kit/styles.ts'
+import { useHosts } from '../../state/entities.ts'
 import { requestIntent } from '../../state/intents.ts'
 import { useSettings } from '../../state/settings.ts'
 import { openSftpForHost, sftpTitle } from '../../workspace/open-sftp.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { type PickerHost, pickerRows, searchable, useSortedHosts } from './picker-rows.ts'
 
 const ROW_HEIGHT = 50
 
@@ -113,7 +116,39 @@ export function SftpPicker({ paneId }: { paneId: string }) {
   )
 }
 
+export function useSortedHosts() {
+  const { data, isPending, isSuccess } = useHosts()
+  const hosts = useMemo(() => data?.toSorted(byLabel) ?? [], [data])
+  return { hosts, isPending, isSuccess }
+}
+
 function startNewHost(): void {
   requestIntent('hosts', { newHost: true })
   navigateTo('hosts')
 }
+
+type PickerHost = EntityView<'host'>
+
+/** A host, or the heading of a group of hosts. */
+type PickerRow = PickerHost | 'recent' | 'hosts'
+
+const RECENT_MAX = 5
+
+/** Computed once for a list, not for each letter. */
+const searchable = (hosts: PickerHost[]) =>
+  hosts.map((host) => ({ host, text: `${host.label} ${hostTarget(host)}`.toLowerCase() }))
+
+function pickerRows(
+  index: ReturnType<typeof searchable>,
+  query: string,
+  remembered: Settings['lastSftpPaths'],
+): PickerRow[] {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const shown = index.filter(({ text }) => words.every((word) => text.includes(word))).map(({ host }) => host)
+  if (words.length > 0) return section('hosts', shown)
+  const recent = shown.filter(({ id }) => remembered[id]?.remote).slice(0, RECENT_MAX)
+  const others = shown.filter((host) => !recent.includes(host))
+  return [...section('recent', recent), ...section('hosts', others)]
+}
+
+const section = (heading: PickerRow, hosts: PickerHost[]): PickerRow[] => (hosts.length > 0 ? [heading, ...hosts] : [])

@@ -9,6 +9,7 @@ import type { Answers } from '../../../../test/window/bridge.ts'
 import { fileEntry, transferView } from '../../../../test/window/files.ts'
 import { forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { button } from '../../../../test/window/kit.tsx'
+import { dialogButton } from '../../../../test/window/records.ts'
 import { runAction } from '../../commands/actions.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { useTransfersPanel, useTransfersStore } from '../../workspace/files/transfers.ts'
@@ -19,7 +20,7 @@ import { tabs } from '../../workspace/tabs.ts'
 import { useBrowsers } from './browsers.ts'
 import { useFileDialogs } from './dialogs/file-dialog.ts'
 import { DND_MIME } from './pane/pane-drag.ts'
-import { registerSftpFeature } from './register.ts'
+import { registerSftpFeature } from './register.tsx'
 
 const FOLDERS: Record<string, FsEntry[]> = {
   '/here': [fileEntry('/here/notes.txt')],
@@ -103,6 +104,17 @@ describe('a file pane', () => {
     right.toggleAdmin()
     await expect.poll(() => right.state.path).toBe('/srv/www')
     expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
+  })
+
+  test('renames an entry to a free name only', async () => {
+    const { main } = await openHost({ 'fs.rename': () => ({}) })
+    await row('a.png').click()
+    await userEvent.keyboard('{F2}')
+    await expect.element(dialogButton('Rename')).toBeDisabled()
+    await userEvent.keyboard('b.png{Enter}')
+    await expect.element(page.getByText('An item with this name already exists.')).toBeVisible()
+    await userEvent.keyboard('{Home}a{Enter}')
+    await expect.poll(() => main.asked('fs.rename')).toMatchObject([{ from: '/srv/a.png', to: '/srv/ab.png' }])
   })
 
   test('offers to delete what could not be moved to the trash, and nothing before it', async () => {

@@ -2,14 +2,14 @@ import { create } from 'zustand'
 import { reportError } from '../../kit/layers/toast.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { without } from '../../state/without.ts'
-import { LOCAL, type PaneTarget, fsTargetsEqual, releasePaneChannels } from '../../workspace/files/targets.ts'
+import { LOCAL, type PaneTarget, fsTargetsEqual, isRemote, releasePaneChannels } from '../../workspace/files/targets.ts'
 import { type FsTarget, type TransferItem, onTransferDone } from '../../workspace/files/transfers.ts'
 import { sftpLabel } from '../../workspace/open-sftp.ts'
 import type { Panes, SftpPane, TerminalPane, TerminalSpec } from '../../workspace/panes.ts'
 import { paneStatus, useWorkspaceStatus } from '../../workspace/status.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { PaneModel } from './pane/pane-model.ts'
+import { PaneModel, usePane } from './pane/pane-model.ts'
 
 /** The two sides of one SFTP pane. They exist as long as the pane, even while its tab is hidden. */
 export interface Browser {
@@ -30,6 +30,11 @@ export const filePanes = (): PaneModel[] =>
 
 export function otherPane({ owner, side }: PaneModel): PaneModel | undefined {
   return useBrowsers.getState()[owner]?.[side === 'left' ? 'right' : 'left']
+}
+
+/** What the other pane of the browser shows. */
+export function useOtherKind(pane: PaneModel): 'none' | 'local' | 'remote' {
+  return usePane(otherPane(pane) ?? pane, ({ target }) => (isRemote(target) ? 'remote' : target.kind))
 }
 
 export function showsTarget({ state: { fsTarget } }: PaneModel, target: FsTarget): boolean {

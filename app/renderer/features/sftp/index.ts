@@ -1,3 +1,3 @@
-import { registerSftpFeature } from './register.ts'
+import { registerSftpFeature } from './register.tsx'
 
 registerSftpFeature()

@@ -1,12 +1,11 @@
 import { describe, expect, test } from 'vitest'
 import { fileEntry } from '../../../../test/window/files.ts'
 import { shownName } from '../../format/file-name.ts'
-import { nameProblem } from './dialogs/name-problem.ts'
-import { isOctalValid, seedBits, setBit, typeOctal } from './dialogs/permissions.ts'
-import { modeToOctalString, modeToRwxString } from './mode.ts'
-import { findMatches } from './viewers/find.ts'
+import { nameProblem } from './dialogs/NameDialog.tsx'
 import { type SftpPaneAction, initialState, reducer } from './pane/pane-state.ts'
 import { breadcrumbs, expandHome, pathProblem } from './pane/typed-path.ts'
+import { isOctalValid, modeToOctalString, modeToRwxString, seedBits, setBit, typeOctal } from './permissions.ts'
+import { findMatches } from './viewers/find.ts'
 
 describe('a listing', () => {
   const entries = [

@@ -1,32 +1,30 @@
 import { useTranslation } from 'react-i18next'
 import type { QueuedProps } from '../../frame/registry.ts'
-import { useDraft } from '../../kit/forms/draft.ts'
-import { useFormValidation } from '../../kit/forms/form-validation.ts'
+import { useForm } from '../../kit/forms/form-state.ts'
 import { FormDialog } from '../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../kit/forms/submit.ts'
 import { TextField } from '../../kit/forms/TextField.tsx'
 import { joinShare } from '../../workspace/share/shares.ts'
-import { looksLikeInvite } from './invite.ts'
+
+/** The main process validates the rest of the link. */
+const INVITE = /^https?:\/\/[^\s#]+\/share\/[^\s#/]+#[\w-]+\.[\da-f-]{36}$/i
 
 export function JoinShareDialog({ close }: QueuedProps<'joinShare'>) {
   const { t } = useTranslation('terminal')
-  const { values, isChanged, bind } = useDraft({ link: '' })
-  const validation = useFormValidation()
-  const { submit, isBusy, error: failure } = useSubmit(true, () => joinShare(values.link).then(close))
-  const isBlank = values.link.trim() === ''
-  const error = isBlank ? t('share.linkRequired') : looksLikeInvite(values.link) ? undefined : t('share.invalidLink')
-
+  const form = useForm({
+    values: { link: '' },
+    validate: ({ link }) => ({
+      link: link.trim() === '' ? t('share.linkRequired') : !INVITE.test(link.trim()) && t('share.invalidLink'),
+    }),
+    submit: ({ link }) => joinShare(link).then(close),
+  })
   return (
     <FormDialog
       open
       onOpenChange={close}
-      dirty={isChanged}
       title={t('share.joinTitle')}
       description={t('share.joinBody')}
-      submitLabel={t(isBusy ? 'share.joining' : 'share.join')}
-      busy={isBusy}
-      error={failure}
-      onSubmit={() => validation.submit({ link: error }, ['link']) && submit()}
+      submitLabel={t(form.isBusy ? 'share.joining' : 'share.join')}
+      {...form.dialog}
     >
       <TextField
         autoFocus
@@ -35,8 +33,7 @@ export function JoinShareDialog({ close }: QueuedProps<'joinShare'>) {
         help="share.inviteLink"
         placeholder="https://sync.example.com/share/…#…"
         className="font-mono"
-        {...bind('link')}
-        {...validation.field('link', error)}
+        {...form.field('link')}
       />
     </FormDialog>
   )

@@ -1,3 +1,3 @@
-import { registerTerminalUploads } from './register.ts'
+import { registerTerminalUploads } from './uploads.tsx'
 
 registerTerminalUploads()

@@ -5,7 +5,7 @@ import { forThisTest } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
 import { bridge } from '../../bridge.ts'
 import { getController } from '../../workspace/runtime/runtimes.ts'
-import { registerTerminalUploads } from './register.ts'
+import { registerTerminalUploads } from './uploads.tsx'
 
 const small = () => new File(['abc'], '', { type: 'image/png' })
 

@@ -1,15 +1,31 @@
-import { type DragEvent, createElement, useState } from 'react'
+import { Rows2 } from 'lucide-react'
+import { type ComponentProps, type DragEvent, createElement, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { type PaneSlotProps, getPane, useRegistered } from '../../frame/registry.ts'
 import { cn } from '../../kit/cn.ts'
+import { IconButton } from '../../kit/controls/IconButton.tsx'
+import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
-import type { Pane } from '../../workspace/panes.ts'
+import { TabColorMark } from '../../kit/display/TabColor.tsx'
+import { CloseIcon, type Icon, MoreIcon, SplitIcon, icon } from '../../kit/icons.tsx'
+import { Menu } from '../../kit/layers/Menu.tsx'
+import { requestClosePane } from '../../workspace/close-requests.ts'
+import { useConnectSummary } from '../../workspace/connect-summary.ts'
+import { basename } from '../../workspace/files/paths.ts'
+import { usePaneColor } from '../../workspace/pane-color.ts'
+import type { Pane, TerminalPane } from '../../workspace/panes.ts'
+import { STATE_WORDS, usePaneStatus } from '../../workspace/status.ts'
+import { StatusDot } from '../../workspace/StatusDot.tsx'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, tabOfPane, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { PANE_MIME, carries, hasLeft, takeDrop } from './drag.ts'
-import { PaneHeader } from './PaneHeader.tsx'
-import { PaneSlot } from './PaneSlot.tsx'
-import { TerminalView } from './TerminalView.tsx'
+import { splitPane } from './actions.ts'
+import { PANE_MIME, carries, hasLeft, startDrag, takeDrop } from './drag.ts'
+import { keyboardTarget } from './keyboard.ts'
+import { sessionMenuEntries, useLiveEntries } from './menus.ts'
+import { PaneSlot, TerminalView } from './TerminalView.tsx'
+
+const SplitDownIcon = icon(Rows2)
 
 interface PaneFrameProps {
   tab: Tab
@@ -89,4 +105,101 @@ function TerminalBody({ isShown, ...props }: PaneSlotProps & { isShown: boolean 
 function FeaturePane(props: { pane: Pane; tabId: string; active: boolean }) {
   const component = useRegistered(() => getPane(props.pane.kind))
   return component ? createElement(component, props) : <EmptyState title={props.pane.title} />
+}
+
+/**
+ * Shows the pane's name and the state of its session, and is the handle to drag it. As it gets narrower, it drops what
+ * is also in the menu, the dot and the bar, and keeps the name and the close button.
+ */
+function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
+  const { t } = useTranslation('terminal')
+  const { paneId, title } = pane
+  const { state, remoteTitle, cwd } = usePaneStatus(paneId)
+  const color = usePaneColor(tab, pane)
+  const summary = useConnectSummary(pane)
+  const isTerminal = pane.kind === 'terminal'
+  const isFocused = tab.focusedPaneId === paneId
+
+  return (
+    <header
+      draggable
+      onDragStart={(event) => startDrag(event, PANE_MIME, paneId)}
+      className={cn(
+        '@container h-control shrink-0 cursor-grab border-b text-sm',
+        isFocused ? 'bg-raised' : 'bg-surface text-muted',
+      )}
+    >
+      <div className="flex h-full items-center pl-1 @min-[7rem]:gap-1.5 @min-[7rem]:pr-1 @min-[7rem]:pl-2.5">
+        <span className="flex items-center gap-1.5 @max-[7rem]:hidden">
+          <StatusDot paneIds={[paneId]} />
+          <TabColorMark color={color} />
+        </span>
+        <span title={title} className="truncate font-medium @min-[16rem]:max-w-3/5 @min-[16rem]:min-w-8">
+          {title}
+        </span>
+        <div className="flex min-w-0 flex-1 items-center gap-2 pl-0.5 @max-[16rem]:hidden">
+          {remoteTitle && remoteTitle !== title && (
+            <span title={remoteTitle} className="max-w-max flex-1 truncate text-muted @max-[22rem]:hidden">
+              {remoteTitle}
+            </span>
+          )}
+          {isTerminal && (
+            <span title={summary} className="truncate text-subtle">
+              {summary ?? t(`sessionMenu.state.${STATE_WORDS[state]}`)}
+            </span>
+          )}
+          {cwd && (
+            <span title={cwd} className="max-w-max flex-1 truncate text-subtle @max-[22rem]:hidden">
+              · {basename(cwd)}
+            </span>
+          )}
+        </div>
+        {isTerminal && <PaneSlot slot="header" pane={pane} tab={tab} isFocused={isFocused} />}
+        <div className="ml-auto flex shrink-0 items-center">
+          {isTerminal && (
+            <>
+              <span className="flex items-center @max-[24rem]:hidden">
+                {tab.broadcast && <Badge tone="warning">{t('broadcast.badge')}</Badge>}
+                <Tool label={t('pane.splitRight')} icon={SplitIcon} onClick={() => splitPane(paneId, 'right')} />
+                <Tool label={t('pane.splitDown')} icon={SplitDownIcon} onClick={() => splitPane(paneId, 'down')} />
+              </span>
+              <SessionMenu tab={tab} pane={pane} />
+            </>
+          )}
+          <Tool
+            label={t('pane.close')}
+            icon={CloseIcon}
+            onClick={() => requestClosePane(paneId)}
+            className="@max-[7rem]:w-4"
+          />
+        </div>
+      </div>
+    </header>
+  )
+}
+
+function SessionMenu({ tab, pane }: { tab: Tab; pane: TerminalPane }) {
+  const { t } = useTranslation('terminal')
+  const [isOpen, setOpen] = useState(false)
+  const items = useLiveEntries(isOpen, () => sessionMenuEntries(t, pane, tab))
+  return (
+    <Menu
+      align="end"
+      items={items}
+      open={isOpen}
+      onOpenChange={setOpen}
+      returnFocus={keyboardTarget}
+      trigger={
+        <Tool label={t('sessionMenu.labelFor', { title: pane.title })} icon={MoreIcon} className="@max-[9rem]:hidden" />
+      }
+    />
+  )
+}
+
+function Tool({ icon: Picture, className, ...button }: ComponentProps<typeof IconButton> & { icon: Icon }) {
+  return (
+    <IconButton {...button} className={cn('size-6 text-muted hover:text-text', className)}>
+      <Picture className="size-3.5" />
+    </IconButton>
+  )
 }

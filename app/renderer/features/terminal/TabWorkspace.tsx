@@ -4,8 +4,13 @@ import { Group, Panel, Separator } from 'react-resizable-panels'
 import { Boundary } from '../../frame/Boundary.tsx'
 import { lazyNamed } from '../../frame/lazy.ts'
 import { cn } from '../../kit/cn.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { SegmentedControl } from '../../kit/controls/SegmentedControl.tsx'
+import { BroadcastIcon } from '../../kit/icons.tsx'
 import { isEditable, overlayOpen } from '../../kit/layers/key-target.ts'
-import { type Layout, leafIds, normalizeSizes } from '../../workspace/layout.ts'
+import { openDialog } from '../../workspace/dialogs.ts'
+import { type Layout, MAX_PANES, countLeaves, leafIds, normalizeSizes } from '../../workspace/layout.ts'
+import { reconnectAll } from '../../workspace/runtime/connection.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { StatusDot } from '../../workspace/StatusDot.tsx'
 import { tabOps } from '../../workspace/tab-ops.ts'
@@ -14,9 +19,9 @@ import { tabs } from '../../workspace/tabs.ts'
 import { useTerminalUi } from '../../workspace/terminal-ui.ts'
 import { returnKeyboard } from './keyboard.ts'
 import { PaneFrame } from './PaneFrame.tsx'
-import { WorkspaceBar } from './WorkspaceBar.tsx'
+import { UnsavedMark } from './UnsavedMark.tsx'
 
-const SidePanel = lazyNamed(() => import('./side/SidePanel.tsx'), 'SidePanel')
+const SidePanel = lazyNamed(() => import('./SidePanel.tsx'), 'SidePanel')
 
 interface ViewProps {
   tab: Tab
@@ -158,5 +163,64 @@ function FocusEntry({ paneId, isCurrent }: { paneId: string; isCurrent: boolean 
       <StatusDot paneIds={[paneId]} />
       <span className="truncate">{title}</span>
     </button>
+  )
+}
+
+/**
+ * A bar above the panes. Shown if there are several, if they broadcast, or if any pane of the window waits to be
+ * connected.
+ */
+function WorkspaceBar({ tab }: { tab: Tab }) {
+  const { t } = useTranslation('terminal')
+  const pending = useWorkspaceStatus(({ pendingConnect }) => Object.keys(pendingConnect).length)
+  const count = countLeaves(tab.layout)
+  if (count < 2 && !tab.broadcast && pending === 0) return null
+
+  return (
+    <div
+      className={cn(
+        'flex min-h-10 shrink-0 flex-wrap items-center gap-x-3 gap-y-1 border-b px-2 py-0.5 text-sm',
+        tab.broadcast && 'border-warning bg-warning-surface',
+      )}
+    >
+      {count > 1 && (
+        <>
+          <SegmentedControl
+            aria-label={t('mode.label')}
+            value={tab.viewMode}
+            options={[
+              { value: 'split', label: t('mode.split') },
+              { value: 'focus', label: t('mode.focus') },
+            ]}
+            onChange={(mode) => mode !== tab.viewMode && tabs.toggleViewMode(tab.id)}
+          />
+          <span className="text-muted">{t('panes.count', { count, max: MAX_PANES })}</span>
+        </>
+      )}
+      {tab.broadcast && (
+        <output className="flex items-center gap-1.5 font-medium text-warning">
+          <BroadcastIcon />
+          {t('broadcast.active', { count: tabOps.terminalPanesOf(tab.id).length })}
+        </output>
+      )}
+      <div className="ml-auto flex gap-1.5">
+        {pending > 0 && (
+          <Button variant="primary" size="sm" onClick={reconnectAll}>
+            {t('restore.reconnectAll', { count: pending })}
+          </Button>
+        )}
+        {count > 1 && (
+          <Button variant="text" size="sm" onClick={() => openDialog({ kind: 'saveTemplate', tabId: tab.id })}>
+            <UnsavedMark tab={tab} />
+            {t('workspace.save')}
+          </Button>
+        )}
+        {tab.broadcast && (
+          <Button size="sm" onClick={() => tabs.setBroadcast(tab.id, false)}>
+            {t('broadcast.stop')}
+          </Button>
+        )}
+      </div>
+    </div>
   )
 }

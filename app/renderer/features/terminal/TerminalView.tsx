@@ -8,7 +8,8 @@ import {
   useRef,
   useState,
 } from 'react'
-import type { PaneSlotProps } from '../../frame/registry.ts'
+import { Boundary } from '../../frame/Boundary.tsx'
+import { type PaneSlotEntry, type PaneSlotProps, getPaneSlot, useRegistered } from '../../frame/registry.ts'
 import { isTakenByAddon } from '../../workspace/runtime/addons.ts'
 import { copySelection, isCopyKey, requestPaste } from '../../workspace/runtime/input.ts'
 import { attach } from '../../workspace/runtime/runtime.ts'
@@ -16,7 +17,6 @@ import { focusTerminal, getController } from '../../workspace/runtime/runtimes.t
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { followMenuActions, markMenu } from './context-menu.ts'
-import { PaneSlot } from './PaneSlot.tsx'
 
 /** Shows the pane's terminal below its overlays, and handles keys, pastes and files before the widget does. */
 export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & { isShown: boolean }) {
@@ -103,4 +103,13 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
 function take(event: SyntheticEvent): void {
   event.preventDefault()
   event.stopPropagation()
+}
+
+/** Renders what features have registered for a slot of a terminal pane. */
+export function PaneSlot({ slot, ...props }: Pick<PaneSlotEntry, 'slot'> & PaneSlotProps) {
+  return useRegistered(() => getPaneSlot(slot)).map(({ id, component: Component }) => (
+    <Boundary key={id} name={id}>
+      <Component {...props} />
+    </Boundary>
+  ))
 }

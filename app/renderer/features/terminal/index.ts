@@ -1,4 +1,4 @@
-import { bootTerminalFeature } from './boot.ts'
+import { bootTerminalFeature } from './last-session.ts'
 import { registerTerminalWorkspace } from './register.ts'
 
 registerTerminalWorkspace()

@@ -1,12 +1,14 @@
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { WorkspaceTab } from '#core-model/records/workspace'
-import { invoke } from '../../bridge.ts'
+import { invoke, on } from '../../bridge.ts'
 import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
-import { currentSettings, patchSettings } from '../../state/settings.ts'
+import { currentSettings, loadSettings, patchSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { leafIds } from '../../workspace/layout.ts'
+import { sftpTitle } from '../../workspace/open-sftp.ts'
+import { hostIdOf } from '../../workspace/panes.ts'
 import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
 import { setPendingConnect, useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
@@ -16,8 +18,32 @@ import { tabs } from '../../workspace/tabs.ts'
 /** Dragging a separator or changing folders several times causes one write, not dozens. */
 const SAVE_DEBOUNCE_MS = 1000
 
-const logger = createLogger('workspace-persistence')
+const logger = createLogger('terminal-feature')
 const warn = (what: string) => (error: unknown) => logger.warn(what, { error: messageOf(error) })
+
+/** Restores the last session once the window is unlocked, and keeps it saved. Returns the function that stops it. */
+export function bootTerminalFeature(): () => void {
+  const unlocked = Promise.withResolvers<void>()
+  // Subscribed first, because the unlock may happen between the request and its answer.
+  const stops = [followHostTitles(), onAppUnblocked(unlocked.resolve)]
+  let isStopped = false
+
+  async function start(): Promise<void> {
+    // An error counts as unlocked.
+    const status = await invoke('lock.status').catch(() => null)
+    if (status?.locked || isAppBlocked()) await unlocked.promise
+    await loadSettings()
+    if (isStopped) return
+    await restoreLastSession().then(syncHostTitles).catch(warn('last session restore failed'))
+    if (!isStopped) stops.push(startAutoSave())
+  }
+
+  void start()
+  return () => {
+    isStopped = true
+    stopAll(...stops)()
+  }
+}
 
 /** Reopens the last open tabs. Nothing connects until the person asks for it. */
 export async function restoreLastSession(): Promise<void> {
@@ -92,4 +118,29 @@ function saveSftpTabs(): void {
   )
   if (JSON.stringify(lastSftpTabs) !== JSON.stringify(currentSettings().lastSftpTabs))
     patchSettings({ lastSftpTabs }).catch(warn('could not save the open SFTP tabs'))
+}
+
+/** Updates open panes when the label of their host changes. */
+function followHostTitles(): () => void {
+  return on('entities.changed', ({ types }) => {
+    if (types.includes('host')) syncHostTitles().catch(warn('could not follow a host change in the open tabs'))
+  })
+}
+
+/**
+ * Fetched one by one, since few of perhaps thousands of hosts are open. For a deleted host, only file panes that never
+ * connected are closed.
+ */
+async function syncHostTitles(): Promise<void> {
+  const hostIds = new Set(Object.values(useTabsStore.getState().panes).flatMap((pane) => hostIdOf(pane) ?? []))
+  for (const id of hostIds) {
+    const host = await invoke('entities.get', { id })
+    if (host?.type === 'host') tabs.retitleHost(id, host.label, sftpTitle(host.label))
+    else closeRestoredFilePanes(id)
+  }
+}
+
+function closeRestoredFilePanes(hostId: string): void {
+  for (const pane of Object.values(useTabsStore.getState().panes))
+    if (pane.kind === 'sftp' && pane.restored && pane.hostId === hostId) tabs.closePane(pane.paneId)
 }

@@ -8,16 +8,23 @@ import {
 } from '../../frame/registry.ts'
 import { useSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
-import { useSessionAppearanceStore } from '../../workspace/appearance.ts'
 import { appearanceMenuEntry, smartHighlightMenuEntry } from '../../workspace/appearance-menu.ts'
+import { useSessionAppearanceStore } from '../../workspace/appearance.ts'
 import { installTerminalRuntime } from '../../workspace/runtime/install.ts'
 import { registerSessionMenuEntries } from '../../workspace/session-menu-entries.ts'
 import { registerTerminalActions } from './actions.ts'
-import { ConfirmCloseDialog, ConfirmCloseManyDialog } from './dialogs/CloseDialogs.tsx'
-import { SaveHostDialog, TelnetWarningDialog } from './dialogs/HostDialogs.tsx'
-import { SaveTemplateDialog, TemplatesDialog } from './dialogs/TemplateDialogs.tsx'
-import { TerminalDialogs } from './dialogs/TerminalDialogs.tsx'
-import { BroadcastDialog, LinkDialog, Osc52Dialog, PasteDialog } from './dialogs/TerminalQuestions.tsx'
+import {
+  BroadcastDialog,
+  ConfirmCloseDialog,
+  ConfirmCloseManyDialog,
+  LinkDialog,
+  Osc52Dialog,
+  PasteDialog,
+  TelnetWarningDialog,
+  TerminalDialogs,
+} from './dialogs/Questions.tsx'
+import { SaveHostDialog, SaveTemplateDialog } from './dialogs/SaveDialogs.tsx'
+import { TemplatesDialog } from './dialogs/TemplatesDialog.tsx'
 import { FindBar } from './FindBar.tsx'
 import { TabBar } from './tab-bar/TabBar.tsx'
 import { TabWorkspace } from './TabWorkspace.tsx'

@@ -13,8 +13,7 @@ import type { TerminalSpec } from '../../workspace/panes.ts'
 import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { saveTemplate } from '../../workspace/templates.ts'
-import { bootTerminalFeature } from './boot.ts'
-import { restoreLastSession, startAutoSave } from './last-session.ts'
+import { bootTerminalFeature, restoreLastSession, startAutoSave } from './last-session.ts'
 
 const LOCAL: TerminalSpec = { protocol: 'local', target: { local: {} } }
 const hostId = newId()

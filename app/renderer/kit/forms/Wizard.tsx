@@ -31,6 +31,8 @@ interface ReviewRow {
 
 export interface WizardProps {
   steps: readonly WizardStep[]
+  /** That of the whole form, if its fields are bound to it. */
+  validation?: FormValidation
   /** The errors of all steps. */
   errors: FormErrors
   review: readonly ReviewRow[]
@@ -47,7 +49,8 @@ export interface WizardProps {
 export function Wizard(props: WizardProps) {
   const { steps, errors, review, reviewExtra, finishLabel, onFinish, onSkipToForm, onCancel, error, busy } = props
   const { t } = useTranslation('forms')
-  const form = useFormValidation()
+  const ownValidation = useFormValidation()
+  const form = props.validation ?? ownValidation
   const fields = useRef<HTMLDivElement>(null)
   const primary = useRef<HTMLButtonElement>(null)
   const [index, setIndex] = useState(0)
@@ -63,6 +66,11 @@ export function Wizard(props: WizardProps) {
     if (!fields.current?.contains(document.activeElement)) (firstControl(fields.current) ?? primary.current)?.focus()
   }
 
+  function skipToForm() {
+    form.resetAttempt()
+    onSkipToForm()
+  }
+
   function submit() {
     if (step) return form.submit(errors, step.fields) && show(position + 1)
     if (busy) return
@@ -76,7 +84,7 @@ export function Wizard(props: WizardProps) {
   const hint = step ? step.hint : t('wizard.reviewHint', { action: finishLabel })
   const actions = (
     <>
-      <Button variant="link" size="inline" className="mr-auto" onClick={() => onSkipToForm()}>
+      <Button variant="link" size="inline" className="mr-auto" onClick={skipToForm}>
         {t('wizard.skipToForm')}
       </Button>
       <Button onClick={() => (position === 0 ? onCancel() : show(position - 1))}>

@@ -17,10 +17,3 @@ export function useDraft<Values extends object>(initial: Values) {
     }),
   }
 }
-
-/** Only the edited fields. The stored record may have newer values in all others. */
-export function editedFields<Fields extends object>(fields: Fields, initial: Partial<Fields>): Partial<Fields> {
-  const edited: Partial<Fields> = {}
-  for (const name in fields) if (fields[name] !== initial[name]) edited[name] = fields[name]
-  return edited
-}

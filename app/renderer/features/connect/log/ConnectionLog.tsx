@@ -7,9 +7,7 @@ import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { sessionIdOf } from '../../../workspace/panes.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
-import { formatLog } from './format.ts'
-import { LogLines } from './LogLines.tsx'
-import { useSessionLog } from './queries.ts'
+import { LogLines, formatLog, useSessionLog } from './LogLines.tsx'
 
 export function ConnectionLog({ paneId, close }: QueuedProps<'connLog'>) {
   const { t } = useTranslation(['terminal', 'connect'])

@@ -1,5 +1,5 @@
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
-import type { ConnectPaceMotion } from '../../../workspace/connect-progress.ts'
+import type { ConnectPaceMotion, ConnectScreenConfig } from '../../../workspace/connect-progress.ts'
 import {
   type Position,
   connectChecks,
@@ -11,8 +11,6 @@ import {
   isShortOf,
   sharesOf,
 } from './course.ts'
-import { connectPaceEase, timeOfWay } from './easing.ts'
-import { type ConnectPaceTimings, type PaceKind, connectPaceTimings } from './timings.ts'
 
 // A connection on a local network is ready too soon to be seen, so the boat sails at its own pace, but never ahead of
 // the connection:
@@ -20,6 +18,32 @@ import { type ConnectPaceTimings, type PaceKind, connectPaceTimings } from './ti
 //   depart → sail → settle (on a check mark, or at a buoy) → sail → … → arrive → leave → done
 //              ↕
 //            hold (until the connection moves on)
+
+/** Limits of a sail that catches up: long enough to see, short enough that no question waits for it. */
+const HURRY_MS = { min: 80, max: 200 }
+/** A part of a share takes at least this fraction of the time of a whole one. */
+const MIN_STRETCH = 0.5
+const MAX_TRANSITIONS = 64
+
+const CONNECT_PACE_MS: Record<PaceKind, ConnectPaceTimings> = {
+  full: { departMs: 100, checkMs: 700, restMs: 140, settleMs: 900, arriveMs: 1300, leaveMs: 200 },
+  quick: { departMs: 100, checkMs: 430, restMs: 0, settleMs: 450, arriveMs: 750, leaveMs: 200 },
+  stepped: { departMs: 400, checkMs: 0, restMs: 0, settleMs: 600, arriveMs: 900, leaveMs: 0 },
+}
+
+/** A long chain of jump hosts makes the boat faster, not the animation longer. */
+const CONNECT_PACE_CAP_MS: Record<PaceKind, number> = { full: 12_000, quick: 8000, stepped: 4000 }
+
+/** The two control points of a cubic Bézier curve from (0, 0) to (1, 1), by coordinate. */
+const CURVES = {
+  inout: { x: [0.4, 0.2], y: [0, 1] },
+  out: { x: [0.2, 0.2], y: [0.7, 1] },
+} as const
+
+/** Bisection steps. They are exact to 2^-28, far below a pixel or a millisecond. */
+const HALVINGS = 28
+
+export type PaceKind = ConnectPaceMotion['kind']
 
 /** One step of the boat's animation. Except while sailing, `from` and `to` are both its resting place. */
 export interface ConnectPace extends Omit<ConnectPaceMotion, 'stop' | 'arriveMs' | 'leaveMs'> {
@@ -30,11 +54,14 @@ export interface ConnectPace extends Omit<ConnectPaceMotion, 'stop' | 'arriveMs'
   hurry?: boolean
 }
 
-/** Limits of a sail that catches up: long enough to see, short enough that no question waits for it. */
-const HURRY_MS = { min: 80, max: 200 }
-/** A part of a share takes at least this fraction of the time of a whole one. */
-const MIN_STRETCH = 0.5
-const MAX_TRANSITIONS = 64
+export function connectPaceKind(
+  { pace, reducedMotion }: ConnectScreenConfig,
+  { protocol, reconnect, attempt }: ConnectProgress,
+): PaceKind | 'off' {
+  if (pace === 'off' || protocol === 'local') return 'off'
+  if (reducedMotion) return 'stepped'
+  return reconnect && attempt !== undefined ? 'quick' : pace
+}
 
 export const connectPaceKey = ({ id, startedAt }: ConnectProgress): string => `${id}:${startedAt}`
 
@@ -166,3 +193,55 @@ function endOfBeat(pace: ConnectPace, progress: ConnectProgress): number {
 /** From the latest progress: the times shrink when a plan with more hops arrives. */
 const timingsOf = ({ kind }: Pick<ConnectPace, 'kind'>, progress: ConnectProgress): ConnectPaceTimings =>
   connectPaceTimings(kind, connectChecks(progress), connectLegs(progress))
+
+interface ConnectPaceTimings {
+  departMs: number
+  /** Time to sail one share of a leg. */
+  checkMs: number
+  /** The pause on a check mark. */
+  restMs: number
+  /** The pause at a proxy or a jump host. */
+  settleMs: number
+  arriveMs: number
+  leaveMs: number
+}
+
+function connectPaceTimings(kind: PaceKind, checks: number, legs: number): ConnectPaceTimings {
+  const { departMs, checkMs, restMs, settleMs, arriveMs, leaveMs } = CONNECT_PACE_MS[kind]
+  const total =
+    departMs + checks * checkMs + Math.max(0, checks - legs) * restMs + (legs - 1) * settleMs + arriveMs + leaveMs
+  const scaled = (ms: number) => Math.min(ms, Math.floor((ms * CONNECT_PACE_CAP_MS[kind]) / total))
+  return {
+    departMs: scaled(departMs),
+    checkMs: scaled(checkMs),
+    restMs: scaled(restMs),
+    settleMs: scaled(settleMs),
+    arriveMs: scaled(arriveMs),
+    leaveMs: scaled(leaveMs),
+  }
+}
+
+type Ease = keyof typeof CURVES
+type Controls = readonly [number, number]
+
+/** The fraction of the distance covered at a fraction of the time. */
+const connectPaceEase = (ease: Ease, time: number): number => across(CURVES[ease].x, CURVES[ease].y, time)
+
+/** The fraction of the time at which a fraction of the distance is covered. */
+const timeOfWay = (ease: Ease, way: number): number => across(CURVES[ease].y, CURVES[ease].x, way)
+
+/** One coordinate of the curve where the other is `value`. Both are monotonic, so bisection finds the point. */
+function across(given: Controls, wanted: Controls, value: number): number {
+  if (value <= 0) return 0
+  if (value >= 1) return 1
+  let [low, high] = [0, 1]
+  for (let halving = 0; halving < HALVINGS; halving++) {
+    const middle = (low + high) / 2
+    if (bezier(given, middle) < value) low = middle
+    else high = middle
+  }
+  return bezier(wanted, (low + high) / 2)
+}
+
+const bezier = ([first, second]: Controls, t: number): number =>
+  3 * (1 - t) ** 2 * t * first + 3 * (1 - t) * t ** 2 * second + t ** 3

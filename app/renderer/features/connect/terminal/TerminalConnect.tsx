@@ -1,21 +1,31 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect } from 'react'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import { platform } from '../../../bridge.ts'
+import { formatConnectText } from '../../../format/connect.ts'
+import { TIME, formatDate } from '../../../format/dates.ts'
 import type { PaneSlotProps } from '../../../frame/registry.ts'
+import { copyText } from '../../../kit/clipboard.ts'
+import { cn } from '../../../kit/cn.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { WarningIcon } from '../../../kit/icons.tsx'
+import { codeClass } from '../../../kit/styles.ts'
+import { useSettings } from '../../../state/settings.ts'
 import { requestClosePane } from '../../../workspace/close-requests.ts'
 import { useConnectProgress } from '../../../workspace/connect-progress.ts'
 import { openDialog } from '../../../workspace/dialogs.ts'
 import { usePaneColor } from '../../../workspace/pane-color.ts'
-import { hostIdOf } from '../../../workspace/panes.ts'
+import { type TerminalPane, hostIdOf } from '../../../workspace/panes.ts'
 import { disconnect, reconnect } from '../../../workspace/runtime/connection.ts'
 import { typeAheadInto } from '../../../workspace/runtime/input.ts'
 import { focusTerminal } from '../../../workspace/runtime/runtimes.ts'
+import { type PaneStatus, usePaneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { ConnectScreen } from '../ConnectScreen.tsx'
 import { canRunFailureAction, runFailureAction } from '../failure-actions.ts'
+import type { FailedMachine } from '../texts.ts'
 import { dropTypeAhead, holdInput, skipScreenOf } from './held-input.ts'
-import { ReconnectOverlay } from './ReconnectOverlay.tsx'
+import { type SessionEndAction, sessionEndView } from './session-end.ts'
 import { BACKSPACE, typeAheadKey } from './type-ahead.ts'
 
 /** Covers a terminal whose session is not running, with the connect screen or else the reconnect overlay. */
@@ -78,3 +88,96 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
 /** A failure without a failed stage means that a running session was lost. */
 const wasSessionUp = (progress: ConnectProgress | undefined): boolean =>
   progress !== undefined && (progress.reconnect || (progress.failure !== undefined && !progress.failure.stageId))
+
+/** Shows the state of a session that is not running, unless a connect screen does. */
+function ReconnectOverlay({ pane }: { pane: TerminalPane }) {
+  const { t } = useTranslation('terminal')
+  const phase = useWorkspaceStatus(({ panes }) => phaseOf(panes[pane.paneId]))
+  const isScreenComing = useSettings(({ settings }) => settings['terminal.connectScreen'] === 'always')
+  if (phase === 'ended') return <SessionEndBox pane={pane} />
+  if (phase === 'ready' || isScreenComing) return null
+  return (
+    // Delayed, so that a shell that starts at once causes no flicker.
+    <output className="pointer-events-none absolute top-2 left-2 rounded-full border bg-raised px-3 py-1 text-sm text-muted shadow-control transition-opacity delay-200 starting:opacity-0">
+      {t(`overlay.${phase}`)}
+    </output>
+  )
+}
+
+function phaseOf(status: PaneStatus | undefined): 'connecting' | 'authenticating' | 'ready' | 'ended' {
+  const state = status?.state ?? 'idle'
+  // Only automatic reconnects are numbered. For one that the person started, no connection was lost.
+  if (state === 'idle' || (state === 'reconnecting' && status?.attempt === undefined)) return 'connecting'
+  return state === 'connecting' || state === 'authenticating' || state === 'ready' ? state : 'ended'
+}
+
+/** Covers the last screen of an ended session, with the reason and the next steps. */
+function SessionEndBox({ pane }: { pane: TerminalPane }) {
+  const { t } = useTranslation('connect')
+  const { paneId, spec } = pane
+  const status = usePaneStatus(paneId)
+  const [isCopied, setCopied] = useState(false)
+  const hostId = hostIdOf(pane)
+  const quick = 'quick' in spec.target ? spec.target.quick : undefined
+  const target = hostId ? 'host' : quick ? 'quick' : 'device'
+  const view = sessionEndView({ ...status, label: pane.title, machine: useFailedMachine(pane), target })
+
+  const isRetrying = view.reason === 'reconnecting'
+  const title = formatConnectText(view.title)
+  const body = view.body && formatConnectText(view.body)
+  const when = view.endedAt ? t('end.when', { time: formatDate(view.endedAt, TIME) }) : undefined
+  const connect = () => reconnect(paneId)
+  const effects: Record<SessionEndAction, () => unknown> = {
+    connect,
+    reconnect: connect,
+    retryNow: connect,
+    stop: () => disconnect(paneId),
+    close: () => requestClosePane(paneId),
+    editHost: () => runFailureAction('edit-host', hostId),
+    saveHost: () => quick && openDialog({ kind: 'saveHost', paneId, target: quick }),
+    copy: async () => setCopied(await copyText([title, body, view.raw, when].filter(Boolean).join('\n'))),
+    log: () => openDialog({ kind: 'connLog', paneId }),
+  }
+
+  return (
+    // The pointer passes through, so that the last screen can still be scrolled and copied.
+    <div className="pointer-events-none absolute inset-0 flex bg-background/60 p-3">
+      <div
+        role={view.problem ? 'alert' : 'status'}
+        className={cn(
+          'pointer-events-auto m-auto flex max-h-full w-136 max-w-full flex-col gap-2 overflow-y-auto rounded-xl border bg-raised p-4 wrap-anywhere shadow-floating',
+          view.problem && 'border-danger/50',
+        )}
+      >
+        <h2 className="flex gap-2 text-lg font-semibold">
+          {view.problem && <WarningIcon className="mt-0.5 text-danger" />}
+          {title}
+        </h2>
+        {isRetrying && <p className="text-muted">{t('end.attemptOnly', { attempt: status.attempt })}</p>}
+        {body && <p className="text-muted">{body}</p>}
+        {view.raw && !isRetrying && <p className={codeClass}>{view.raw}</p>}
+        {when && <p className="text-sm text-subtle">{when}</p>}
+        <div className="mt-2 flex flex-wrap gap-2">
+          {view.actions.map((action, place) => (
+            <Button
+              key={place}
+              size="sm"
+              data-takes-keys={place === 0 || undefined}
+              variant={place === 0 ? 'primary' : 'secondary'}
+              onClick={() => void effects[action]()}
+            >
+              {t(action === 'copy' && isCopied ? 'end.copied' : `end.action.${action}`)}
+            </Button>
+          ))}
+        </div>
+      </div>
+    </div>
+  )
+}
+
+function useFailedMachine({ sessionId, title, spec: { target } }: TerminalPane): FailedMachine {
+  const waypoints = useConnectProgress(({ byId }) => byId[sessionId ?? '']?.waypoints)
+  const failed = waypoints?.findLast(({ status }) => status === 'failed')
+  const machine = failed ?? waypoints?.at(-1) ?? ('quick' in target ? target.quick : undefined)
+  return { ...machine, host: failed?.kind === 'jump' ? failed.label : title }
+}

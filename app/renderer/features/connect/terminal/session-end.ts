@@ -1,6 +1,6 @@
 import type { ConnectMessage } from '../../../format/connect.ts'
 import type { PaneStatus } from '../../../workspace/status.ts'
-import { type FailedMachine, LOGIN_KINDS, failureReason } from '../texts/failure.ts'
+import { type FailedMachine, LOGIN_KINDS, failureReason } from '../texts.ts'
 
 type Reason = 'restored' | 'reconnecting' | 'closed' | 'ended' | 'auth' | 'lost' | 'failed'
 
@@ -15,14 +15,14 @@ export type SessionEndAction =
   | 'copy'
   | 'log'
 
-export interface SessionEndInput extends PaneStatus {
+interface SessionEndInput extends PaneStatus {
   label: string
   /** The machine that the failure is about, which may be a jump host. */
   machine: FailedMachine
   target: 'host' | 'quick' | 'device'
 }
 
-export interface SessionEndView {
+interface SessionEndView {
   reason: Reason
   /** Whether something went wrong, or the session just ended. */
   problem: boolean

@@ -1,9 +1,8 @@
-import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Input } from '../../../kit/controls/Input.tsx'
-import { Field } from '../../../kit/forms/Field.tsx'
+import { i18n } from '../../../i18n/i18n.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { nameProblem } from './name-problem.ts'
+import { TextField } from '../../../kit/forms/TextField.tsx'
 
 interface NamingProps {
   isTaken: (name: string) => boolean
@@ -19,84 +18,69 @@ interface NameDialogProps extends NamingProps {
 
 export function NameDialog({ title, confirmLabel, initialName, isTaken, onConfirm, onClose }: NameDialogProps) {
   const { t } = useTranslation('sftp')
-  const id = useId()
-  const { name, error, inputProps, attempt } = useName(initialName ?? '', isTaken)
-  const isUnchanged = name === initialName
+  const isUnchanged = (name: string) => name.trim() === initialName
+  const form = useForm({
+    values: { name: initialName ?? '' },
+    validate: ({ name }) => ({ name: !isUnchanged(name) && nameError(name, isTaken) }),
+    submit: ({ name }) => onConfirm(name.trim()),
+  })
   return (
     <FormDialog
       open
       title={title}
       submitLabel={confirmLabel}
-      submitDisabled={isUnchanged}
-      onSubmit={() => attempt() && onConfirm(name)}
+      submitDisabled={isUnchanged(form.values.name)}
       onOpenChange={onClose}
+      {...form.dialog}
     >
-      <Field label={t('dialog.name')} htmlFor={id} help="sftp.name" error={!isUnchanged && error}>
-        <Input id={id} placeholder={t('dialog.namePlaceholder')} {...inputProps} />
-      </Field>
+      <TextField
+        label={t('dialog.name')}
+        help="sftp.name"
+        placeholder={t('dialog.namePlaceholder')}
+        {...form.field('name')}
+      />
     </FormDialog>
   )
 }
 
 export function SymlinkDialog(props: NamingProps & { onConfirm: (name: string, target: string) => void }) {
   const { t } = useTranslation('sftp')
-  const id = useId()
-  const { name, error, inputProps, attempt, wasAttempted } = useName('', props.isTaken)
-  const [text, setText] = useState('')
-  const target = text.trim()
+  const form = useForm({
+    values: { name: '', target: '' },
+    validate: ({ name, target }) => ({
+      name: nameError(name, props.isTaken),
+      target: target.trim() === '' && t('name.targetEmpty'),
+    }),
+    submit: ({ name, target }) => props.onConfirm(name.trim(), target.trim()),
+  })
   return (
     <FormDialog
       open
       title={t('menu.newSymlink')}
       submitLabel={t('dialog.create')}
-      onSubmit={() => attempt() && target !== '' && props.onConfirm(name, target)}
       onOpenChange={props.onClose}
+      {...form.dialog}
     >
-      <Field label={t('dialog.linkName')} htmlFor={id} help="sftp.linkName" error={error}>
-        <Input id={id} {...inputProps} />
-      </Field>
-      <Field
+      <TextField label={t('dialog.linkName')} help="sftp.linkName" {...form.field('name')} />
+      <TextField
         label={t('dialog.linkTarget')}
-        htmlFor={`${id}-target`}
         help="sftp.linkTarget"
-        error={wasAttempted && target === '' && t('name.targetEmpty')}
-      >
-        <Input
-          id={`${id}-target`}
-          className="font-mono"
-          value={text}
-          onChange={(event) => setText(event.target.value)}
-        />
-      </Field>
+        className="font-mono"
+        {...form.field('target')}
+      />
     </FormDialog>
   )
 }
 
-function useName(initial: string, isTaken: NamingProps['isTaken']) {
-  const { t } = useTranslation('sftp')
-  const [text, setText] = useState(initial)
-  const [wasAttempted, setAttempted] = useState(false)
-  const name = text.trim()
-  const problem = nameProblem(name, isTaken)
-  return {
-    name,
-    wasAttempted,
-    // The name is empty at first, which is no error yet.
-    error: problem && (problem !== 'empty' || wasAttempted) && t(`name.${problem}`),
-    inputProps: {
-      ref: focusAndSelect,
-      value: text,
-      onChange: ({ target }: { target: HTMLInputElement }) => setText(target.value),
-    },
-    /** Returns whether the name is valid. */
-    attempt: (): boolean => {
-      setAttempted(true)
-      return problem === null
-    },
-  }
+/** Expects a trimmed name. */
+export function nameProblem(name: string, isTaken: (name: string) => boolean) {
+  if (name === '') return 'empty'
+  if (name === '.' || name === '..') return 'dot'
+  if (name.includes('/') || name.includes('\0')) return 'slash'
+  return isTaken(name) ? 'exists' : null
 }
 
-function focusAndSelect(input: HTMLInputElement | null): void {
-  input?.focus()
-  input?.select()
+function nameError(text: string, isTaken: NamingProps['isTaken']): string | null {
+  const problem = nameProblem(text.trim(), isTaken)
+  return problem && i18n.t(`sftp:name.${problem}`)
 }

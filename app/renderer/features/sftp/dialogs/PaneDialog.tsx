@@ -1,10 +1,25 @@
-import { useEffect } from 'react'
+import { useEffect, useId } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { FsEntry } from '#core-model/files/fs-entry'
+import { appForExtension, extensionOf } from '#core-model/files/edit-in-place'
 import { platform } from '../../../bridge.ts'
 import { registerActionOverride } from '../../../commands/actions.ts'
 import { shownName } from '../../../format/file-name.ts'
+import { joinSentences } from '../../../format/sentences.ts'
 import { lazyNamed } from '../../../frame/lazy.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
+import { Input } from '../../../kit/controls/Input.tsx'
+import { pickPath } from '../../../kit/file-dialogs.ts'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { currentSettings } from '../../../state/settings.ts'
 import { stopAll } from '../../../state/subscriptions.ts'
+import { basename } from '../../../workspace/files/paths.ts'
+import { hasFolder, isDirLike } from '../pane/entries.ts'
 import {
   canTrash,
   changePermissions,
@@ -18,10 +33,8 @@ import {
 import { focusList } from '../pane/focus.ts'
 import { editInPlace } from '../pane/pane-actions.ts'
 import type { PaneModel } from '../pane/pane-model.ts'
-import { DeleteDialog, TrashFailedDialog } from './DeleteDialog.tsx'
 import { type OpenFileDialog, closeFileDialog } from './file-dialog.ts'
 import { NameDialog, SymlinkDialog } from './NameDialog.tsx'
-import { OpenWithDialog } from './OpenWithDialog.tsx'
 import { PermissionsDialog } from './PermissionsDialog.tsx'
 import { TrashDialog } from './TrashDialog.tsx'
 
@@ -110,4 +123,132 @@ const holdTabsOpen = () =>
 /** The element that opened the dialog may be gone by then, such as the selection bar. */
 function useFocusAfterwards(pane: PaneModel): void {
   useEffect(() => () => void setTimeout(() => document.activeElement === document.body && focusList(pane)), [pane])
+}
+
+interface OpenWithDialogProps {
+  path: string
+  onOpen: (choice: { app: string; remember: boolean }) => void
+  onClose: () => void
+}
+
+function OpenWithDialog({ path, onOpen, onClose }: OpenWithDialogProps) {
+  const { t } = useTranslation('sftp')
+  const id = useId()
+  const ext = extensionOf(path)
+  const form = useForm({
+    values: { app: appForExtension(currentSettings()['sftp.openWith'], ext) ?? '', remember: ext !== '' },
+    submit: ({ app, remember }) => onOpen({ app: app.trim(), remember }),
+  })
+  const { app, remember } = form.values
+
+  async function browse(): Promise<void> {
+    const chosen = await pickPath({ title: t('openWith.chooseApp') })
+    if (chosen) form.change({ app: chosen })
+  }
+
+  return (
+    <FormDialog
+      open
+      title={t('openWith.title', { name: shownName(basename(path)) })}
+      submitLabel={t('openWith.open')}
+      submitDisabled={app.trim() === ''}
+      onOpenChange={onClose}
+      {...form.dialog}
+    >
+      <Field label={t('openWith.app')} htmlFor={id} help="sftp.openWithApp">
+        <div className="flex gap-2">
+          <Input
+            autoFocus
+            id={id}
+            placeholder="/usr/bin/code"
+            value={app}
+            onChange={({ target }) => form.change({ app: target.value })}
+          />
+          <Button onClick={() => void browse()}>{t('openWith.browse')}</Button>
+        </div>
+      </Field>
+      {ext !== '' && (
+        <Checkbox
+          label={t('openWith.remember', { ext: shownName(ext) })}
+          help="sftp.openWithRemember"
+          checked={remember}
+          onCheckedChange={(isChecked) => form.change({ remember: isChecked })}
+        />
+      )}
+    </FormDialog>
+  )
+}
+
+interface DeletingProps {
+  entries: FsEntry[]
+  /** Deletes permanently. */
+  onConfirm: () => void
+  onClose: () => void
+}
+
+function DeleteDialog(props: DeletingProps & { isLocal: boolean; onTrash?: () => void }) {
+  const { entries, isLocal, onConfirm, onTrash, onClose } = props
+  const { t } = useTranslation(['sftp', 'common'])
+  const named = { name: shownName(entries[0]!.name), count: entries.length }
+  const number = entries.length === 1 ? 'One' : 'Many'
+  const links = entries.filter(({ type }) => type === 'symlink')
+  const withLinkNotes = (body: string) =>
+    joinSentences(
+      body,
+      links.some(isDirLike) && t('delete.linkFolder'),
+      !links.every(isDirLike) && t('delete.linkOther'),
+    )
+
+  if (!onTrash)
+    return (
+      <ConfirmDialog
+        open
+        destructive
+        title={t(`delete.title${number}`, named)}
+        description={withLinkNotes(
+          t(`delete.body${isLocal ? 'Local' : 'Remote'}${hasFolder(entries) ? 'Folders' : ''}`),
+        )}
+        confirmLabel={t('common:actions.delete')}
+        onConfirm={onConfirm}
+        onCancel={onClose}
+      />
+    )
+  return (
+    <Dialog
+      open
+      title={t(`delete.trashTitle${number}`, named)}
+      description={withLinkNotes(t('delete.trashBody'))}
+      onOpenChange={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
+          <Button variant="danger" onClick={onConfirm}>
+            {t('delete.permanently')}
+          </Button>
+          <Button autoFocus variant="primary" onClick={onTrash}>
+            {t('delete.toTrash')}
+          </Button>
+        </>
+      }
+    />
+  )
+}
+
+/** Offers to delete the entry that could not be moved to the trash, and those after it. */
+function TrashFailedDialog({ entries, reason: given, onConfirm, onClose }: DeletingProps & { reason: string }) {
+  const { t } = useTranslation('sftp')
+  const [reason, count] = [shownName(given), entries.length - 1]
+  return (
+    <ConfirmDialog
+      open
+      destructive
+      title={t('delete.trashFailedTitle', { name: shownName(entries[0]!.name) })}
+      description={
+        count > 0 ? t('delete.trashFailedBodyMany', { reason, count }) : t('delete.trashFailedBody', { reason })
+      }
+      confirmLabel={t('delete.permanently')}
+      onConfirm={onConfirm}
+      onCancel={onClose}
+    />
+  )
 }

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FsEntry } from '#core-model/files/fs-entry'
 import { shownName } from '../../../format/file-name.ts'
@@ -7,14 +7,18 @@ import { Input } from '../../../kit/controls/Input.tsx'
 import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { TextField } from '../../../kit/forms/TextField.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
-import { RIGHTS, ROLES, bitOf } from '../mode.ts'
 import { hasFolder } from '../pane/entries.ts'
 import {
   type Bits,
   type PermissionChange,
+  RIGHTS,
+  ROLES,
+  bitOf,
   changedId,
   commonId,
   isIdValid,
@@ -22,7 +26,7 @@ import {
   seedBits,
   setBit,
   typeOctal,
-} from './permissions.ts'
+} from '../permissions.ts'
 
 interface PermissionsDialogProps {
   entries: FsEntry[]
@@ -31,22 +35,35 @@ interface PermissionsDialogProps {
   onClose: () => void
 }
 
-const IDS = ['uid', 'gid'] as const
-
 export function PermissionsDialog({ entries, supportsOwner, onApply, onClose }: PermissionsDialogProps) {
   const { t } = useTranslation('sftp')
   const id = useId()
   const seeds = { uid: commonId(entries, 'uid'), gid: commonId(entries, 'gid') }
-  const [bits, setBits] = useState(() => seedBits(entries))
-  const [recursive, setRecursive] = useState(false)
-  const [only, setOnly] = useState<PermissionChange['only']>('all')
-  const [ids, setIds] = useState({ uid: String(seeds.uid ?? ''), gid: String(seeds.gid ?? '') })
+  const form = useForm({
+    values: {
+      bits: seedBits(entries),
+      recursive: false,
+      only: 'all' as PermissionChange['only'],
+      uid: String(seeds.uid ?? ''),
+      gid: String(seeds.gid ?? ''),
+    },
+    validate: ({ bits, uid, gid }) => ({
+      bits: !isOctalValid(bits) && t('permissions.octalInvalid'),
+      uid: !isIdValid(uid) && t('permissions.idInvalid'),
+      gid: !isIdValid(gid) && t('permissions.idInvalid'),
+    }),
+    submit: ({ bits, recursive, only, uid, gid }) =>
+      onApply({
+        mode: bits.mode,
+        mask: bits.mask,
+        recursive,
+        only,
+        uid: changedId(uid, seeds.uid),
+        gid: changedId(gid, seeds.gid),
+      }),
+  })
+  const { bits, recursive, only } = form.values
   const count = entries.length
-
-  function apply(): void {
-    const [uid, gid] = IDS.map((name) => changedId(ids[name], seeds[name]))
-    onApply({ mode: bits.mode, mask: bits.mask, recursive, only, uid, gid })
-  }
 
   return (
     <FormDialog
@@ -57,25 +74,19 @@ export function PermissionsDialog({ entries, supportsOwner, onApply, onClose }: 
           : t('permissions.titleMany', { count })
       }
       submitLabel={t('permissions.apply')}
-      submitDisabled={!isOctalValid(bits) || !isIdValid(ids.uid) || !isIdValid(ids.gid)}
-      onSubmit={apply}
       onOpenChange={onClose}
+      {...form.dialog}
     >
       <div className="grid grid-cols-[2fr_1fr] items-start gap-6">
-        <BitGrid bits={bits} onChange={setBits} />
-        <Field
-          label={t('permissions.octal')}
-          htmlFor={id}
-          help="sftp.octal"
-          error={!isOctalValid(bits) && t('permissions.octalInvalid')}
-        >
+        <BitGrid bits={bits} onChange={(changed) => form.change({ bits: changed })} />
+        <Field label={t('permissions.octal')} htmlFor={id} help="sftp.octal" {...form.check('bits')}>
           <Input
             id={id}
             inputMode="numeric"
             className="font-mono"
             placeholder={t('permissions.mixed')}
             value={bits.octal}
-            onChange={({ target }) => setBits(typeOctal(bits, target.value))}
+            onChange={({ target }) => form.change({ bits: typeOctal(bits, target.value) })}
           />
         </Field>
       </div>
@@ -86,7 +97,7 @@ export function PermissionsDialog({ entries, supportsOwner, onApply, onClose }: 
             label={count === 1 ? t('permissions.recursive') : t('permissions.recursiveMultiple', { count })}
             help="sftp.recursive"
             checked={recursive}
-            onCheckedChange={setRecursive}
+            onCheckedChange={(isChecked) => form.change({ recursive: isChecked })}
           />
           <Field label={t('permissions.only')} htmlFor={`${id}-only`} help="sftp.chmodOnly">
             <SegmentedControl
@@ -97,29 +108,22 @@ export function PermissionsDialog({ entries, supportsOwner, onApply, onClose }: 
                 { value: 'files', label: t('permissions.onlyFiles') },
                 { value: 'dirs', label: t('permissions.onlyDirs') },
               ]}
-              onChange={setOnly}
+              onChange={(chosen) => form.change({ only: chosen })}
             />
           </Field>
         </>
       )}
       {supportsOwner && (
         <div className="grid grid-cols-2 gap-3">
-          {IDS.map((name) => (
-            <Field
+          {(['uid', 'gid'] as const).map((name) => (
+            <TextField
               key={name}
               label={t(`permissions.${name}`)}
-              htmlFor={`${id}-${name}`}
               help={`sftp.${name}`}
-              error={!isIdValid(ids[name]) && t('permissions.idInvalid')}
-            >
-              <Input
-                id={`${id}-${name}`}
-                inputMode="numeric"
-                placeholder={t('permissions.unchanged')}
-                value={ids[name]}
-                onChange={({ target }) => setIds({ ...ids, [name]: target.value })}
-              />
-            </Field>
+              inputMode="numeric"
+              placeholder={t('permissions.unchanged')}
+              {...form.field(name)}
+            />
           ))}
         </div>
       )}

@@ -1,19 +1,26 @@
-import { type FocusEvent, type KeyboardEvent, type MouseEvent, useEffect, useMemo, useRef } from 'react'
+import { File, Link2 } from 'lucide-react'
+import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { FsEntry } from '#core-model/files/fs-entry'
+import { formatBytes, formatMtime, formatMtimeShort } from '../../../format/bytes.ts'
+import { shownName } from '../../../format/file-name.ts'
 import { cn } from '../../../kit/cn.ts'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
-import { FolderIcon } from '../../../kit/icons.tsx'
+import { FolderIcon, WarningIcon, icon } from '../../../kit/icons.tsx'
 import { ContextMenu } from '../../../kit/layers/ContextMenu.tsx'
-import { FLAT_ROW_HEIGHT } from '../../../kit/screens/FlatRow.tsx'
+import { FLAT_ROW_HEIGHT, FlatRow } from '../../../kit/screens/FlatRow.tsx'
 import { VirtualList, type VirtualListHandle } from '../../../kit/screens/VirtualList.tsx'
 import { isRemote } from '../../../workspace/files/targets.ts'
-import { FileRow } from './FileRow.tsx'
-import { listId, rowId } from './focus.ts'
-import { useOtherKind } from './other-kind.ts'
-import { useDrop } from './pane-drag.ts'
-import { handleListKey } from './pane-keys.ts'
-import { blankMenuItems } from './pane-menus.ts'
+import { otherPane, useOtherKind } from '../browsers.ts'
+import { openFileDialog } from '../dialogs/file-dialog.ts'
+import { modeToOctalString, modeToRwxString } from '../permissions.ts'
+import { type SortKey, isDirLike, isFileLike } from './entries.ts'
+import { focusList, listId, rowId } from './focus.ts'
+import { goInto, openEntry, renameSelected } from './pane-actions.ts'
+import { startDrag, useDrop } from './pane-drag.ts'
+import { blankMenuItems, menuItemsFor } from './pane-menus.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
+import { cursorEntry, isUsable, selectedEntries } from './pane-state.ts'
 
 export function FileList({ pane }: { pane: PaneModel }) {
   const { t } = useTranslation('sftp')
@@ -95,4 +102,181 @@ export function FileList({ pane }: { pane: PaneModel }) {
       </div>
     </ContextMenu>
   )
+}
+
+/** Columns show by the width of the pane, not of the window. */
+const COLUMNS = {
+  name: 'min-w-0 flex-1',
+  size: 'w-16 shrink-0 text-right @lg:mr-2',
+  mtime: 'hidden w-28 shrink-0 @lg:block @4xl:w-40',
+  mode: 'hidden w-20 shrink-0 @2xl:block',
+}
+
+export const SORT_MARKS = { asc: '▲', desc: '▼' }
+
+export function ColumnHeaders({ pane }: { pane: PaneModel }) {
+  const { t } = useTranslation('sftp')
+  return (
+    // The padding matches the rows: icon, menu button and scroll bar.
+    <div className="flex h-control-sm shrink-0 items-center gap-3 overflow-hidden border-b pr-10 pl-10 text-sm font-medium text-muted [scrollbar-gutter:stable]">
+      <ColumnHeader pane={pane} column="name" />
+      <ColumnHeader pane={pane} column="size" />
+      <ColumnHeader pane={pane} column="mtime" />
+      <span className={COLUMNS.mode}>{t('table.permissions')}</span>
+    </div>
+  )
+}
+
+function ColumnHeader({ pane, column }: { pane: PaneModel; column: Exclude<SortKey, 'type'> }) {
+  const { t } = useTranslation('sftp')
+  const direction = usePane(pane, ({ sortKey, sortDir }) => (sortKey === column ? sortDir : undefined))
+  const key = t(`toolbar.sortKey.${column}`)
+  return (
+    <button
+      type="button"
+      aria-label={t('table.sortBy', { key })}
+      aria-pressed={direction !== undefined}
+      className={cn(
+        COLUMNS[column],
+        'h-full truncate rounded-sm -outline-offset-2 hover:text-text aria-pressed:text-text preset:text-left',
+      )}
+      onClick={() => pane.dispatch({ type: 'setSort', key: column })}
+    >
+      {key} {direction && <span className="text-[0.5625rem]">{SORT_MARKS[direction]}</span>}
+    </button>
+  )
+}
+
+interface FileRowProps {
+  pane: PaneModel
+  entry: FsEntry
+  index: number
+  count: number
+  isSelected: boolean
+  isCurrent: boolean
+  isDropTarget: boolean
+}
+
+const FileIcon = icon(File)
+const LinkIcon = icon(Link2)
+
+const FileRow = memo(function FileRow(props: FileRowProps) {
+  const { pane, entry, index, count, isSelected, isCurrent, isDropTarget } = props
+  const { t } = useTranslation('sftp')
+  const { path, type, size, mtime, mode, linkTarget } = entry
+  const name = shownName(entry.name)
+  const fullTime = formatMtime(mtime)
+
+  function click(modifiers: { toggle?: boolean; range?: boolean }): void {
+    pane.dispatch({ type: 'click', path, ...modifiers })
+    focusList(pane)
+  }
+
+  return (
+    <FlatRow
+      selected={isSelected}
+      current={isCurrent}
+      dropTarget={isDropTarget}
+      menu={() => menuItemsFor(pane, entry)}
+      menuLabel={t('table.actions', { name })}
+      rowProps={{
+        id: rowId(pane, index),
+        role: 'option',
+        'aria-label': name,
+        'aria-selected': isSelected,
+        'aria-setsize': count,
+        'aria-posinset': index + 1,
+        ...(isDirLike(entry) && { 'data-folder': index }),
+        title: linkTarget ? `${name} -> ${shownName(linkTarget)}` : name,
+        draggable: true,
+        onClick: ({ ctrlKey, metaKey, shiftKey }) => click({ toggle: ctrlKey || metaKey, range: shiftKey }),
+        onDoubleClick: () => goInto(pane, entry),
+        onContextMenu: () => (isSelected ? focusList(pane) : click({})),
+        onDragStart: (event) => startDrag(pane, entry, event),
+      }}
+    >
+      <EntryIcon entry={entry} />
+      <span className={`${COLUMNS.name} overflow-hidden text-ellipsis whitespace-pre`}>{name}</span>
+      <span className={`${COLUMNS.size} text-sm text-muted tabular-nums`}>{type === 'file' && formatBytes(size)}</span>
+      <span title={fullTime} className={`${COLUMNS.mtime} truncate text-sm text-muted tabular-nums`}>
+        <span className="@4xl:hidden">{formatMtimeShort(mtime)}</span>
+        <span className="hidden @4xl:inline">{fullTime}</span>
+      </span>
+      <span title={modeToOctalString(mode)} className={`${COLUMNS.mode} font-mono text-sm text-muted`}>
+        {modeToRwxString(mode)}
+      </span>
+    </FlatRow>
+  )
+})
+
+function EntryIcon({ entry: { type, linkTargetType } }: { entry: FsEntry }) {
+  if (type === 'dir') return <FolderIcon className="fill-primary/20 text-primary" />
+  if (type !== 'symlink') return <FileIcon className="text-muted" />
+  return linkTargetType === 'broken' ? <WarningIcon className="text-warning" /> : <LinkIcon className="text-muted" />
+}
+
+const PAGE_ROWS = 10
+const STEPS: Partial<Record<string, number>> = {
+  ArrowDown: 1,
+  ArrowUp: -1,
+  PageDown: PAGE_ROWS,
+  PageUp: -PAGE_ROWS,
+  End: Infinity,
+  Home: -Infinity,
+}
+/** A row's menu opens beside its icon, this many pixels from the left edge. */
+const MENU_INDENT = 24
+
+/** Returns whether the list handled the key. All others go on to the window. */
+function handleListKey(pane: PaneModel, event: KeyboardEvent): boolean {
+  const { key, shiftKey, altKey } = event
+  const hasModifier = event.ctrlKey || event.metaKey
+  const { state } = pane
+  const delta = STEPS[key]
+
+  if (key === 'Backspace' || (key === 'ArrowUp' && altKey)) {
+    if (isUsable(state)) pane.goUp()
+  } else if (delta !== undefined) {
+    const movesOnly = hasModifier && Math.abs(delta) !== PAGE_ROWS
+    pane.dispatch({ type: 'moveCursor', delta, mode: shiftKey ? 'extend' : movesOnly ? 'cursor' : 'select' })
+  } else if (key === 'F5') void pane.refresh()
+  else if (hasModifier && key.toLowerCase() === 'a') pane.dispatch({ type: 'selectAll' })
+  else if (key === 'Tab') return !hasModifier && !shiftKey && !altKey && focusOtherList(pane)
+  else if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) return openMenuAtCursor(pane)
+  else if (key === 'F2') return renameSelected(pane)
+  else return handleSelectionKey(pane, key) || handleCursorKey(pane, key)
+  return true
+}
+
+function handleSelectionKey(pane: PaneModel, key: string): boolean {
+  if (pane.state.selection.ids.size === 0) return false
+  if (key === 'Delete') openFileDialog(pane, { kind: 'delete', entries: selectedEntries(pane.state) })
+  else if (key === 'Escape') pane.dispatch({ type: 'clearSelection' })
+  else return false
+  return true
+}
+
+function handleCursorKey(pane: PaneModel, key: string): boolean {
+  const entry = cursorEntry(pane.state)
+  if (!entry) return false
+  if (key === 'Enter') openEntry(pane, entry)
+  else if (key === ' ') pane.dispatch({ type: 'click', path: entry.path, toggle: true })
+  else if (key === 'F3' && isFileLike(entry)) openFileDialog(pane, { kind: 'preview', path: entry.path })
+  else return false
+  return true
+}
+
+function focusOtherList(pane: PaneModel): boolean {
+  const other = otherPane(pane)
+  return other !== undefined && focusList(other)
+}
+
+function openMenuAtCursor(pane: PaneModel): boolean {
+  const { order, cursor } = pane.state
+  const row = cursor !== null && document.getElementById(rowId(pane, order.indexOf(cursor)))
+  if (!row) return false
+  const { left, bottom } = row.getBoundingClientRect()
+  const point = { clientX: left + MENU_INDENT, clientY: bottom }
+  row.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, ...point }))
+  return true
 }

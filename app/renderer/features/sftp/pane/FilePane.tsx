@@ -1,21 +1,24 @@
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import { tabColorName } from '#core-model/appearance/appearance'
+import { shownName } from '../../../format/file-name.ts'
 import { navigateTo } from '../../../frame/navigation.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
 import { HostsIcon } from '../../../kit/icons.tsx'
 import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
 import { useHosts } from '../../../state/entities.ts'
-import type { PaneTarget } from '../../../workspace/files/targets.ts'
-import { otherPane } from '../browsers.ts'
-import { ColumnHeaders } from './ColumnHeaders.tsx'
-import { FileList } from './FileList.tsx'
+import { useResolvedHost } from '../../../state/queries.ts'
+import { useConnectProgress } from '../../../workspace/connect-progress.ts'
+import { type PaneTarget, cancelConnect, isRemote, sftpProgressIdOf } from '../../../workspace/files/targets.ts'
+import { ConnectScreen } from '../../connect/ConnectScreen.tsx'
+import { canRunFailureAction, runFailureAction } from '../../connect/failure-actions.ts'
+import { otherPane, useOtherKind } from '../browsers.ts'
+import { ColumnHeaders, FileList } from './FileList.tsx'
 import { focusList, hasFocus, paneElementId } from './focus.ts'
-import { useOtherKind } from './other-kind.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
-import { type LostNotice, PaneError } from './PaneError.tsx'
 import { PaneToolbar } from './PaneToolbar.tsx'
-import { SftpConnect, useSftpConnectUp } from './SftpConnect.tsx'
 
 interface FilePaneProps {
   pane: PaneModel
@@ -58,6 +61,38 @@ export function FilePane({ pane, isActive, onPickTarget, lost }: FilePaneProps) 
   )
 }
 
+/** Replaces the error of a pane that cannot just reconnect. */
+export interface LostNotice {
+  message: string
+  action?: { label: string; run: () => void }
+}
+
+export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }) {
+  const { t } = useTranslation('sftp')
+  const error = usePane(pane, (state) => state.error)
+  const isConnected = usePane(pane, ({ path, isChannelLost }) => path !== '' && !isChannelLost)
+  if (error === null) return null
+
+  const reconnect = { label: t('actions.reconnect'), run: () => pane.reconnect() }
+  const { message, action }: LostNotice = isConnected
+    ? { message: error }
+    : (lost ?? { message: error, action: reconnect })
+  return (
+    <Notice
+      tone="danger"
+      action={
+        action && (
+          <Button size="sm" onClick={action.run}>
+            {action.label}
+          </Button>
+        )
+      }
+    >
+      {shownName(message)}
+    </Notice>
+  )
+}
+
 function NoHost() {
   const { t } = useTranslation('sftp')
   if (useHosts().data?.length !== 0)
@@ -72,6 +107,31 @@ function NoHost() {
           {t('empty.addHost')}
         </Button>
       }
+    />
+  )
+}
+
+/** The progress id of the pane's connect screen while that is shown. */
+function useSftpConnectUp(pane: PaneModel): string | undefined {
+  const id = usePane(pane, ({ target }) => sftpProgressIdOf(target))
+  return useConnectProgress(({ views }) => (id && id in views ? id : undefined))
+}
+
+function SftpConnect({ pane, id, isActive }: { pane: PaneModel; id: string; isActive: boolean }) {
+  const hostId = usePane(pane, ({ target }) => (isRemote(target) && target.hostId) || null)
+  const { data: host } = useResolvedHost(hostId)
+  return (
+    <ConnectScreen
+      id={id}
+      hostId={hostId}
+      variant="page"
+      color={tabColorName(host?.tabColor.value)}
+      active={isActive}
+      can={(action) => canRunFailureAction(action, hostId)}
+      onAction={(action, jumpHostId) =>
+        action === 'retry' ? pane.reconnect() : runFailureAction(action, hostId, jumpHostId)
+      }
+      onCancel={() => cancelConnect(pane.state.target)}
     />
   )
 }

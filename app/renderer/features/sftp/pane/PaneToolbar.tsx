@@ -1,21 +1,40 @@
+import { useQuery } from '@tanstack/react-query'
+import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { invoke } from '../../../bridge.ts'
+import { isComposing } from '../../../commands/accelerators.ts'
+import { shownName } from '../../../format/file-name.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
+import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
+import { Input } from '../../../kit/controls/Input.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
-import { ArrowUpIcon, PlusIcon, RefreshIcon, Spinner } from '../../../kit/icons.tsx'
+import {
+  ArrowUpIcon,
+  ChevronIcon,
+  ComputerIcon,
+  HostsIcon,
+  MoreIcon,
+  PlusIcon,
+  RefreshIcon,
+  Spinner,
+} from '../../../kit/icons.tsx'
 import type { MenuEntry } from '../../../kit/layers/menu-entries.ts'
 import { Menu } from '../../../kit/layers/Menu.tsx'
-import { type PaneTarget, isRemote } from '../../../workspace/files/targets.ts'
-import { SORT_MARKS } from './ColumnHeaders.tsx'
+import { reportError } from '../../../kit/layers/toast.ts'
+import { LOCAL, type PaneTarget, isRemote } from '../../../workspace/files/targets.ts'
+import { useOtherKind } from '../browsers.ts'
+import { openFileDialog } from '../dialogs/file-dialog.ts'
+import { useSortedHosts } from '../SftpPicker.tsx'
 import { SORT_KEYS } from './entries.ts'
+import { SORT_MARKS } from './FileList.tsx'
+import { focusList } from './focus.ts'
+import { copyToOtherPane } from './pane-actions.ts'
 import { newMenuItems } from './pane-menus.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
-import { isUsable } from './pane-state.ts'
-import { PathBar } from './PathBar.tsx'
-import { SelectionBar } from './SelectionBar.tsx'
-import { TargetLabel, TargetPicker } from './TargetPicker.tsx'
-import { ViewMenu } from './ViewMenu.tsx'
+import { isUsable, selectedEntries } from './pane-state.ts'
+import { breadcrumbs, rootOf } from './typed-path.ts'
 
 interface PaneToolbarProps {
   pane: PaneModel
@@ -119,4 +138,206 @@ function SortMenu({ pane }: { pane: PaneModel }) {
       }
     />
   )
+}
+
+const FOLD = '@max-lg:hidden'
+
+function TargetPicker({ target, onPick }: { target: PaneTarget; onPick: (target: PaneTarget) => void }) {
+  const { t } = useTranslation('sftp')
+  const { hosts } = useSortedHosts()
+  const options = useMemo(
+    () => [{ value: 'local', label: t('target.local') }, ...hosts.map(({ id, label }) => ({ value: id, label }))],
+    [hosts, t],
+  )
+  const chosen = isRemote(target) ? target.hostId : target.kind
+
+  function pick(value: string): void {
+    const host = hosts.find(({ id }) => id === value)
+    if (value !== chosen) onPick(host ? { kind: 'host', hostId: host.id, label: host.label } : LOCAL)
+  }
+
+  // Until a target is chosen this is the main control, so it keeps its label.
+  const isEmpty = target.kind === 'none'
+  return (
+    <Combobox
+      aria-label={t('target.picker')}
+      placeholder={t('target.choose')}
+      options={options}
+      value={chosen}
+      icon={<TargetIcon target={target} />}
+      foldClassName={isEmpty ? undefined : FOLD}
+      className="h-control-sm w-auto max-w-40 shrink-0 gap-1.5 px-2"
+      onValueChange={pick}
+    />
+  )
+}
+
+function TargetLabel({ target }: { target: PaneTarget }) {
+  const { t } = useTranslation('sftp')
+  const text = isRemote(target) ? target.label : t('target.local')
+  return (
+    <span title={text} className="flex max-w-40 shrink-0 items-center gap-1.5 px-1.5 font-medium">
+      <TargetIcon target={target} />
+      <span className={`truncate ${FOLD}`}>{text}</span>
+    </span>
+  )
+}
+
+function TargetIcon({ target }: { target: PaneTarget }) {
+  return target.kind === 'local' ? <ComputerIcon className="text-muted" /> : <HostsIcon className="text-muted" />
+}
+
+/** The path as an editable field and as a list of parent folders. */
+function PathBar({ pane }: { pane: PaneModel }) {
+  const { t } = useTranslation('sftp')
+  const path = usePane(pane, (state) => state.path)
+  const draft = usePane(pane, ({ pathDraft }) => pathDraft)
+  const isInvalid = usePane(pane, ({ pathProblem }) => pathProblem !== null)
+  const isIdle = usePane(pane, ({ status }) => status === 'idle')
+  const field = useRef<HTMLInputElement>(null)
+
+  // Scrolls to the end, since the deepest folders tell most.
+  useEffect(() => {
+    const input = field.current!
+    const observer = new ResizeObserver(() => {
+      if (document.activeElement !== input) input.scrollLeft = input.scrollWidth
+    })
+    observer.observe(input)
+    return () => observer.disconnect()
+  }, [path])
+
+  function onKeyDown({ key, nativeEvent }: KeyboardEvent): void {
+    if (isComposing(nativeEvent)) return
+    if (key === 'Enter') pane.submitPathDraft()
+    if (key === 'Escape') pane.dispatch({ type: 'setPathDraft', value: null })
+  }
+
+  const crumbs = breadcrumbs(path).map((crumb, at, { length }) => ({
+    id: crumb,
+    label: shownName(crumb),
+    disabled: at === length - 1,
+    onSelect: () => void pane.goTo(crumb),
+  }))
+
+  return (
+    <div className="relative flex min-w-0 flex-1 items-center">
+      <Input
+        ref={field}
+        aria-label={t('path.field')}
+        autoComplete="off"
+        value={draft ?? shownName(path)}
+        invalid={isInvalid}
+        disabled={isIdle}
+        className="h-control-sm pr-7 pl-2 font-mono text-sm"
+        onChange={({ target }) => pane.dispatch({ type: 'setPathDraft', value: target.value })}
+        onKeyDown={onKeyDown}
+      />
+      <Menu
+        align="end"
+        items={crumbs}
+        className="max-w-2xl font-mono text-sm **:data-disabled:font-bold"
+        trigger={
+          <IconButton label={t('path.crumbs')} disabled={path === ''} className="absolute right-0.5 size-6 text-muted">
+            <ChevronIcon direction="down" className="size-3.5" />
+          </IconButton>
+        }
+      />
+    </div>
+  )
+}
+
+function SelectionBar({ pane }: { pane: PaneModel }) {
+  const { t } = useTranslation(['sftp', 'common'])
+  const count = usePane(pane, ({ selection }) => selection.ids.size)
+  const isLocal = usePane(pane, ({ target }) => target.kind === 'local')
+  const other = useOtherKind(pane)
+  const copyKind = isLocal === (other === 'local') ? 'copy' : isLocal ? 'upload' : 'download'
+  const selected = t('selection.count', { count })
+
+  function clear(): void {
+    pane.dispatch({ type: 'clearSelection' })
+    // The button disappears with the selection.
+    focusList(pane)
+  }
+
+  return (
+    <div role="toolbar" aria-label={t('selection.label')} className="flex items-center gap-1">
+      <span title={selected} className="mr-auto truncate pl-1.5 text-sm font-medium">
+        {selected}
+      </span>
+      {other !== 'none' && (
+        <Button size="sm" onClick={() => copyToOtherPane(pane, selectedEntries(pane.state))}>
+          {t(`selection.${copyKind}`)}
+        </Button>
+      )}
+      <Button
+        size="sm"
+        variant="caution"
+        onClick={() => openFileDialog(pane, { kind: 'delete', entries: selectedEntries(pane.state) })}
+      >
+        {t('common:actions.delete')}
+      </Button>
+      <Button size="sm" variant="text" onClick={clear}>
+        {t('selection.clear')}
+      </Button>
+    </div>
+  )
+}
+
+function ViewMenu({ pane }: { pane: PaneModel }) {
+  const { t } = useTranslation('sftp')
+  const target = usePane(pane, (state) => state.target)
+  const path = usePane(pane, (state) => state.path)
+  const showHidden = usePane(pane, (state) => state.showHidden)
+  const hasTrash = usePane(pane, ({ fsTarget }) => fsTarget?.kind === 'sftp')
+  const roots = useLocalRoots(target.kind === 'local')
+
+  const items: MenuEntry[] = [
+    { id: 'hidden', label: t('toolbar.showHidden'), checked: showHidden, onSelect: () => pane.toggleHidden() },
+  ]
+  const addGroup = (...group: MenuEntry[]) => items.push({ id: `before-${group[0]!.id}`, type: 'separator' }, ...group)
+  if (roots.length > 0)
+    addGroup(
+      { id: 'home', label: t('roots.goHome'), onSelect: () => void pane.goTo(pane.state.home) },
+      ...roots.map((root) => ({
+        id: root,
+        label: t('roots.goTo', { root }),
+        checked: root === rootOf(roots, path),
+        onSelect: () => void pane.goTo(root),
+      })),
+    )
+  if (hasTrash) {
+    const onSelect = () => openFileDialog(pane, { kind: 'trash' })
+    addGroup({ id: 'trash', label: t('toolbar.trash'), opensDialog: true, onSelect })
+  }
+  if (isRemote(target))
+    addGroup({
+      id: 'admin',
+      label: target.asRoot ? t('admin.leave') : t('admin.open'),
+      onSelect: () => pane.toggleAdmin(),
+    })
+
+  return (
+    <Menu
+      align="end"
+      items={items}
+      trigger={
+        <IconButton size="sm" label={t('toolbar.view')}>
+          <MoreIcon />
+        </IconButton>
+      }
+    />
+  )
+}
+
+function useLocalRoots(isLocal: boolean): string[] {
+  const { data, error } = useQuery({
+    queryKey: ['fs', 'roots'],
+    queryFn: () => invoke('fs.roots', {}),
+    enabled: isLocal,
+  })
+  useEffect(() => {
+    if (error && isLocal) reportError(error)
+  }, [error, isLocal])
+  return (isLocal && data?.roots) || []
 }

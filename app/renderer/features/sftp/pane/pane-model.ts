@@ -19,7 +19,7 @@ import type { FsTarget } from '../../../workspace/files/transfers.ts'
 import { type SftpPaneAction, type SftpPaneState, initialState, reducer } from './pane-state.ts'
 import { expandHome, pathProblem } from './typed-path.ts'
 
-export type Side = 'left' | 'right'
+type Side = 'left' | 'right'
 
 const SUDO_REASONS = [
   'password-required',

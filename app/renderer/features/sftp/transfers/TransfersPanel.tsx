@@ -1,14 +1,27 @@
-import { useEffect, useRef } from 'react'
+import { useMutation } from '@tanstack/react-query'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { XferBulkResult } from '#contract/ipc/views/transfers'
-import { Button } from '../../../kit/controls/Button.tsx'
+import type { UnfinishedXfer, XferBulkResult, XferPlaceView } from '#contract/ipc/views/transfers'
+import { formatBytes, formatEta, formatRate } from '../../../format/bytes.ts'
+import { shownName } from '../../../format/file-name.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
+import { Badge } from '../../../kit/display/Badge.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
+import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { ProgressBar } from '../../../kit/display/ProgressBar.tsx'
 import { CloseIcon } from '../../../kit/icons.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { captionClass, sectionTitleClass } from '../../../kit/styles.ts'
+import { ignoreFailure } from '../../../state/subscriptions.ts'
+import { channelLabel } from '../../../workspace/files/targets.ts'
 import {
+  type FsTarget,
   TRANSFERS_PANEL_ID,
+  type TransferItem,
+  isActive,
   isFinished,
   isRunning,
   setTransfersPanelOpen,
@@ -18,9 +31,8 @@ import {
   useUnfinishedStore,
 } from '../../../workspace/files/transfers.ts'
 import { reportFailure } from '../failures.ts'
-import { type RevealProps, TransferCard } from './TransferCard.tsx'
+import { directionOf, failureText, firstName, skippedNote, transferName } from './transfer-texts.ts'
 import { useTransferCount } from './TransfersToggle.tsx'
-import { UnfinishedCard } from './UnfinishedCard.tsx'
 
 /** Takes a third of its column, at the bottom. */
 export function TransfersPanel(props: RevealProps) {
@@ -117,4 +129,204 @@ function runBulk(request: Promise<XferBulkResult>, failureTitle: (count: number)
     },
     (error: unknown) => reportFailure(failureTitle(1), error),
   )
+}
+
+interface RevealProps {
+  canReveal: (item: TransferItem) => boolean
+  onReveal: (item: TransferItem) => void
+}
+
+const TONES = {
+  queued: { badge: 'neutral', bar: 'primary' },
+  running: { badge: 'primary', bar: 'primary' },
+  paused: { badge: 'warning', bar: 'muted' },
+  ok: { badge: 'neutral', bar: 'primary' },
+  cancelled: { badge: 'neutral', bar: 'muted' },
+  failed: { badge: 'danger', bar: 'danger' },
+} as const
+
+/** Subscribes to its own item, so that a progress event renders one card. */
+function TransferCard({ xferId, ...reveal }: RevealProps & { xferId: string }) {
+  const { t } = useTranslation('sftp')
+  const item = useTransfersStore(({ items }) => items[xferId])
+  if (!item) return null
+  const { src, dst, status, verified } = item
+  const skipped = skippedNote(item)
+  return (
+    <Card
+      heading={
+        <>
+          <Badge tone="neutral">{t(`transfers.direction.${directionOf(item)}`)}</Badge>
+          <span className="truncate font-medium">{transferName(src.paths)}</span>
+          <Badge tone={TONES[status].badge}>{t(`transfers.status.${status}`)}</Badge>
+        </>
+      }
+      route={{
+        from: placeLabel(src.target),
+        to: placeLabel(dst.target),
+        dir: dst.dir,
+        hint: `${src.paths[0]} → ${dst.dir}`,
+      }}
+      actions={<Actions item={item} {...reveal} />}
+    >
+      <ProgressBar
+        value={progressPercent(item)}
+        tone={TONES[status].bar}
+        label={t('transfers.progressLabel', { name: firstName(src.paths) })}
+      />
+      <p className="flex flex-wrap justify-between gap-x-3">
+        <span>
+          {formatBytes(item.bytesDone)} / {formatBytes(item.totalBytes)} · {item.filesDone}/{item.totalFiles}
+        </span>
+        {status === 'running' && (
+          <span>
+            {formatRate(item.rateBps)} · {t('transfers.eta', { eta: formatEta(item.etaMs) })}
+          </span>
+        )}
+      </p>
+      {status === 'paused' && <p>{t('transfers.pausedNote')}</p>}
+      {status === 'ok' && verified && (
+        <p>{t(`transfers.${item.verifyAll ? 'verifiedAll' : 'verified'}.${verified}`)}</p>
+      )}
+      {skipped && <p>{skipped}</p>}
+      {status === 'failed' && <ErrorText>{failureText(item)}</ErrorText>}
+    </Card>
+  )
+}
+
+function Actions({ item, canReveal, onReveal }: RevealProps & { item: TransferItem }) {
+  const { t } = useTranslation('sftp')
+  const { xferId, status } = item
+  return (
+    <>
+      {isActive(item) && (
+        <Button size="sm" onClick={() => ignoreFailure(transfers.cancel(xferId))}>
+          {t('transfers.cancel')}
+        </Button>
+      )}
+      {/* A single button whose action changes, so that it keeps the focus. */}
+      {status !== 'ok' && (
+        <StepButton xferId={xferId} step={isRunning(item) ? 'pause' : status === 'paused' ? 'resume' : 'retry'} />
+      )}
+      {status === 'ok' && canReveal(item) && (
+        <Button size="sm" onClick={() => onReveal(item)}>
+          {t('transfers.reveal')}
+        </Button>
+      )}
+    </>
+  )
+}
+
+function StepButton({ xferId, step }: { xferId: string; step: 'pause' | 'resume' | 'retry' }) {
+  const { t } = useTranslation('sftp')
+  return (
+    <RequestButton
+      variant={step === 'pause' ? 'secondary' : 'primary'}
+      request={() => transfers[step](xferId)}
+      failureTitle={t(`transfers.${step}Failed`)}
+    >
+      {t(`transfers.${step}`)}
+    </RequestButton>
+  )
+}
+
+function placeLabel(target: FsTarget): string {
+  return target.kind === 'local'
+    ? i18n.t('sftp:target.local')
+    : channelLabel(target.sftpId) || i18n.t('sftp:transfers.server')
+}
+
+function progressPercent({ bytesDone, totalBytes, status }: TransferItem): number {
+  if (totalBytes === 0) return status === 'ok' ? 100 : 0
+  return Math.min(100, Math.round((bytesDone / totalBytes) * 100))
+}
+
+function UnfinishedCard({ item }: { item: UnfinishedXfer }) {
+  const { t } = useTranslation('sftp')
+  const [isAsking, setAsking] = useState(false)
+  const { id, src, dst, partPath, ageDays } = item
+  const label = (place: XferPlaceView) =>
+    place.kind === 'local' ? t('target.local') : place.label || t('transfers.server')
+
+  function discard(): void {
+    setAsking(false)
+    transfers
+      .discardUnfinished(id)
+      .catch((error: unknown) => reportFailure(t('transfers.unfinished.discardFailed'), error))
+  }
+
+  return (
+    <Card
+      heading={
+        <>
+          <Badge tone="warning">{t('transfers.unfinished.badge')}</Badge>
+          <span className="truncate font-medium">{transferName(src.paths)}</span>
+        </>
+      }
+      route={{ from: label(src.place), to: label(dst.place), dir: dst.dir, hint: partPath }}
+      actions={
+        <>
+          <Button size="sm" variant="caution" onClick={() => setAsking(true)}>
+            {t('transfers.unfinished.discard')}
+          </Button>
+          <RequestButton
+            variant="primary"
+            request={() => transfers.resumeUnfinished(id)}
+            failureTitle={t('transfers.resumeFailed')}
+          >
+            {t('transfers.resume')}
+          </RequestButton>
+        </>
+      }
+    >
+      {formatBytes(item.bytesDone)} / {formatBytes(item.totalBytes)} ·{' '}
+      {ageDays === 0 ? t('transfers.unfinished.today') : t('transfers.unfinished.age', { count: ageDays })}
+      <ConfirmDialog
+        open={isAsking}
+        destructive
+        title={t('transfers.unfinished.discardTitle', { name: firstName(src.paths) })}
+        description={t('transfers.unfinished.discardBody')}
+        confirmLabel={t('transfers.unfinished.discard')}
+        onConfirm={discard}
+        onCancel={() => setAsking(false)}
+      />
+    </Card>
+  )
+}
+
+interface CardProps {
+  heading: ReactNode
+  route: { from: string; to: string; dir: string; hint: string }
+  children: ReactNode
+  actions: ReactNode
+}
+
+/** The frame of a queued or unfinished transfer. In a wide panel, its parts are side by side. */
+function Card({ heading, route: { from, to, dir, hint }, children, actions }: CardProps) {
+  return (
+    <li className="grid items-center gap-x-5 gap-y-1.5 rounded-lg border bg-surface px-3 py-2 @xl:grid-cols-[minmax(0,1fr)_minmax(0,1fr)_minmax(9rem,auto)]">
+      <div className="flex min-w-0 flex-col gap-1">
+        <div className="flex items-center gap-2">{heading}</div>
+        <p title={shownName(hint)} className="truncate text-sm text-muted">
+          {from} → {to}: {shownName(dir)}
+        </p>
+      </div>
+      <div className="flex min-w-0 flex-col gap-1.5 text-sm text-muted tabular-nums">{children}</div>
+      <div className="flex justify-end gap-1">{actions}</div>
+    </li>
+  )
+}
+
+interface RequestButtonProps extends ButtonProps {
+  request: () => Promise<unknown>
+  failureTitle: string
+}
+
+/** Ignores further clicks while its request runs, which would start the transfer twice. */
+function RequestButton({ request, failureTitle, ...button }: RequestButtonProps) {
+  const { mutate, isPending } = useMutation({
+    mutationFn: request,
+    onError: (error) => reportFailure(failureTitle, error),
+  })
+  return <Button size="sm" busy={isPending} onClick={() => mutate()} {...button} />
 }

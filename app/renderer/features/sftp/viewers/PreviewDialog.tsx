@@ -1,3 +1,4 @@
+import { EyeOff } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PreviewInfo } from '#contract/ipc/views/files'
@@ -9,7 +10,7 @@ import { shownName } from '../../../format/file-name.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
-import { ChevronIcon, WarningIcon } from '../../../kit/icons.tsx'
+import { ChevronIcon, WarningIcon, icon } from '../../../kit/icons.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { isAppBlocked, useCloseOnLock } from '../../../state/lock.ts'
 import { ignoreFailure } from '../../../state/subscriptions.ts'
@@ -20,7 +21,7 @@ import { isFileLike } from '../pane/entries.ts'
 import { download } from '../pane/pane-actions.ts'
 import { type PaneModel, usePane } from '../pane/pane-model.ts'
 import { Opening } from './Opening.tsx'
-import { PreviewContent } from './PreviewContent.tsx'
+import { TextSurface, readOnlyText } from './TextSurface.tsx'
 
 export function PreviewDialog({ pane, path, onClose }: { pane: PaneModel; path: string; onClose: () => void }) {
   const { t } = useTranslation(['sftp', 'common'])
@@ -134,4 +135,36 @@ function usePreview(target: FsTarget | null, path: string): { info?: PreviewInfo
     }
   }, [target, path])
   return result?.path === path ? result : {}
+}
+
+const NoPreviewIcon = icon(EyeOff)
+const PLAYER = { controls: true, controlsList: 'nodownload noremoteplayback', disableRemotePlayback: true }
+
+function PreviewContent({ info, name }: { info: PreviewInfo; name: string }) {
+  const { t } = useTranslation('sftp')
+  const { kind, url, text = '', reason = 'unsupported', maxBytes = 0 } = info
+  const [isBroken, setBroken] = useState(false)
+  const state = useMemo(() => readOnlyText(text), [text])
+  const media = { src: url, onError: () => setBroken(true) }
+
+  if (kind === 'none' || isBroken)
+    return (
+      <EmptyState
+        icon={<NoPreviewIcon />}
+        title={t('preview.noneTitle')}
+        description={t(`preview.refused.${isBroken ? 'broken' : reason}`, { max: formatBytes(maxBytes) })}
+      />
+    )
+  if (kind === 'text') return <TextSurface label={t('preview.textLabel', { name })} initial={state} />
+  return (
+    <div className="flex min-h-0 flex-1 items-center justify-center rounded-md bg-hover p-2 *:max-h-full *:max-w-full">
+      {kind === 'image' && <img {...media} draggable={false} alt={t('preview.imageAlt', { name })} />}
+      {kind === 'video' && (
+        <video {...media} {...PLAYER} disablePictureInPicture aria-label={t('preview.videoLabel', { name })} />
+      )}
+      {kind === 'audio' && (
+        <audio {...media} {...PLAYER} aria-label={t('preview.audioLabel', { name })} className="w-xl" />
+      )}
+    </div>
+  )
 }

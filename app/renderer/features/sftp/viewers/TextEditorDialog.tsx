@@ -1,26 +1,28 @@
+import type { EditorState, Text } from '@codemirror/state'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { VelmarchError, isVelmarchError, messageOf } from '#core-model/errors'
+import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
+import { invoke } from '../../../bridge.ts'
 import { shownName } from '../../../format/file-name.ts'
-import { uiLocale } from '../../../i18n/i18n.ts'
+import { i18n, uiLocale } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
-import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
-import { Dialog } from '../../../kit/layers/Dialog.tsx'
-import { holdToastRightInset } from '../../../kit/layers/toast.ts'
+import { Dialog, useRequestClose } from '../../../kit/layers/Dialog.tsx'
+import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { basename } from '../../../workspace/files/paths.ts'
+import { sftpIdOf } from '../../../workspace/files/targets.ts'
+import { PaneError } from '../pane/FilePane.tsx'
 import { type PaneModel, usePane } from '../pane/pane-model.ts'
-import { PaneError } from '../pane/PaneError.tsx'
 import { Opening } from './Opening.tsx'
-import { useRemoteText } from './remote-text.ts'
 import { TextEditor } from './TextEditor.tsx'
+import { byteCount, editableText } from './TextSurface.tsx'
 
 export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; path: string; onClose: () => void }) {
   const { t } = useTranslation(['sftp', 'common'])
   const file = useRemoteText(pane, path)
   const isCutOff = usePane(pane, ({ isChannelLost, status }) => isChannelLost || status === 'error')
-  const [isAsking, setAsking] = useState(false)
   const name = shownName(basename(path))
-  const requestClose = () => (file.isDirty ? setAsking(true) : onClose())
   // The toast after saving must not cover the Save button.
   useEffect(() => holdToastRightInset('max(14rem, 50vw - 23rem)'), [])
   const save = () => void file.save()
@@ -42,7 +44,8 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
         </>
       }
       description={<span className="font-mono text-sm">{shownName(path)}</span>}
-      onOpenChange={requestClose}
+      dirty={file.isDirty}
+      onOpenChange={onClose}
       footer={
         <>
           {file.state && (
@@ -54,7 +57,7 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
               {file.isOverLimit && <span className="pl-3 text-danger">{t('editor.overLimit')}</span>}
             </p>
           )}
-          <Button onClick={requestClose}>{t('common:actions.close')}</Button>
+          <CloseButton />
           <Button variant="primary" busy={file.isSaving} disabled={!file.canSave} onClick={save}>
             {file.isSaving ? t('editor.saving') : t('common:actions.save')}
           </Button>
@@ -70,15 +73,70 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
       ) : (
         <Opening>{t('editor.loading')}</Opening>
       )}
-      <ConfirmDialog
-        open={isAsking}
-        destructive
-        title={t('editor.discardTitle')}
-        description={t('editor.discardBody', { name })}
-        confirmLabel={t('editor.discard')}
-        onConfirm={onClose}
-        onCancel={() => setAsking(false)}
-      />
     </Dialog>
   )
+}
+
+function CloseButton() {
+  const { t } = useTranslation()
+  return <Button onClick={useRequestClose()}>{t('actions.close')}</Button>
+}
+
+/** The text of a remote file while it is edited. Read once, and saved through the pane's current channel. */
+function useRemoteText(pane: PaneModel, path: string) {
+  const [saved, setSaved] = useState<Text>()
+  const [state, setState] = useState<EditorState>()
+  const [loadError, setLoadError] = useState<string>()
+  const [isSaving, setSaving] = useState(false)
+
+  useEffect(() => {
+    let isWanted = true
+    read(pane, path).then(
+      (loaded) => {
+        if (!isWanted) return
+        setState(loaded)
+        setSaved(loaded.doc)
+      },
+      (error: unknown) => isWanted && setLoadError(loadFailure(error)),
+    )
+    return () => void (isWanted = false)
+  }, [pane, path])
+
+  const bytes = state?.field(byteCount) ?? 0
+  const isDirty = saved !== undefined && !state?.doc.eq(saved)
+  const isOverLimit = bytes > SFTP_TEXT_MAX_BYTES
+  const canSave = isDirty && !isSaving && !isOverLimit
+
+  async function save(): Promise<void> {
+    if (!state || !canSave) return
+    setSaving(true)
+    try {
+      await invoke('sftp.writeText', { sftpId: channelOf(pane), path, text: state.doc.toString() })
+      setSaved(state.doc)
+      toast({ title: i18n.t('sftp:editor.saved', { name: shownName(basename(path)) }), variant: 'success' })
+    } catch (error) {
+      toast({ title: i18n.t('sftp:editor.saveFailed'), description: messageOf(error), variant: 'error' })
+    }
+    setSaving(false)
+    // Also after an error, so that the pane notices a lost channel.
+    await pane.refresh()
+  }
+
+  return { state, setState, bytes, loadError, isDirty, isOverLimit, isSaving, canSave, save }
+}
+
+async function read(pane: PaneModel, path: string): Promise<EditorState> {
+  const { text } = await invoke('sftp.readText', { sftpId: channelOf(pane), path })
+  return editableText(text)
+}
+
+function channelOf(pane: PaneModel): string {
+  const sftpId = sftpIdOf(pane.state.fsTarget)
+  if (!sftpId) throw new VelmarchError('NOT_CONNECTED', 'Pane not connected')
+  return sftpId
+}
+
+function loadFailure(error: unknown): string {
+  if (isVelmarchError(error, 'FILE_TOO_LARGE')) return i18n.t('sftp:editor.tooLarge')
+  return isVelmarchError(error, 'NOT_TEXT') ? i18n.t('sftp:editor.notText') : messageOf(error)
 }

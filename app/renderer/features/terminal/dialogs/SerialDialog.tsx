@@ -5,11 +5,11 @@ import type { SessionTarget } from '#core-model/connect/session-request'
 import { invoke, platform } from '../../../bridge.ts'
 import type { QueuedProps } from '../../../frame/registry.ts'
 import { Select, type SelectProps } from '../../../kit/controls/Select.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
+import { errorTexts } from '../../../validation/error-text.ts'
 import { validateSerialForm } from '../../../validation/forms.ts'
 import { DEFAULT_SERIAL_LINE } from '../../../workspace/saved-tabs.ts'
 import { tabs } from '../../../workspace/tabs.ts'
@@ -27,6 +27,12 @@ interface SerialForm extends Pick<Line, 'stopBits' | 'parity' | 'flow'> {
   dataBits: `${Line['dataBits']}`
 }
 
+const INITIAL: SerialForm = {
+  ...DEFAULT_SERIAL_LINE,
+  speed: `${DEFAULT_SERIAL_LINE.baud}`,
+  customSpeed: '',
+  dataBits: `${DEFAULT_SERIAL_LINE.dataBits}`,
+}
 const OTHER_PORT = '__other__'
 const CUSTOM = 'custom'
 const BAUDS = '300 600 1200 2400 4800 9600 14400 19200 38400 57600 115200 230400 460800 921600'.split(' ')
@@ -35,26 +41,24 @@ const PARITIES = ['none', 'even', 'odd', 'mark', 'space'] as const
 const FLOWS = ['none', 'rtscts', 'xonxoff'] as const
 
 export function SerialDialog({ close }: QueuedProps<'serial'>) {
-  const { t } = useTranslation(['terminal', 'forms', 'forwarding'])
+  const { t } = useTranslation('terminal')
   // Not cached, because ports change when cables are plugged in.
   const list = useQuery({ queryKey: ['serial.list'], queryFn: () => invoke('serial.list'), gcTime: 0, staleTime: 0 })
   const ports = list.data?.ports ?? []
-  const { values, change, bind } = useDraft<SerialForm>({
-    ...DEFAULT_SERIAL_LINE,
-    speed: `${DEFAULT_SERIAL_LINE.baud}`,
-    customSpeed: '',
-    dataBits: `${DEFAULT_SERIAL_LINE.dataBits}`,
+  const pathOf = (values: SerialForm) =>
+    values.path ?? ports[0]?.path ?? (platform() === 'win32' ? 'COM1' : '/dev/ttyUSB0')
+  const { values, change, bind, check, dialog } = useForm({
+    values: INITIAL,
+    validate: (form) => errorTexts(validateSerialForm({ deviceId: pathOf(form).trim(), baudText: baudTextOf(form) })),
+    submit: connect,
   })
   const port = values.port ?? ports[0]?.path ?? OTHER_PORT
-  const path = values.path ?? ports[0]?.path ?? (platform() === 'win32' ? 'COM1' : '/dev/ttyUSB0')
-  const baudText = values.speed === CUSTOM ? values.customSpeed : values.speed
-  const validation = useFormValidation()
-  const errors = validateSerialForm({ deviceId: path.trim(), baudText })
+  const path = pathOf(values)
 
-  function connect(): void {
-    if (!validation.submit(errors, ['device', 'baud'])) return
-    const { dataBits, stopBits, parity, flow } = values
-    const serial = { path: path.trim(), baud: Number(baudText), dataBits: DATA_BITS[dataBits], stopBits, parity, flow }
+  function connect(form: SerialForm): void {
+    const { dataBits, stopBits, parity, flow } = form
+    const baud = Number(baudTextOf(form))
+    const serial = { path: pathOf(form).trim(), baud, dataBits: DATA_BITS[dataBits], stopBits, parity, flow }
     close()
     tabs.openSession({ protocol: 'serial', target: { serial } })
   }
@@ -66,7 +70,7 @@ export function SerialDialog({ close }: QueuedProps<'serial'>) {
       title={t('serial.title')}
       description={t('serial.description')}
       submitLabel={t('serial.connect')}
-      onSubmit={connect}
+      {...dialog}
     >
       <Choice
         required
@@ -92,7 +96,7 @@ export function SerialDialog({ close }: QueuedProps<'serial'>) {
           value={path}
           // A list that arrives late must not replace the typed text.
           onValueChange={(text) => change({ port, path: text })}
-          {...validation.field('device', errors.device && t(errors.device))}
+          {...check('device')}
         />
       )}
       <div className="grid grid-cols-2 gap-x-3 gap-y-4">
@@ -109,7 +113,7 @@ export function SerialDialog({ close }: QueuedProps<'serial'>) {
             help="serial.customBaud"
             value={values.customSpeed}
             onValueChange={(text) => change({ customSpeed: text.trim() })}
-            {...validation.field('baud', errors.baud && t(errors.baud))}
+            {...check('baud')}
           />
         )}
         <Choice name="dataBits" {...bind('dataBits')} options={plain(['5', '6', '7', '8'])} />
@@ -148,5 +152,7 @@ function Choice<Value extends string>({ name, hint, required, ...select }: Choic
     </Field>
   )
 }
+
+const baudTextOf = ({ speed, customSpeed }: SerialForm): string => (speed === CUSTOM ? customSpeed : speed)
 
 const plain = <const Value extends string>(values: readonly Value[]) => values.map((value) => ({ value, label: value }))

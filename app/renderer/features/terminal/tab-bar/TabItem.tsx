@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, memo, useEffect, useRef, useState } from 'react'
+import { type DragEvent, type KeyboardEvent, type MouseEvent, memo, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { cn } from '../../../kit/cn.ts'
 import { PointerButton } from '../../../kit/controls/PointerButton.tsx'
@@ -6,25 +6,33 @@ import { TabColorEdge, TabColorMark } from '../../../kit/display/TabColor.tsx'
 import { BroadcastIcon, CloseIcon } from '../../../kit/icons.tsx'
 import { ContextMenu } from '../../../kit/layers/ContextMenu.tsx'
 import { requestCloseTab } from '../../../workspace/close-requests.ts'
+import { basename } from '../../../workspace/files/paths.ts'
 import { leafIds } from '../../../workspace/layout.ts'
 import { closedByMiddleButton } from '../../../workspace/middle-button.ts'
 import { usePaneColor } from '../../../workspace/pane-color.ts'
+import { sessionIdOf } from '../../../workspace/panes.ts'
+import { hostedShareOf, openShareDialog, useShares } from '../../../workspace/share/shares.ts'
 import { useWorkspaceStatus } from '../../../workspace/status.ts'
 import { StatusDot } from '../../../workspace/StatusDot.tsx'
-import { type Tab, useTabsStore } from '../../../workspace/tabs-store.ts'
+import { tabOps } from '../../../workspace/tab-ops.ts'
+import { type Tab, findTab, useTabsStore } from '../../../workspace/tabs-store.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { useTerminalUi } from '../../../workspace/terminal-ui.ts'
 import { startRenaming } from '../actions.ts'
-import { TAB_MIME, startDrag } from '../drag.ts'
-import { folderName } from '../folder-name.ts'
+import { PANE_MIME, TAB_MIME, carries, hasLeft, startDrag, takeDrop } from '../drag.ts'
 import { keyboardTarget, returnKeyboard } from '../keyboard.ts'
-import { useLiveEntries } from '../menus/live-entries.ts'
-import { tabMenuEntries } from '../menus/tab-menu.ts'
+import { tabMenuEntries, useLiveEntries } from '../menus.ts'
 import { RenameField } from '../RenameField.tsx'
 import { UnsavedMark } from '../UnsavedMark.tsx'
-import { SharedMark } from './SharedMark.tsx'
 import { clearSelection, selectRange, toggleSelected } from './selection.ts'
-import { type DropZone, useTabDrop } from './tab-drop.ts'
+
+type DropZone = 'before' | 'after' | 'merge'
+
+const ZONE_CLASSES: Record<DropZone, string> = {
+  merge: 'rounded-[inherit] border-2 bg-primary/15',
+  before: 'border-l-2',
+  after: 'border-r-2',
+}
 
 interface TabItemProps {
   tab: Tab
@@ -33,12 +41,6 @@ interface TabItemProps {
   isSelected: boolean
   /** Only one tab is reached with Tab; the arrow keys move to the others. */
   isTabStop: boolean
-}
-
-const ZONE_CLASSES: Record<DropZone, string> = {
-  merge: 'rounded-[inherit] border-2 bg-primary/15',
-  before: 'border-l-2',
-  after: 'border-r-2',
 }
 
 /** Memoized: when the active tab changes, only two of these render. */
@@ -108,7 +110,7 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
         ) : (
           <span className="max-w-44 min-w-0 flex-auto truncate">
             {title}
-            {cwd && <span className="ml-1.5 text-xs text-subtle">{folderName(cwd)}</span>}
+            {cwd && <span className="ml-1.5 text-xs text-subtle">{basename(cwd)}</span>}
           </span>
         )}
         {tab.customTitle && paneIds.length > 1 && (
@@ -169,4 +171,68 @@ function endRenaming(rename?: () => void): void {
   rename?.()
   useTerminalUi.setState({ renamingTabId: null })
   if (isEndedByKey) returnKeyboard()
+}
+
+/** Shown while others can see one of the tab's terminals. */
+function SharedMark({ paneIds }: { paneIds: string[] }) {
+  const { t } = useTranslation('terminal')
+  const panes = useTabsStore((workspace) => workspace.panes)
+  const sharedPaneId = useShares((state) =>
+    paneIds.find((id) => {
+      const sessionId = sessionIdOf(panes[id])
+      return sessionId !== null && hostedShareOf(state, sessionId)
+    }),
+  )
+  if (!sharedPaneId) return null
+  return (
+    <PointerButton
+      label={t('share.sharedBadge')}
+      onClick={() => openShareDialog(sharedPaneId)}
+      className="h-5 w-auto bg-primary px-1.5 text-xs font-semibold text-on-primary hover:bg-primary hover:brightness-110"
+    >
+      {t('share.sharedShort')}
+    </PointerButton>
+  )
+}
+
+/** Makes a tab a drop target for panes and other tabs. `zone` is where the current drag would land. */
+function useTabDrop(tabId: string) {
+  const [zone, setZone] = useState<DropZone>()
+
+  function onDragOver(event: DragEvent): void {
+    const over = zoneOf(event)
+    if (over) event.preventDefault()
+    setZone(over)
+  }
+
+  function onDrop(event: DragEvent): void {
+    const over = zoneOf(event)
+    setZone(undefined)
+    if (!over) return
+    const paneId = event.dataTransfer.getData(PANE_MIME)
+    const dragged = event.dataTransfer.getData(TAB_MIME)
+    takeDrop(event, () => (paneId ? tabOps.movePaneToTab(paneId, tabId) : dropTab(dragged, tabId, over)))
+  }
+
+  return {
+    zone,
+    handlers: { onDragOver, onDrop, onDragLeave: (event: DragEvent) => hasLeft(event) && setZone(undefined) },
+  }
+}
+
+/** Dropping on the outer quarters of a tab reorders the tabs; dropping on its middle merges. */
+function zoneOf(event: DragEvent): DropZone | undefined {
+  if (carries(event, PANE_MIME)) return 'merge'
+  if (!carries(event, TAB_MIME)) return undefined
+  const { left, width } = event.currentTarget.getBoundingClientRect()
+  const across = (event.clientX - left) / width
+  return across < 0.25 ? 'before' : across > 0.75 ? 'after' : 'merge'
+}
+
+function dropTab(dragged: string, target: string, zone: DropZone): void {
+  // The dragged tab may have closed meanwhile, or belong to another window.
+  if (dragged === target || !findTab(dragged)) return
+  if (zone === 'merge') return void tabOps.mergeTabs([target, dragged])
+  const others = useTabsStore.getState().tabs.filter(({ id }) => id !== dragged)
+  tabs.moveTab(dragged, others.findIndex(({ id }) => id === target) + (zone === 'after' ? 1 : 0))
 }

@@ -1,0 +1,300 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { Dialog } from 'radix-ui'
+import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { create } from 'zustand'
+import { isComposing } from '../../commands/accelerators.ts'
+import { registerAction } from '../../commands/actions.ts'
+import { Kbd } from '../../commands/Kbd.tsx'
+import { shortcutPlatform } from '../../commands/shortcuts.ts'
+import { getTabRenderer, registerOverlay, useRegistered } from '../../frame/registry.ts'
+import { cn } from '../../kit/cn.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import {
+  ChevronIcon,
+  HostsIcon,
+  PlugIcon,
+  SearchIcon,
+  SessionsIcon,
+  SnippetsIcon,
+  SplitIcon,
+} from '../../kit/icons.tsx'
+import { isEscapeTaken } from '../../kit/layers/escape.ts'
+import { noteFocus } from '../../kit/layers/focus.ts'
+import { VirtualList, type VirtualListHandle } from '../../kit/screens/VirtualList.tsx'
+import { useIsAppBlocked } from '../../state/lock.ts'
+import { stopAll } from '../../state/subscriptions.ts'
+import { useUiStore } from '../../state/ui.ts'
+import { UI_SCALE_ROOT_PX, useUiScale } from '../../theme/scale.ts'
+import { notifyPaneLimit } from '../../workspace/notices.ts'
+import { openHosts } from '../../workspace/open-hosts.ts'
+import { type PaletteMode, prepareHosts, usePaletteEntries } from './entries.ts'
+import type { PaletteEntry } from './ranking.ts'
+
+const ROW_REM = 2
+
+const GROUPS = {
+  quick: { heading: 'groups.quick', Icon: PlugIcon },
+  host: { heading: 'groups.hosts', Icon: HostsIcon },
+  tab: { heading: 'groups.tabs', Icon: SessionsIcon },
+  snippet: { heading: 'groups.snippets', Icon: SnippetsIcon },
+  workspace: { heading: 'groups.workspaces', Icon: SplitIcon },
+  action: { heading: 'groups.actions', Icon: ChevronIcon },
+} as const
+
+const usePaletteMode = create<{ mode: PaletteMode }>(() => ({ mode: 'all' }))
+
+export function registerPaletteFeature(): () => void {
+  return stopAll(
+    registerOverlay({ id: 'palette', order: 1000, component: PaletteOverlay }),
+    registerAction('palette.open', () => openPalette()),
+  )
+}
+
+function openPalette(mode: PaletteMode = 'all'): void {
+  usePaletteMode.setState({ mode })
+  useUiStore.getState().setPaletteOpen(true)
+}
+
+const closePalette = (): void => useUiStore.getState().setPaletteOpen(false)
+
+function PaletteOverlay() {
+  const isOpen = useUiStore(({ paletteOpen }) => paletteOpen)
+  const { mode } = usePaletteMode()
+  const isAppBlocked = useIsAppBlocked()
+  const hasTerminals = useRegistered(getTabRenderer) !== undefined
+
+  useEffect(() => (hasTerminals ? registerAction('tab.new', () => openPalette('new-tab')) : undefined), [hasTerminals])
+  useEffect(() => {
+    if (isAppBlocked && isOpen) closePalette()
+  }, [isAppBlocked, isOpen])
+
+  const client = useQueryClient()
+  useEffect(() => {
+    if (isAppBlocked || !hasTerminals) return undefined
+    const idle = requestIdleCallback(() => void prepareHosts(client))
+    return () => cancelIdleCallback(idle)
+  }, [client, isAppBlocked, hasTerminals])
+
+  return (
+    isOpen &&
+    !isAppBlocked && <PaletteDialog key={mode} mode={mode} hasTerminals={hasTerminals} onClose={closePalette} />
+  )
+}
+
+interface PaletteDialogProps {
+  mode: PaletteMode
+  hasTerminals: boolean
+  onClose: () => void
+}
+
+function PaletteDialog({ mode, hasTerminals, onClose }: PaletteDialogProps) {
+  const { t } = useTranslation('palette')
+  const [openers] = useState(noteFocus)
+  const title = t(mode === 'new-tab' ? 'newTab.title' : 'title')
+
+  /** The focus returns to its previous place before anything runs, so that the action can move it. */
+  function closeThen(run?: () => unknown): void {
+    flushSync(onClose)
+    openers.find(({ isConnected }) => isConnected)?.focus()
+    try {
+      run?.()
+    } catch (error) {
+      notifyPaneLimit(error)
+    }
+  }
+
+  return (
+    <Dialog.Root open onOpenChange={() => closeThen()}>
+      <Dialog.Portal>
+        <Dialog.Overlay className="fixed inset-x-0 top-titlebar bottom-0 z-dialog flex items-start justify-center bg-overlay p-4 pt-[10vh]">
+          <Dialog.Content
+            aria-describedby={undefined}
+            onEscapeKeyDown={(event) => isEscapeTaken(event) && event.preventDefault()}
+            onCloseAutoFocus={(event) => event.preventDefault()}
+            className="flex max-h-full w-[38rem] max-w-full flex-col overflow-hidden rounded-xl border bg-raised shadow-dialog outline-none"
+          >
+            <Dialog.Title className="sr-only">{title}</Dialog.Title>
+            <PaletteSearch mode={mode} hasTerminals={hasTerminals} title={title} closeThen={closeThen} />
+          </Dialog.Content>
+        </Dialog.Overlay>
+      </Dialog.Portal>
+    </Dialog.Root>
+  )
+}
+
+interface PaletteSearchProps {
+  mode: PaletteMode
+  hasTerminals: boolean
+  title: string
+  closeThen: (run: () => unknown) => void
+}
+
+function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchProps) {
+  const { t } = useTranslation(['palette', 'common'])
+  const [query, setQuery] = useState('')
+  const [highlightId, setHighlightId] = useState('')
+  const [pickedIds, setPickedIds] = useState<string[]>([])
+  const list = useRef<VirtualListHandle>(null)
+  const listId = useId()
+  const rowHeight = ROW_REM * UI_SCALE_ROOT_PX[useUiScale()]
+
+  const { entries, hosts, isLoading } = usePaletteEntries(query, mode, hasTerminals)
+  const found = highlightId ? entries.indexOf(highlightId) : 0
+  const at = Math.max(0, found)
+  const highlighted = entries.at(at)
+  const isNewTab = mode === 'new-tab'
+  const mod = shortcutPlatform() === 'darwin' ? '⌘' : 'Ctrl'
+
+  // A selected host may be deleted meanwhile, here or on another device.
+  const picked = useMemo(
+    () => pickedIds.flatMap((id) => hosts.find((host) => host.id === id) ?? []),
+    [pickedIds, hosts],
+  )
+  const pick = (id: string) =>
+    setPickedIds(pickedIds.includes(id) ? pickedIds.filter((other) => other !== id) : [...pickedIds, id])
+  const openPicked = () => closeThen(() => openHosts(picked, picked.length > 1 ? 'newWorkspace' : 'tab'))
+
+  function search(text: string): void {
+    setQuery(text)
+    setHighlightId('')
+    list.current?.scrollToIndex(0)
+  }
+
+  function step(delta: number): void {
+    if (entries.length === 0) return
+    const to = (at + delta + entries.length) % entries.length
+    setHighlightId(entries.at(to)!.id)
+    list.current?.scrollToIndex(to)
+  }
+
+  function enter({ ctrlKey, metaKey, shiftKey }: KeyboardEvent): void {
+    if (isNewTab && (ctrlKey || metaKey)) {
+      if (highlighted?.hostId) pick(highlighted.hostId)
+    } else if (shiftKey && picked.length > 0) openPicked()
+    else if (highlighted) closeThen(((ctrlKey || metaKey) && highlighted.runWithModifier) || highlighted.run)
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (isComposing(event.nativeEvent)) return
+    if (event.key === 'ArrowDown') step(1)
+    else if (event.key === 'ArrowUp') step(-1)
+    else if (event.key === 'Enter') enter(event)
+    else return
+    event.preventDefault()
+  }
+
+  return (
+    <>
+      <label className="flex h-12 shrink-0 items-center gap-2.5 border-b px-4">
+        <SearchIcon className="text-subtle" />
+        <input
+          autoFocus
+          role="combobox"
+          aria-label={title}
+          aria-expanded
+          aria-controls={listId}
+          aria-activedescendant={highlighted && `${listId}-${at}`}
+          autoComplete="off"
+          spellCheck={false}
+          placeholder={t(isNewTab ? 'newTab.placeholder' : 'placeholder')}
+          value={query}
+          onChange={(event) => search(event.target.value)}
+          onKeyDown={onKeyDown}
+          className="h-full min-w-0 flex-1 text-lg outline-none"
+        />
+      </label>
+      <VirtualList
+        ref={list}
+        id={listId}
+        role="listbox"
+        aria-label={title}
+        items={entries}
+        estimateSize={rowHeight}
+        // Keeps the focus in the search field.
+        onMouseDown={(event) => event.preventDefault()}
+        className="my-1.5 h-auto max-h-[22.5rem] px-1.5"
+        empty={<p className="py-6 text-center text-muted">{t(isLoading ? 'common:app.loading' : 'empty')}</p>}
+        renderItem={(entry, index) => (
+          <PaletteRow
+            id={`${listId}-${index}`}
+            entry={entry}
+            position={[index + 1, entries.length]}
+            heading={entry.group === entries.at(index - 1)?.group ? undefined : t(GROUPS[entry.group].heading)}
+            isHighlighted={index === at}
+            pick={
+              isNewTab &&
+              entry.hostId !== undefined && {
+                label: t('newTab.select', { label: entry.label }),
+                isPicked: pickedIds.includes(entry.hostId),
+                toggle: () => pick(entry.hostId!),
+              }
+            }
+            onHighlight={() => setHighlightId(entry.id)}
+            onChoose={() => closeThen(entry.run)}
+          />
+        )}
+      />
+      <footer className="flex h-10 shrink-0 items-center justify-between gap-3 border-t pr-1.5 pl-4 text-xs text-muted">
+        <span className="line-clamp-2">{t(isNewTab ? 'newTab.hint' : 'hint', { mod })}</span>
+        {picked.length > 0 && (
+          <Button variant="primary" size="sm" onClick={openPicked}>
+            {t('newTab.openPicked', { count: picked.length })}
+          </Button>
+        )}
+      </footer>
+    </>
+  )
+}
+
+interface PaletteRowProps {
+  id: string
+  entry: PaletteEntry
+  /** The index and the total, for screen readers, since most rows are not rendered. */
+  position: [number, number]
+  /** Shown above the first row of a group. */
+  heading?: string
+  isHighlighted: boolean
+  pick?: false | { label: string; isPicked: boolean; toggle: () => void }
+  onHighlight: () => void
+  onChoose: () => void
+}
+
+function PaletteRow({ id, entry, position, heading, isHighlighted, pick, onHighlight, onChoose }: PaletteRowProps) {
+  const { label, detail, shortcut, group } = entry
+  const { Icon } = GROUPS[group]
+  return (
+    <>
+      {heading && <div className="px-2.5 pt-2 pb-1 text-xs font-medium text-muted">{heading}</div>}
+      <div
+        id={id}
+        role="option"
+        aria-selected={isHighlighted}
+        aria-posinset={position[0]}
+        aria-setsize={position[1]}
+        // Not `onPointerEnter`: rows that scroll below a resting pointer must not take the highlight from the keyboard.
+        onPointerMove={onHighlight}
+        onClick={onChoose}
+        className={cn('flex h-control items-center gap-2.5 rounded-md px-2.5', isHighlighted && 'bg-primary-surface')}
+      >
+        {pick ? (
+          <input
+            type="checkbox"
+            tabIndex={-1}
+            aria-label={pick.label}
+            checked={pick.isPicked}
+            onChange={pick.toggle}
+            onClick={(event) => event.stopPropagation()}
+            className="mx-px size-3.5 shrink-0 accent-primary"
+          />
+        ) : (
+          <Icon className={isHighlighted ? 'text-primary' : 'text-subtle'} />
+        )}
+        <span className="truncate tabular-nums">{label}</span>
+        <span className="min-w-0 flex-1 truncate text-sm text-muted">{detail}</span>
+        {shortcut && <Kbd accelerator={shortcut} platform={shortcutPlatform()} />}
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,309 @@
+import { type ReactNode, use, useEffect, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isPasswordPrompt } from '#core-model/connect/password-prompt'
+import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
+import { type WarpgateApproval as Approval, warpgateApproval } from '#core-model/connect/warpgate'
+import { invoke } from '../../bridge.ts'
+import { labelNamesUser } from '../../format/ssh-text.ts'
+import type { PromptProps } from '../../frame/registry.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { Checkbox } from '../../kit/controls/Checkbox.tsx'
+import { Input } from '../../kit/controls/Input.tsx'
+import { Badge } from '../../kit/display/Badge.tsx'
+import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
+import { ErrorText } from '../../kit/display/ErrorText.tsx'
+import { Notice } from '../../kit/display/Notice.tsx'
+import { Field } from '../../kit/forms/Field.tsx'
+import { Form } from '../../kit/forms/Form.tsx'
+import { takesKeys } from '../../kit/layers/focus.ts'
+import { reportError } from '../../kit/layers/toast.ts'
+import { type Prompt, usePromptsStore } from '../../state/prompts.ts'
+import { type Place, PlaceContext, Question } from './Question.tsx'
+
+const smallPrintClass = 'font-mono text-xs wrap-anywhere text-muted select-text'
+
+/** Who asks a question. */
+const SOURCES = { password: 'app', 'keyboard-interactive': 'server', 'security-key-pin': 'local' } as const
+
+/**
+ * A connection's question inside its connect screen. Use a different key for each prompt, so that no typed text carries
+ * over.
+ */
+export function ConnectPrompt({ prompt, ...place }: Place & { prompt: Prompt }) {
+  const respond = (response: PromptResponse<PromptKind>) =>
+    usePromptsStore.getState().respond(prompt.promptId, response)
+  return (
+    <PlaceContext value={place}>
+      {prompt.kind === 'hostkey-new' && <HostkeyNewPrompt prompt={prompt} respond={respond} />}
+      {prompt.kind === 'hostkey-changed' && <HostkeyChangedPrompt prompt={prompt} respond={respond} />}
+      {prompt.kind === 'auth' && <AuthPrompt prompt={prompt} respond={respond} />}
+      {prompt.kind === 'passphrase' && <PassphrasePrompt prompt={prompt} respond={respond} />}
+    </PlaceContext>
+  )
+}
+
+export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>) {
+  const { t } = useTranslation('prompts')
+  const id = useId()
+  const { label, username, prompts, jump, sudo, attemptsLeft } = payload
+  const [answers, setAnswers] = useState(() => prompts.map(() => ''))
+  const [save, setSave] = useState(false)
+  const { password, source, showUser } = authPromptView(payload)
+  const approval = payload.kind === 'keyboard-interactive' ? warpgateApproval(payload) : null
+  // If the user name is missing, the application asks for it before it connects, in the form of a server's question.
+  const isOwnQuestion = source === 'server' && payload.connId === ''
+  const canSave = payload.canSave && password
+
+  // A server may send a round without questions, which still needs an answer.
+  const isEmptyRound = prompts.length === 0 && !approval
+  const isAnswered = useRef(false)
+  useEffect(() => {
+    if (!isEmptyRound || isAnswered.current) return
+    isAnswered.current = true
+    respond({ answers: [] })
+  }, [isEmptyRound, respond])
+  if (isEmptyRound) return null
+
+  function title(): string {
+    if (sudo) return t('auth.sudoTitle', { host: label })
+    if (source === 'local') return t('auth.securityKeyTitle')
+    if (password) return t('auth.passwordTitle', { host: hopName(label, jump) })
+    return label ? t('auth.titleFor', { host: hopName(label, jump) }) : t('auth.title')
+  }
+
+  function labelOf(question: string) {
+    if (source === 'app') return t('auth.passwordLabel')
+    if (isOwnQuestion) return t('teamHostChanged.fields.username')
+    return <span className="wrap-anywhere select-text">{question}</span>
+  }
+
+  function submit(): void {
+    respond({ answers, ...(canSave && { save }) })
+  }
+
+  return (
+    <Question
+      title={title()}
+      description={showUser && (sudo ? t('auth.sudoUser', { username }) : t('auth.user', { username }))}
+      startsOnCancel={prompts.length === 0}
+      onRefuse={() => respond({ cancel: true })}
+      buttons={
+        <>
+          {sudo && payload.canUseSaved && (
+            <Button onClick={() => respond({ answers: [], useSaved: true })}>{t('auth.useSaved')}</Button>
+          )}
+          <Button type="submit" form={id} variant="primary">
+            {t('auth.submit')}
+          </Button>
+        </>
+      }
+    >
+      <Form id={id} onSubmit={submit} className="flex flex-col gap-4">
+        {source !== 'app' && !isOwnQuestion && (
+          <div>
+            <Badge tone={source === 'local' ? 'primary' : 'warning'}>
+              {source === 'local' ? t('auth.sourceLocal') : jump ? t('auth.sourceJump') : t('auth.sourceServer')}
+            </Badge>
+          </div>
+        )}
+        {password && attemptsLeft && <ErrorText>{t('auth.wrongPassword', { count: attemptsLeft })}</ErrorText>}
+        {payload.instruction && !isOwnQuestion && (
+          <p className="wrap-anywhere whitespace-pre-wrap select-text">{payload.instruction}</p>
+        )}
+        {approval && <WarpgateApproval approval={approval} />}
+        {prompts.map(({ prompt, echo }, at) => (
+          <Field key={at} label={labelOf(prompt)} htmlFor={`${id}-${at}`} help="prompt.password">
+            <Input
+              id={`${id}-${at}`}
+              type={echo ? 'text' : 'password'}
+              {...(at === 0 && takesKeys)}
+              value={answers[at]}
+              onChange={(event) => setAnswers(answers.with(at, event.target.value))}
+            />
+          </Field>
+        ))}
+        {canSave && (
+          <Checkbox label={t('auth.save')} help="prompt.savePassword" checked={save} onCheckedChange={setSave} />
+        )}
+      </Form>
+    </Question>
+  )
+}
+
+export function PassphrasePrompt({ prompt: { payload }, respond }: PromptProps<'passphrase'>) {
+  const { t } = useTranslation('prompts')
+  const id = useId()
+  const isDialog = use(PlaceContext) === null
+  const [passphrase, setPassphrase] = useState('')
+  const [remember, setRemember] = useState(false)
+  const { keyLabel: key, hopLabel, jump, attempt } = payload
+
+  function title(): string {
+    if (!key) return t('passphrase.title')
+    if (!hopLabel) return t('passphrase.titleKey', { key })
+    return t('passphrase.titleKeyHost', { key, host: hopName(hopLabel, jump) })
+  }
+
+  function submit(): void {
+    respond({ passphrase, remember })
+  }
+
+  return (
+    <Question
+      title={title()}
+      description={isDialog && attempt > 1 && t('passphrase.attempt', { attempt })}
+      onRefuse={() => respond({ cancel: true })}
+      buttons={
+        <Button type="submit" form={id} variant="primary">
+          {t('passphrase.submit')}
+        </Button>
+      }
+    >
+      <Form id={id} onSubmit={submit} className="flex flex-col gap-4">
+        {attempt > 1 && <ErrorText>{t('passphrase.wrong')}</ErrorText>}
+        <Field label={t('passphrase.label')} htmlFor={`${id}-text`} help="prompt.passphrase">
+          <Input
+            id={`${id}-text`}
+            type="password"
+            {...takesKeys}
+            value={passphrase}
+            onChange={(event) => setPassphrase(event.target.value)}
+          />
+        </Field>
+        <Checkbox
+          label={t('passphrase.remember')}
+          help="prompt.rememberPassphrase"
+          checked={remember}
+          onCheckedChange={setRemember}
+        />
+      </Form>
+    </Question>
+  )
+}
+
+export function HostkeyNewPrompt({ prompt: { payload }, respond }: PromptProps<'hostkey-new'>) {
+  const { t } = useTranslation(['knownhosts', 'connect'])
+  const isInPlace = use(PlaceContext) !== null
+  const { keyType: type, knownKey, canReplace, cert } = payload
+  const host = hostText(payload)
+  return (
+    <Question
+      startsOnCancel
+      title={knownKey ? t('hostkeyOther.title', { host }) : t('hostkeyNew.title', { host })}
+      description={!knownKey && t('hostkeyNew.body', { host: payload.host, port: payload.port })}
+      onRefuse={() => respond({ accept: false })}
+      buttons={
+        <>
+          {isInPlace && canReplace && (
+            <Button onClick={() => respond({ accept: true, once: true })}>{t('connect:hostkey.once')}</Button>
+          )}
+          <Button variant={knownKey ? 'danger' : 'primary'} onClick={() => respond({ accept: true })}>
+            {t('hostkeyNew.accept')}
+          </Button>
+        </>
+      }
+    >
+      {knownKey && <Notice tone="danger">{t('hostkeyOther.warning', { host })}</Notice>}
+      {!isInPlace && (
+        <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 wrap-anywhere">
+          <dt className="text-muted">{t('fields.label')}</dt>
+          <dd className="select-text">{host}</dd>
+          <dt className="text-muted">{t('fields.keyType')}</dt>
+          <dd className="select-text">{type}</dd>
+        </dl>
+      )}
+      <Fingerprint
+        label={knownKey ? t('hostkeyChanged.newKey', { type }) : t('hostkeyNew.fingerprint', { type })}
+        text={payload.fingerprintSha256}
+      >
+        <p className={smallPrintClass}>{payload.fingerprintMd5}</p>
+      </Fingerprint>
+      {knownKey && (
+        <Fingerprint label={t('hostkeyOther.knownKey', { type: knownKey.keyType })} text={knownKey.fingerprintSha256} />
+      )}
+      {cert && (
+        <p className="wrap-anywhere">{t('fields.certPrincipals', { principals: cert.principals.join(', ') })}</p>
+      )}
+      {isInPlace && (
+        <p className="text-sm text-muted">{t(canReplace ? 'connect:hostkey.meaning' : 'connect:hostkey.viewOnly')}</p>
+      )}
+    </Question>
+  )
+}
+
+export function HostkeyChangedPrompt({ prompt: { payload }, respond }: PromptProps<'hostkey-changed'>) {
+  const { t } = useTranslation('knownhosts')
+  const host = hostText(payload)
+  return (
+    <Question
+      startsOnCancel
+      title={t('hostkeyChanged.title', { host })}
+      onRefuse={() => respond({ accept: false })}
+      buttons={
+        <Button
+          variant="danger"
+          disabled={!payload.canReplace}
+          onClick={() => respond({ accept: true, replace: true })}
+        >
+          {t('hostkeyChanged.replace')}
+        </Button>
+      }
+    >
+      <Notice tone="danger">{t('hostkeyChanged.warning', { host })}</Notice>
+      <Fingerprint label={t('hostkeyChanged.newKey', { type: payload.keyType })} text={payload.fingerprintSha256} />
+      <Fingerprint label={t('hostkeyChanged.oldKey')} text={payload.oldFingerprintSha256}>
+        <p className={smallPrintClass}>{`${payload.host}:${payload.port}`}</p>
+      </Fingerprint>
+    </Question>
+  )
+}
+
+/** The machine's host key differs from the known one. */
+export const isHostKeyMismatch = ({ kind, payload }: Prompt): boolean =>
+  kind === 'hostkey-changed' || (kind === 'hostkey-new' && payload.knownKey !== undefined)
+
+/** Only opens the browser: after approving there, the person continues with the dialog's own button. */
+function WarpgateApproval({ approval: { url, securityKey } }: { approval: Approval }) {
+  const { t } = useTranslation('prompts')
+  return (
+    <section aria-label={t('auth.warpgate.title')} className="flex flex-col items-start gap-2 rounded-lg border p-3">
+      <p>{t('auth.warpgate.lead')}</p>
+      <p className="font-mono text-sm wrap-anywhere select-text">{url}</p>
+      {securityKey && <p className="text-warning">{t('auth.warpgate.key', { key: securityKey })}</p>}
+      <Button onClick={() => void invoke('shell.openExternal', { url }).catch(reportError)}>
+        {t('auth.warpgate.open')}
+      </Button>
+      <p className="text-sm text-muted">{t('auth.warpgate.after')}</p>
+    </section>
+  )
+}
+
+function Fingerprint({ label, text, children }: { label: string; text: string; children?: ReactNode }) {
+  return (
+    <div className="flex flex-col gap-1.5">
+      <p className="text-sm text-muted">{label}</p>
+      <CodeBlock>{text}</CodeBlock>
+      {children}
+    </div>
+  )
+}
+
+const hopName = (label: string, jump?: boolean): string => (jump ? i18n.t('prompts:jumpHost', { label }) : label)
+
+/** Whether the label only repeats the address. */
+function isAddressLabel(label: string, host: string, port: number): boolean {
+  const address = label.slice(label.lastIndexOf('@') + 1)
+  return ['', host, `${host}:${port}`, `[${host}]`, `[${host}]:${port}`].includes(address)
+}
+
+/** The name of the machine in a question about its host key. */
+function hostText({ label, host, port, jump }: PromptPayload<'hostkey-new' | 'hostkey-changed'>): string {
+  return jump || !isAddressLabel(label, host, port) ? hopName(label, jump) : `${host}:${port}`
+}
+
+function authPromptView(payload: PromptPayload<'auth'>) {
+  const { kind, label, username } = payload
+  const password = isPasswordPrompt(payload)
+  return { password, source: SOURCES[kind], showUser: password && username !== '' && !labelNamesUser(label, username) }
+}

@@ -1,0 +1,145 @@
+import { useMemo } from 'react'
+import type { FwdStatus } from '#contract/ipc/views/forwards'
+import type { TabColorName } from '#core-model/appearance/appearance'
+import type { SessionProtocol } from '#core-model/connect/session-request'
+import { bracketAddress } from '#core-model/hosts/host-address'
+import { effectiveTabColor, hostTabColor } from '#core-model/hosts/tab-color'
+import { useById, useGroups, useHosts } from '../../state/entities.ts'
+import { useEntities } from '../../state/queries.ts'
+import type { RuleFields } from '../../validation/forward-rule.ts'
+import { useForwardStatus } from '../../workspace/forwards.ts'
+import { leafIds } from '../../workspace/layout.ts'
+import { type Panes, type SftpPane, type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
+import type { SessionRef } from '../../workspace/session-actions.ts'
+import { useShares } from '../../workspace/share/shares.ts'
+import { type PaneStatus, STATE_WORDS, useWorkspaceStatus } from '../../workspace/status.ts'
+import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
+
+export const useHostsById = () => useById(useHosts().data)
+
+/** Everything that is open in this window, and the running forwards. */
+export function useSessionRows(): SessionRow[] {
+  const tabs = useTabsStore((workspace) => workspace.tabs)
+  const panes = useTabsStore((workspace) => workspace.panes)
+  const statuses = useWorkspaceStatus((status) => status.panes)
+  const forwards = useForwardStatus(({ all }) => all)
+  const shares = useShares((state) => state.shares)
+  const { data: rules } = useEntities('port_forward_rule')
+  const hosts = useHostsById()
+  const groups = useById(useGroups().data)
+  return useMemo(() => {
+    const hostLabel = (id: string) => hosts.get(id)?.label
+    const hostColor = (id: string) => (hosts.has(id) ? hostTabColor(hosts.get(id)!, groups) : null)
+    const sharedSessionIds = new Set(Object.values(shares).flatMap(({ sessionId }) => sessionId ?? []))
+    const things = { tabs, panes, statuses, sharedSessionIds, rules: rules ?? [], forwards }
+    return buildSessionRows({ ...things, hostLabel, hostColor })
+  }, [tabs, panes, statuses, shares, rules, forwards, hosts, groups])
+}
+
+export type RowState = 'connecting' | 'connected' | 'reconnecting' | 'failed' | 'closed'
+
+/** A terminal, a file pane or a running port forward. */
+export interface SessionRow extends SessionRef {
+  key: string
+  protocol: SessionProtocol | 'sftp' | 'forward'
+  state: RowState
+  ruleId?: string
+  color: TabColorName | null
+  /** The number of panes in its tab. */
+  tabPanes: number
+  /** A terminal's working folder, or the destination of a forward. */
+  detail?: string
+  error?: string
+  connectedAt?: number
+  isShared?: boolean
+  /** Numbers the rows that have the same kind and title. */
+  ordinal?: number
+}
+
+type Rule = RuleFields & { id: string }
+
+interface SessionRowsInput {
+  tabs: readonly Tab[]
+  panes: Panes
+  statuses: Record<string, PaneStatus>
+  sharedSessionIds: ReadonlySet<string>
+  rules: readonly Rule[]
+  forwards: Record<string, FwdStatus>
+  hostLabel: (hostId: string) => string | undefined
+  hostColor: (hostId: string) => TabColorName | null
+}
+
+const FORWARD_STATES: Partial<Record<FwdStatus['state'], RowState>> = {
+  active: 'connected',
+  reconnecting: 'reconnecting',
+  error: 'failed',
+}
+
+/** Panes in the order of the tabs, then forwards in the order of their rules. */
+function buildSessionRows(input: SessionRowsInput): SessionRow[] {
+  const paneRows = input.tabs.flatMap((tab) =>
+    leafIds(tab.layout).flatMap((paneId) => {
+      const pane = input.panes[paneId]
+      return pane?.kind === 'terminal' || (pane?.kind === 'sftp' && !pane.picker) ? paneRow(pane, tab, input) : []
+    }),
+  )
+  const rows = [...paneRows, ...input.rules.flatMap((rule) => forwardRow(rule, input) ?? [])]
+  const namesakes = Map.groupBy(rows, nameOf)
+  return rows.map((row) => {
+    const group = namesakes.get(nameOf(row))!
+    return group.length > 1 ? { ...row, ordinal: group.indexOf(row) + 1 } : row
+  })
+}
+
+function paneRow(pane: TerminalPane | SftpPane, tab: Tab, input: SessionRowsInput): SessionRow {
+  const { statuses, sharedSessionIds, hostColor } = input
+  const { kind, paneId, sessionId, title } = pane
+  const hostId = hostIdOf(pane)
+  const color = effectiveTabColor(tab.color, hostId ? hostColor(hostId) : null)
+  const row = {
+    key: `pane:${paneId}`,
+    kind,
+    paneId,
+    sessionId,
+    title,
+    hostId,
+    color,
+    tabPanes: leafIds(tab.layout).length,
+  }
+  if (pane.kind === 'sftp') return { ...row, protocol: 'sftp', state: pane.restored ? 'closed' : 'connected' }
+  const status = statuses[paneId]
+  const state = STATE_WORDS[status?.state ?? 'idle']
+  return {
+    ...row,
+    protocol: pane.spec.protocol,
+    state,
+    detail: status?.cwd,
+    error: state === 'failed' ? status?.error?.message : undefined,
+    isShared: sharedSessionIds.has(sessionId ?? ''),
+    connectedAt: state === 'connected' ? status?.connectedAt : undefined,
+  }
+}
+
+function forwardRow(rule: Rule, { forwards, hostLabel }: SessionRowsInput): SessionRow | undefined {
+  const status = forwards[rule.id]
+  if (!status || status.state === 'stopped') return undefined
+  const { id: ruleId, hostId, bindAddress, bindPort, destHost = '', destPort = '' } = rule
+  const bind = `${bracketAddress(bindAddress)}:${bindPort}`
+  const route = rule.kind === 'dynamic' ? bind : `${bind} → ${bracketAddress(destHost)}:${destPort}`
+  return {
+    key: `fwd:${ruleId}`,
+    kind: 'forward',
+    protocol: 'forward',
+    ruleId,
+    hostId,
+    sessionId: null,
+    title: rule.label || route,
+    state: FORWARD_STATES[status.state] ?? 'connecting',
+    color: null,
+    tabPanes: 1,
+    detail: [route, hostLabel(hostId)].filter(Boolean).join(' · '),
+    error: status.error?.message,
+  }
+}
+
+const nameOf = ({ kind, title }: SessionRow): string => `${kind} ${title}`

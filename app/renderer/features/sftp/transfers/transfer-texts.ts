@@ -1,0 +1,32 @@
+import { errorLine } from '../../../format/error-detail.ts'
+import { shownName } from '../../../format/file-name.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { basename } from '../../../workspace/files/paths.ts'
+import type { TransferItem } from '../../../workspace/files/transfers.ts'
+
+export function directionOf({ src, dst }: TransferItem): 'upload' | 'download' | 'copy' {
+  if (src.target.kind === dst.target.kind) return 'copy'
+  return src.target.kind === 'local' ? 'upload' : 'download'
+}
+
+export const firstName = ([first = '']: string[]): string => shownName(basename(first))
+
+/** "notes.txt and 2 more" */
+export function transferName(paths: string[]): string {
+  const name = firstName(paths)
+  return paths.length > 1 ? i18n.t('sftp:transfers.nameMore', { name, count: paths.length - 1 }) : name
+}
+
+export const wasSkipped = ({ status, skipped, totalFiles }: TransferItem): boolean =>
+  status === 'ok' && skipped > 0 && skipped >= totalFiles
+
+/** What a successful transfer has skipped. */
+export function skippedNote(item: TransferItem): string | undefined {
+  if (wasSkipped(item)) return i18n.t('sftp:transfers.skipped')
+  return item.status === 'ok' && item.skipped > 0
+    ? i18n.t('sftp:transfers.someSkipped', { count: item.skipped })
+    : undefined
+}
+
+export const failureText = ({ error }: TransferItem): string =>
+  error ? shownName(errorLine(error)) : i18n.t('sftp:transfers.failedNoDetail')

@@ -1,0 +1,327 @@
+import { useQuery } from '@tanstack/react-query'
+import type { TFunction } from 'i18next'
+import { type KeyboardEvent, useEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { invoke } from '../../bridge.ts'
+import { byName } from '../../format/collate.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { IconButton } from '../../kit/controls/IconButton.tsx'
+import { PickRow } from '../../kit/controls/PickRow.tsx'
+import { SearchField } from '../../kit/controls/SearchField.tsx'
+import { Tabs } from '../../kit/controls/Tabs.tsx'
+import { CloseIcon } from '../../kit/icons.tsx'
+import { holdToastRightInset } from '../../kit/layers/toast.ts'
+import { VirtualList } from '../../kit/screens/VirtualList.tsx'
+import { sectionTitleClass } from '../../kit/styles.ts'
+import { useSnippetsList } from '../../state/entities.ts'
+import { useSettings } from '../../state/settings.ts'
+import { useAppScheme } from '../../theme/theme.ts'
+import { useHostTheme, useSessionAppearance } from '../../workspace/appearance.ts'
+import { openDialog } from '../../workspace/dialogs.ts'
+import { ThemeSample } from '../../workspace/highlight/ThemeSample.tsx'
+import { type Layout, leafIds } from '../../workspace/layout.ts'
+import { notifyError } from '../../workspace/notices.ts'
+import { type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
+import { handleInput, insertText } from '../../workspace/runtime/input.ts'
+import { commitSessionTheme, previewSessionTheme } from '../../workspace/runtime/look.ts'
+import { openSnippetEditor } from '../../workspace/snippets/editor.ts'
+import { RunInAllConfirm } from '../../workspace/snippets/RunInAllConfirm.tsx'
+import {
+  type SendMode,
+  type Snippet,
+  type SnippetValues,
+  hasVariables,
+  isCommand,
+  isMacro,
+  isNote,
+  runInAllRequest,
+  sendSnippet,
+} from '../../workspace/snippets/sending.ts'
+import type { RunInAllRequest } from '../../workspace/snippets/typing.ts'
+import { VariableFields, defaultValues } from '../../workspace/snippets/VariableFields.tsx'
+import { useIsConnected } from '../../workspace/status.ts'
+import { tabOps } from '../../workspace/tab-ops.ts'
+import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
+import { openSidePanel, toggleSidePanel, useTerminalUi } from '../../workspace/terminal-ui.ts'
+import { pasteGuard } from '../../workspace/terminal/paste-guard.ts'
+import { themeById, themeChoices } from '../../workspace/themes.ts'
+import { returnKeyboard } from './keyboard.ts'
+
+const SNIPPET_ROW_HEIGHT = 76
+const COMMAND_ROW_HEIGHT = 60
+const SIDES = { row: ['left', 'right'], column: ['top', 'bottom'] } as const
+
+/** A panel beside the panes of a tab. It works on the focused terminal. */
+export function SidePanel({ tab }: { tab: Tab }) {
+  const { t } = useTranslation('terminal')
+  const chosen = useTerminalUi(({ sidePanelTab }) => sidePanelTab)
+  const focused = useTabsStore(({ panes }) => panes[tab.focusedPaneId])
+  const pane = focused?.kind === 'terminal' ? focused : undefined
+  useEffect(() => holdToastRightInset('21rem'), [])
+
+  const sections = [
+    { value: 'snippets', label: t('side.snippets'), content: <SnippetsSection pane={pane} /> },
+    { value: 'history', label: t('side.history'), content: <HistorySection pane={pane} /> },
+    { value: 'themes', label: t('side.themes'), content: <ThemesSection tab={tab} pane={pane} /> },
+  ] as const
+
+  function close(): void {
+    toggleSidePanel(false)
+    returnKeyboard()
+  }
+
+  return (
+    <aside
+      aria-label={t('side.title')}
+      className="relative grid w-80 max-w-1/2 shrink-0 grid-cols-1 grid-rows-1 border-l bg-surface *:*:first:px-2"
+    >
+      <Tabs aria-label={t('side.title')} items={sections} value={chosen} onValueChange={openSidePanel} />
+      <IconButton label={t('side.close')} onClick={close} className="absolute top-1 right-1 size-6 text-muted *:px-0!">
+        <CloseIcon className="size-3.5" />
+      </IconButton>
+    </aside>
+  )
+}
+
+/** All saved snippets, to use in the pane. */
+function SnippetsSection({ pane }: { pane: TerminalPane | undefined }) {
+  const { t } = useTranslation('terminal')
+  const { data: snippets, isPending } = useSnippetsList()
+  const [query, setQuery] = useState('')
+  const [runInAll, setRunInAll] = useState<RunInAllRequest>()
+  const all = useMemo(
+    () =>
+      (snippets ?? [])
+        .toSorted(byName)
+        .map((snippet) => ({ snippet, text: `${snippet.name}\n${snippet.script}`.toLowerCase() })),
+    [snippets],
+  )
+  const wanted = query.trim().toLowerCase()
+  const shown = useMemo(() => all.filter(({ text }) => text.includes(wanted)), [all, wanted])
+
+  return (
+    <div className="flex h-full flex-col gap-2">
+      <SearchField
+        aria-label={t('snippets.search')}
+        placeholder={t('snippets.search')}
+        className="mx-3"
+        value={query}
+        onChange={setQuery}
+      />
+      <VirtualList
+        items={shown}
+        estimateSize={SNIPPET_ROW_HEIGHT}
+        // Keyed, so that a row keeps the values typed into it.
+        getKey={keyOf}
+        className="flex-1 px-1.5"
+        empty={!isPending && <p className="px-1.5 text-muted">{t('snippets.empty')}</p>}
+        renderItem={({ snippet }) => <SnippetItem snippet={snippet} pane={pane} onRunInAll={setRunInAll} />}
+      />
+      <RunInAllConfirm run={runInAll} onClose={() => setRunInAll(undefined)} />
+    </div>
+  )
+}
+
+const keyOf = ({ snippet }: { snippet: { id: string } }): string => snippet.id
+
+interface SnippetItemProps {
+  snippet: Snippet
+  pane: TerminalPane | undefined
+  onRunInAll: (request: RunInAllRequest) => void
+}
+
+/** For a script with variables, the first click shows their fields, and the second one runs it. */
+function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
+  const { t } = useTranslation(['terminal', 'macro'])
+  const [values, setValues] = useState<SnippetValues>()
+  const isConnected = useIsConnected(pane?.paneId)
+  const target = (isConnected && pane?.paneId) || null
+  const { id: snippetId, name, script } = snippet
+
+  async function act(action: SendMode | 'runInAll'): Promise<void> {
+    if (!values && hasVariables(script)) return setValues(defaultValues(script))
+    if (action === 'runInAll') onRunInAll(await runInAllRequest(snippet, values ?? {}))
+    else await sendSnippet(snippet, action, values ?? {}, target)
+    setValues(undefined)
+  }
+  const acts = (action: SendMode | 'runInAll') => () => void act(action).catch(notifyError)
+  const edit = () => openSnippetEditor({ snippetId, ...(pane && { returnPaneId: pane.paneId }) })
+
+  return (
+    <div role="group" aria-label={name} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
+      <div onDoubleClick={acts(isNote(snippet) ? 'paste' : 'run')} className="pt-2 pb-1">
+        <p className="truncate font-semibold">{name}</p>
+        <p title={script} className="truncate font-mono text-sm text-muted">
+          {script}
+        </p>
+      </div>
+      {values && (
+        <div className="py-1.5">
+          <VariableFields script={script} values={values} onChange={setValues} />
+        </div>
+      )}
+      <div className="-ml-1.5 flex flex-wrap *:h-6 *:px-1.5">
+        {isMacro(snippet) ? (
+          <Button variant="link" size="sm" disabled={!target} onClick={acts('run')}>
+            {t('macro:run')}
+          </Button>
+        ) : (
+          <>
+            {isCommand(snippet) && (
+              <Button variant="link" size="sm" disabled={!target} onClick={acts('run')}>
+                {t('snippets.run')}
+              </Button>
+            )}
+            <Button variant="text" size="sm" disabled={!target} onClick={acts('paste')}>
+              {t('snippets.paste')}
+            </Button>
+            {isCommand(snippet) && (
+              <Button variant="text" size="sm" onClick={acts('runInAll')}>
+                {t('snippets.runAll')}
+              </Button>
+            )}
+          </>
+        )}
+        <Button variant="text" size="sm" aria-label={t('snippets.editNamed', { name })} onClick={edit}>
+          {t('snippets.edit')}
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+/** The commands of the pane's host, newest first; without a saved host, those of all hosts. */
+function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
+  const { t } = useTranslation('terminal')
+  const isConnected = useIsConnected(pane?.paneId)
+  const hostId = (pane && hostIdOf(pane)) ?? undefined
+  const { data: records = [], isPending } = useQuery({
+    queryKey: ['entities', 'command_history', 'side', hostId],
+    queryFn: async () =>
+      (await invoke('history.list', { kind: 'command', hostId }))
+        .filter((record) => record.type === 'command_history')
+        .sort((a, b) => b.executedAt - a.executedAt),
+  })
+  const insert = (command: string, run: boolean) => pane && isConnected && typeCommand(pane.paneId, command, run)
+
+  return (
+    <VirtualList
+      items={records}
+      estimateSize={COMMAND_ROW_HEIGHT}
+      className="px-1.5"
+      empty={!isPending && <p className="px-1.5 text-muted">{t('history.empty')}</p>}
+      renderItem={({ command }) => (
+        <div role="group" aria-label={command} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
+          <p
+            title={command}
+            onDoubleClick={() => insert(command, true)}
+            className="truncate pt-2 pb-1 font-mono text-sm"
+          >
+            {command}
+          </p>
+          <div className="-ml-1.5 flex *:h-6 *:px-1.5 *:text-muted">
+            <Button variant="text" size="sm" disabled={!isConnected} onClick={() => insert(command, false)}>
+              {t('snippets.paste')}
+            </Button>
+            <Button variant="text" size="sm" disabled={!isConnected} onClick={() => insert(command, true)}>
+              {t('snippets.run')}
+            </Button>
+            <Button variant="text" size="sm" onClick={() => openDialog({ kind: 'saveSnippet', script: command })}>
+              {t('history.saveAsSnippet')}
+            </Button>
+          </div>
+        </div>
+      )}
+    />
+  )
+}
+
+/** A command with several lines is pasted after a confirmation and never typed, because each line end would run it. */
+function typeCommand(paneId: string, command: string, run: boolean): void {
+  if (!insertText(paneId, command)) {
+    const { sanitized: text, lineCount, byteLength } = pasteGuard(command)
+    openDialog({ kind: 'paste', paneId, text, lineCount, byteLength })
+  } else if (run) handleInput(paneId, '\r', 'inserted')
+}
+
+function ThemesSection({ tab, pane }: { tab: Tab; pane: TerminalPane | undefined }) {
+  const { t } = useTranslation('terminal')
+  return pane ? <SessionThemes tab={tab} pane={pane} /> : <p className="px-3 text-muted">{t('themes.noSession')}</p>
+}
+
+/** Hovering over a theme previews it in the pane; a click keeps it for this session. */
+function SessionThemes({ tab, pane: { paneId, title } }: { tab: Tab; pane: TerminalPane }) {
+  const { t } = useTranslation('terminal')
+  const { customThemes, terminalThemeId } = useSettings(({ settings }) => settings)
+  const own = useSessionAppearance(paneId).themeId ?? null
+  const hostThemeId = useHostTheme(paneId)
+  const fallback = themeById(hostThemeId ?? terminalThemeId, customThemes, useAppScheme())
+  const place = placeOf(t, tab.layout, paneId)
+
+  useEffect(() => {
+    const endPreview = () => previewSessionTheme(paneId)
+    addEventListener('blur', endPreview)
+    return () => {
+      removeEventListener('blur', endPreview)
+      endPreview()
+    }
+  }, [paneId])
+
+  function rowOf(themeId: string | null) {
+    const preview = () => previewSessionTheme(paneId, themeId)
+    const endPreview = () => previewSessionTheme(paneId)
+    return {
+      selected: themeId === own,
+      selectedLabel: t('themes.selected'),
+      hoverHint: t('themes.preview'),
+      onPointerEnter: preview,
+      onFocus: preview,
+      onPointerLeave: endPreview,
+      onBlur: endPreview,
+      onKeyDown: ({ key }: KeyboardEvent) => key === 'Escape' && endPreview(),
+      onClick: () => commitSessionTheme(paneId, themeId, 'themes panel'),
+    }
+  }
+
+  function applyToAll(): void {
+    for (const other of tabOps.terminalPanesOf(tab.id))
+      if (other.paneId !== paneId) commitSessionTheme(other.paneId, own, 'themes panel, all panes')
+  }
+
+  return (
+    <div className="relative flex h-full flex-col gap-0.5 overflow-y-auto px-1.5 pb-2">
+      <div className="flex flex-col items-start gap-1.5 px-2 pb-2">
+        <h2 className={`${sectionTitleClass} wrap-anywhere`}>
+          {place ? t('themes.titleFor', { title, place }) : t('themes.title')}
+        </h2>
+        <p className="text-sm text-muted">{t('themes.hint')}</p>
+        {place && (
+          <Button size="sm" className="mt-1" onClick={applyToAll}>
+            {t('themes.applyAll')}
+          </Button>
+        )}
+      </div>
+      <PickRow {...rowOf(null)}>
+        {t('themes.useDefault')}
+        <span className="text-sm font-normal text-muted">
+          {t(hostThemeId ? 'themes.defaultHost' : 'themes.defaultApp', { name: fallback.name })}
+        </span>
+      </PickRow>
+      {themeChoices(customThemes).map(({ id, name, theme }) => (
+        <PickRow key={id} {...rowOf(id)}>
+          <span className="truncate pr-14">{name}</span>
+          <ThemeSample theme={theme} name={name} />
+        </PickRow>
+      ))}
+    </div>
+  )
+}
+
+/** The pane's position among the others; undefined if there is only one. */
+function placeOf(t: TFunction<'terminal'>, layout: Layout, paneId: string): string | undefined {
+  if (layout.type === 'pane') return undefined
+  const paneIds = leafIds(layout)
+  const at = paneIds.indexOf(paneId)
+  const side = paneIds.length === 2 && SIDES[layout.direction][at]
+  return side ? t(`themes.place.${side}`) : t('themes.place.nth', { n: at + 1, count: paneIds.length })
+}

@@ -1,0 +1,211 @@
+import { type ComponentProps, Suspense, createElement, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { invoke } from '../../../bridge.ts'
+import { type QueuedProps, getDialog, useRegistered } from '../../../frame/registry.ts'
+import { copyText } from '../../../kit/clipboard.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { codeClass } from '../../../kit/styles.ts'
+import { closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
+import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
+import { disconnect } from '../../../workspace/runtime/connection.ts'
+import { pasteApproved, writeTo } from '../../../workspace/runtime/input.ts'
+import { allowOsc52, pauseOsc52 } from '../../../workspace/runtime/output.ts'
+import { useTabsStore } from '../../../workspace/tabs-store.ts'
+import { tabs } from '../../../workspace/tabs.ts'
+import { LINE_BREAK } from '../../../workspace/terminal/paste-guard.ts'
+
+const CLOSE_BODIES = { command: 'body', transfers: 'transfersBody', both: 'bothBody' } as const
+const CLOSE_ENDINGS = { tab: (id: string) => tabs.closeTab(id), pane: (id: string) => tabs.closePane(id), disconnect }
+const PREVIEW_LINES = 12
+const PREVIEW_LENGTH = 2000
+
+/** Shows the oldest pending question of the workspace, over any screen. */
+export function TerminalDialogs() {
+  const dialog = useWorkspaceDialogs(({ dialogs }) => dialogs[0])
+  const component = useRegistered(() => dialog && getDialog(dialog.kind))
+  const [answered, setAnswered] = useState(0)
+  if (!dialog || !component) return null
+  const close = () => {
+    closeDialog(dialog)
+    setAnswered(answered + 1)
+  }
+  return (
+    // A new key for each, so that it starts on its safe button: a key press that confirmed one must not confirm the
+    // next.
+    <Suspense key={`${answered} ${'paneId' in dialog ? dialog.paneId : ''}`}>
+      {createElement(component, { ...dialog, close })}
+    </Suspense>
+  )
+}
+
+type QuestionProps = Omit<ComponentProps<typeof ConfirmDialog>, 'open' | 'onCancel'> & { close: () => void }
+
+/** A question that is asked once: either answer closes it. */
+export function Question({ close, onConfirm, ...props }: QuestionProps) {
+  function confirm(): void {
+    close()
+    onConfirm()
+  }
+  return <ConfirmDialog open {...props} onCancel={close} onConfirm={confirm} />
+}
+
+export function ConfirmCloseDialog({ scope, id, title, busy, close }: QueuedProps<'confirmClose'>) {
+  const { t } = useTranslation('terminal')
+  return (
+    <Question
+      destructive
+      title={t(`closeConfirm.${scope}Title`, { title })}
+      description={t(`closeConfirm.${scope === 'disconnect' ? 'disconnectBody' : CLOSE_BODIES[busy]}`)}
+      confirmLabel={t(scope === 'disconnect' ? 'closeConfirm.disconnect' : 'closeConfirm.confirm')}
+      onConfirm={() => CLOSE_ENDINGS[scope](id)}
+      close={close}
+    />
+  )
+}
+
+export function ConfirmCloseManyDialog({ tabIds, running, transfers, close }: QueuedProps<'confirmCloseMany'>) {
+  const { t } = useTranslation('terminal')
+  return (
+    <Question
+      destructive
+      title={t('closeConfirm.manyTitle', { count: tabIds.length })}
+      description={t(transfers ? 'closeConfirm.manyBusyBody' : 'closeConfirm.manyBody')}
+      confirmLabel={t('closeConfirm.confirm')}
+      onConfirm={() => tabIds.forEach((id) => tabs.closeTab(id))}
+      close={close}
+    >
+      <div>
+        <p>{t(transfers ? 'closeConfirm.manyBusy' : 'closeConfirm.manyRunning', { count: running.length })}</p>
+        <Titles titles={running} />
+      </div>
+    </Question>
+  )
+}
+
+export function TelnetWarningDialog({ hostId, label, proceed, close }: QueuedProps<'telnetWarning'>) {
+  const { t } = useTranslation('terminal')
+  // If this cannot be saved, the warning just shows again next time.
+  const confirm = () => invoke('telnet.setWarned', { hostId }).catch(notifyError).then(proceed).catch(notifyPaneLimit)
+  return (
+    <Question
+      title={t('telnetWarning.title', { label })}
+      description={t('telnetWarning.description')}
+      confirmLabel={t('telnetWarning.confirm')}
+      onConfirm={() => void confirm()}
+      close={close}
+    />
+  )
+}
+
+export function PasteDialog({ paneId, text, lineCount, byteLength, close }: QueuedProps<'paste'>) {
+  const { t } = useTranslation('terminal')
+  const lines = text.split(LINE_BREAK, PREVIEW_LINES).map(shorten)
+  return (
+    <Question
+      title={t('paste.title', { count: lineCount })}
+      description={t('paste.description', { bytes: byteLength, count: lineCount })}
+      confirmLabel={t('paste.confirm')}
+      onConfirm={() => pasteApproved(paneId, text)}
+      close={close}
+    >
+      <Preview text={lines.join('\n')} />
+      {lineCount > PREVIEW_LINES && (
+        <p className="-mt-2 text-sm text-muted">{t('aiInsert.moreLines', { count: lineCount - PREVIEW_LINES })}</p>
+      )}
+    </Question>
+  )
+}
+
+export function LinkDialog({ url, close }: QueuedProps<'link'>) {
+  const { t } = useTranslation('terminal')
+  const failed = (error: unknown) => notifyError(error, t('link.failed'))
+  return (
+    <Question
+      title={t('link.title')}
+      description={t('link.description')}
+      confirmLabel={t('link.open')}
+      onConfirm={() => void invoke('shell.openExternal', { url }).catch(failed)}
+      close={close}
+    >
+      <Preview text={shorten(url)} />
+    </Question>
+  )
+}
+
+export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
+  const { t } = useTranslation('terminal')
+  function end(): void {
+    pauseOsc52(paneId)
+    close()
+  }
+  function allow(): void {
+    end()
+    void copyText(text)
+  }
+  function allowAlways(): void {
+    allow()
+    allowOsc52(paneId)
+  }
+  return (
+    <Dialog
+      open
+      onOpenChange={end}
+      title={t('osc52.title')}
+      description={t('osc52.description', { count: text.length })}
+      footer={
+        <>
+          <Button autoFocus onClick={end}>
+            {t('osc52.deny')}
+          </Button>
+          <Button onClick={allowAlways}>{t('osc52.always')}</Button>
+          <Button variant="primary" onClick={allow}>
+            {t('osc52.allow')}
+          </Button>
+        </>
+      }
+    >
+      <Preview text={shorten(text)} />
+    </Dialog>
+  )
+}
+
+export function BroadcastDialog({ paneIds, sessionIds, data, awaiting, close }: QueuedProps<'broadcast'>) {
+  const { t } = useTranslation('terminal')
+  const panes = useTabsStore((workspace) => workspace.panes)
+  return (
+    <Question
+      destructive
+      title={t('broadcast.confirmTitle')}
+      description={t('broadcast.confirmBody', { count: awaiting.length })}
+      confirmLabel={t('broadcast.confirmSend', { count: sessionIds.length })}
+      onConfirm={() => writeTo({ paneIds, sessionIds }, data, { confirmed: true })}
+      close={close}
+    >
+      <Titles titles={awaiting.map((paneId) => panes[paneId]?.title ?? paneId)} />
+    </Question>
+  )
+}
+
+/** The text may be a single line of megabytes. */
+const shorten = (text: string): string => (text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}…` : text)
+
+/** Focusable, so that it can be scrolled with the keyboard. */
+function Preview({ text }: { text: string }) {
+  return (
+    <pre tabIndex={0} className={`${codeClass} max-h-56 overflow-y-auto`}>
+      {text}
+    </pre>
+  )
+}
+
+function Titles({ titles }: { titles: string[] }) {
+  return (
+    <ul className="list-disc pl-5 wrap-anywhere">
+      {titles.map((title, at) => (
+        <li key={at}>{title}</li>
+      ))}
+    </ul>
+  )
+}

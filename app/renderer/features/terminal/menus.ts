@@ -1,0 +1,162 @@
+import type { TFunction } from 'i18next'
+import { useEffect, useReducer } from 'react'
+import { TAB_COLORS } from '#core-model/appearance/appearance'
+import { i18n } from '../../i18n/i18n.ts'
+import type { ActionEntry, MenuEntry, MenuSeparator } from '../../kit/layers/menu-entries.ts'
+import { stopAll } from '../../state/subscriptions.ts'
+import { requestClosePane, requestCloseTab, requestCloseTabs } from '../../workspace/close-requests.ts'
+import { openDialog } from '../../workspace/dialogs.ts'
+import { type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
+import { getController } from '../../workspace/runtime/runtimes.ts'
+import {
+  type SessionRef,
+  disconnectSession,
+  openSftpFor,
+  reconnectSession,
+  shareSession,
+  showConnectionLog,
+} from '../../workspace/session-actions.ts'
+import { registeredEntries, subscribeRegisteredEntries } from '../../workspace/session-menu-entries.ts'
+import { paneStatus, useWorkspaceStatus } from '../../workspace/status.ts'
+import { tabOps } from '../../workspace/tab-ops.ts'
+import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
+import { tabs } from '../../workspace/tabs.ts'
+import { openSidePanel, setFindPane } from '../../workspace/terminal-ui.ts'
+import { canBroadcast, canDuplicate, splitPane, startRenaming } from './actions.ts'
+import { groupSelectedTabs, selectedTabs } from './tab-bar/selection.ts'
+
+const LIVE_STATES: ReadonlySet<string> = new Set(['ready', 'connecting', 'authenticating', 'reconnecting'])
+
+export function tabMenuEntries(t: TFunction<'terminal'>, tab: Tab): MenuEntry[] {
+  const { id, broadcast } = tab
+  const focused = tabs.getPane(tab.focusedPaneId)
+  const terminal = focused?.kind === 'terminal' ? focused : undefined
+  const strip = useTabsStore.getState().tabs.map((other) => other.id)
+  const index = strip.indexOf(id)
+  const selected = selectedTabs()
+  const isSplit = tab.layout.type === 'split'
+  const canGroup = selected.length > 1 && selected.includes(id)
+
+  return [
+    entry('rename', t('tabs.rename'), () => startRenaming(id)),
+    entry('duplicate', t('tabs.duplicate'), () => tabs.duplicateTab(id), canDuplicate(tab)),
+    tabColorEntry(tab),
+    separator('s0'),
+    ...Object.values(terminalEntries(t, terminal)),
+    ...(terminal ? registeredEntries('tab', terminal) : []),
+    separator('s1'),
+    entry(
+      'broadcast',
+      t(broadcast ? 'tabs.broadcastOff' : 'tabs.broadcastOn'),
+      () => tabs.setBroadcast(id, !broadcast),
+      canBroadcast(tab),
+    ),
+    entry(
+      'mode',
+      t(tab.viewMode === 'split' ? 'tabs.focusMode' : 'tabs.splitMode'),
+      () => tabs.toggleViewMode(id),
+      isSplit,
+    ),
+    // Hidden for less than two tabs.
+    ...(selected.length > 1
+      ? [entry('group', t('tabs.groupSelected', { count: selected.length }), groupSelectedTabs, canGroup)]
+      : []),
+    entry('splitTabs', t('tabs.splitIntoTabs'), () => tabOps.splitTabIntoTabs(id), isSplit),
+    entry('saveTemplate', t('tabs.saveTemplate'), () => openDialog({ kind: 'saveTemplate', tabId: id })),
+    separator('s2'),
+    entry('moveLeft', t('tabs.moveLeft'), () => tabs.moveTab(id, index - 1), index > 0),
+    entry('moveRight', t('tabs.moveRight'), () => tabs.moveTab(id, index + 1), index < strip.length - 1),
+    separator('s3'),
+    entry('close', t('tabs.close'), () => requestCloseTab(id)),
+    entry('closeOthers', t('tabs.closeOthers'), () => requestCloseTabs(strip.toSpliced(index, 1)), strip.length > 1),
+    entry('closeRight', t('tabs.closeRight'), () => requestCloseTabs(strip.slice(index + 1))),
+  ]
+}
+
+function tabColorEntry(tab: Tab): MenuEntry {
+  const choice = (color: Tab['color']): MenuEntry => ({
+    id: `color-${color ?? 'host'}`,
+    label: i18n.t(color ? `common:tabColor.names.${color}` : 'common:tabColor.host'),
+    checked: color === tab.color,
+    onSelect: () => tabs.setTabColor(tab.id, color),
+  })
+  return {
+    id: 'color',
+    label: i18n.t('common:tabColor.label'),
+    submenu: [choice(undefined), separator('color-sep'), choice('none'), ...TAB_COLORS.map(choice)],
+  }
+}
+
+export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane, tab: Tab): MenuEntry[] {
+  const { paneId } = pane
+  const { reconnect, disconnect, sftp, share, log, clear, reset } = terminalEntries(t, pane)
+  return [
+    // A pane without a status is about to connect automatically.
+    { ...reconnect, disabled: reconnect.disabled || paneStatus(paneId).state === 'idle' },
+    disconnect,
+    sftp,
+    separator('s1'),
+    log,
+    entry('find', t('sessionMenu.find'), () => setFindPane(paneId)),
+    clear,
+    reset,
+    entry('snippets', t('side.snippets'), () => openSnippets(paneId)),
+    ...registeredEntries('session', pane),
+    separator('s2'),
+    share,
+    entry('splitRight', t('menu.splitRight'), () => splitPane(paneId, 'right')),
+    entry('splitDown', t('menu.splitDown'), () => splitPane(paneId, 'down')),
+    entry('moveToNewTab', t('menu.moveToNewTab'), () => tabOps.movePaneToNewTab(paneId), tab.layout.type === 'split'),
+    separator('s3'),
+    { ...entry('close', t('menu.closePane'), () => requestClosePane(paneId)), danger: true },
+  ]
+}
+
+/** Focuses the pane first, because the side panel works on the focused one. */
+function openSnippets(paneId: string): void {
+  tabs.focusPane(paneId)
+  openSidePanel('snippets')
+}
+
+/** Entries of both the session menu and the tab menu. All disabled without a terminal. */
+function terminalEntries(t: TFunction<'terminal'>, pane: TerminalPane | undefined) {
+  const isLive = pane !== undefined && LIVE_STATES.has(paneStatus(pane.paneId).state)
+  const hasFiles = pane?.spec.protocol === 'ssh' && pane.sessionId !== null
+  const terminal = pane && getController(pane.paneId)
+  const offer = (id: string, label: string, act: (session: SessionRef) => unknown, isEnabled = true) =>
+    entry(id, label, () => pane && act({ ...pane, hostId: hostIdOf(pane) }), pane !== undefined && isEnabled)
+  return {
+    reconnect: offer('reconnect', t('tabs.reconnect'), reconnectSession, !isLive),
+    disconnect: offer('disconnect', t('tabs.disconnect'), disconnectSession, isLive),
+    sftp: offer('sftp', t('menu.openSftp'), openSftpFor, hasFiles),
+    share: offer('share', t('tabs.share'), shareSession, Boolean(pane?.sessionId)),
+    log: offer('log', t('menu.connectionLog'), showConnectionLog),
+    clear: offer('clear', t('tabs.clear'), () => terminal?.clear()),
+    reset: offer('reset', t('tabs.reset'), () => terminal?.reset()),
+  }
+}
+
+/** Every tab and pane has a menu. Only the open one is built and updated. */
+export function useLiveEntries(isOpen: boolean, build: () => MenuEntry[]): MenuEntry[] {
+  const [, redraw] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => {
+    if (!isOpen) return undefined
+    return stopAll(
+      useTabsStore.subscribe(redraw),
+      useWorkspaceStatus.subscribe(redraw),
+      ...subscribeRegisteredEntries(redraw),
+    )
+  }, [isOpen])
+  return isOpen ? build() : []
+}
+
+/** Runs after the menu has restored the focus, so that the action can move it. */
+export const entry = (id: string, label: string, onSelect: () => unknown, isEnabled = true): ActionEntry => ({
+  id,
+  label,
+  onSelect,
+  disabled: !isEnabled,
+  movesFocus: true,
+})
+
+export const separator = (id: string): MenuSeparator => ({ id, type: 'separator' })

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { newId } from '#core-model/ids'
+import { base, snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
+import { QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
+import { runtimes } from '../../workspace/runtime/runtimes.ts'
+import { openSidePanel } from '../../workspace/terminal-ui.ts'
+
+test('a theme is previewed on hover, kept by a click, and can be applied to the other panes', async () => {
+  const { open } = await openWorkspace()
+  const paneIds = [await open(), await open(QUICK, 'right')]
+  const hasNord = () => paneIds.map((paneId) => runtimes.get(paneId)?.options.theme.id === 'nord')
+  openSidePanel('themes')
+  const nord = page.getByRole('button', { name: /^Nord/ }).first()
+  await nord.hover()
+  expect(hasNord()).toEqual([false, true])
+  dispatchEvent(new Event('blur'))
+  expect(hasNord()).toEqual([false, false])
+  await nord.click()
+  await page.getByRole('button', { name: 'Apply to all panes in this tab' }).click()
+  expect(hasNord()).toEqual([true, true])
+})
+
+test('a command from the history is pasted or run; one with several lines is never typed', async () => {
+  const records = ['one\ntwo', 'uptime'].map((command, executedAt) => ({
+    ...base({ id: newId() }),
+    ...({ type: 'command_history', hostId: newId(), command, executedAt } as const),
+  }))
+  const { main, open } = await openWorkspace({ 'history.list': () => records })
+  await open()
+  openSidePanel('history')
+  const press = (name: string, at: number) =>
+    page.getByRole('complementary').getByRole('button', { name }).nth(at).click()
+  await press('Paste', 0)
+  await press('Run', 0)
+  await press('Run', 1)
+  await expect.element(page.getByText('Paste 2 lines?')).toBeVisible()
+  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['uptime', 'uptime', '\r'])
+})
+
+test('the menu of a pane opens the snippets, which run only while its session is connected', async () => {
+  const load = viewOf(snippetIn(vaultWith('owner'), { name: 'Load', script: 'uptime' }))
+  const { main, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [load] : []) })
+  await open()
+  await page.getByRole('button', { name: /^Session menu/ }).click()
+  await page.getByRole('menuitem', { name: 'Snippets' }).click()
+  const run = page.getByRole('complementary').getByRole('button', { name: 'Run', exact: true })
+  await run.click()
+  main.emit('session.state', { sessionId: 's1', state: 'closed' })
+  await expect.element(run).toBeDisabled()
+  await page.getByText('uptime').dblClick()
+  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['uptime\r'])
+})

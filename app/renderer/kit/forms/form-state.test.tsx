@@ -1,0 +1,81 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { Owner, button, draw, ownedValue } from '../../../../test/window/kit.tsx'
+import { editedFields, useForm } from './form-state.ts'
+import { FormDialog } from './FormDialog.tsx'
+import { TextField } from './TextField.tsx'
+
+interface Server {
+  name: string
+  tags: string[]
+  address: string
+}
+type Save = (edited: Partial<Server>) => Promise<void>
+
+function Edit({ save, onClose }: { save: Save; onClose: () => void }) {
+  const form = useForm({
+    values: { name: 'web', tags: ['a'], address: '' },
+    validate: ({ address, name }) => ({
+      name: name === '' && 'Enter a name.',
+      address: address === '' && 'Enter an address.',
+    }),
+    submit: async (values, initial) => {
+      await save(editedFields(values, initial))
+      onClose()
+    },
+  })
+  return (
+    <FormDialog open onOpenChange={onClose} title="Edit" submitLabel="Save" {...form.dialog}>
+      <TextField label="Name" {...form.field('name')} />
+      <TextField label="Address" {...form.field('address')} />
+      <button type="button" onClick={() => form.change({ tags: ['a'] })}>
+        Same tags
+      </button>
+    </FormDialog>
+  )
+}
+
+const open = (save: Save = () => Promise.resolve()) =>
+  draw(<Owner<boolean> initial>{(isOpen, set) => isOpen && <Edit save={save} onClose={() => set(false)} />}</Owner>)
+const field = (name: string) => page.getByRole('textbox', { name })
+
+test('a form asks before it discards what was typed, and only then', async () => {
+  await open()
+  await field('Name').fill('web2')
+  await userEvent.keyboard('{Escape}')
+  await button('Keep editing').click()
+  await field('Name').fill('web')
+  await button('Same tags').click()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(ownedValue).toBe('false')
+})
+
+test('the first invalid field gets the focus, and only valid values are sent, with what was edited', async () => {
+  const save = vi.fn<Save>().mockRejectedValueOnce(new Error('The disk is full')).mockResolvedValue()
+  await open(save)
+  await field('Name').fill('')
+  await button('Save').click()
+  await expect.element(field('Name')).toHaveFocus()
+  await expect.element(field('Address')).toHaveAccessibleDescription('Enter an address.')
+  await field('Name').fill('web')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(field('Address')).toHaveFocus()
+  expect(save).not.toHaveBeenCalled()
+
+  await userEvent.keyboard('10.0.0.1{Enter}')
+  await expect.element(page.getByText('The disk is full')).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(ownedValue).toBe('false')
+  expect(save.mock.calls).toEqual([[{ address: '10.0.0.1' }], [{ address: '10.0.0.1' }]])
+})
+
+test('an error after the form has gone shows as a toast', async () => {
+  const answer = Promise.withResolvers<void>()
+  await open(() => answer.promise)
+  await field('Address').fill('10.0.0.1')
+  await userEvent.keyboard('{Enter}{Escape}')
+  await button('Discard').click()
+  await expect.poll(ownedValue).toBe('false')
+  answer.reject(new Error('The disk is full'))
+  await expect.element(page.getByText('The disk is full')).toBeVisible()
+})
