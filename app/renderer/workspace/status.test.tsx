@@ -27,6 +27,7 @@ test('an event that arrives before its session has a pane is kept, and those of 
 test.each([
   ['', 'one\r\n\x1b[1m[sudo] Password for root: \x1b[0m', 'awaiting'],
   ['Enter pass', 'phrase\x1b]0;title\x07:', 'awaiting'],
+  ['', 'Passwort: ', 'awaiting'],
   ['Password: ', '\r\n$ ', 'unread'],
   ['', 'password: hunter2', 'unread'],
 ])('the status after %j and then %j is "%s"', (tail, chunk, dot) => {

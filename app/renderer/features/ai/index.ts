@@ -2,12 +2,12 @@ import { registerAction } from '../../commands/actions.ts'
 import { lazyNamed } from '../../frame/lazy.ts'
 import { registerDialog, registerOverlay } from '../../frame/registry.ts'
 import { useSettings } from '../../state/settings.ts'
-import { aiMenuEntries } from '../../workspace/ai/menu.ts'
 import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
 import { registerSessionMenuEntries } from '../../workspace/session-menu-entries.ts'
 import { AiPanelHost } from './AiPanelHost.tsx'
 import { AiPreviewHost } from './AiPreviewHost.tsx'
 import { emptyPromptAddon } from './empty-prompt.ts'
+import { aiMenuEntries } from './menu.ts'
 import { toggleAiPanel } from './toggle.ts'
 
 registerOverlay({ id: 'ai-panel', order: 48, component: AiPanelHost })
