@@ -1,4 +1,5 @@
 import { cutText } from '#core-model/text/cut-text'
+import { VERSION } from '#core-model/version'
 import { toRpcError } from '#rpc/errors'
 import { REQUEST_METHODS, type RequestMethod } from '#rpc/methods'
 import { JsonRpcPeer } from '#rpc/peer'
@@ -23,7 +24,6 @@ import { Streams } from './terminals/streams.ts'
 import { telnet } from './terminals/telnet.ts'
 import { transfers } from './transfers/transfers.ts'
 
-const VERSION = '1.0.0'
 /** A longer message might not fit the protocol, and reporting the error would then itself fail. */
 const LONGEST_FAULT = 2000
 

@@ -2,7 +2,7 @@
 import { execFileSync } from 'node:child_process'
 import { cpSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { APP_VERSION } from '../app/main/shell/launch.ts'
+import { VERSION } from '#core-model/version'
 import { BRAND_MARK_SVG } from '../app/renderer/kit/display/brand-mark.ts'
 import { licenseGroups } from './licenses.ts'
 import { MAIN_FLAGS } from './node-flags.ts'
@@ -31,7 +31,7 @@ await Promise.all([
   bundleProgram(join(ROOT, 'core/main.ts'), staged(`${HOME}/core`)),
 ])
 copyLibraries(LIBRARIES, join(ROOT, 'node_modules'), staged(`${HOME}/node_modules`))
-put(`${HOME}/package.json`, JSON.stringify({ name: 'velmarch', version: APP_VERSION, type: 'module' }))
+put(`${HOME}/package.json`, JSON.stringify({ name: 'velmarch', version: VERSION, type: 'module' }))
 
 copy('dist/renderer', `${HOME}/dist/renderer`)
 copy('packages/cli/tool', `${HOME}/packages/cli/tool`)
@@ -70,7 +70,7 @@ const kilobytes = Number(/^\d+/.exec(execFileSync('du', ['-sk', STAGE], { encodi
 put(
   '/DEBIAN/control',
   `Package: velmarch
-Version: ${APP_VERSION}
+Version: ${VERSION}
 Architecture: ${architecture}
 Maintainer: Velmarch
 Installed-Size: ${kilobytes}
@@ -83,6 +83,6 @@ Description: Terminals, files and keys of remote machines
  terminals, moves files, forwards ports and runs commands on many hosts.
 `,
 )
-const file = join(ROOT, `dist/velmarch_${APP_VERSION}_${architecture}.deb`)
+const file = join(ROOT, `dist/velmarch_${VERSION}_${architecture}.deb`)
 execFileSync('dpkg-deb', ['--root-owner-group', '-Zxz', '-z6', '--build', STAGE, file], { stdio: 'inherit' })
 console.log(`${file}: ${Math.round(statSync(file).size / 1e6)} MB`)

@@ -1,7 +1,5 @@
 import { isSemver } from '#core-model/semver'
 
-export const SERVER_VERSION = '1.0.0'
-
 /** The version in a client's name, such as "velmarch-desktop/1.2.0". */
 export function versionOf(client: string | null | undefined): string | null {
   const version = client?.split('/').at(-1)

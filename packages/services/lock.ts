@@ -49,7 +49,7 @@ export class AppLock {
   async init(): Promise<void> {
     this.#attempts = Attempts.catch(NO_ATTEMPTS).parse(await this.#context.store.meta.get(STATE_META_KEY))
     this.#locked = this.hasPin()
-    // The request that changed this setting counted as activity before it ran, so the timer still has the old time.
+    // The running timer still has the old time.
     this.#stopListening = this.#settings.onChange(() => {
       if (this.#idleMinutes() !== (this.#idle?.minutes ?? 0)) this.touch()
     })
@@ -127,7 +127,7 @@ export class AppLock {
     this.#changes.emit(this.status())
   }
 
-  /** Called for any activity of the person, including every key press, so it only restarts the running timer. */
+  /** Called for any activity of the person, up to every second, so it only restarts the running timer. */
   touch(): void {
     const minutes = this.#idleMinutes()
     if (this.#idle?.minutes === minutes) return void this.#idle.timer.refresh()

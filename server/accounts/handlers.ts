@@ -1,5 +1,5 @@
+import { VERSION } from '#core-model/version'
 import type { Handlers } from '../handler.ts'
-import { SERVER_VERSION } from '../version.ts'
 import { deleteAccount, restoreAccount } from './deletion.ts'
 import { listDevices, publicKeysOf, publishedSshKeys, publishSshKeys, revokeDevice, signOut } from './devices.ts'
 import { changePassword, resetAccount } from './password.ts'
@@ -12,7 +12,7 @@ import { disableTwoFactor, enableTwoFactor, setUpTwoFactor } from './two-factor.
 import { viewUser } from './users.ts'
 
 export const accountHandlers = {
-  'health.get': () => ({ ok: true, version: SERVER_VERSION }),
+  'health.get': () => ({ ok: true, version: VERSION }),
   'auth.prelogin': prelogin,
   'auth.signup': signUp,
   'auth.login': signIn,

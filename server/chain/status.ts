@@ -1,10 +1,10 @@
 import type { TeamChainStatus } from '#contract/api/team-chain'
 import { DAY_MS } from '#core-model/expiry'
+import { VERSION } from '#core-model/version'
 import { KNOWN_AUTHZ } from '#crypto/checker/check'
 import { NON_OWNER_GROWTH_CAP, SIGNING_CAP } from '#crypto/checker/size'
 import { TEAM_STATEMENT_DECODER_CAP } from '#crypto/statements/codec'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { SERVER_VERSION } from '../version.ts'
 import { sharesTail } from './caps.ts'
 import { anchorOf, bytesOf, readTail, sum, withCaps } from './tail.ts'
 
@@ -46,7 +46,7 @@ export function getChain(
     server: {
       knownAuthz: [...KNOWN_AUTHZ],
       knownCatalogues: [1],
-      knownAppVersion: SERVER_VERSION,
+      knownAppVersion: VERSION,
       delegatedSigning: true,
     },
   }

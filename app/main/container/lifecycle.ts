@@ -17,7 +17,7 @@ import type { ProfileFailure } from '../profile/failure.ts'
 import type { LockController } from '../profile/lock-controller.ts'
 import type { ProfilePaths } from '../profile/paths.ts'
 import { ProfileEmitter } from './events.ts'
-import { type Unavailability, unavailableError, isActivity, passes } from './gate.ts'
+import { type Unavailability, unavailableError, passes } from './gate.ts'
 import { ProfileOpening } from './opening.ts'
 import { SessionLayer } from './sessions.ts'
 
@@ -106,12 +106,8 @@ export class ProfileLifecycle implements ProfileContext {
 
   readonly gate: Gate = (request) => {
     const unavailability = this.#unavailability()
-    if (unavailability)
-      return passes(request, unavailability)
-        ? undefined
-        : unavailableError(unavailability, { channel: request.channel })
-    if (isActivity(request)) this.app.lock.touch()
-    return undefined
+    if (!unavailability || passes(request, unavailability)) return undefined
+    return unavailableError(unavailability, { channel: request.channel })
   }
 
   /** The question must not show above the lock screen: it closes at a lock, and is asked again after the unlock. */

@@ -12,4 +12,5 @@ export function registerLockHandlers(router: Router, container: AppContainer): v
   router.handle('lock.unlock', ({ pin }) => container.whileOpening(() => lock().unlock(pin)))
   router.handle('lock.setPin', ({ pin, currentPin }) => container.whileOpening(() => lock().setPin(pin, currentPin)))
   router.handle('lock.lockNow', () => container.lock?.lockNow())
+  router.onSend('lock.activity', () => container.app.lock.touch())
 }

@@ -1,4 +1,4 @@
-import { type EventChannel, LOCK_SUPPRESSED_EVENTS } from '#contract/ipc/channels'
+import { EVENTS, type EventChannel, LOCK_SUPPRESSED_EVENTS, type WhileLocked } from '#contract/ipc/channels'
 import { type EventPayload, eventContract } from '#contract/ipc/messages'
 import { createLogger } from '#core-model/logger'
 import type { ShellWindow } from '../../desktop/desktop-shell.ts'
@@ -6,29 +6,8 @@ import { IPC_EVENT } from './router.ts'
 
 type EventTarget = Pick<ShellWindow, 'pageId' | 'state' | 'send'>
 
-/**
- * Events that report a state, and the member that identifies its subject. Windows get none while locked, so the last
- * one for each subject is sent again at the unlock: otherwise something that ended meanwhile would show as running for
- * ever.
- */
-const RESENT_BY: { readonly [E in EventChannel]?: keyof EventPayload<E> | null } = {
-  'session.state': 'sessionId',
-  'session.progress': 'id',
-  'session.recording': 'sessionId',
-  'fwd.state': 'ruleId',
-  'xfer.done': 'xferId',
-  'terminal.upload': 'uploadId',
-  'push.state': 'pushId',
-  'pull.state': 'pullId',
-  'fleet.run.state': 'runId',
-  'macro.state': 'runId',
-  'discovery.state': null,
-  'presence.state': null,
-  'share.state': 'shareId',
-  'share.controlRequest': 'userId',
-  'sync.state': null,
-  'folderSync.status': null,
-}
+/** Compiles only if each event has the member that identifies its subject. */
+const WHILE_LOCKED: { readonly [E in EventChannel]: WhileLocked<keyof EventPayload<E>> } = EVENTS
 
 /** Sends events of the main process to windows. Every method returns how many windows it reached. */
 export class EventBus {
@@ -76,8 +55,9 @@ export class EventBus {
   #send(targets: EventTarget[], event: EventChannel, payload: unknown): number {
     if (targets.length === 0) return 0
     if (this.#isLocked() && LOCK_SUPPRESSED_EVENTS.has(event)) {
-      const by = RESENT_BY[event]
-      if (by !== undefined) this.#missed.set(`${event} ${by && Object(payload)[by]}`, { targets, event, payload })
+      const rule = WHILE_LOCKED[event]
+      if (typeof rule === 'object')
+        this.#missed.set(`${event} ${rule.lastBy && Object(payload)[rule.lastBy]}`, { targets, event, payload })
       return 0
     }
     if (!this.#isValid(event, payload)) return 0

@@ -20,8 +20,6 @@ export interface HandlerContext {
 export interface GateRequest {
   kind: 'invoke' | 'send'
   channel: string
-  /** The payload of a message, not validated yet. */
-  payload?: unknown
 }
 /** Returns an error to refuse the request. */
 export type Gate = (request: GateRequest) => Error | undefined
@@ -97,7 +95,7 @@ export class Router {
       return false
     }
     const handler = this.#sends.get(channel)
-    if (this.#gate?.({ kind: 'send', channel, payload }) || !handler) return false
+    if (this.#gate?.({ kind: 'send', channel }) || !handler) return false
 
     const input = sendContract[channel].safeParse(payload)
     if (!input.success) {

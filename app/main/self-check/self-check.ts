@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { messageOf } from '#core-model/errors'
+import { VERSION } from '#core-model/version'
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
 import { describeSecureStorage } from '../context/secure-storage.ts'
 import type { Sidecar } from '../sidecar/sidecar.ts'
-import { APP_VERSION, type Launch } from '../shell/launch.ts'
+import type { Launch } from '../shell/launch.ts'
 import type { MainProcess } from '../shell/main-process.ts'
 import { containerStatus, withProfileCopy } from './profile.ts'
 import { checkUpgradeSnapshot } from './upgrade.ts'
@@ -88,7 +89,7 @@ function checkProfile({ launch, main, desktop, userData }: SelfCheckDeps): Promi
     say(`container ok (${containerStatus(container)})`)
     if (launch.smokeMode !== 'headless' || launch.env['VELMARCH_SMOKE_UPGRADE'] !== '1') return
     const result = container.hasApp
-      ? await checkUpgradeSnapshot(container.app, APP_VERSION)
+      ? await checkUpgradeSnapshot(container.app, VERSION)
       : 'skipped (the profile is not open: awaiting passphrase)'
     say(`upgrade snapshot ${result}`)
   })

@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { homedir, release } from 'node:os'
 import { join } from 'node:path'
 import { VelmarchError, messageOf } from '#core-model/errors'
+import { VERSION } from '#core-model/version'
 import type { CliLink } from '../cli/link.ts'
 import { describeSecureStorage } from '../context/secure-storage.ts'
 import type { ShellDeps } from '../handlers/shell-deps.ts'
@@ -10,7 +11,7 @@ import type { ProfileManager } from '../profile/profiles.ts'
 import { ProfileRecovery } from '../profile/recovery.ts'
 import { fileUpdateFeedState } from '../updater/feed-state.ts'
 import type { CurrentProfile } from './current-profile.ts'
-import { APP_VERSION, UPDATE_PUBLIC_KEY } from './launch.ts'
+import { UPDATE_PUBLIC_KEY } from './launch.ts'
 import type { MainProcessOptions } from './options.ts'
 import { assertExternalUrl } from './security.ts'
 import type { Windows } from '../windows/windows.ts'
@@ -20,7 +21,7 @@ export function createShellDeps(
   parts: { profiles: ProfileManager; profile: CurrentProfile; windows: Windows; menu: AppMenu; cli: CliLink },
 ): ShellDeps {
   const { profiles, profile, windows, menu, cli } = parts
-  const about = { appVersion: APP_VERSION, platform: process.platform }
+  const about = { appVersion: VERSION, platform: process.platform }
   const system = { arch: process.arch, osRelease: release(), versions: desktop.versions }
   return {
     ...about,

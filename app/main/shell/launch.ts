@@ -1,6 +1,5 @@
 import { join } from 'node:path'
 
-export const APP_VERSION = '1.0.0'
 /** Raw Ed25519 key in base64. A build without one cannot verify an update feed. */
 export const UPDATE_PUBLIC_KEY = ''
 

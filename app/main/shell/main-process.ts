@@ -1,4 +1,5 @@
 import { homedir, hostname } from 'node:os'
+import { VERSION } from '#core-model/version'
 import { NO_PROTOCOLS, linkFromArgv, memoryProtocols } from '#sessions/links'
 import { createAccountSync } from '#sync/account/port'
 import { createFolderSyncPort } from '#sync/folder/controller'
@@ -20,7 +21,6 @@ import { ProfileManager } from '../profile/profiles.ts'
 import { platformClipboard } from '../profile/secret-clipboard.ts'
 import { CurrentProfile } from './current-profile.ts'
 import { createShellDeps } from './deps.ts'
-import { APP_VERSION } from './launch.ts'
 import type { MainProcessOptions } from './options.ts'
 import { isTrustedFrame } from './security.ts'
 import { watchNetwork } from './network.ts'
@@ -140,7 +140,7 @@ export class MainProcess {
       paths,
       home: homedir(),
       downloadsDir: () => desktop.folder('downloads'),
-      appVersion: APP_VERSION,
+      appVersion: VERSION,
       platform,
       deviceName,
       core: sidecar,
@@ -159,7 +159,7 @@ export class MainProcess {
       focusedPage: () => this.windows.focused()?.pageId,
       activateWindow: (pageId) => this.windows.activate(pageId),
       fetch,
-      createSync: createAccountSync({ deviceName, platform, appVersion: APP_VERSION, fetch }),
+      createSync: createAccountSync({ deviceName, platform, appVersion: VERSION, fetch }),
       createFolderSync: createFolderSyncPort({
         deviceName,
         openFolder: nodeFolderIo,

@@ -3,15 +3,17 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { messageOf } from '#core-model/errors'
+import type { Host } from '#core-model/hosts/hosts'
 import { Button } from '../kit/controls/Button.tsx'
 import { HelpText } from '../kit/display/HelpText.tsx'
 import { StateDot } from '../kit/display/StateDot.tsx'
+import { Dialog } from '../kit/layers/Dialog.tsx'
 import { toast } from '../kit/layers/toast.ts'
 import { VirtualList } from '../kit/screens/VirtualList.tsx'
-import { isViewOnly, useById, useHosts, useIdentities, useVaults } from '../state/entities.ts'
+import { isViewOnly, useById, useHosts, useIdentities, useVaults, useViewOnly } from '../state/entities.ts'
 import { type InstallCounts, type InstallResult, type KeyScope, applyKeyToHost } from './install.ts'
 import type { IdentityView, KeyView } from './key-facts.ts'
-import { ScopeQuestion } from './ScopeQuestion.tsx'
+import { useUsage } from './usage.ts'
 
 interface InstallResultsProps {
   keyRow: KeyView
@@ -124,4 +126,59 @@ export function InstallResults({ keyRow, hostIds, results, counts }: InstallResu
 function resultText(result: InstallResult, t: TFunction<'keychain'>): string {
   if (result.state === 'failed') return t('install.failed', { reason: result.reason })
   return t(result.state === 'added' && result.createdDir ? 'install.addedCreated' : `install.${result.state}`)
+}
+
+interface ScopeQuestionProps {
+  host: Host
+  identity: IdentityView
+  keyLabel: string
+  onAnswer: (scope: KeyScope) => void
+  onCancel: () => void
+}
+
+/** Asks whether a key is for a shared identity, and so for all its hosts, or for one host only. */
+function ScopeQuestion({ host, identity, keyLabel, onAnswer, onCancel }: ScopeQuestionProps) {
+  const { t } = useTranslation('keychain')
+  const isHostFixed = useViewOnly(host.vaultId)
+  const isIdentityFixed = useViewOnly(identity.vaultId)
+  const { usage } = useUsage(identity.id)
+  if (!usage) return null
+  const count = usage.hosts.length
+  const names = { host: host.label, identity: identity.label, username: identity.username, key: keyLabel, count }
+  const footer = (
+    <>
+      <Button onClick={onCancel}>{t('install.scope.cancel')}</Button>
+      <Button
+        disabled={isHostFixed}
+        title={isHostFixed ? t('install.useKeyViewOnly', names) : undefined}
+        onClick={() => onAnswer('host-only')}
+      >
+        {t('install.scope.hostOnly')}
+      </Button>
+      <Button
+        variant="primary"
+        className="max-w-full"
+        disabled={isIdentityFixed}
+        title={isIdentityFixed ? t('install.scope.identityViewOnly', names) : undefined}
+        onClick={() => onAnswer('identity')}
+      >
+        <span className="truncate">{t('install.scope.changeIdentity', names)}</span>
+      </Button>
+    </>
+  )
+  return (
+    <Dialog
+      open
+      onOpenChange={onCancel}
+      title={t('install.scope.title')}
+      description={t('install.scope.body', names)}
+      footer={footer}
+    >
+      <p>{t('install.scope.identityExplain', names)}</p>
+      <p>
+        {t('install.scope.hostOnlyExplain', names)}
+        {!host.config.username && identity.username && ` ${t('install.scope.hostOnlyUsername', names)}`}
+      </p>
+    </Dialog>
+  )
 }

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react'
 import { create } from 'zustand'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
 import type { LockState } from '#core-model/settings/lock-state'
-import { invoke, on } from '../bridge.ts'
+import { invoke, on, send } from '../bridge.ts'
 import { mirror, stopAll } from './subscriptions.ts'
 
 /**
@@ -43,6 +43,23 @@ export function followLock(): () => void {
       (status) => useProfileState.setState({ unavailable: status.state === 'unavailable', status }),
     ),
   )
+}
+
+/** Often enough for a lock after minutes, and rare enough to cost nothing while typing or scrolling. */
+const ACTIVITY_INTERVAL_MS = 1000
+
+/** Reports what the person does, which delays the automatic lock. Events that scripts make do not count. */
+export function reportActivity(): () => void {
+  let reportedAt = -Infinity
+  function report({ isTrusted, timeStamp }: Event): void {
+    if (!isTrusted || timeStamp - reportedAt < ACTIVITY_INTERVAL_MS) return
+    reportedAt = timeStamp
+    send('lock.activity', {})
+  }
+  // A touch and a drag of a scroll bar begin with "pointerdown".
+  const types = ['keydown', 'pointerdown', 'wheel']
+  for (const type of types) addEventListener(type, report, { capture: true, passive: true })
+  return () => types.forEach((type) => removeEventListener(type, report, true))
 }
 
 /** Whether the window is locked or has no profile: no key, menu, palette or drag may act then. */

@@ -1,8 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render, renderHook } from 'vitest-browser-react'
 import { installFakeBridge } from '../../../test/window/bridge.ts'
 import { LOCK_ROOT_ATTR, useInertBehind } from '../frame/inert.ts'
 import { requestIntent, useScreenIntent } from './intents.ts'
+import { reportActivity } from './lock.ts'
 import { followNotifications, notifications, useNotificationsStore } from './notifications.ts'
 
 test('the triggers of a session are fetched once; nothing is left after notifications are no longer followed', async () => {
@@ -16,6 +18,21 @@ test('the triggers of a session are fetched once; nothing is left after notifica
   expect(main.asked('notifications.triggers')).toHaveLength(1)
   stop()
   expect(useNotificationsStore.getState()).toMatchObject({ unread: 0, loaded: false, triggers: {} })
+})
+
+test.each([
+  ['a key', () => userEvent.keyboard('a')],
+  ['a click', () => userEvent.click(document.body)],
+  ['scrolling', () => userEvent.wheel(document.body, { delta: { y: 1 } })],
+])('%s of a person is reported as activity, again and again, but no event of a script', async (_, act) => {
+  const main = installFakeBridge({})
+  onTestFinished(reportActivity())
+  for (const type of ['keydown', 'pointerdown', 'wheel'])
+    document.body.dispatchEvent(new Event(type, { bubbles: true }))
+  expect(main.sent('lock.activity')).toEqual([])
+  await act()
+  await expect.poll(() => main.sent('lock.activity')).toHaveLength(1)
+  await vi.waitUntil(() => act().then(() => main.sent('lock.activity').length === 2), 20_000)
 })
 
 test('the newest intent waits until its screen can act, and is handled once', async () => {

@@ -23,6 +23,9 @@ import { ShareId, ShareStateView } from './views/share.ts'
 import { SshConfigLinkState } from './views/ssh-config.ts'
 import { WindowState } from './views/window.ts'
 
+/** A message without data. */
+const Signal = z.object({})
+
 const sends = {
   'session.write': z.object({
     sessionIds: z.array(SessionId).min(1).max(16),
@@ -48,10 +51,9 @@ const sends = {
       .min(1)
       .max(50),
   }),
+  /** A key, a click, a touch or scrolling of the person. Nothing else delays the automatic lock. */
+  'lock.activity': Signal,
 } satisfies Record<SendChannel, Schema>
-
-/** An event without data: something is waiting or has changed. */
-const Signal = z.object({})
 
 const events = {
   'session.data': z.object({ sessionId: SessionId, data: Bytes }),

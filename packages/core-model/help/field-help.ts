@@ -7,17 +7,9 @@ import { certificateAuthority, certificateEditor, stepCa } from './sections/cert
 import { settingsLinks, settingsSsh } from './sections/connection-settings.ts'
 import { settingsSftp, sftpDialogs } from './sections/files.ts'
 import { forwardRule } from './sections/forwarding.ts'
-import { hostBasics, hostSignIn } from './sections/host.ts'
-import { hostAdvanced } from './sections/host-advanced.ts'
-import {
-  groupEditor,
-  hostDialogs,
-  inventory,
-  pullFile,
-  pushFile,
-  tailscaleImport,
-  tmuxPicker,
-} from './sections/host-tools.ts'
+import { groupEditor } from './sections/groups.ts'
+import { hostAdvanced, hostBasics, hostSignIn } from './sections/host.ts'
+import { hostDialogs, inventory, pullFile, pushFile, tailscaleImport, tmuxPicker } from './sections/hosts-screen.ts'
 import { identityEditor, keyActions, keyGenerate, keyImport, keyLoad } from './sections/keys.ts'
 import { logsForm, sessionRecordings } from './sections/logs.ts'
 import { settingsNotifications } from './sections/notifications.ts'

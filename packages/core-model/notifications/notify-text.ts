@@ -1,5 +1,5 @@
 import { cutText } from '../text/cut-text.ts'
-import { bundleTranslator, type Translator } from '../i18n/messages.ts'
+import { bundleTranslator, type Variables } from '../i18n/messages.ts'
 import {
   NOTIFICATION_BODY_MAX,
   NOTIFICATION_GROUPS,
@@ -173,6 +173,11 @@ export function notifyTextBundle(): Record<string, string> {
   return { ...NOTIFY_TEXT }
 }
 
+/** The keys as they are asked for: the translator adds the plural form. */
+type NotifyKey<Key = keyof typeof NOTIFY_TEXT> = Key extends `${infer Base}_${'one' | 'other'}` ? Base : Key
+/** Accepts only keys that have an English text, so that no notification can show a bare key. */
+type NotifyTranslator = (key: NotifyKey, vars?: Variables) => string
+
 export const ENGLISH_NOTIFY = bundleTranslator('en', null, NOTIFY_TEXT)
 
 /** The sync error codes that have a text of their own. */
@@ -197,7 +202,7 @@ export interface NotificationTextParams {
   count?: number | null
   detail?: string | null
   /** The key of a text that replaces `detail`. */
-  detailKey?: string | null
+  detailKey?: NotifyKey | null
   retrying?: boolean | null
   reason?: string | null
   durationMs?: number | null
@@ -209,91 +214,102 @@ export interface NotificationTextParams {
 export function notificationText(
   kind: NotificationKind,
   params: NotificationTextParams = {},
-  tr: Translator = ENGLISH_NOTIFY,
+  tr: NotifyTranslator = ENGLISH_NOTIFY,
 ): NotificationText {
   const { name, reason, exitCode, waiting } = params
   const count = params.count ?? 1
   const host = isBlank(params.host) ? tr('fallback.host') : params.host
   const detail = params.detailKey ? tr(params.detailKey) : params.detail
   const duration = typeof params.durationMs === 'number' ? formatDuration(params.durationMs, tr) : null
-  const own: Translator = (part, vars) => tr(`${kind}.${part}`, vars)
   const text = (title: string, body?: string | null): NotificationText => ({ title, body: body ?? '' })
 
   switch (kind) {
     case 'session.disconnected':
-      return text(own('title', { host }), params.retrying ? own('retrying') : (detail ?? own('lost')))
+      return text(
+        tr(`${kind}.title`, { host }),
+        params.retrying ? tr(`${kind}.retrying`) : (detail ?? tr(`${kind}.lost`)),
+      )
     case 'session.reconnectFailed':
     case 'share.request':
-      return text(own('title', { host }), detail ?? own('body'))
+      return text(tr(`${kind}.title`, { host }), detail ?? tr(`${kind}.body`))
     case 'session.security':
-      if (reason === 'hostkey-changed') return text(own('changedTitle', { host }), own('changedBody'))
-      return text(own('refusedTitle', { host }), own(reason === 'hostkey-revoked' ? 'revoked' : 'untrusted'))
+      if (reason === 'hostkey-changed') return text(tr(`${kind}.changedTitle`, { host }), tr(`${kind}.changedBody`))
+      return text(
+        tr(`${kind}.refusedTitle`, { host }),
+        tr(reason === 'hostkey-revoked' ? `${kind}.revoked` : `${kind}.untrusted`),
+      )
     case 'transfer.finished':
-      return count > 1 ? text(own('titleMany', { count })) : text(own('title'), name)
+      return count > 1 ? text(tr(`${kind}.titleMany`, { count })) : text(tr(`${kind}.title`), name)
     case 'transfer.failed':
-      return count > 1 ? text(own('titleMany', { count }), detail) : text(own('title'), joined([name, detail], ': '))
+      return count > 1
+        ? text(tr(`${kind}.titleMany`, { count }), detail)
+        : text(tr(`${kind}.title`), joined([name, detail], ': '))
     case 'transfer.needsAnswer':
-      return text(own('title'), name ? own('exists', { name }) : own('existsAny'))
+      return text(tr(`${kind}.title`), name ? tr(`${kind}.exists`, { name }) : tr(`${kind}.existsAny`))
     case 'forward.stopped':
-      return text(own('title', { name: name ?? tr('fallback.rule') }), detail)
+      return text(tr(`${kind}.title`, { name: name ?? tr('fallback.rule') }), detail)
     case 'forward.autoStarted':
-      return text(own('title', { name: name ?? tr('fallback.rule') }))
+      return text(tr(`${kind}.title`, { name: name ?? tr('fallback.rule') }))
     case 'terminal.command': {
-      const ran = duration && own('ran', { duration })
+      const ran = duration && tr(`${kind}.ran`, { duration })
       return exitCode
-        ? text(own('failedTitle', { host }), joined([ran, own('exitCode', { code: exitCode })], ', '))
-        : text(own('finishedTitle', { host }), ran)
+        ? text(tr(`${kind}.failedTitle`, { host }), joined([ran, tr(`${kind}.exitCode`, { code: exitCode })], ', '))
+        : text(tr(`${kind}.finishedTitle`, { host }), ran)
     }
     case 'terminal.silence':
     case 'terminal.quiet':
-      return text(own('title', { host }), duration && own('body', { duration }))
+      return text(tr(`${kind}.title`, { host }), duration && tr(`${kind}.body`, { duration }))
     case 'terminal.input': {
-      const variant = waiting ? `${waiting}.` : ''
-      return text(capitalize(own(`${variant}title`, { host })), own(`${variant}body`))
+      const input = waiting ? (`${kind}.${waiting}` as const) : kind
+      return text(capitalize(tr(`${input}.title`, { host })), tr(`${input}.body`))
     }
     case 'terminal.match':
-      return text(own('title', { host, name: isBlank(name) ? tr('fallback.ruleStart') : name }), detail)
+      return text(tr(`${kind}.title`, { host, name: isBlank(name) ? tr('fallback.ruleStart') : name }), detail)
     case 'session.reconnected':
     case 'terminal.bell':
-      return text(own('title', { host }))
+      return text(tr(`${kind}.title`, { host }))
     case 'terminal.agent':
     case 'terminal.remote':
-      return text(own('title', { host }), detail)
+      return text(tr(`${kind}.title`, { host }), detail)
     case 'sync.failed': {
       const known = SYNC_REASONS.find((code) => code === params.code)
       return text(
-        own('title'),
-        known ? own(known, { name: name ?? '' }) : detail ? own('detail', { detail }) : own('body'),
+        tr(`${kind}.title`),
+        known
+          ? tr(`${kind}.${known}`, { name: name ?? '' })
+          : detail
+            ? tr(`${kind}.detail`, { detail })
+            : tr(`${kind}.body`),
       )
     }
     case 'account.newDevice':
-      return text(own('title'), own('body', { name: name ?? tr('fallback.device') }))
+      return text(tr(`${kind}.title`), tr(`${kind}.body`, { name: name ?? tr('fallback.device') }))
     case 'account.passkeyAdded':
-      return text(own('title'), own('body', { name: name ?? tr('fallback.passkey') }))
+      return text(tr(`${kind}.title`), tr(`${kind}.body`, { name: name ?? tr('fallback.passkey') }))
     case 'team.joined':
-      return text(own('title', { name: name ?? tr('fallback.team') }))
+      return text(tr(`${kind}.title`, { name: name ?? tr('fallback.team') }))
     case 'team.accessChanged':
-      return text(own('title', { name: name ?? tr('fallback.team') }), detail)
+      return text(tr(`${kind}.title`, { name: name ?? tr('fallback.team') }), detail)
     case 'team.removed':
       return detail === 'deleted'
-        ? text(own('deletedTitle', { name: name ?? tr('fallback.teamStart') }), own('deletedBody'))
-        : text(own('title', { name: name ?? tr('fallback.team') }), own('body'))
+        ? text(tr(`${kind}.deletedTitle`, { name: name ?? tr('fallback.teamStart') }), tr(`${kind}.deletedBody`))
+        : text(tr(`${kind}.title`, { name: name ?? tr('fallback.team') }), tr(`${kind}.body`))
     case 'app.update':
-      return text(isBlank(name) ? own('titleAny') : own('title', { version: name }), own('body'))
+      return text(isBlank(name) ? tr(`${kind}.titleAny`) : tr(`${kind}.title`, { version: name }), tr(`${kind}.body`))
     case 'app.unfinishedTransfers':
     case 'app.lockedWithTransfers':
-      return text(own('title', { count }), own('body', { count }))
+      return text(tr(`${kind}.title`, { count }), tr(`${kind}.body`, { count }))
     case 'app.test':
-      return text(own('title'), own('body'))
+      return text(tr(`${kind}.title`), tr(`${kind}.body`))
   }
 }
 
 /** A text for the lock screen, which reveals only the group of the notification. */
-export function publicNotificationText(kind: string, tr: Translator = ENGLISH_NOTIFY): NotificationText {
+export function publicNotificationText(kind: string, tr: NotifyTranslator = ENGLISH_NOTIFY): NotificationText {
   return { title: tr(`public.${notificationGroupOf(kind)}`), body: '' }
 }
 
-export function formatDuration(ms: number, tr: Translator = ENGLISH_NOTIFY): string {
+export function formatDuration(ms: number, tr: NotifyTranslator = ENGLISH_NOTIFY): string {
   const total = Math.max(0, Math.round(ms / 1000))
   const h = Math.floor(total / 3600)
   const m = Math.floor((total % 3600) / 60)
@@ -326,7 +342,7 @@ const CHANNEL_IDS = {
 
 /** For platforms on which the user turns off notifications by channel. */
 export function notificationChannels(
-  tr: Translator = ENGLISH_NOTIFY,
+  tr: NotifyTranslator = ENGLISH_NOTIFY,
 ): ReadonlyMap<NotificationGroup, { id: string; name: string; description: string }> {
   const channel = (group: NotificationGroup) => ({
     id: CHANNEL_IDS[group],

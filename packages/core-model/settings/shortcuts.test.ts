@@ -1,7 +1,5 @@
 import { expect, test } from 'vitest'
 import {
-  ACTION_IDS,
-  LOCAL_SHORTCUT_IDS,
   MAC_SHORTCUTS,
   PC_SHORTCUTS,
   effectiveShortcuts,
@@ -10,11 +8,9 @@ import {
 } from './shortcuts.ts'
 
 test('no two actions have the same default shortcut', () => {
-  expect(ACTION_IDS).toHaveLength(47)
-  expect(LOCAL_SHORTCUT_IDS).toHaveLength(18)
   for (const shortcuts of [PC_SHORTCUTS, MAC_SHORTCUTS]) {
     const keys = Object.values(shortcuts).filter((key) => key !== '')
-    expect(new Set(keys).size).toBe(45)
+    expect(new Set(keys).size).toBe(keys.length)
   }
 })
 

@@ -2,13 +2,15 @@ import { z } from 'zod'
 import { Base, Id } from '../base.ts'
 import { boundedText } from '../text/bounded-text.ts'
 import { normalizeFontSize } from '../appearance/fonts.ts'
-import { settingsSchema } from './settings.ts'
+import { type SettingKey, settingsSchema } from './settings.ts'
 import { tolerantShortcuts } from './shortcuts.ts'
 
-const synced = settingsSchema.pick({
+/** Whether a setting is synced to the person's other devices. All others stay on this device. */
+const IS_SYNCED = {
   appTheme: true,
   appThemeName: true,
   appAccent: true,
+  language: false,
   terminalThemeId: true,
   customThemes: true,
   fontFamily: true,
@@ -33,6 +35,7 @@ const synced = settingsSchema.pick({
   aiEnabled: true,
   'ai.previewBeforeSend': true,
   defaultTermType: true,
+  localShellPath: false,
   optionAsMeta: true,
   wordSeparators: true,
   'ssh.keepaliveIntervalSec': true,
@@ -42,21 +45,83 @@ const synced = settingsSchema.pick({
   'ssh.legacyAlgorithms': true,
   'ssh.pqc': true,
   'ssh.agentForwarding': true,
+  'ssh.systemAgent': false,
+  'ssh.agentSource': false,
+  'ssh.agentPath': false,
   'ssh.hostKeyPolicy': true,
+  'ssh.configLink': false,
+  'hosts.reachability': false,
+  'links.handleSsh': false,
   'sftp.showHidden': true,
+  'sftp.openWith': false,
+  'sftp.downloadDir': false,
   'sftp.conflictDefault': true,
+  'sftp.verifyResumed': false,
+  'sftp.unfinishedDays': false,
   'sftp.trash': true,
+  'security.appLock': false,
+  'security.autoLockMinutes': false,
+  'security.lockOnSleep': false,
+  'security.biometric': false,
+  'security.clipboardClearSec': false,
+  'policy.personalOptIn': false,
+  'background.keepAlive': false,
+  'background.wakeLock': false,
+  'background.wifiLock': false,
+  'background.disconnectAfterMin': false,
   'terminal.connectScreen': true,
   'terminal.connectPace': true,
+  'terminal.localEcho': false,
+  'terminal.backgroundOpacity': false,
+  'terminal.backgroundBlur': false,
+  'terminal.backgroundInBackups': false,
+  'terminal.shakeAction': false,
+  'terminal.predictiveText': false,
+  'terminal.keyboardMode': false,
+  'background.notificationsAsked': false,
+  'security.blockScreenshots': false,
+  'security.leakedPasswordCheck': false,
+  'updater.enabled': false,
+  'updater.feedUrl': false,
+  'sync.syncCredentials': false,
+  'sync.syncLogs': false,
   'team.sharePresence': true,
+  'ai.provider': false,
   shortcuts: true,
-})
+  'tailscale.controlUrl': false,
+  shortcutsLocal: false,
+  snippetShortcuts: false,
+  hostsSort: false,
+  hostsView: false,
+  hostsGroupByTag: false,
+  'forms.defaultMode': false,
+  windowBounds: false,
+  lastSession: false,
+  lastSftpPaths: false,
+  lastSftpTabs: false,
+  'logging.byVault': false,
+  'recording.maxSizeMb': false,
+  'recording.retentionDays': false,
+  'recording.storageMb': false,
+  'notifications.enabled': false,
+  'notifications.kinds': false,
+  'notifications.whenInFront': false,
+  'notifications.sound': false,
+  'notifications.hideDetails': false,
+  'notifications.quietHours': false,
+  'notifications.longCommandSec': false,
+  'notifications.quietMin': false,
+  'notifications.rules': false,
+} as const satisfies Record<SettingKey, boolean>
 
-/** The settings that are synced to the person's other devices. All others stay on this device. */
+type SyncedKey = { [Key in SettingKey]: (typeof IS_SYNCED)[Key] extends true ? Key : never }[SettingKey]
+const syncedOnly: Pick<typeof IS_SYNCED, SyncedKey> = IS_SYNCED
+const synced = settingsSchema.pick(syncedOnly)
+
 export const SYNCED_SETTING_KEYS = synced.keyof().options
 
 export const SETTINGS_META: ReadonlyMap<string, { synced: boolean }> = new Map(
-  settingsSchema.keyof().options.map((key) => [key, { synced: key in synced.shape }]),
+  Object.entries(IS_SYNCED).map(([key, isSynced]) => [key, { synced: isSynced }]),
 )
 
 type Wrapped = z.ZodDefault | z.ZodOptional

@@ -1,13 +1,26 @@
+import { type ReactNode, useEffect, useEffectEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { AI_MAX_PROMPT_CHARS } from '#core-model/ai/ai-redaction'
+import type { HelpId } from '#core-model/help/field-help'
+import { detectDestructive } from '#core-model/snippets/destructive'
+import { copyText } from '../../kit/clipboard.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { Disclosure } from '../../kit/controls/Disclosure.tsx'
 import { Tabs } from '../../kit/controls/Tabs.tsx'
+import { Textarea } from '../../kit/controls/Textarea.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
+import { Notice } from '../../kit/display/Notice.tsx'
+import { Field } from '../../kit/forms/Field.tsx'
 import { dialogOpen } from '../../kit/layers/key-target.ts'
 import { SidePanel } from '../../kit/layers/SidePanel.tsx'
+import { codeClass, sectionTitleClass } from '../../kit/styles.ts'
+import { AiErrorNotice } from '../../workspace/ai/AiErrorNotice.tsx'
+import { AiRunButton } from '../../workspace/ai/AiRunButton.tsx'
 import { insertAiCommand } from '../../workspace/ai/insert-command.ts'
 import { type AiPanel as AiPanelRecord, showAiPanel } from '../../workspace/ai/panel.ts'
+import { type AiRequestHandle, type AiResult, useAiRequest } from '../../workspace/ai/request.ts'
 import { focusTerminal } from '../../workspace/runtime/runtimes.ts'
-import { AiAsk } from './AiAsk.tsx'
-import { AiCommandWriter } from './AiCommandWriter.tsx'
+import { LINE_BREAK } from '../../workspace/terminal/paste-guard.ts'
 
 export function AiPanel(panel: AiPanelRecord) {
   const { paneId, tab, selection, request } = panel
@@ -58,4 +71,227 @@ export function AiPanel(panel: AiPanelRecord) {
       />
     </SidePanel>
   )
+}
+
+const MAX_ROWS = 8
+
+/** Turns a description into one command. The person can edit it, and it is never run automatically. */
+function AiCommandWriter(props: { initialRequest?: string; onInsert: (command: string) => void }) {
+  const { initialRequest = '', onInsert } = props
+  const { t } = useTranslation('terminal')
+  const request = useAiRequest()
+  const [wanted, setWanted] = useState(initialRequest)
+  const [draft, setDraft] = useState('')
+  /** The main process's warning about the original command. It stays while the person edits the command. */
+  const [warning, setWarning] = useState<string>()
+  const draftId = useId()
+
+  async function write(): Promise<void> {
+    const prompt = wanted.trim()
+    const result = prompt === '' ? null : await request.run({ kind: 'command', prompt })
+    if (!result) return
+    setDraft(withoutLastBreaks(result.text))
+    setWarning(result.warning)
+  }
+  const writeAtOnce = useEffectEvent(() => void write())
+  // oxlint-disable-next-line react/set-state-in-effect -- what it was opened with is a request already
+  useEffect(() => writeAtOnce(), [])
+
+  function insert(): void {
+    onInsert(withoutLastBreaks(draft))
+    setDraft('')
+    setWanted('')
+  }
+
+  const lineCount = commandLineCount(draft)
+  const danger = warning ?? warningOf(draft, t('ai.destructiveGeneric'))
+  return (
+    <>
+      <AiPrompt
+        request={request}
+        label={t('ai.commandLabel')}
+        help="aiPanel.command"
+        hint={t('ai.sentCommand')}
+        placeholder={t('ai.commandPlaceholder')}
+        runLabel={t('ai.commandButton')}
+        busyLabel={t('ai.writing')}
+        value={wanted}
+        onValueChange={setWanted}
+        onRun={() => void write()}
+      />
+      {draft !== '' && (
+        <>
+          <Field htmlFor={draftId} label={t('ai.draftLabel')} help="aiPanel.draft">
+            <Textarea
+              id={draftId}
+              className="min-h-0 font-mono"
+              rows={Math.min(MAX_ROWS, Math.max(2, lineCount))}
+              value={draft}
+              onChange={({ target }) => setDraft(target.value)}
+            />
+          </Field>
+          {danger && <Notice tone="warning">{t('ai.destructive', { reason: danger })}</Notice>}
+          {lineCount > 1 && <Notice>{t('ai.multiLine', { count: lineCount })}</Notice>}
+          <div ref={showWhole} className="flex flex-col items-start gap-1.5">
+            <Button variant={danger ? 'danger' : 'primary'} disabled={draft.trim() === ''} onClick={insert}>
+              {t('ai.insert')}
+            </Button>
+            <HelpText>{t('ai.insertHint')}</HelpText>
+          </div>
+        </>
+      )}
+    </>
+  )
+}
+
+/** In a small window, the result would appear out of sight. */
+const showWhole = (element: HTMLElement | null): void => element?.scrollIntoView({ block: 'nearest' })
+
+const withoutLastBreaks = (command: string): string => command.replace(/[\r\n]+$/, '')
+
+function commandLineCount(command: string): number {
+  const text = withoutLastBreaks(command)
+  return text === '' ? 0 : text.split(LINE_BREAK).length
+}
+
+function warningOf(command: string, generic: string): string | undefined {
+  const { level, reason } = detectDestructive(command)
+  return level ? reason || generic : undefined
+}
+
+/** Answers a question about the text that was selected in the terminal. */
+function AiAsk({ selection }: { selection: string }) {
+  const { t } = useTranslation('terminal')
+  const request = useAiRequest()
+  const [question, setQuestion] = useState('')
+  const [answer, setAnswer] = useState<AiResult>()
+
+  async function ask(): Promise<void> {
+    const prompt = question.trim()
+    if (prompt === '') return
+    const selectedText = selection && { selectedText: selection.slice(0, MAX_SCANNED) }
+    const result = await request.run({ kind: 'ask', prompt, ...selectedText })
+    if (result) setAnswer(result)
+  }
+
+  return (
+    <>
+      <SentSelection selection={selection} />
+      <AiPrompt
+        request={request}
+        label={t('ai.askLabel')}
+        help="aiPanel.ask"
+        placeholder={t('ai.askPlaceholder')}
+        runLabel={t('ai.askButton')}
+        busyLabel={t('ai.asking')}
+        value={question}
+        onValueChange={setQuestion}
+        onRun={() => void ask()}
+      />
+      {answer && <Answer {...answer} />}
+    </>
+  )
+}
+
+function SentSelection({ selection }: { selection: string }) {
+  const { t } = useTranslation('terminal')
+  if (selection === '') return <Notice>{t('ai.sentNothing')}</Notice>
+  const sent = sentPart(selection)
+  const count = selection.length
+  return (
+    <Notice>
+      <p>
+        {sent.length < count
+          ? t('ai.sentSelectionClamped', { max: sent.length, count })
+          : t('ai.sentSelection', { count })}
+      </p>
+      <Disclosure title={t('ai.showSent')}>
+        <pre tabIndex={0} className={`${codeClass} max-h-48 overflow-y-auto`}>
+          {sent}
+        </pre>
+      </Disclosure>
+    </Notice>
+  )
+}
+
+function Answer({ text, truncated }: AiResult) {
+  const { t } = useTranslation('terminal')
+  const titleId = useId()
+  return (
+    <section aria-labelledby={titleId} className="flex flex-col items-start gap-2">
+      <h3 id={titleId} className={sectionTitleClass}>
+        {t('ai.answerLabel')}
+      </h3>
+      <p className="wrap-anywhere whitespace-pre-wrap select-text">{text}</p>
+      {truncated && <Notice tone="warning">{t('ai.answerCutOff')}</Notice>}
+      <Button size="sm" onClick={() => void copyText(text, t('ai.copied'))}>
+        {t('ai.copyAnswer')}
+      </Button>
+    </section>
+  )
+}
+
+interface AiPromptProps {
+  request: AiRequestHandle
+  label: string
+  help: HelpId
+  hint?: ReactNode
+  placeholder: string
+  runLabel: string
+  busyLabel: string
+  value: string
+  onValueChange: (text: string) => void
+  onRun: () => void
+}
+
+/** The field for a request, with its progress and errors. Enter sends it. */
+function AiPrompt(props: AiPromptProps) {
+  const { request, label, help, hint, placeholder, runLabel, busyLabel, value, onValueChange, onRun } = props
+  const id = useId()
+  return (
+    <>
+      <Field htmlFor={id} label={label} help={help} hint={hint}>
+        <Textarea
+          id={id}
+          autoFocus
+          rows={3}
+          className="min-h-0"
+          spellCheck
+          maxLength={AI_MAX_PROMPT_CHARS}
+          placeholder={placeholder}
+          readOnly={request.pending}
+          value={value}
+          onChange={({ target }) => onValueChange(target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+            event.preventDefault()
+            onRun()
+          }}
+        />
+      </Field>
+      <AiRunButton
+        request={request}
+        label={runLabel}
+        busyLabel={busyLabel}
+        disabled={value.trim() === ''}
+        onRun={onRun}
+      />
+      <AiErrorNotice error={request.error} onRetry={onRun} />
+    </>
+  )
+}
+
+/** The most that is sent of a selection, both in characters and in bytes. */
+const MAX_SENT = 8192
+
+/**
+ * The main process gets more than is sent, because it removes secrets before truncating: a truncated secret would not
+ * be recognized. The difference is longer than any key.
+ */
+const MAX_SCANNED = 65_536
+
+/** The part of a selection that is sent. */
+function sentPart(selection: string): string {
+  const { read } = new TextEncoder().encodeInto(selection.slice(0, MAX_SENT), new Uint8Array(MAX_SENT))
+  return selection.slice(0, read)
 }

@@ -4,11 +4,9 @@ import { registerDialog, registerOverlay } from '../../frame/registry.ts'
 import { useSettings } from '../../state/settings.ts'
 import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
 import { registerSessionMenuEntries } from '../../workspace/session-menu-entries.ts'
-import { AiPanelHost } from './AiPanelHost.tsx'
-import { AiPreviewHost } from './AiPreviewHost.tsx'
+import { AiPanelHost, AiPreviewHost, toggleAiPanel } from './overlays.tsx'
 import { emptyPromptAddon } from './empty-prompt.ts'
 import { aiMenuEntries } from './menu.ts'
-import { toggleAiPanel } from './toggle.ts'
 
 registerOverlay({ id: 'ai-panel', order: 48, component: AiPanelHost })
 // Above the panel and the snippet editor, which both send requests.

@@ -1,26 +1,34 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { FwdApproval } from '#contract/ipc/views/forwards'
 import { messageOf } from '#core-model/errors'
+import { bracketAddress } from '#core-model/hosts/host-address'
 import { invoke } from '../../bridge.ts'
 import { navigateTo } from '../../frame/navigation.ts'
+import { counted } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { PointerSwitch } from '../../kit/controls/Switch.tsx'
+import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { ErrorText } from '../../kit/display/ErrorText.tsx'
+import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
+import { Notice } from '../../kit/display/Notice.tsx'
+import { useSubmit } from '../../kit/forms/submit.ts'
 import { ForwardingIcon, PlusIcon } from '../../kit/icons.tsx'
+import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
-import { toast } from '../../kit/layers/toast.ts'
-import { useRecordList } from '../../kit/screens/record-list.ts'
+import { attempt, toast } from '../../kit/layers/toast.ts'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
+import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { ListSearch } from '../../kit/screens/ListSearch.tsx'
-import { RecordList } from '../../kit/screens/RecordList.tsx'
+import { useRecordList } from '../../kit/screens/record-list.ts'
+import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
-import { useRuleSwitch } from './actions.ts'
-import { ApprovalDialog } from './ApprovalDialog.tsx'
-import { DeleteRulesDialog } from './DeleteRulesDialog.tsx'
-import { ruleName } from './present.ts'
-import { type Rule, type RuleRow, useRuleRows } from './rows.ts'
+import { openUrl, useRuleSwitch } from './actions.ts'
+import { browserUrls, ruleMapping, ruleName, startsLine } from './present.ts'
+import { type Rule, type RuleRow, useRuleRows, useRuleState } from './rows.ts'
 import { RuleDetail } from './RuleDetail.tsx'
 import { RuleEditor } from './RuleEditor.tsx'
-import { RuleItem } from './RuleItem.tsx'
 
 export function ForwardingScreen() {
   const { t } = useTranslation(['forwarding', 'common'])
@@ -156,5 +164,131 @@ export function ForwardingScreen() {
       )}
       {approval && <ApprovalDialog approval={approval} onConfirm={approveAndStart} onCancel={cancelApproval} />}
     </div>
+  )
+}
+
+interface RuleItemProps extends RecordRowProps {
+  row: RuleRow
+  /** Its menu then applies to the whole selection. */
+  isOneOfSeveral: boolean
+  onToggle: () => void
+}
+
+function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onToggle, ...listed }: RuleItemProps) {
+  const { t } = useTranslation('forwarding')
+  const { menu } = listed
+  const { status, isRunning, dot, problem } = useRuleState(rule)
+  const name = ruleName(t, rule)
+  const links = browserUrls(rule, status).map((url) => ({
+    id: url,
+    label: t('menu.openIn', { url }),
+    onSelect: () => openUrl(url),
+  }))
+  return (
+    <ListRow
+      {...listed}
+      title={name}
+      badge={
+        <>
+          <Badge>{t(`kind.${rule.kind}`)}</Badge>
+          {viewOnly && <Badge tone="neutral">{t('readOnly')}</Badge>}
+        </>
+      }
+      subtitle={ruleMapping(t, rule, host?.label)}
+      monoSubtitle
+      meta={startsLine(t, rule, host?.label)}
+      state={dot}
+      leading={<GlyphTile glyph={<ForwardingIcon />} tone={isRunning ? 'primary' : 'neutral'} />}
+      trailing={
+        <PointerSwitch key={rule.id} label={t('switchLabel', { name })} checked={isRunning} onToggle={onToggle} />
+      }
+      menu={menu && !isOneOfSeveral ? () => [...links, ...menu()] : menu}
+      menuLabel={t('actions.moreFor', { name })}
+      rowProps={{ ...listed.rowProps, onDoubleClick: onToggle }}
+    >
+      {problem && (
+        <ErrorText small className="-mt-1 pl-11">
+          {problem}
+        </ErrorText>
+      )}
+    </ListRow>
+  )
+}
+
+interface DeleteRulesDialogProps {
+  /** Has at least one row. */
+  rows: readonly RuleRow[]
+  onDeleted: () => void
+  onCancel: () => void
+}
+
+function DeleteRulesDialog({ rows, onDeleted, onCancel }: DeleteRulesDialogProps) {
+  const { t } = useTranslation(['forwarding', 'common'])
+  const { rule, host } = rows[0]!
+  const count = rows.length
+  const { submit, isBusy } = useSubmit(true, async () => {
+    if (!(await attempt(() => invoke('entities.delete', { ids: rows.map(({ id }) => id) })))) return
+    onDeleted()
+    toast({ variant: 'success', title: t('toast.deleted', { ...counted(count), name: ruleName(t, rule) }) })
+  })
+  return (
+    <ConfirmDialog
+      open
+      destructive
+      title={count > 1 ? t('deleteManyTitle', { count }) : t('deleteTitle')}
+      description={
+        count > 1
+          ? t('deleteManyDescription', { count })
+          : t('deleteDescription', { label: rule.label || ruleMapping(t, rule, host?.label) })
+      }
+      confirmLabel={t('common:actions.delete')}
+      busy={isBusy}
+      onConfirm={submit}
+      onCancel={onCancel}
+    />
+  )
+}
+
+interface ApprovalDialogProps {
+  approval: FwdApproval
+  onConfirm: (approval: FwdApproval) => void
+  onCancel: () => void
+}
+
+/** Shows only data from the approval, so that the person approves exactly what they read. */
+function ApprovalDialog({ approval, onConfirm, onCancel }: ApprovalDialogProps) {
+  const { t } = useTranslation('forwarding')
+  const { kind, bindAddress, bindPort: port, destHost = '', destPort = '', vaultName, target } = approval
+  const host = target?.label ?? t('approve.unknownHost')
+  const ends = { bind: bracketAddress(bindAddress), port, host, dest: bracketAddress(destHost), destPort }
+  return (
+    <ConfirmDialog
+      open
+      title={t('approve.title')}
+      description={t('approve.description')}
+      confirmLabel={t('approve.confirm')}
+      onConfirm={() => onConfirm(approval)}
+      onCancel={onCancel}
+    >
+      <div className="flex flex-col gap-3 wrap-anywhere">
+        {approval.shared && <p>{vaultName ? t('approve.shared', { vault: vaultName }) : t('approve.sharedUnknown')}</p>}
+        <p>{t(`approve.what.${kind}`, ends)}</p>
+        {approval.exposed && (
+          <Notice tone="danger">
+            {t(kind === 'remote' ? 'approve.exposed.remote' : 'approve.exposed.local', ends)}
+          </Notice>
+        )}
+        {target && (
+          <p className="text-sm text-muted select-text">
+            {target.port === null
+              ? t('approve.through', { host, address: target.address })
+              : t('approve.throughPort', { host, address: target.address, port: target.port })}{' '}
+            {target.hostKeys.length > 0
+              ? t('approve.hostKeys', { keys: target.hostKeys.join(', ') })
+              : t('approve.noHostKeys')}
+          </p>
+        )}
+      </div>
+    </ConfirmDialog>
   )
 }

@@ -1,20 +1,31 @@
+import { useMutation } from '@tanstack/react-query'
+import type { TFunction } from 'i18next'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { FwdStatus, FwdTestResult } from '#contract/ipc/views/forwards'
+import { messageOf } from '#core-model/errors'
+import { invoke } from '../../bridge.ts'
+import { agoParts } from '../../format/host-display.ts'
 import { ruleToSshCommand } from '../../format/ssh-text.ts'
 import { showHost } from '../../frame/show-host.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
+import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { Fact } from '../../kit/display/Fact.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
+import { StateDot } from '../../kit/display/StateDot.tsx'
 import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
+import { ChevronIcon } from '../../kit/icons.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
+import { Menu } from '../../kit/layers/Menu.tsx'
 import { DetailActions } from '../../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
 import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { useSshRoute } from '../../state/queries.ts'
-import { destination, listeningEnd, ruleMapping, ruleName, startsLine } from './present.ts'
-import type { RuleRow } from './rows.ts'
-import { RuleControls } from './RuleControls.tsx'
+import { openUrl } from './actions.ts'
+import { browserUrls, destination, listeningEnd, ruleMapping, ruleName, startsLine } from './present.ts'
+import { type Rule, type RuleRow, useRuleState } from './rows.ts'
 
 export interface RuleDetailProps {
   row: RuleRow
@@ -61,4 +72,83 @@ export function RuleDetail({ row, actions, onToggle, onBack }: RuleDetailProps) 
       </dl>
     </DetailFrame>
   )
+}
+
+const AGO_KEYS = {
+  now: 'status.agoNow',
+  minutes: 'status.agoMinutes',
+  hours: 'status.agoHours',
+  days: 'status.agoDays',
+} as const
+
+/** The live state of a rule, with the buttons to control its forward. */
+function RuleControls({ rule, onToggle }: { rule: Rule; onToggle: () => void }) {
+  const { t } = useTranslation('forwarding')
+  const { status, state, isRunning, dot, problem } = useRuleState(rule)
+  const urls = browserUrls(rule, status)
+  const test = useMutation({
+    mutationFn: () =>
+      invoke('fwd.test', { ruleId: rule.id }).catch((error: unknown): FwdTestResult => ({
+        result: 'failed',
+        message: messageOf(error),
+      })),
+  })
+
+  function toggle() {
+    // An earlier test result does not apply to the next run.
+    test.reset()
+    onToggle()
+  }
+
+  return (
+    <section aria-label={t('detail.state')} className="flex flex-col gap-2.5 rounded-lg border bg-surface p-3">
+      <StateDot {...dot} />
+      {problem && <ErrorText small>{problem}</ErrorText>}
+      {state === 'reconnecting' && (
+        <HelpText>{t(status?.state === 'reconnecting' ? 'status.retryHint' : 'status.reconnectingHint')}</HelpText>
+      )}
+      {status?.lastError && state !== 'error' && <LastError key={status.lastError.at} {...status.lastError} />}
+      <div className="flex flex-wrap gap-2">
+        <Button variant={isRunning ? 'secondary' : 'primary'} onClick={toggle}>
+          {t(isRunning ? 'actions.stop' : 'actions.start')}
+        </Button>
+        <Button disabled={state !== 'active'} busy={test.isPending} onClick={() => test.mutate()}>
+          {t('test.action')}
+        </Button>
+        {urls.length > 0 && (
+          <Menu
+            items={urls.map((url) => ({ id: url, label: url, onSelect: () => openUrl(url) }))}
+            trigger={
+              <Button>
+                {t('actions.openInBrowser')}
+                <ChevronIcon direction="down" className="size-3.5" />
+              </Button>
+            }
+          />
+        )}
+      </div>
+      {!test.isIdle && (
+        <p role="status" className={`text-sm ${testTone(test.data)}`}>
+          {testText(t, test.data)}
+        </p>
+      )}
+    </section>
+  )
+}
+
+function LastError({ error, at }: NonNullable<FwdStatus['lastError']>) {
+  const { t } = useTranslation('forwarding')
+  const [{ unit, count }] = useState(() => agoParts(at, Date.now()))
+  return <HelpText>{t('status.lastError', { ago: t(AGO_KEYS[unit], { count }), message: error.message })}</HelpText>
+}
+
+function testText(t: TFunction<'forwarding'>, outcome: FwdTestResult | undefined): string {
+  if (!outcome) return t('test.running')
+  if (outcome.result === 'reached') return t('test.reached', { ms: outcome.ms })
+  return outcome.result === 'failed' ? t('test.failed', { message: outcome.message }) : t(`test.${outcome.result}`)
+}
+
+function testTone(outcome: FwdTestResult | undefined): string {
+  if (!outcome) return 'text-muted'
+  return outcome.result === 'reached' || outcome.result === 'open' ? 'text-text' : 'text-danger'
 }

@@ -1,20 +1,29 @@
-import { useState } from 'react'
+import { type ComponentProps, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newRecord } from '#core-model/base'
 import { invoke } from '../../bridge.ts'
-import { editedFields } from '../../kit/forms/form-state.ts'
+import { byLabel } from '../../format/collate.ts'
+import { FORWARD_FLAGS } from '../../format/ssh-text.ts'
+import { ChoiceCards } from '../../kit/controls/ChoiceCards.tsx'
+import { Combobox } from '../../kit/controls/Combobox.tsx'
+import { Input } from '../../kit/controls/Input.tsx'
+import { Select } from '../../kit/controls/Select.tsx'
+import { Notice } from '../../kit/display/Notice.tsx'
 import { EditorPanel } from '../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
+import { FieldRow } from '../../kit/forms/FieldRow.tsx'
 import { useDefaultFormMode } from '../../kit/forms/form-mode.ts'
-import { useFormValidation } from '../../kit/forms/form-validation.ts'
+import { type FormState, editedFields, useForm } from '../../kit/forms/form-state.ts'
 import { FormSection } from '../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../kit/forms/FullForm.tsx'
-import { useSubmit } from '../../kit/forms/submit.ts'
-import { Wizard, type WizardStep } from '../../kit/forms/Wizard.tsx'
+import { type WizardStep, Wizard } from '../../kit/forms/Wizard.tsx'
 import { announceFailure, toast } from '../../kit/layers/toast.ts'
 import { updateEntity, useViewOnly } from '../../state/entities.ts'
+import { errorTexts } from '../../validation/error-text.ts'
 import {
   type RuleDraft,
+  type RuleFields as RuleValues,
+  bindExposesNetwork,
   emptyRuleDraft,
   ruleDraftFromRule,
   ruleFieldsFromDraft,
@@ -22,7 +31,6 @@ import {
 } from '../../validation/forward-rule.ts'
 import { ruleMapping } from './present.ts'
 import type { Host, Rule } from './rows.ts'
-import { AutoStartField, HostField, PortFields, RuleKindChoice } from './RuleFields.tsx'
 
 export interface RuleEditorProps {
   /** Undefined for a new rule. */
@@ -33,40 +41,40 @@ export interface RuleEditorProps {
 }
 
 const PORT_FIELDS = ['label', 'bindAddress', 'bindPort', 'destHost', 'destPort']
-/** In the order of the form, so that the first invalid field gets the focus. */
-const ORDER = ['hostId', ...PORT_FIELDS]
 
 export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {
   const { t } = useTranslation('forwarding')
   const viewOnly = useViewOnly(rule?.vaultId)
   const [mode, setMode] = useState(useDefaultFormMode())
-  const [initial] = useState(() =>
-    rule ? ruleDraftFromRule(rule) : emptyRuleDraft(hosts.length === 1 ? hosts[0]!.id : ''),
-  )
-  const [draft, setDraft] = useState(initial)
-  const fullForm = useFormValidation()
-  const errors = validateRuleForm(draft)
+  const form = useForm({
+    values: rule ? ruleDraftFromRule(rule) : emptyRuleDraft(hosts.length === 1 ? hosts[0]!.id : ''),
+    validate(draft) {
+      const { hostId, label, bindAddress, bindPort, destHost, destPort } = errorTexts(validateRuleForm(draft))
+      return { hostId, label, bindAddress, bindPort, destHost, destPort }
+    },
+    async submit(draft, initial) {
+      const fields = ruleFieldsFromDraft(draft)
+      const ruleId = await store(fields, ruleFieldsFromDraft(initial)).catch(announceFailure(t('toast.saveFailed')))
+      if (!rule) toast({ variant: 'success', title: t('toast.created', { name: fields.label }) })
+      onSaved(ruleId)
+    },
+    viewOnly,
+  })
+  const draft = form.values
   const host = hosts.find(({ id }) => id === draft.hostId)
   const fields = ruleFieldsFromDraft(draft)
 
-  async function store(): Promise<string> {
+  async function store(saved: RuleValues, initial: RuleValues): Promise<string> {
     if (rule) {
-      const edited = editedFields(fields, ruleFieldsFromDraft(initial))
+      const edited = editedFields(saved, initial)
       await updateEntity(rule, (newest) => ({ ...newest, ...edited }))
       return rule.id
     }
     if (!host) throw new Error(t('errors.hostRequired'))
-    const entity = { ...newRecord(host.vaultId, Date.now()), type: 'port_forward_rule' as const, ...fields }
+    const entity = { ...newRecord(host.vaultId, Date.now()), type: 'port_forward_rule' as const, ...saved }
     return (await invoke('entities.save', { entity })).id
   }
 
-  const { submit, isBusy, error } = useSubmit(!viewOnly, async () => {
-    const ruleId = await store().catch(announceFailure(t('toast.saveFailed')))
-    if (!rule) toast({ variant: 'success', title: t('toast.created', { name: fields.label }) })
-    onSaved(ruleId)
-  })
-
-  const shared = { draft, errors, change: (patch: Partial<RuleDraft>) => setDraft((old) => ({ ...old, ...patch })) }
   const step = (id: 'kind' | 'host' | 'ports' | 'start', checked: string[], render: WizardStep['render']) => ({
     id,
     title: t(`wizard.${id}Title`),
@@ -75,16 +83,16 @@ export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {
     render,
   })
   const steps = [
-    { ...step('kind', [], () => <RuleKindChoice {...shared} />), help: 'forward.kind' as const },
-    step('host', ['hostId'], (form) => <HostField {...shared} form={form} hosts={hosts} />),
-    step('ports', PORT_FIELDS, (form) => <PortFields {...shared} form={form} />),
-    step('start', [], () => <AutoStartField {...shared} />),
+    { ...step('kind', [], () => <RuleKindChoice form={form} />), help: 'forward.kind' as const },
+    step('host', ['hostId'], () => <HostField form={form} hosts={hosts} />),
+    step('ports', PORT_FIELDS, () => <PortFields form={form} />),
+    step('start', [], () => <AutoStartField form={form} />),
   ]
   const review = [
     { key: 'kind', label: t('review.kind'), value: t(`kind.${draft.kind}`) },
     { key: 'host', label: t('review.host'), value: host?.label ?? '' },
     { key: 'label', label: t('review.label'), value: fields.label },
-    ...(Object.keys(errors).length === 0
+    ...(!Object.values(form.errors).some(Boolean)
       ? [{ key: 'mapping', label: t('review.mapping'), value: ruleMapping(t, fields, host?.label), stacked: true }]
       : []),
     { key: 'start', label: t('autoStart.label'), value: t(`autoStart.${draft.autoStart}`) },
@@ -95,48 +103,136 @@ export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {
     <EditorPanel
       open
       onOpenChange={onClose}
-      title={viewOnly ? t('readOnlyTitle', { name: initial.label }) : t(rule ? 'editTitle' : 'newTitle')}
-      dirty={!viewOnly && JSON.stringify(draft) !== JSON.stringify(initial)}
-      viewOnly={viewOnly}
+      title={viewOnly ? t('readOnlyTitle', { name: rule?.label }) : t(rule ? 'editTitle' : 'newTitle')}
+      {...form.panel}
     >
       {(cancel) =>
         mode === 'wizard' && !viewOnly ? (
           <Wizard
             steps={steps}
-            errors={errors}
             review={review}
             finishLabel={saveLabel}
-            onFinish={submit}
             onSkipToForm={() => setMode('form')}
             onCancel={cancel}
-            error={error}
-            busy={isBusy}
+            {...form.wizard}
           />
         ) : (
           <FullForm
             submitLabel={saveLabel}
-            readOnly={viewOnly}
-            onSubmit={() => fullForm.submit(errors, ORDER) && submit()}
             onUseWizard={viewOnly ? undefined : () => setMode('wizard')}
             onCancel={cancel}
-            error={error}
-            busy={isBusy}
+            {...form.fullForm}
           >
             <FormSection title={t('sections.rule')}>
               <Field label={t('wizard.kindTitle')} htmlFor="rule-kind" help="forward.kind">
-                <RuleKindChoice {...shared} />
+                <RuleKindChoice form={form} />
               </Field>
-              <HostField {...shared} form={fullForm} hosts={hosts} />
+              <HostField form={form} hosts={hosts} />
             </FormSection>
             <FormSection title={t('sections.ports')}>
-              <PortFields {...shared} form={fullForm} />
+              <PortFields form={form} />
             </FormSection>
             <FormSection title={t('sections.start')}>
-              <AutoStartField {...shared} />
+              <AutoStartField form={form} />
             </FormSection>
           </FullForm>
         )
       }
     </EditorPanel>
+  )
+}
+
+const KINDS = ['local', 'remote', 'dynamic'] as const
+const AUTO_STARTS = ['none', 'on-connect', 'on-app-start'] as const
+
+interface RuleFieldsProps {
+  form: FormState<RuleDraft>
+}
+
+function RuleKindChoice({ form }: RuleFieldsProps) {
+  const { t } = useTranslation('forwarding')
+  return (
+    <ChoiceCards
+      id="rule-kind"
+      aria-label={t('fields.kind')}
+      {...form.bind('kind')}
+      options={KINDS.map((value) => ({
+        value,
+        title: t(`kind.${value}`),
+        aside: <span className="font-mono text-sm font-normal text-muted">{FORWARD_FLAGS[value]}</span>,
+        description: t(`kindDescription.${value}`),
+      }))}
+    />
+  )
+}
+
+function HostField({ hosts, form }: RuleFieldsProps & { hosts: readonly Host[] }) {
+  const { t } = useTranslation('forwarding')
+  const options = useMemo(() => hosts.map(({ id, label }) => ({ value: id, label })).sort(byLabel), [hosts])
+  return (
+    <Field label={t('fields.host')} htmlFor="rule-host" help="forward.host" required {...form.check('hostId')}>
+      <Combobox id="rule-host" {...form.bind('hostId')} options={options} placeholder={t('form.hostPlaceholder')} />
+    </Field>
+  )
+}
+
+function PortFields({ form }: RuleFieldsProps) {
+  const { t } = useTranslation('forwarding')
+  const draft = form.values
+  const isRemote = draft.kind === 'remote'
+
+  function field(
+    name: 'label' | 'bindAddress' | 'bindPort' | 'destHost' | 'destPort',
+    label: string,
+    input?: ComponentProps<typeof Input>,
+  ) {
+    return (
+      <Field
+        label={label}
+        htmlFor={`rule-${name}`}
+        help={name === 'label' ? 'forward.name' : `forward.${name}`}
+        required={name !== 'bindAddress'}
+        {...form.check(name)}
+      >
+        <Input
+          id={`rule-${name}`}
+          spellCheck={false}
+          value={draft[name]}
+          onChange={({ target }) => form.change({ [name]: target.value })}
+          {...input}
+        />
+      </Field>
+    )
+  }
+
+  const bindHint = t(isRemote ? 'fields.bindAddressRemoteHelper' : 'fields.bindAddressHelper')
+  return (
+    <>
+      {field('label', t('fields.label'), { placeholder: t('form.labelPlaceholder') })}
+      <FieldRow hint={`${bindHint} ${t('fields.bindPortHelper')}`}>
+        {field('bindAddress', t('fields.bindAddress'))}
+        {field('bindPort', t(isRemote ? 'fields.bindPortRemote' : 'fields.bindPortLocal'), { inputMode: 'numeric' })}
+      </FieldRow>
+      {bindExposesNetwork(draft.bindAddress) && <Notice tone="warning">{t('fields.bindAddressExposed')}</Notice>}
+      {draft.kind !== 'dynamic' && (
+        <FieldRow hint={t(isRemote ? 'fields.destHostRemoteHelper' : 'fields.destHostLocalHelper')}>
+          {field('destHost', t('fields.destHost'))}
+          {field('destPort', t('fields.destPort'), { inputMode: 'numeric' })}
+        </FieldRow>
+      )}
+    </>
+  )
+}
+
+function AutoStartField({ form }: RuleFieldsProps) {
+  const { t } = useTranslation('forwarding')
+  return (
+    <Field label={t('autoStart.label')} htmlFor="rule-auto-start" help="forward.autoStart">
+      <Select
+        id="rule-auto-start"
+        {...form.bind('autoStart')}
+        options={AUTO_STARTS.map((value) => ({ value, label: t(`autoStart.${value}`) }))}
+      />
+    </Field>
   )
 }

@@ -1,20 +1,43 @@
+import type { TFunction } from 'i18next'
+import { AtSign, FileBadge } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { labelled } from '../../format/labelled.ts'
+import {
+  type CertificateView,
+  type IdentityView,
+  type KeyView,
+  certStatus,
+  isSecurityKeyType,
+  keyTypeLabel,
+} from '../../keys/key-facts.ts'
+import { Button } from '../../kit/controls/Button.tsx'
 import { SegmentedControl } from '../../kit/controls/SegmentedControl.tsx'
+import { Badge } from '../../kit/display/Badge.tsx'
+import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
+import { KeychainIcon, PlusIcon, icon } from '../../kit/icons.tsx'
 import { DetailPlaceholder } from '../../kit/screens/DetailPlaceholder.tsx'
-import { useRecordList } from '../../kit/screens/record-list.ts'
+import { type ListRowProps, ListRow } from '../../kit/screens/ListRow.tsx'
 import { ListSearch } from '../../kit/screens/ListSearch.tsx'
-import { RecordList } from '../../kit/screens/RecordList.tsx'
+import { useRecordList } from '../../kit/screens/record-list.ts'
+import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, useById, useCertificates, useIdentities, useKeysList, useVaults } from '../../state/entities.ts'
 import { useScreenIntent } from '../../state/intents.ts'
 import { useAppInfo } from '../../state/queries.ts'
 import { type KeychainActions, type KeychainDialog, itemActions } from './actions.ts'
-import { AddButtons, EmptySection } from './AddButtons.tsx'
 import { CertificateDetail } from './certificates/CertificateDetail.tsx'
 import { IdentityDetail } from './identities/IdentityDetail.tsx'
-import { ItemRow } from './ItemRow.tsx'
-import { type KeychainItem, type KeychainTab, defaultVaultId, searchableItems } from './items.ts'
+import {
+  type KeychainItem,
+  type KeychainTab,
+  type KeysById,
+  type ListTab,
+  TAB_OF,
+  defaultVaultId,
+  searchableItems,
+} from './items.ts'
 import { HardwareKeysPanel } from './keys/HardwareKeysPanel.tsx'
 import { KeyDetail } from './keys/KeyDetail.tsx'
 import { OpenDialog } from './OpenDialog.tsx'
@@ -145,3 +168,140 @@ export function KeychainScreen() {
     </div>
   )
 }
+
+interface ItemRowProps extends RecordRowProps {
+  item: KeychainItem
+  keys: KeysById
+  now: number
+  readOnly: boolean
+}
+
+type RowTexts = Pick<ListRowProps, 'badge' | 'subtitle' | 'monoSubtitle' | 'meta'> & { title: string }
+
+function ItemRow({ item, keys, now, readOnly, ...row }: ItemRowProps) {
+  const { t } = useTranslation('keychain')
+  const Picture = ITEM_ICONS[TAB_OF[item.type]]
+  const texts =
+    item.type === 'key'
+      ? keyTexts(item, t)
+      : item.type === 'identity'
+        ? identityTexts(item, keys, t)
+        : certificateTexts(item, keys, now, t)
+  return (
+    <ListRow
+      {...row}
+      {...texts}
+      menuLabel={t('list.actions', { label: texts.title })}
+      leading={<GlyphTile glyph={<Picture />} />}
+      badge={
+        <>
+          {texts.badge}
+          {readOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>}
+        </>
+      }
+    />
+  )
+}
+
+function keyTexts(key: KeyView, t: TFunction<'keychain'>): RowTexts {
+  return {
+    title: key.label,
+    badge: (
+      <>
+        <Badge tone="neutral">{keyTypeLabel(key)}</Badge>
+        {isSecurityKeyType(key.keyType) && <Badge>{t('keys.securityKeyBadge')}</Badge>}
+      </>
+    ),
+    subtitle: key.fingerprintSha256,
+    monoSubtitle: true,
+    meta: t(
+      key.encrypted ? (key.hasPassphrase ? 'keys.passphraseSaved' : 'keys.passphrasePrompt') : 'keys.passphraseNone',
+    ),
+  }
+}
+
+function identityTexts(
+  { label, username, keyId, hasPassword }: IdentityView,
+  keys: KeysById,
+  t: TFunction<'keychain'>,
+): RowTexts {
+  const key = keys.get(keyId ?? '')
+  const login = key ? labelled(t('identities.key'), key.label) : t('identities.noKey')
+  return { title: label, subtitle: username, meta: hasPassword ? `${login} · ${t('identities.withPassword')}` : login }
+}
+
+function certificateTexts(
+  certificate: CertificateView,
+  keys: KeysById,
+  now: number,
+  t: TFunction<'keychain'>,
+): RowTexts {
+  const keyLabel = keys.get(certificate.keyId)?.label ?? certificate.keyId
+  const badges = {
+    valid: undefined,
+    expiring: <Badge tone="warning">{t('certificates.expiringSoon')}</Badge>,
+    expired: <Badge tone="danger">{t('certificates.expired')}</Badge>,
+  }
+  return {
+    title: certificate.keyIdField || keyLabel,
+    badge: badges[certStatus(certificate.validBefore, now)],
+    subtitle: certificate.principals.join(', ') || t('certificates.anyPrincipal'),
+    meta: labelled(t('certificates.key'), keyLabel),
+  }
+}
+
+interface AddButtonsProps extends Pick<KeychainActions, 'open'> {
+  tab: ListTab
+  hasKeys: boolean
+}
+
+/** For the header, where the primary button comes last. */
+function AddButtons(props: AddButtonsProps) {
+  return useAddButtons(props).toReversed()
+}
+
+function EmptySection({ toKeys, ...props }: AddButtonsProps & { toKeys: () => void }) {
+  const { t } = useTranslation('keychain')
+  const buttons = useAddButtons(props)
+  const needsKey = buttons.length === 0
+  const Picture = ITEM_ICONS[props.tab]
+  return (
+    <EmptyState
+      icon={<Picture />}
+      title={t(`${props.tab}.empty`)}
+      description={t(needsKey ? 'certificates.emptyNoKeys' : `${props.tab}.emptyBody`)}
+      action={
+        needsKey ? (
+          <Button variant="primary" onClick={toKeys}>
+            {t('certificates.toKeys')}
+          </Button>
+        ) : (
+          buttons
+        )
+      }
+    />
+  )
+}
+
+const BUTTONS = {
+  keys: [
+    ['generate', 'keys.generate'],
+    ['import', 'keys.import'],
+    ['securityKey', 'keys.importSecurityKey'],
+  ],
+  identities: [['identity', 'identities.add']],
+  certificates: [['certificate', 'certificates.attach']],
+} as const
+
+function useAddButtons({ tab, hasKeys, open }: AddButtonsProps) {
+  const { t } = useTranslation('keychain')
+  if (tab === 'certificates' && !hasKeys) return []
+  return BUTTONS[tab].map(([kind, label], at) => (
+    <Button key={kind} variant={at === 0 ? 'primary' : 'secondary'} onClick={() => open({ kind })}>
+      {at === 0 && <PlusIcon />}
+      {t(label)}
+    </Button>
+  ))
+}
+
+const ITEM_ICONS = { keys: KeychainIcon, identities: icon(AtSign), certificates: icon(FileBadge) }

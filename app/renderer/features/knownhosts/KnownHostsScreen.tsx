@@ -2,26 +2,38 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { KnownHost } from '#core-model/hosts/hosts'
 import { invoke } from '../../bridge.ts'
+import { DATE, DATE_AND_TIME, formatDate } from '../../format/dates.ts'
+import { showHost } from '../../frame/show-host.ts'
 import { counted } from '../../i18n/i18n.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { Badge } from '../../kit/display/Badge.tsx'
+import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { Fact } from '../../kit/display/Fact.tsx'
+import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
+import { HelpText } from '../../kit/display/HelpText.tsx'
+import { UsageList } from '../../kit/display/UsageList.tsx'
 import { pickPath } from '../../kit/file-dialogs.ts'
 import { useSubmit } from '../../kit/forms/submit.ts'
-import { KnownHostsIcon } from '../../kit/icons.tsx'
+import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
+import { KnownHostsIcon, Spinner } from '../../kit/icons.tsx'
 import { type ConfirmDialogProps, ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt, toast } from '../../kit/layers/toast.ts'
+import { DetailActions } from '../../kit/screens/DetailActions.tsx'
+import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
+import { DetailSection } from '../../kit/screens/DetailSection.tsx'
+import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
+import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { ListSearch } from '../../kit/screens/ListSearch.tsx'
-import { RecordList } from '../../kit/screens/RecordList.tsx'
+import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
-import { useEntryList } from './entries.ts'
+import { useEntryList, useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
-import { KnownHostDetail } from './KnownHostDetail.tsx'
-import { KnownHostItem } from './KnownHostItem.tsx'
-import { type KnownHostView, entryName } from './names.ts'
+import { type KnownHostView, entryName, isHashed } from './names.ts'
 
 export function KnownHostsScreen() {
   const { t } = useTranslation('knownhosts')
@@ -178,4 +190,108 @@ interface QuestionProps<Subject> extends Pick<
 function Question<Subject>({ subject, act, ...dialog }: QuestionProps<Subject>) {
   const { submit, isBusy } = useSubmit(true, async () => subject && attempt(() => act(subject)))
   return <ConfirmDialog {...dialog} open={subject !== undefined} destructive busy={isBusy} onConfirm={submit} />
+}
+
+interface KnownHostItemProps extends RecordRowProps {
+  entry: KnownHost
+  links: HostLinks
+  readOnly: boolean
+}
+
+/** More than fit into a row. A wildcard may match thousands. */
+const NAMED_HOSTS = 20
+
+function KnownHostItem({ entry, links, readOnly, ...row }: KnownHostItemProps) {
+  const { t } = useTranslation('knownhosts')
+  const linked = useLinkedHosts(links, entry)
+  const name = entryName(entry, linked)
+  const names = linked
+    ?.slice(0, NAMED_HOSTS)
+    .map(({ label }) => label)
+    .join(', ')
+  const owners =
+    linked &&
+    (linked.length === 0
+      ? t('list.noSavedHost')
+      : t(linked.length === 1 ? 'list.savedHost' : 'list.savedHosts', { name: names, names }))
+  return (
+    <ListRow
+      {...row}
+      menuLabel={t('actions.moreFor', { name })}
+      leading={<GlyphTile tone={entry.marker === 'revoked' ? 'neutral' : 'primary'} glyph={<KnownHostsIcon />} />}
+      title={name}
+      badge={
+        <>
+          <EntryBadges entry={entry} />
+          {readOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>}
+        </>
+      }
+      subtitle={entry.fingerprintSha256}
+      monoSubtitle
+      meta={[t('list.added', { date: formatDate(entry.createdAt, DATE) }), owners].filter(Boolean).join(' · ')}
+    />
+  )
+}
+
+function EntryBadges({ entry: { keyType, marker } }: { entry: KnownHost }) {
+  const { t } = useTranslation('knownhosts')
+  return (
+    <>
+      <Badge tone="neutral">{keyType}</Badge>
+      {marker === 'revoked' && <Badge tone="danger">{t('markers.revoked')}</Badge>}
+      {marker === 'cert-authority' && <Badge>{t('markers.certAuthority')}</Badge>}
+    </>
+  )
+}
+
+interface KnownHostDetailProps {
+  entry: KnownHost
+  links: HostLinks
+  readOnly: boolean
+  /** The actions of the entry's menu. */
+  actions: readonly ActionEntry[]
+  onBack: () => void
+}
+
+function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostDetailProps) {
+  const { t } = useTranslation('knownhosts')
+  const linked = useLinkedHosts(links, entry)
+  const name = entryName(entry, linked)
+  return (
+    <DetailFrame label={name} onBack={onBack}>
+      <DetailTitle title={name} badges={<EntryBadges entry={entry} />} />
+      <DetailActions actions={actions} />
+      {readOnly && <ViewOnlyNotice />}
+      {isHashed(entry) && <HelpText>{t('detail.hashedHint')}</HelpText>}
+      <dl className="grid grid-cols-2 gap-4 *:first:col-span-2">
+        <Fact label={t('detail.fingerprint')}>
+          <div className="flex flex-col gap-1.5">
+            <HelpText>{t('detail.fingerprintHint')}</HelpText>
+            <CodeBlock>{entry.fingerprintSha256}</CodeBlock>
+          </div>
+        </Fact>
+        {!isHashed(entry) && (
+          <Fact label={t('detail.host')}>
+            <span className="font-mono text-sm">{entry.hostPattern}</span>
+          </Fact>
+        )}
+        <Fact label={t('detail.port')}>{entry.port}</Fact>
+        <Fact label={t('detail.keyType')}>{entry.keyType}</Fact>
+        <Fact label={t('detail.added')}>{formatDate(entry.createdAt, DATE_AND_TIME)}</Fact>
+        {entry.comment && <Fact label={t('detail.comment')}>{entry.comment}</Fact>}
+      </dl>
+      <DetailSection title={t('detail.savedHost')}>
+        {linked ? (
+          <UsageList
+            links={linked}
+            label={({ label }) => label}
+            onOpen={({ id }) => showHost(id)}
+            empty={t('detail.noSavedHost')}
+          />
+        ) : (
+          <Spinner className="text-muted" />
+        )}
+      </DetailSection>
+    </DetailFrame>
+  )
 }

@@ -1,7 +1,9 @@
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import { create } from 'zustand'
+import type { EventPayload } from '#contract/ipc/messages'
 import { macroFailureText } from '#core-model/snippets/macro-text'
-import { invoke } from '../../bridge.ts'
+import { invoke, on } from '../../bridge.ts'
 import type { PaneSlotProps } from '../../frame/registry.ts'
 import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
@@ -9,7 +11,9 @@ import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { SeverityIcon } from '../../kit/display/SeverityIcon.tsx'
 import { CloseIcon, Spinner } from '../../kit/icons.tsx'
 import { attempt } from '../../kit/layers/toast.ts'
-import { type MacroView, hideMacro, useMacroViews } from './macro-views.ts'
+import { without } from '../../state/without.ts'
+import { paneOfSession } from '../../workspace/status.ts'
+import { tabs } from '../../workspace/tabs.ts'
 
 /** How long the bar of a finished macro stays. */
 const DONE_MS = 4000
@@ -72,3 +76,20 @@ function Bar({ view, onDismiss }: { view: MacroView; onDismiss: () => void }) {
     </div>
   )
 }
+
+type MacroView = EventPayload<'macro.state'>
+
+/** By pane id. A macro may start while its terminal is hidden, and then wait for half an hour. */
+const useMacroViews = create<Record<string, MacroView>>(() => ({}))
+const { getState, setState } = useMacroViews
+
+export const followMacros = (): (() => void) =>
+  on('macro.state', (view) => {
+    const paneId = paneOfSession(view.sessionId)
+    if (!paneId) return
+    const closed = Object.keys(getState()).filter((id) => !tabs.getPane(id))
+    const others = without(getState(), paneId, ...closed)
+    setState(view.state === 'cancelled' ? others : { ...others, [paneId]: view }, true)
+  })
+
+const hideMacro = (paneId: string): void => setState(without(getState(), paneId), true)

@@ -1,11 +1,15 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { Combobox } from '../../kit/controls/Combobox.tsx'
+import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
-import { PlusIcon, SnippetsIcon } from '../../kit/icons.tsx'
-import { useRecordList } from '../../kit/screens/record-list.ts'
+import { SeverityIcon } from '../../kit/display/SeverityIcon.tsx'
+import { CloseIcon, FolderIcon, PlusIcon, SnippetsIcon, Spinner } from '../../kit/icons.tsx'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
 import { ListSearch } from '../../kit/screens/ListSearch.tsx'
+import { useRecordList } from '../../kit/screens/record-list.ts'
 import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { useScreenIntent } from '../../state/intents.ts'
@@ -21,9 +25,9 @@ import {
   placeEntries,
 } from './actions.ts'
 import { OpenDialog } from './OpenDialog.tsx'
-import { PackagePicker, PackageRail } from './PackageRail.tsx'
-import { type PackageFilter, useSnippetRows } from './rows.ts'
-import { RunLines } from './runs/RunLines.tsx'
+import { type PackageFilter, type SnippetPackage, useSnippetRows } from './rows.ts'
+import { failedCount, progressText } from './runs/progress.ts'
+import { dismissRun, useFleetRuns } from './runs/store.ts'
 import { SnippetDetail } from './SnippetDetail.tsx'
 import { SnippetItem } from './SnippetItem.tsx'
 
@@ -168,5 +172,108 @@ export function SnippetsScreen() {
         />
       )}
     </div>
+  )
+}
+
+interface PackageListProps {
+  packages: readonly SnippetPackage[]
+  counts: ReadonlyMap<PackageFilter, number>
+  filter: PackageFilter
+  onChoose: (filter: PackageFilter) => void
+  onManage: () => void
+}
+
+/** Shown beside the list if there is room. */
+function PackageRail({ packages, counts, filter, onChoose, onManage }: PackageListProps) {
+  const { t } = useTranslation('snippets')
+  return (
+    <nav aria-label={t('packages.label')} className="flex w-48 shrink-0 flex-col border-r @max-wide/main:hidden">
+      <ul className="flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto p-2">
+        {usePackageFilters(packages).map(({ value, label }) => (
+          <li key={value}>
+            <button
+              type="button"
+              aria-current={value === filter || undefined}
+              title={label}
+              className={cn(
+                'flex h-control w-full items-center gap-2 rounded-md px-2 text-left -outline-offset-2',
+                value === filter ? 'bg-pressed font-semibold' : 'hover:bg-hover',
+              )}
+              onClick={() => onChoose(value)}
+            >
+              <span className="min-w-0 flex-1 truncate">{label}</span>
+              <span className="text-sm font-normal text-muted tabular-nums">{counts.get(value) ?? 0}</span>
+            </button>
+          </li>
+        ))}
+      </ul>
+      <div className="border-t p-2">
+        <Button variant="text" size="sm" align="start" className="w-full text-muted" onClick={onManage}>
+          <FolderIcon />
+          {t('packages.manage')}
+        </Button>
+      </div>
+    </nav>
+  )
+}
+
+/** Replaces the rail in a narrow window. */
+function PackagePicker({ packages, counts, filter, onChoose, onManage }: PackageListProps) {
+  const { t } = useTranslation('snippets')
+  const options = usePackageFilters(packages).map(({ value, label }) => ({
+    value,
+    label: `${label} (${counts.get(value) ?? 0})`,
+  }))
+  return (
+    <div className="flex items-center gap-1 @wide/main:hidden">
+      <Combobox
+        aria-label={t('packages.label')}
+        className="w-44"
+        value={filter}
+        options={options}
+        onValueChange={onChoose}
+      />
+      <Button variant="text" onClick={onManage}>
+        {t('packages.manage')}
+      </Button>
+    </div>
+  )
+}
+
+function usePackageFilters(packages: readonly SnippetPackage[]): { value: PackageFilter; label: string }[] {
+  const { t } = useTranslation('snippets')
+  return [
+    { value: 'all', label: t('sidebar.all') },
+    { value: 'none', label: t('sidebar.unpackaged') },
+    ...packages.map(({ id, name }) => ({ value: id, label: name })),
+  ]
+}
+
+/** A line for each run on many hosts until it is dismissed. Shows a few at a time; the rest scroll. */
+function RunLines({ onOpen }: { onOpen: (runId: string) => void }) {
+  const { t } = useTranslation(['snippets', 'common'])
+  const { runs } = useFleetRuns()
+  if (runs.length === 0) return null
+  return (
+    <ul aria-label={t('runOnHosts.collectResults')} className="max-h-28 shrink-0 divide-y overflow-y-auto border-b">
+      {runs.map((run) => (
+        <li key={run.runId} className="flex items-center gap-2 py-0.5 pr-2 pl-4">
+          {run.running ? (
+            <Spinner className="text-primary" />
+          ) : (
+            <SeverityIcon severity={failedCount(run) > 0 ? 'error' : 'success'} />
+          )}
+          <Button variant="text" align="start" className="min-w-0 flex-1 px-1.5" onClick={() => onOpen(run.runId)}>
+            <span className="truncate">{run.title}</span>
+            <span className="truncate font-normal text-muted tabular-nums">{progressText(t, run)}</span>
+          </Button>
+          {!run.running && (
+            <IconButton size="sm" label={t('common:actions.close')} onClick={() => dismissRun(run.runId)}>
+              <CloseIcon className="size-3.5" />
+            </IconButton>
+          )}
+        </li>
+      ))}
+    </ul>
   )
 }

@@ -3,8 +3,7 @@ import { registerNav, registerOverlay, registerPaneSlot } from '../../frame/regi
 import { SnippetsIcon } from '../../kit/icons.tsx'
 import { stopAll } from '../../state/subscriptions.ts'
 import { SnippetEditorHost } from './editor/SnippetEditorHost.tsx'
-import { followMacros } from './macro-views.ts'
-import { MacroBar } from './MacroBar.tsx'
+import { MacroBar, followMacros } from './MacroBar.tsx'
 import { followFleetRuns } from './runs/store.ts'
 
 /** Returns the function that undoes it. */

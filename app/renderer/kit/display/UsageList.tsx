@@ -1,6 +1,8 @@
+import type { ReactNode } from 'react'
+import { Button } from '../controls/Button.tsx'
+import { ChevronIcon } from '../icons.tsx'
 import { VirtualList } from '../screens/VirtualList.tsx'
 import { HelpText } from './HelpText.tsx'
-import { UsageLink } from './UsageLink.tsx'
 
 export interface UsageListProps<Link> {
   links: readonly Link[]
@@ -21,5 +23,17 @@ export function UsageList<Link>({ links, label, onOpen, empty }: UsageListProps<
       estimateSize={28}
       renderItem={(link) => <UsageLink onClick={() => onOpen(link)}>{label(link)}</UsageLink>}
     />
+  )
+}
+
+/** A list item with a link to something that uses the shown record. */
+function UsageLink({ children, onClick }: { children: ReactNode; onClick: () => void }) {
+  return (
+    <li className="flex flex-col">
+      <Button variant="text" size="inline" align="between" className="text-primary" onClick={onClick}>
+        <span className="truncate">{children}</span>
+        <ChevronIcon className="size-3.5" />
+      </Button>
+    </li>
   )
 }

@@ -1,8 +1,7 @@
-import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type ExportFormat, ExportFormatField } from './ExportFormatField.tsx'
+import { useForm } from './form-state.ts'
 import { FormDialog } from './FormDialog.tsx'
-import { useSubmit } from './submit.ts'
 
 export interface ExportFormatDialogProps {
   title: string
@@ -14,8 +13,7 @@ export interface ExportFormatDialogProps {
 
 export function ExportFormatDialog({ title, description, onExport, onClose }: ExportFormatDialogProps) {
   const { t } = useTranslation('recordings')
-  const [format, setFormat] = useState<ExportFormat>('csv')
-  const { submit, isBusy } = useSubmit(true, () => onExport(format))
+  const form = useForm({ values: { format: 'csv' as ExportFormat }, submit: ({ format }) => onExport(format) })
   return (
     <FormDialog
       open
@@ -23,10 +21,9 @@ export function ExportFormatDialog({ title, description, onExport, onClose }: Ex
       title={title}
       description={description}
       submitLabel={t('exportFormat.save')}
-      busy={isBusy}
-      onSubmit={submit}
+      {...form.dialog}
     >
-      <ExportFormatField value={format} onValueChange={setFormat} />
+      <ExportFormatField {...form.bind('format')} />
     </FormDialog>
   )
 }

@@ -16,7 +16,7 @@ export interface FieldProps extends InheritedHintProps {
   hint?: ReactNode
   error?: ReactNode
   required?: boolean
-  /** This and the next come from `useFormValidation`. */
+  /** This and the next come from `useForm`. */
   onBlur?: () => void
   registerField?: Ref<HTMLDivElement>
 }

@@ -45,7 +45,8 @@ export function FormDialog(props: FormDialogProps) {
   )
 }
 
-function CancelButton({ label }: { label: string | undefined }) {
+/** Closes the dialog around it, after a question if there is unsaved input. */
+export function CancelButton({ label }: { label: string | undefined }) {
   const { t } = useTranslation()
   const requestClose = useRequestClose()
   return <Button onClick={requestClose}>{label ?? t('actions.cancel')}</Button>

@@ -59,16 +59,10 @@ export function Wizard(props: WizardProps) {
   const progress = { current: position + 1, total: steps.length + 1 }
 
   function show(next: number) {
-    form.resetAttempt()
     flushSync(() => setIndex(next))
     // The focused field was removed: the focus moves to the new step, or in the summary to the button that Enter
     // presses.
     if (!fields.current?.contains(document.activeElement)) (firstControl(fields.current) ?? primary.current)?.focus()
-  }
-
-  function skipToForm() {
-    form.resetAttempt()
-    onSkipToForm()
   }
 
   function submit() {
@@ -84,7 +78,7 @@ export function Wizard(props: WizardProps) {
   const hint = step ? step.hint : t('wizard.reviewHint', { action: finishLabel })
   const actions = (
     <>
-      <Button variant="link" size="inline" className="mr-auto" onClick={skipToForm}>
+      <Button variant="link" size="inline" className="mr-auto" onClick={() => onSkipToForm()}>
         {t('wizard.skipToForm')}
       </Button>
       <Button onClick={() => (position === 0 ? onCancel() : show(position - 1))}>

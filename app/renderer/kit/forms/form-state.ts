@@ -6,63 +6,78 @@ import { useSubmit } from './submit.ts'
 /** Gets the values as they are and as they were at first: `editedFields` tells them apart. */
 type Request<Values> = (values: Values, initial: Values) => unknown
 
-interface FormOptions<Values, Errors> {
-  /** The initial values: plain data, which is compared by its content. */
+interface FormOptions<Values, Faults> {
+  /** The initial values: plain data and sets, which are compared by content. */
   values: Values
   /** The message of each invalid field. Its keys are in the order of the form: the first invalid field gets the focus. */
-  validate?: (values: Values) => Errors
+  validate?: (values: Values) => Faults
   /** Called with valid values only. If it rejects, the form shows the error, or else a toast once the form is gone. */
   submit: Request<Values>
   /** Makes an invalid field visible, for instance by opening the section that it is in. */
   reveal?: (name: string) => void
   viewOnly?: boolean
+  /** Whether there is input that is not among the values. */
+  hasMore?: boolean
 }
 
+type Errors = Partial<Record<string, ReactNode>>
 type Named<Type> = Extract<keyof Type, string>
 
+export type FormState<Values extends object, Faults extends Errors = Record<never, never>> = ReturnType<
+  typeof useForm<Values, Faults>
+>
+
 /** The state of a form, as props for the components that it is made of. */
-export function useForm<Values extends object, Errors extends Partial<Record<string, ReactNode>>>(
-  options: FormOptions<Values, Errors>,
-) {
-  const { validate, reveal, viewOnly = false } = options
+export function useForm<Values extends object, Faults extends Errors = Errors>(options: FormOptions<Values, Faults>) {
+  const { validate, reveal, viewOnly = false, hasMore = false } = options
   const [{ values, initial }, setState] = useState({ values: options.values, initial: options.values })
   const validation = useFormValidation()
-  const errors: Partial<Record<string, ReactNode>> = validate?.(values) ?? {}
-  const request = useSubmit(!viewOnly, async (send: Request<Values>) => send(values, initial))
-  const { isBusy, error } = request
-  const dirty = !viewOnly && Object.keys(editedFields(values, initial)).length > 0
-
-  const change = (some: Partial<Values>): void =>
-    setState((before) => ({ ...before, values: { ...before.values, ...some } }))
+  const faults: Partial<Faults> = validate?.(values) ?? {}
+  const errors: Errors = faults
+  const request = useSubmit(!viewOnly, async (by: Request<Values>) => by(values, initial))
+  const { error } = request
+  const [isOtherSent, setOther] = useState(false)
+  const dirty = !viewOnly && (hasMore || Object.keys(editedFields(values, initial)).length > 0)
 
   /** Props for a control. */
   const bind = <Name extends keyof Values>(name: Name) => ({
     value: values[name],
-    onValueChange: (value: Values[Name]): void => change({ [name]: value } as unknown as Partial<Values>),
+    onValueChange: (value: Values[Name]): void =>
+      setState((before) => ({ ...before, values: { ...before.values, [name]: value } })),
   })
 
   /** Props for a `Field` around a control. */
-  const check = (name: Named<Values> | Named<Errors>) => validation.field(name, errors[name])
+  const check = (name: Named<Values> | Named<Faults>) => validation.field(name, errors[name])
 
-  /** Sends the form, or makes another request with its values, for which only the named fields must be valid. */
-  function submit(send: Request<Values> = options.submit, names: readonly string[] = Object.keys(errors)): void {
+  function send(by: Request<Values>, names: readonly string[] = Object.keys(errors), isOther = false): void {
+    if (request.isBusy) return
     const faulty = names.find((name) => errors[name])
     // Rendered synchronously, so that the field exists and can get the focus.
     if (faulty !== undefined && reveal) flushSync(() => reveal(faulty))
-    if (validation.submit(errors, names)) request.submit(send)
+    if (!validation.submit(errors, names)) return
+    setOther(isOther)
+    request.submit(by)
   }
-  const onSubmit = (): void => submit()
+  const onSubmit = (): void => send(options.submit)
+  const busy = request.isBusy && !isOtherSent
 
   return {
     values,
-    errors,
-    change,
+    errors: faults,
+    change: (some: Partial<Values>): void =>
+      setState((before) => ({ ...before, values: { ...before.values, ...some } })),
     bind,
     check,
     /** Props for a `TextField`, or another field that contains its control. */
     field: <Name extends Named<Values>>(name: Name) => ({ ...bind(name), ...check(name) }),
-    submit,
-    isBusy,
+    /** Sends the form, if need be by another request, for which only the named fields must be valid. */
+    submit: (by = options.submit, names?: readonly string[]): void => send(by, names),
+    /** Props for a second button, with a request of its own, for which only the named fields must be valid. */
+    button: (by: Request<Values>, names?: readonly string[]) => ({
+      busy: request.isBusy && isOtherSent,
+      onClick: (): void => send(by, names, true),
+    }),
+    isBusy: request.isBusy,
     error,
     /** Starts anew, with other initial values if they are given. */
     reset(next = initial): void {
@@ -70,11 +85,12 @@ export function useForm<Values extends object, Errors extends Partial<Record<str
       validation.reset()
     },
     /** Props for a `FormDialog`. */
-    dialog: { onSubmit, busy: isBusy, error, dirty },
+    dialog: { onSubmit, busy, error, dirty },
     /** Props for an `EditorPanel`, and for the `FullForm` or `Wizard` in it. */
     panel: { dirty, viewOnly },
-    fullForm: { onSubmit, busy: isBusy, error, readOnly: viewOnly },
-    wizard: { validation, errors, onFinish: (): void => request.submit(options.submit), busy: isBusy, error },
+    fullForm: { onSubmit, busy, error, readOnly: viewOnly },
+    // Its steps were checked one by one.
+    wizard: { validation, errors, onFinish: (): void => send(options.submit, []), busy, error },
   }
 }
 
@@ -85,4 +101,7 @@ export function editedFields<Fields extends object>(fields: Fields, initial: Par
   return edited
 }
 
-const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b)
+const isSame = (a: unknown, b: unknown): boolean => a === b || contentOf(a) === contentOf(b)
+
+const contentOf = (value: unknown): string | undefined =>
+  JSON.stringify(value, (_, part: unknown) => (part instanceof Set ? [...part] : part))

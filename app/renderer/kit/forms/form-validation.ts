@@ -5,39 +5,41 @@ import { firstControl } from '../layers/focus.ts'
 export type FormErrors = Readonly<Partial<Record<string, unknown>>>
 export type FormValidation = ReturnType<typeof useFormValidation>
 
-/** Decides when errors show: after an edited field has lost the focus, or after an attempt to submit. */
+/** Decides when the error of a field shows: after it was edited and has lost the focus, or after it was checked. */
 export function useFormValidation() {
   const [attempted, setAttempted] = useState(false)
-  const [touched, setTouched] = useState<ReadonlySet<string>>(new Set())
+  const [shown, setShown] = useState<ReadonlySet<string>>(new Set())
   const [trackers] = useState(() => new Map<string, FieldTracker>())
+
+  const show = (...names: readonly string[]): void =>
+    setShown((before) => (names.every((name) => before.has(name)) ? before : new Set([...before, ...names])))
 
   return {
     attempted,
 
     /** Props for the `Field` of that name. */
     field<Message>(name: string, error: Message) {
-      const tracker =
-        trackers.get(name) ??
-        trackField(() => setTouched((names) => (names.has(name) ? names : new Set(names).add(name))))
+      const tracker = trackers.get(name) ?? trackField(() => show(name))
       trackers.set(name, tracker)
       const { onBlur, registerField } = tracker
-      return { error: attempted || touched.has(name) ? error : undefined, onBlur, registerField }
+      return { error: shown.has(name) ? error : undefined, onBlur, registerField }
     },
 
-    /** Returns whether none of the fields has an error. Otherwise focuses the first one that has. */
+    /** Returns whether none of the named fields has an error. Otherwise focuses the first one that has. */
     submit(errors: FormErrors, order: readonly string[]): boolean {
       // The messages are rendered first, so that the field is scrolled into view together with its own.
-      flushSync(() => setAttempted(true))
+      flushSync(() => {
+        setAttempted(true)
+        show(...order)
+      })
       const faulty = order.find((name) => errors[name])
       if (faulty !== undefined) trackers.get(faulty)?.reveal()
       return faulty === undefined
     },
 
-    resetAttempt: (): void => setAttempted(false),
-
     reset(): void {
       setAttempted(false)
-      setTouched(new Set())
+      setShown(new Set())
       for (const tracker of trackers.values()) tracker.forgetEdit()
     },
   }

@@ -2,6 +2,8 @@ import { Port } from '../../base.ts'
 import { Host } from '../../hosts/hosts.ts'
 import { maxLen, num, range } from '../limits.ts'
 import { section } from '../entry.ts'
+import { hostConnection, hostProtocols, hostWaking } from './host-connection.ts'
+import { hostSession, hostTerminal } from './host-terminal.ts'
 
 export const hostBasics = section('Host: the basics', 'Hosts › New host, or Edit on a host', {
   'host.label': {
@@ -104,3 +106,9 @@ export const hostSignIn = section('Host: logging in', 'The host or group editor,
     apps: 'desktop',
   },
 })
+
+export const hostAdvanced = section(
+  'Host: advanced',
+  'The host or group editor › Advanced (desktop); the lower sections of the form (mobile)',
+  { ...hostConnection, ...hostTerminal, ...hostProtocols, ...hostSession, ...hostWaking },
+)

@@ -1,26 +1,24 @@
-import { useId, useMemo, useState } from 'react'
+import { useId, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { CA_DEFAULT_VALIDITY_SEC, CERT_EXTENSIONS, validateCertSign } from '#core-model/keys/certificates'
 import { invoke } from '../../../bridge.ts'
-import { hasPublicKey } from '../../../keys/key-facts.ts'
+import { type CertificateView, hasPublicKey } from '../../../keys/key-facts.ts'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { NumberField } from '../../../kit/controls/NumberField.tsx'
 import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { useKeysList } from '../../../state/entities.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import type { KeyDialogProps } from '../dialog-props.ts'
-import { type SignValues, certificateFields, HOUR_SEC, maxValiditySec } from './signing.ts'
+import { HOUR_SEC, maxValiditySec, parsePrincipals } from './signing.ts'
 
 const EXTENSIONS = [
   ['permit-X11-forwarding', 'sign.extX11'],
@@ -30,13 +28,34 @@ const EXTENSIONS = [
   ['permit-user-rc', 'sign.extUserRc'],
 ] as const
 
-const FIELD_ORDER = ['principals', 'validity', 'keyId', 'forceCommand', 'sourceAddress', 'passphrase']
+interface SignValues {
+  /** The key that gets the certificate. Until one is chosen, it is the first. */
+  subjectId?: string
+  certType: CertificateView['certType']
+  principals: string
+  hours: string
+  keyId: string
+  forceCommand: string
+  sourceAddress: string
+  extensions: string[]
+  passphrase: string
+}
+
+const NEW_SIGNATURE: SignValues = {
+  certType: 'user',
+  principals: '',
+  hours: String(CA_DEFAULT_VALIDITY_SEC / HOUR_SEC),
+  keyId: '',
+  forceCommand: '',
+  sourceAddress: '',
+  extensions: [...CERT_EXTENSIONS],
+  passphrase: '',
+}
 
 /** Before it signs, the main process shows the certificate again in a dialog of its own. */
 export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
   const { t } = useTranslation('keychain')
   const id = useId()
-  const form = useFormValidation()
   const { data: keys } = useKeysList()
   const subjects = useMemo(
     () =>
@@ -45,50 +64,49 @@ export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
         .map((key) => ({ value: key.id, label: key.label })),
     [keys, authority.id],
   )
-  const [pickedId, pick] = useState<string>()
-  const { values, bind, change } = useDraft<SignValues>({
-    certType: 'user',
-    principals: '',
-    hours: String(CA_DEFAULT_VALIDITY_SEC / HOUR_SEC),
-    keyId: '',
-    forceCommand: '',
-    sourceAddress: '',
-    extensions: [...CERT_EXTENSIONS],
-    passphrase: '',
-  })
-  useCloseOnLock(() => values.passphrase && onClose())
-
-  const subject = pickedId ? subjects.find(({ value }) => value === pickedId) : subjects[0]
-  const isUser = values.certType === 'user'
   const asksPassphrase = authority.encrypted && !authority.hasPassphrase
-  const fields = certificateFields(values, subject?.label ?? '')
-  const faults = validateCertSign({ ...fields, maxValiditySec: maxValiditySec(authority) })
-  const errors = { ...faults, passphrase: asksPassphrase && values.passphrase === '' }
-  const isBlocked = !subject || Object.values(errors).some(Boolean)
-  const checked = (name: keyof typeof faults) => form.field(name, form.attempted && errorText(faults[name]))
+  const subjectOf = ({ subjectId }: SignValues) =>
+    subjectId ? subjects.find(({ value }) => value === subjectId) : subjects[0]
+  const fieldsOf = (values: SignValues) => certificateFields(values, subjectOf(values)?.label ?? '')
 
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    if (!subject) return
-    await invoke('ca.sign', {
-      ...fields,
-      caKeyId: authority.id,
-      subjectKeyId: subject.value,
-      forceCommand: fields.forceCommand || undefined,
-      sourceAddress: fields.sourceAddress || undefined,
-      extensions: isUser ? fields.extensions : undefined,
-      caPassphrase: asksPassphrase ? values.passphrase : undefined,
-    })
-    toast({ title: t('sign.done', { label: subject.label, hours: values.hours }), variant: 'success' })
-    onClose()
+  const form = useForm({
+    values: NEW_SIGNATURE,
+    validate(values) {
+      const faults = validateCertSign({ ...fieldsOf(values), maxValiditySec: maxValiditySec(authority) })
+      return {
+        principals: errorText(faults.principals),
+        hours: errorText(faults.validity),
+        keyId: errorText(faults.keyId),
+        forceCommand: errorText(faults.forceCommand),
+        sourceAddress: errorText(faults.sourceAddress),
+        passphrase: asksPassphrase && values.passphrase === '' && errorText('forms:errors.passphraseRequired'),
+      }
+    },
+    async submit(values) {
+      const fields = fieldsOf(values)
+      const { value: subjectKeyId, label } = subjectOf(values)!
+      await invoke('ca.sign', {
+        ...fields,
+        caKeyId: authority.id,
+        subjectKeyId,
+        forceCommand: fields.forceCommand || undefined,
+        sourceAddress: fields.sourceAddress || undefined,
+        extensions: fields.certType === 'user' ? fields.extensions : undefined,
+        caPassphrase: asksPassphrase ? values.passphrase : undefined,
+      })
+      toast({ title: t('sign.done', { label, hours: values.hours }), variant: 'success' })
+      onClose()
+    },
   })
+  const { extensions, certType, passphrase } = form.values
+  const isUser = certType === 'user'
+  const subject = subjectOf(form.values)
+  useCloseOnLock(() => passphrase && onClose())
 
-  function allow(extension: string, isAllowed: boolean) {
-    change({
-      extensions: isAllowed
-        ? [...values.extensions, extension]
-        : values.extensions.filter((name) => name !== extension),
+  const allow = (extension: string, isAllowed: boolean) =>
+    form.change({
+      extensions: isAllowed ? [...extensions, extension] : extensions.filter((name) => name !== extension),
     })
-  }
 
   return (
     <FormDialog
@@ -97,25 +115,23 @@ export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
       size="lg"
       title={t('sign.title', { label: authority.label })}
       submitLabel={t('sign.save')}
-      onSubmit={() => form.submit(errors, FIELD_ORDER) && submit()}
-      submitDisabled={form.attempted && isBlocked}
-      busy={isBusy}
-      error={error}
+      submitDisabled={!subject}
+      {...form.dialog}
     >
       <FieldRow>
         {subjects.length === 0 ? (
           <HelpText>{t('sign.noKeys')}</HelpText>
         ) : (
           <Field label={t('sign.subject')} htmlFor={`${id}-subject`} help="caSign.subject" required>
-            <Combobox id={`${id}-subject`} options={subjects} value={subject?.value} onValueChange={pick} />
+            <Combobox id={`${id}-subject`} options={subjects} {...form.bind('subjectId')} value={subject?.value} />
           </Field>
         )}
         <Field label={t('sign.type')} htmlFor={`${id}-type`} help="caSign.type">
           <SegmentedControl
             aria-label={t('sign.type')}
             options={(['user', 'host'] as const).map((value) => ({ value, label: t(`sign.${value}`) }))}
-            value={values.certType}
-            onChange={(certType) => change({ certType })}
+            value={certType}
+            onChange={(next) => form.change({ certType: next })}
           />
         </Field>
       </FieldRow>
@@ -124,8 +140,7 @@ export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
         help="caSign.principals"
         required
         placeholder={isUser ? 'deploy, ubuntu' : 'web1.example.com'}
-        {...bind('principals')}
-        {...checked('principals')}
+        {...form.field('principals')}
       />
       <FieldRow>
         <Field
@@ -133,22 +148,16 @@ export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
           htmlFor={`${id}-hours`}
           help="caSign.validity"
           required
-          {...checked('validity')}
+          {...form.check('hours')}
         >
           <NumberField
             id={`${id}-hours`}
             min={1}
             max={Math.floor(maxValiditySec(authority) / HOUR_SEC)}
-            {...bind('hours')}
+            {...form.bind('hours')}
           />
         </Field>
-        <TextField
-          label={t('sign.keyId')}
-          help="caSign.keyId"
-          placeholder={subject?.label}
-          {...bind('keyId')}
-          {...checked('keyId')}
-        />
+        <TextField label={t('sign.keyId')} help="caSign.keyId" placeholder={subject?.label} {...form.field('keyId')} />
       </FieldRow>
       {isUser && (
         <>
@@ -159,8 +168,7 @@ export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
                 label={t(`sign.${name}`)}
                 help={`caSign.${name}`}
                 className="font-mono"
-                {...bind(name)}
-                {...checked(name)}
+                {...form.field(name)}
               />
             ))}
           </FieldRow>
@@ -170,7 +178,7 @@ export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
                 <Checkbox
                   key={extension}
                   label={t(label)}
-                  checked={values.extensions.includes(extension)}
+                  checked={extensions.includes(extension)}
                   onCheckedChange={(isAllowed) => allow(extension, isAllowed)}
                 />
               ))}
@@ -184,10 +192,23 @@ export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
           help="caSign.passphrase"
           required
           type="password"
-          {...bind('passphrase')}
-          {...form.field('passphrase', undefined)}
+          {...form.field('passphrase')}
         />
       )}
     </FormDialog>
   )
+}
+
+/** Leaves out a user's options for a host certificate, even if they were filled in before the type was changed. */
+function certificateFields(values: SignValues, subjectLabel: string) {
+  const isUser = values.certType === 'user'
+  return {
+    certType: values.certType,
+    principals: parsePrincipals(values.principals),
+    validitySec: Number(values.hours) * HOUR_SEC,
+    keyId: values.keyId.trim() || subjectLabel,
+    forceCommand: isUser ? values.forceCommand.trim() : '',
+    sourceAddress: isUser ? values.sourceAddress.replace(/\s/g, '') : '',
+    extensions: isUser ? values.extensions : [],
+  }
 }

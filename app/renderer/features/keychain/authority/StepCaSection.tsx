@@ -1,17 +1,24 @@
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
+import { isStepCaUrl, normalizeRootFingerprint } from '#core-model/keys/certificates'
 import { invoke } from '../../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
 import type { KeyView } from '../../../keys/key-facts.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
+import { Select } from '../../../kit/controls/Select.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { DetailSection } from '../../../kit/screens/DetailSection.tsx'
 import { useCloseOnLock } from '../../../state/lock.ts'
-import { StepCaSetupDialog } from './StepCaSetupDialog.tsx'
+import { errorText } from '../../../validation/error-text.ts'
+import { validatePasswordPresent } from '../../../validation/fields.ts'
+import type { KeyDialogProps } from '../dialog-props.ts'
+import { parsePrincipals } from './signing.ts'
 
 /** Short-lived certificates for a key, from a step-ca server. */
 export function StepCaSection({ keyRow, readOnly }: { keyRow: KeyView; readOnly: boolean }) {
@@ -70,20 +77,23 @@ export function StepCaSection({ keyRow, readOnly }: { keyRow: KeyView; readOnly:
         </div>
       )}
       {shown === 'setup' && <StepCaSetupDialog keyRow={keyRow} onClose={close} />}
-      {shown === 'password' && <PasswordDialog busy={isRenewing} onSubmit={renew} onClose={close} />}
+      {shown === 'password' && <PasswordDialog onSubmit={renew} onClose={close} />}
     </DetailSection>
   )
 }
 
 interface PasswordDialogProps {
-  busy: boolean
   onSubmit: (password: string) => unknown
   onClose: () => void
 }
 
-function PasswordDialog({ busy, onSubmit, onClose }: PasswordDialogProps) {
+function PasswordDialog({ onSubmit, onClose }: PasswordDialogProps) {
   const { t } = useTranslation('keychain')
-  const [password, setPassword] = useState('')
+  const form = useForm({
+    values: { password: '' },
+    validate: ({ password }) => ({ password: errorText(validatePasswordPresent(password)) }),
+    submit: ({ password }) => onSubmit(password),
+  })
   useCloseOnLock(onClose)
   return (
     <FormDialog
@@ -91,9 +101,7 @@ function PasswordDialog({ busy, onSubmit, onClose }: PasswordDialogProps) {
       onOpenChange={onClose}
       title={t('stepca.passwordTitle')}
       submitLabel={t('stepca.renew')}
-      onSubmit={() => onSubmit(password)}
-      submitDisabled={password === ''}
-      busy={busy}
+      {...form.dialog}
     >
       <TextField
         label={t('stepca.password')}
@@ -101,8 +109,95 @@ function PasswordDialog({ busy, onSubmit, onClose }: PasswordDialogProps) {
         required
         type="password"
         autoFocus
-        value={password}
-        onValueChange={setPassword}
+        {...form.field('password')}
+      />
+    </FormDialog>
+  )
+}
+
+function StepCaSetupDialog({ keyRow: { id: keyId, stepCa: saved }, onClose }: KeyDialogProps) {
+  const { t } = useTranslation(['keychain', 'forms'])
+  const id = useId()
+  const [provisioners, setProvisioners] = useState(
+    saved ? [{ name: saved.provisioner, type: saved.provisionerType }] : [],
+  )
+  const chosenOf = (name: string) => provisioners.find((one) => one.name === name) ?? provisioners[0]
+  const form = useForm({
+    values: {
+      url: saved?.url ?? '',
+      fingerprint: saved?.rootFingerprint ?? '',
+      provisioner: saved?.provisioner ?? '',
+      principals: saved?.principals.join(', ') ?? '',
+    },
+    validate: ({ url, fingerprint, principals }) => ({
+      url: !isStepCaUrl(url.trim()) && t('forms:errors.stepCaUrl'),
+      fingerprint: !normalizeRootFingerprint(fingerprint) && t('forms:errors.stepCaFingerprint'),
+      principals: parsePrincipals(principals).length === 0 && t('forms:errors.certPrincipals'),
+    }),
+    async submit({ url, fingerprint, provisioner, principals }) {
+      const { name, type } = chosenOf(provisioner)!
+      const config = {
+        url: url.trim(),
+        rootFingerprint: normalizeRootFingerprint(fingerprint)!,
+        provisioner: name,
+        provisionerType: type,
+        principals: parsePrincipals(principals),
+      }
+      await invoke('stepca.setup', { keyId, config })
+      onClose()
+    },
+  })
+  const chosen = chosenOf(form.values.provisioner)
+
+  async function load({ url, fingerprint }: typeof form.values) {
+    const rootFingerprint = normalizeRootFingerprint(fingerprint)!
+    const answer = await invoke('stepca.provisioners', { caUrl: url.trim(), rootFingerprint })
+    setProvisioners(answer.provisioners)
+    if (answer.provisioners.length === 0) throw new Error(t('stepca.noProvisioners'))
+  }
+
+  const options = provisioners.map(({ name, type }) => ({
+    value: name,
+    label: `${name} (${t(type === 'JWK' ? 'stepca.typeJwk' : 'stepca.typeOidc')})`,
+  }))
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      title={t('stepca.setupTitle')}
+      submitLabel={t('stepca.save')}
+      submitDisabled={!chosen}
+      {...form.dialog}
+    >
+      <TextField
+        label={t('stepca.url')}
+        help="stepCa.url"
+        required
+        autoFocus
+        placeholder="https://ca.example.com"
+        {...form.field('url')}
+      />
+      <TextField
+        label={t('stepca.fingerprint')}
+        help="stepCa.rootFingerprint"
+        required
+        className="font-mono text-sm"
+        {...form.field('fingerprint')}
+      />
+      <Button className="self-start" {...form.button(load, ['url', 'fingerprint'])}>
+        {t('stepca.load')}
+      </Button>
+      {chosen && (
+        <Field label={t('stepca.provisioner')} htmlFor={id} help="stepCa.provisioner" required>
+          <Select id={id} options={options} {...form.bind('provisioner')} value={chosen.name} />
+        </Field>
+      )}
+      <TextField
+        label={t('stepca.principals')}
+        help="stepCa.principals"
+        required
+        placeholder="deploy"
+        {...form.field('principals')}
       />
     </FormDialog>
   )

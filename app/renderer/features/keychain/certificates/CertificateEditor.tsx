@@ -1,24 +1,23 @@
 import { useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { newRecord } from '#core-model/base'
 import { invoke } from '../../../bridge.ts'
+import type { CertificateView } from '../../../keys/key-facts.ts'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { Textarea } from '../../../kit/controls/Textarea.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { announceFailure } from '../../../kit/layers/toast.ts'
 import { useKeysList } from '../../../state/entities.ts'
 import { isBlank } from '../../../validation/fields.ts'
 import type { EditorProps } from '../dialog-props.ts'
-import { NEW_CERTIFICATE, recordFields, valuesOf } from './certificate-form.ts'
 
 const HINTS = {
   idle: 'certificates.certificateHint',
@@ -30,21 +29,29 @@ const HINTS = {
 export function CertificateEditor({ onSaved, onClose }: EditorProps) {
   const { t } = useTranslation('keychain')
   const id = useId()
-  const form = useFormValidation()
   const { data: keys } = useKeysList()
   const keyOptions = useMemo(() => (keys ?? []).map((key) => ({ value: key.id, label: key.label })), [keys])
-  const { values, bind, change } = useDraft({ ...NEW_CERTIFICATE, keyId: keys?.[0]?.id ?? '' })
   const [parseState, setParseState] = useState<keyof typeof HINTS>('idle')
   const latest = useRef(0)
-  const key = keys?.find((candidate) => candidate.id === values.keyId)
-  const errors = {
-    key: !key && t('certificates.errors.required'),
-    certificate: isBlank(values.certificate) && t('certificates.errors.required'),
-  }
+  const keyOf = (values: CertificateValues) => keys?.find((candidate) => candidate.id === values.keyId)
+  const form = useForm({
+    values: { ...NEW_CERTIFICATE, keyId: keys?.[0]?.id ?? '' },
+    validate: (values) => ({
+      certificate: isBlank(values.certificate) && t('certificates.errors.required'),
+      keyId: !keyOf(values) && t('certificates.errors.required'),
+    }),
+    async submit(values) {
+      const { vaultId } = keyOf(values)!
+      const entity = { ...newRecord(vaultId, Date.now()), type: 'certificate' as const, ...recordFields(values) }
+      await invoke('entities.save', { entity }).catch(announceFailure(t('certificates.saveFailed')))
+      onSaved(entity.id)
+      onClose()
+    },
+  })
 
   async function read(certificate: string) {
     const turn = ++latest.current
-    change({ certificate })
+    form.change({ certificate })
     if (isBlank(certificate)) return setParseState('idle')
     // The hint shows the error; the details can then be filled in by hand.
     const parsed = await invoke('keys.parseCert', { data: certificate.trim() }).catch(() => undefined)
@@ -52,28 +59,13 @@ export function CertificateEditor({ onSaved, onClose }: EditorProps) {
     setParseState(parsed ? 'read' : 'failed')
     if (!parsed) return
     const owner = keys?.find(({ fingerprintSha256 }) => fingerprintSha256 === parsed.publicKeyFingerprintSha256)
-    change({ ...valuesOf(parsed), ...(owner && { keyId: owner.id }) })
+    form.change({ ...valuesOf(parsed), ...(owner && { keyId: owner.id }) })
   }
 
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    if (!key) return
-    const entity = { ...newRecord(key.vaultId, Date.now()), type: 'certificate' as const, ...recordFields(values) }
-    await invoke('entities.save', { entity }).catch(announceFailure(t('certificates.saveFailed')))
-    onSaved(entity.id)
-    onClose()
-  })
-
-  const isDirty = Boolean(values.certificate || values.principals || values.serial || values.keyIdField)
   return (
-    <EditorPanel open onOpenChange={onClose} title={t('certificates.attachTitle')} dirty={isDirty}>
+    <EditorPanel open onOpenChange={onClose} title={t('certificates.attachTitle')} {...form.panel}>
       {(cancel) => (
-        <FullForm
-          submitLabel={t('certificates.save')}
-          onSubmit={() => form.submit(errors, ['key', 'certificate']) && submit()}
-          onCancel={cancel}
-          busy={isBusy}
-          error={error}
-        >
+        <FullForm submitLabel={t('certificates.save')} onCancel={cancel} {...form.fullForm}>
           <FormSection title={t('certificates.title')}>
             <Field
               label={t('certificates.certificate')}
@@ -81,14 +73,14 @@ export function CertificateEditor({ onSaved, onClose }: EditorProps) {
               help="cert.certificate"
               hint={t(HINTS[parseState])}
               required
-              {...form.field('certificate', errors.certificate)}
+              {...form.check('certificate')}
             >
               <Textarea
                 id={`${id}-text`}
                 autoFocus
                 placeholder="ssh-ed25519-cert-v01@openssh.com AAAA…"
                 className="font-mono text-sm break-all"
-                value={values.certificate}
+                value={form.values.certificate}
                 onChange={({ target }) => void read(target.value)}
               />
             </Field>
@@ -98,15 +90,15 @@ export function CertificateEditor({ onSaved, onClose }: EditorProps) {
                 htmlFor={`${id}-key`}
                 help="cert.key"
                 required
-                {...form.field('key', errors.key)}
+                {...form.check('keyId')}
               >
-                <Combobox id={`${id}-key`} options={keyOptions} {...bind('keyId')} />
+                <Combobox id={`${id}-key`} options={keyOptions} {...form.bind('keyId')} />
               </Field>
               <Field label={t('certificates.certType')} htmlFor={`${id}-type`} help="cert.type">
                 <Select
                   id={`${id}-type`}
                   options={(['user', 'host'] as const).map((value) => ({ value, label: t(`certificates.${value}`) }))}
-                  {...bind('certType')}
+                  {...form.bind('certType')}
                 />
               </Field>
             </FieldRow>
@@ -114,7 +106,7 @@ export function CertificateEditor({ onSaved, onClose }: EditorProps) {
               label={t('certificates.principals')}
               help="cert.principals"
               hint={t('certificates.principalsHint')}
-              {...bind('principals')}
+              {...form.field('principals')}
             />
             <FieldRow>
               {(['validAfter', 'validBefore'] as const).map((name) => (
@@ -124,19 +116,19 @@ export function CertificateEditor({ onSaved, onClose }: EditorProps) {
                   help={`cert.${name}`}
                   type="datetime-local"
                   step={1}
-                  {...bind(name)}
+                  {...form.field(name)}
                 />
               ))}
             </FieldRow>
             <FieldRow>
-              <TextField label={t('certificates.serial')} help="cert.serial" {...bind('serial')} />
-              <TextField label={t('certificates.keyIdField')} help="cert.keyIdField" {...bind('keyIdField')} />
+              <TextField label={t('certificates.serial')} help="cert.serial" {...form.field('serial')} />
+              <TextField label={t('certificates.keyIdField')} help="cert.keyIdField" {...form.field('keyIdField')} />
             </FieldRow>
             <TextField
               label={t('certificates.caFingerprint')}
               help="cert.caFingerprint"
               className="font-mono text-sm"
-              {...bind('caFingerprintSha256')}
+              {...form.field('caFingerprintSha256')}
             />
           </FormSection>
         </FullForm>
@@ -144,3 +136,64 @@ export function CertificateEditor({ onSaved, onClose }: EditorProps) {
     </EditorPanel>
   )
 }
+
+type CertificateValues = Record<
+  | 'keyId'
+  | 'certificate'
+  | 'principals'
+  | 'validAfter'
+  | 'validBefore'
+  | 'serial'
+  | 'keyIdField'
+  | 'caFingerprintSha256',
+  string
+> &
+  Pick<CertificateView, 'certType'>
+
+const NEW_CERTIFICATE: CertificateValues = {
+  keyId: '',
+  certificate: '',
+  certType: 'user',
+  principals: '',
+  validAfter: '',
+  validBefore: '',
+  serial: '',
+  keyIdField: '',
+  caFingerprintSha256: '',
+}
+
+/** The details of a certificate as form values. */
+function valuesOf(parsed: InvokeAnswer<'keys.parseCert'>): Partial<CertificateValues> {
+  const { certType, serial, caFingerprintSha256 } = parsed
+  return {
+    certType,
+    serial,
+    caFingerprintSha256,
+    keyIdField: parsed.keyId,
+    principals: parsed.principals.join(', '),
+    validAfter: toLocalInput(parsed.validAfter),
+    validBefore: toLocalInput(parsed.validBefore),
+  }
+}
+
+function recordFields({ principals, validAfter, validBefore, ...values }: CertificateValues) {
+  return {
+    ...values,
+    principals: principals
+      .split(',')
+      .map((name) => name.trim())
+      .filter(Boolean),
+    validAfter: fromLocalInput(validAfter),
+    validBefore: fromLocalInput(validBefore),
+  }
+}
+
+/** A later time does not fit into the field, and counts as no limit. */
+const LATEST_INPUT = Date.UTC(9999, 0)
+
+function toLocalInput(time: number): string {
+  if (time === 0 || time > LATEST_INPUT) return ''
+  return new Date(time - new Date(time).getTimezoneOffset() * 60_000).toISOString().slice(0, 19)
+}
+
+const fromLocalInput = (text: string): number => (text === '' ? 0 : new Date(text).getTime())

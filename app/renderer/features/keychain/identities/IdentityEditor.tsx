@@ -5,18 +5,15 @@ import { invoke } from '../../../bridge.ts'
 import type { IdentityView } from '../../../keys/key-facts.ts'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
-import { editedFields } from '../../../kit/forms/form-state.ts'
+import { editedFields, useForm } from '../../../kit/forms/form-state.ts'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
 import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { managedSetting, PolicyLock } from '../../../kit/forms/PolicyLock.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { announceFailure, toast } from '../../../kit/layers/toast.ts'
-import { updateEntity, useKeysList, useViewOnly } from '../../../state/entities.ts'
+import { newPersonalRecord, updateEntity, useKeysList, useViewOnly } from '../../../state/entities.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { useTeamPolicy } from '../../../state/team-policy.ts'
 import { errorText } from '../../../validation/error-text.ts'
@@ -33,20 +30,26 @@ export function IdentityEditor({
 }: EditorProps & { identity?: IdentityView }) {
   const { t } = useTranslation('keychain')
   const keyFieldId = useId()
-  const form = useFormValidation()
   const vaultId = identity?.vaultId ?? defaultVault
   const viewOnly = useViewOnly(vaultId)
   const keysOnly = useTeamPolicy().keysOnly(vaultId)
   const { data: keys } = useKeysList()
-  const { values, bind, change, isChanged } = useDraft({
-    label: identity?.label ?? '',
-    username: identity?.username ?? '',
-    password: '',
-    removePassword: false,
-    keyId: identity?.keyId ?? NO_KEY,
+  const form = useForm({
+    values: {
+      label: identity?.label ?? '',
+      username: identity?.username ?? '',
+      password: '',
+      removePassword: false,
+      keyId: identity?.keyId ?? NO_KEY,
+    },
+    validate: ({ label }) => ({ label: errorText(validateName(label)) }),
+    async submit(values) {
+      onSaved(await save(values).catch(announceFailure(t('identities.saveFailed'))))
+      onClose()
+    },
+    viewOnly,
   })
-  const { password, removePassword } = values
-  const errors = { label: errorText(validateName(values.label)) }
+  const { password, removePassword } = form.values
   const keyOptions = useMemo(
     () => [
       { value: NO_KEY, label: t('identities.noKey') },
@@ -56,7 +59,7 @@ export function IdentityEditor({
   )
   useCloseOnLock(() => password && onClose())
 
-  async function save(): Promise<string> {
+  async function save({ password, removePassword, ...values }: typeof form.values): Promise<string> {
     const fields = {
       label: values.label.trim(),
       username: values.username.trim(),
@@ -69,40 +72,29 @@ export function IdentityEditor({
       await updateEntity(identity, (newest) => ({ ...newest, ...edited }), { approve: true })
       return identity.id
     }
-    const entity = { ...newRecord(vaultId!, Date.now()), type: 'identity' as const, ...fields }
+    const record = vaultId ? newRecord(vaultId, Date.now()) : await newPersonalRecord()
+    const entity = { ...record, type: 'identity' as const, ...fields }
     await invoke('entities.save', { entity, approve: true })
     toast({ title: t('identities.created', { label: fields.label }), variant: 'success' })
     return entity.id
   }
-  const { submit, isBusy, error } = useSubmit(vaultId !== undefined, async () => {
-    onSaved(await save().catch(announceFailure(t('identities.saveFailed'))))
-    onClose()
-  })
 
   const title = identity
     ? t(viewOnly ? 'identities.readOnlyTitle' : 'identities.editTitle', { label: identity.label })
     : t('identities.newTitle')
   return (
-    <EditorPanel open onOpenChange={onClose} title={title} dirty={isChanged} viewOnly={viewOnly}>
+    <EditorPanel open onOpenChange={onClose} title={title} {...form.panel}>
       {(cancel) => (
-        <FullForm
-          submitLabel={t('identities.save')}
-          onSubmit={() => form.submit(errors, ['label']) && submit()}
-          onCancel={cancel}
-          busy={isBusy}
-          error={error}
-          readOnly={viewOnly}
-        >
+        <FullForm submitLabel={t('identities.save')} onCancel={cancel} {...form.fullForm}>
           <FormSection title={t('identities.title')}>
             <TextField
               label={t('identities.label')}
               help="identity.label"
               required
               autoFocus
-              {...bind('label')}
-              {...form.field('label', errors.label)}
+              {...form.field('label')}
             />
-            <TextField label={t('identities.username')} help="identity.username" {...bind('username')} />
+            <TextField label={t('identities.username')} help="identity.username" {...form.field('username')} />
             <TextField
               label={t(identity?.hasPassword ? 'identities.passwordReplace' : 'identities.password')}
               help="identity.password"
@@ -112,7 +104,7 @@ export function IdentityEditor({
               type="password"
               autoComplete="new-password"
               disabled={removePassword || keysOnly !== undefined}
-              {...bind('password')}
+              {...form.field('password')}
             />
             {keysOnly && <PolicyLock item={managedSetting(keysOnly)} />}
             {identity?.hasPassword && (
@@ -120,11 +112,11 @@ export function IdentityEditor({
                 label={t('identities.passwordClear')}
                 help="identity.removePassword"
                 checked={removePassword}
-                onCheckedChange={(isTicked) => change({ removePassword: isTicked, password: '' })}
+                onCheckedChange={(isTicked) => form.change({ removePassword: isTicked, password: '' })}
               />
             )}
             <Field label={t('identities.key')} htmlFor={keyFieldId} help="identity.key">
-              <Combobox id={keyFieldId} options={keyOptions} {...bind('keyId')} />
+              <Combobox id={keyFieldId} options={keyOptions} {...form.bind('keyId')} />
             </Field>
           </FormSection>
         </FullForm>

@@ -9,10 +9,9 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { SettingsGroup } from '../../../kit/forms/SettingsGroup.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { KeychainIcon } from '../../../kit/icons.tsx'
@@ -21,6 +20,7 @@ import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { ListRow } from '../../../kit/screens/ListRow.tsx'
 import { useById, useKeysList } from '../../../state/entities.ts'
 import { queryClient } from '../../../state/queries.ts'
+import { isBlank } from '../../../validation/fields.ts'
 import type { EditorProps } from '../dialog-props.ts'
 
 const HARDWARE_LIST_KEY = ['hwkey', 'list']
@@ -81,13 +81,15 @@ export function HardwareKeysPanel({ vaultId }: Pick<EditorProps, 'vaultId'>) {
 
 function CreateDialog({ vaultId, onClose }: Omit<EditorProps, 'onSaved'>) {
   const { t } = useTranslation('keychain')
-  const { values, bind } = useDraft({ label: '', userPresence: true })
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    const label = values.label.trim()
-    if (label === '') throw new Error(t('errors.labelRequired'))
-    await changeHardware(invoke('hwkey.generate', { ...values, label, vaultId }))
-    toast({ title: t('hardware.generated', { label }), variant: 'success' })
-    onClose()
+  const form = useForm({
+    values: { label: '', userPresence: true },
+    validate: ({ label }) => ({ label: isBlank(label) && t('errors.labelRequired') }),
+    async submit(values) {
+      const label = values.label.trim()
+      await changeHardware(invoke('hwkey.generate', { ...values, label, vaultId }))
+      toast({ title: t('hardware.generated', { label }), variant: 'success' })
+      onClose()
+    },
   })
   return (
     <FormDialog
@@ -96,13 +98,11 @@ function CreateDialog({ vaultId, onClose }: Omit<EditorProps, 'onSaved'>) {
       title={t('hardware.generateTitle')}
       description={t('hardware.generateBody')}
       submitLabel={t('generate.submit')}
-      onSubmit={submit}
-      busy={isBusy}
-      error={error}
+      {...form.dialog}
     >
-      <TextField label={t('generate.label')} help="hwKey.label" required autoFocus {...bind('label')} />
+      <TextField label={t('generate.label')} help="hwKey.label" required autoFocus {...form.field('label')} />
       <SettingsGroup>
-        <SwitchRow label={t('hardware.requirePresence')} help="hwKey.requirePresence" {...bind('userPresence')} />
+        <SwitchRow label={t('hardware.requirePresence')} help="hwKey.requirePresence" {...form.bind('userPresence')} />
       </SettingsGroup>
     </FormDialog>
   )

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { messageOf } from '#core-model/errors'
 import type { PolicyBlock } from '#core-model/policy/policy-block'
 import { invoke } from '../../../bridge.ts'
 import { type KeyView, keyFileBaseName } from '../../../keys/key-facts.ts'
@@ -10,10 +9,11 @@ import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { pickSavePath } from '../../../kit/file-dialogs.ts'
-import { useDraft } from '../../../kit/forms/draft.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
+import { CancelButton } from '../../../kit/forms/FormDialog.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
-import { type ToastInput, reportError, toast } from '../../../kit/layers/toast.ts'
+import { type ToastInput, toast } from '../../../kit/layers/toast.ts'
 import { useMounted } from '../../../kit/mounted.ts'
 import { useVaults } from '../../../state/entities.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
@@ -28,42 +28,34 @@ const CLIPBOARD_MAX_SEC = 60
 export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
   const { t } = useTranslation(['keychain', 'teamPolicy', 'common'])
   const [isConfirmed, setConfirmed] = useState(false)
-  const { values, bind } = useDraft({ passphrase: '', confirmation: '' })
-  const [running, setRunning] = useState<'save' | 'copy'>()
-  const [error, setError] = useState<string>()
   const { staysInTeam, plainText } = useExportBlocks(keyRow)
   const isMounted = useMounted()
   useCloseOnLock(onClose)
   useContentProtection()
 
   const fileName = keyFileBaseName(keyRow.label)
-  const { passphrase, confirmation } = values
+  const form = useForm({
+    values: { passphrase: '', confirmation: '' },
+    async submit({ passphrase }) {
+      const filePath = await pickSavePath({ title: t('exportPrivate.title'), defaultPath: fileName })
+      // The system's file dialog stays open when this one is cancelled or closed by the lock.
+      if (filePath === undefined || !isMounted.current) return
+      await invoke('keys.exportPrivate', { ...requestOf(passphrase), filePath })
+      finish({ title: t('exportPrivate.saved') })
+    },
+  })
+  const { passphrase, confirmation } = form.values
   const isMismatch = passphrase !== '' && confirmation !== passphrase
-  const isHeld = running !== undefined || isMismatch || (plainText !== undefined && passphrase === '')
-  const request = { keyId: keyRow.id, ...(passphrase && { passphrase }) }
-
-  async function run(kind: 'save' | 'copy', act: () => Promise<void>, onFailure: (failure: unknown) => void) {
-    setRunning(kind)
-    setError(undefined)
-    await act().catch(onFailure)
-    setRunning(undefined)
-  }
+  const isHeld = form.isBusy || isMismatch || (plainText !== undefined && passphrase === '')
+  const requestOf = (typed: string) => ({ keyId: keyRow.id, ...(typed && { passphrase: typed }) })
 
   function finish(message: ToastInput) {
     toast({ ...message, variant: 'success' })
     onClose()
   }
 
-  async function save() {
-    const filePath = await pickSavePath({ title: t('exportPrivate.title'), defaultPath: fileName })
-    // The system's file dialog stays open when this one is cancelled or closed by the lock.
-    if (filePath === undefined || !isMounted.current) return
-    await invoke('keys.exportPrivate', { ...request, filePath })
-    finish({ title: t('exportPrivate.saved') })
-  }
-
-  async function copy() {
-    await invoke('keys.copyPrivate', request)
+  async function copy(values: typeof form.values) {
+    await invoke('keys.copyPrivate', requestOf(values.passphrase))
     const seconds = Math.min(currentSettings()['security.clipboardClearSec'] || CLIPBOARD_MAX_SEC, CLIPBOARD_MAX_SEC)
     finish({ title: t('exportPrivate.copied'), description: t('common:clipboard.clearsIn', { seconds }) })
   }
@@ -71,7 +63,7 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
   const canExport = isConfirmed && !staysInTeam
   const footer = (
     <>
-      <Button onClick={onClose}>{t('exportPrivate.cancel')}</Button>
+      <CancelButton label={t('exportPrivate.cancel')} />
       {!isConfirmed && (
         <Button variant="danger" onClick={() => setConfirmed(true)}>
           {t('exportPrivate.continue')}
@@ -79,15 +71,10 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
       )}
       {canExport && (
         <>
-          <Button busy={running === 'copy'} disabled={isHeld} onClick={() => void run('copy', copy, reportError)}>
+          <Button disabled={isHeld} {...form.button(copy)}>
             {t('exportPrivate.copy')}
           </Button>
-          <Button
-            variant="primary"
-            busy={running === 'save'}
-            disabled={isHeld}
-            onClick={() => void run('save', save, (failure) => setError(messageOf(failure)))}
-          >
+          <Button variant="primary" busy={form.dialog.busy} disabled={isHeld} onClick={form.dialog.onSubmit}>
             {t('exportPrivate.save')}
           </Button>
         </>
@@ -95,7 +82,7 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
     </>
   )
   return (
-    <Dialog open onOpenChange={onClose} title={t('exportPrivate.title')} footer={footer}>
+    <Dialog open onOpenChange={onClose} title={t('exportPrivate.title')} footer={footer} dirty={form.dialog.dirty}>
       <Notice tone="danger" title={t('exportPrivate.warningTitle')}>
         {t('exportPrivate.warning')}
       </Notice>
@@ -124,7 +111,7 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
                 type="password"
                 autoComplete="new-password"
                 autoFocus
-                {...bind('passphrase')}
+                {...form.bind('passphrase')}
               />
               {passphrase === '' ? (
                 <p className="text-sm text-danger">{t('exportPrivate.unencrypted')}</p>
@@ -135,12 +122,12 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
                   error={isMismatch && confirmation !== '' && t('exportPrivate.passphraseMismatch')}
                   type="password"
                   autoComplete="new-password"
-                  {...bind('confirmation')}
+                  {...form.bind('confirmation')}
                 />
               )}
             </>
           )}
-          {error && <ErrorText>{error}</ErrorText>}
+          {form.error && <ErrorText>{form.error}</ErrorText>}
         </>
       )}
     </Dialog>

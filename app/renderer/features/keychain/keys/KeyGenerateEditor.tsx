@@ -1,19 +1,21 @@
+import type { TFunction } from 'i18next'
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { InvokePayload } from '#contract/ipc/invoke'
+import { utf8 } from '#core-model/bytes'
 import { invoke } from '../../../bridge.ts'
 import { isSecurityKeyType } from '../../../keys/key-facts.ts'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
-import type { FormValidation } from '../../../kit/forms/form-validation.ts'
-import { useSubmit } from '../../../kit/forms/submit.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
+import { errorText } from '../../../validation/error-text.ts'
+import { validateKeyGenerate } from '../../../validation/forms.ts'
 import type { EditorProps } from '../dialog-props.ts'
-import { generateErrors, generateRequest, KEY_SIZES, NEW_KEY } from './generate-form.ts'
 import { explainSecurityKeyError } from './security-key-errors.ts'
 import { type EditorStep, SteppedEditor } from './SteppedEditor.tsx'
 
@@ -29,28 +31,29 @@ const TYPES = ['ed25519', 'ecdsa', 'rsa', 'sk-ed25519', 'sk-ecdsa'] as const
 export function KeyGenerateEditor({ vaultId, onSaved, onClose }: EditorProps) {
   const { t } = useTranslation('keychain')
   const id = useId()
-  const { values, bind, change } = useDraft(NEW_KEY)
-  const { label, type, comment, passphrase, pin } = values
-  const errors = generateErrors(values, t)
+  const form = useForm({
+    values: NEW_KEY,
+    validate: (values) => generateErrors(values, t),
+    async submit(values) {
+      const key = await invoke('keys.generate', { ...generateRequest(values), vaultId }).catch(explainSecurityKeyError)
+      toast({ title: t('generate.success', { label: values.label.trim() }), variant: 'success' })
+      onSaved(key.id)
+      onClose()
+    },
+  })
+  const { label, type, comment, passphrase, pin, resident } = form.values
   const sizes = KEY_SIZES[type]
   // The editor closes instead of clearing its fields: the key could otherwise be created without the typed passphrase.
   useCloseOnLock(() => (passphrase || pin) && onClose())
 
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    const key = await invoke('keys.generate', { ...generateRequest(values), vaultId }).catch(explainSecurityKeyError)
-    toast({ title: t('generate.success', { label: label.trim() }), variant: 'success' })
-    onSaved(key.id)
-    onClose()
-  })
-
-  const drawKind = (form: FormValidation) => (
+  const drawKind = () => (
     <>
       <Field label={t('generate.type')} htmlFor={`${id}-type`} help="keygen.type" hint={t(`generate.typeHint.${type}`)}>
         <Select
           id={`${id}-type`}
           options={TYPES.map((value) => ({ value, label: t(TYPE_TEXTS[value]) }))}
           value={type}
-          onValueChange={(next) => change({ type: next, bits: KEY_SIZES[next]?.usual ?? '' })}
+          onValueChange={(next) => form.change({ type: next, bits: KEY_SIZES[next]?.usual ?? '' })}
         />
       </Field>
       {sizes && (
@@ -59,7 +62,7 @@ export function KeyGenerateEditor({ vaultId, onSaved, onClose }: EditorProps) {
             key={type}
             id={`${id}-bits`}
             options={sizes.choices.map((value) => ({ value, label: value }))}
-            {...bind('bits')}
+            {...form.bind('bits')}
           />
         </Field>
       )}
@@ -70,24 +73,22 @@ export function KeyGenerateEditor({ vaultId, onSaved, onClose }: EditorProps) {
             label={t('generate.application')}
             help="keygen.application"
             hint={t('generate.applicationHint')}
-            {...bind('application')}
-            {...form.field('application', errors.application)}
+            {...form.field('application')}
           />
           <div className="-mx-3">
             {(['requireTouch', 'verifyRequired', 'resident'] as const).map((name) => (
-              <SwitchRow key={name} label={t(`generate.${name}`)} help={`keygen.${name}`} {...bind(name)} />
+              <SwitchRow key={name} label={t(`generate.${name}`)} help={`keygen.${name}`} {...form.bind(name)} />
             ))}
           </div>
-          {values.resident && (
+          {resident && (
             <TextField
               label={t('generate.user')}
               help="keygen.user"
               hint={t('generate.userHint')}
-              {...bind('user')}
-              {...form.field('user', errors.user)}
+              {...form.field('user')}
             />
           )}
-          <TextField label={t('generate.pin')} help="keygen.pin" type="password" {...bind('pin')} />
+          <TextField label={t('generate.pin')} help="keygen.pin" type="password" {...form.field('pin')} />
         </div>
       )}
     </>
@@ -107,17 +108,10 @@ export function KeyGenerateEditor({ vaultId, onSaved, onClose }: EditorProps) {
       title: t('generate.stepNameTitle'),
       hint: t('generate.stepNameHint'),
       fields: ['label'],
-      render: (form) => (
+      render: () => (
         <>
-          <TextField
-            label={t('generate.label')}
-            help="keygen.label"
-            required
-            autoFocus
-            {...bind('label')}
-            {...form.field('label', errors.label)}
-          />
-          <TextField label={t('generate.comment')} help="keygen.comment" {...bind('comment')} />
+          <TextField label={t('generate.label')} help="keygen.label" required autoFocus {...form.field('label')} />
+          <TextField label={t('generate.comment')} help="keygen.comment" {...form.field('comment')} />
         </>
       ),
     },
@@ -133,7 +127,7 @@ export function KeyGenerateEditor({ vaultId, onSaved, onClose }: EditorProps) {
           help="keygen.passphrase"
           type="password"
           autoComplete="new-password"
-          {...bind('passphrase')}
+          {...form.field('passphrase')}
         />
       ),
     },
@@ -144,7 +138,7 @@ export function KeyGenerateEditor({ vaultId, onSaved, onClose }: EditorProps) {
       title={t('generate.title')}
       intro={t('generate.intro')}
       steps={steps}
-      errors={errors}
+      form={form}
       review={[
         { key: 'type', label: t('generate.reviewType'), value: t(TYPE_TEXTS[type]) },
         { key: 'label', label: t('generate.reviewLabel'), value: label.trim() },
@@ -155,12 +149,74 @@ export function KeyGenerateEditor({ vaultId, onSaved, onClose }: EditorProps) {
           value: t(passphrase ? 'generate.passphraseSet' : 'generate.passphraseNone'),
         },
       ]}
-      dirty={Boolean(label || comment || passphrase || pin) || type !== NEW_KEY.type}
-      submitLabel={t(isBusy && isSecurityKeyType(type) ? 'generate.touchNow' : 'generate.submit')}
-      onSubmit={submit}
+      submitLabel={t(form.isBusy && isSecurityKeyType(type) ? 'generate.touchNow' : 'generate.submit')}
       onClose={onClose}
-      busy={isBusy}
-      error={error}
     />
   )
+}
+
+type GenerateType = InvokePayload<'keys.generate'>['type']
+
+interface GenerateValues {
+  label: string
+  type: GenerateType
+  bits: string
+  comment: string
+  passphrase: string
+  application: string
+  requireTouch: boolean
+  verifyRequired: boolean
+  resident: boolean
+  user: string
+  pin: string
+}
+
+const NEW_KEY: GenerateValues = {
+  label: '',
+  type: 'ed25519',
+  bits: '',
+  comment: '',
+  passphrase: '',
+  application: 'ssh:',
+  requireTouch: true,
+  verifyRequired: false,
+  resident: false,
+  user: '',
+  pin: '',
+}
+
+const KEY_SIZES: Partial<Record<GenerateType, { choices: string[]; usual: string }>> = {
+  rsa: { choices: ['2048', '3072', '4096'], usual: '4096' },
+  ecdsa: { choices: ['256', '384', '521'], usual: '256' },
+}
+
+const USER_MAX_BYTES = 32
+
+function generateErrors(values: GenerateValues, t: TFunction<'keychain'>) {
+  const isOnDevice = isSecurityKeyType(values.type)
+  return {
+    application: isOnDevice && !/^ssh:\S*$/.test(values.application) && t('generate.applicationInvalid'),
+    user: isOnDevice && values.resident && utf8(values.user).length > USER_MAX_BYTES && t('generate.userTooLong'),
+    label: errorText(validateKeyGenerate(values).label),
+  }
+}
+
+/** Sends only the options of the chosen key type; hidden fields keep their values. */
+function generateRequest(values: GenerateValues): InvokePayload<'keys.generate'> {
+  const { label, type, bits, comment, passphrase, application, requireTouch, verifyRequired, resident, user, pin } =
+    values
+  return {
+    label: label.trim(),
+    type,
+    ...(KEY_SIZES[type] && { bits: Number(bits) }),
+    ...(comment && { comment }),
+    ...(passphrase && { passphrase }),
+    ...(isSecurityKeyType(type) && {
+      application,
+      noTouchRequired: !requireTouch,
+      verifyRequired,
+      ...(resident && { resident, ...(user && { user }) }),
+      ...(pin && { pin }),
+    }),
+  }
 }

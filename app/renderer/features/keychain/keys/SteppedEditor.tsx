@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { useDefaultFormMode } from '../../../kit/forms/form-mode.ts'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import type { FormState } from '../../../kit/forms/form-state.ts'
 import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { type WizardProps, type WizardStep, Wizard } from '../../../kit/forms/Wizard.tsx'
@@ -10,58 +10,41 @@ import { type WizardProps, type WizardStep, Wizard } from '../../../kit/forms/Wi
 /** A step of the wizard, which is also a section of the full form. */
 export type EditorStep = WizardStep & { section: string }
 
-interface SteppedEditorProps extends Pick<WizardProps, 'errors' | 'review' | 'error' | 'busy'> {
+interface SteppedEditorProps extends Pick<WizardProps, 'review'> {
+  form: Pick<FormState<object>, 'panel' | 'fullForm' | 'wizard'>
   title: string
   intro: string
   steps: readonly EditorStep[]
-  dirty: boolean
   submitLabel: string
-  onSubmit: () => void
   onClose: () => void
 }
 
 /** Shows the same fields as a full form or as a wizard. */
-export function SteppedEditor({
-  title,
-  intro,
-  steps,
-  errors,
-  review,
-  dirty,
-  submitLabel,
-  onSubmit,
-  onClose,
-  ...state
-}: SteppedEditorProps) {
+export function SteppedEditor({ form, title, intro, steps, review, submitLabel, onClose }: SteppedEditorProps) {
   const [mode, setMode] = useState(useDefaultFormMode())
-  const form = useFormValidation()
-  const order = steps.flatMap(({ fields }) => fields)
   return (
-    <EditorPanel open onOpenChange={onClose} title={title} dirty={dirty}>
+    <EditorPanel open onOpenChange={onClose} title={title} {...form.panel}>
       {(cancel) =>
         mode === 'wizard' ? (
           <Wizard
-            {...state}
             steps={steps}
-            errors={errors}
             review={review}
             finishLabel={submitLabel}
-            onFinish={onSubmit}
             onSkipToForm={() => setMode('form')}
             onCancel={cancel}
+            {...form.wizard}
           />
         ) : (
           <FullForm
-            {...state}
             submitLabel={submitLabel}
-            onSubmit={() => form.submit(errors, order) && onSubmit()}
             onUseWizard={() => setMode('wizard')}
             onCancel={cancel}
+            {...form.fullForm}
           >
             <HelpText>{intro}</HelpText>
             {steps.map(({ id, section, render }) => (
               <FormSection key={id} title={section}>
-                {render(form)}
+                {render(form.wizard.validation)}
               </FormSection>
             ))}
           </FullForm>

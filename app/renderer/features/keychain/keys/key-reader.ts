@@ -28,7 +28,7 @@ const NOTHING_READ: Reading = { isEncrypted: false, passphrase: '', isPassphrase
 const SHORTEST_PASTE = 20
 
 /** Reads a private key and its public key from texts and files, and has the main process analyse them. */
-export function useKeyReader(onFileName: (name: string) => void) {
+export function useKeyReader() {
   const { t } = useTranslation('keychain')
   const [reading, setReading] = useState(NOTHING_READ)
   // Only the answer to the latest request counts.
@@ -55,7 +55,6 @@ export function useKeyReader(onFileName: (name: string) => void) {
   function takePrivate(source: KeySource, known?: Partial<Reading>) {
     latest.current++
     setReading(({ publicHalf, passphrase }) => ({ ...NOTHING_READ, publicHalf, passphrase, source, ...known }))
-    if (known?.fileName) onFileName(known.fileName)
   }
 
   async function takeFile(filePath: string) {

@@ -1,11 +1,18 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { KeyRecorder } from '../../../commands/KeyRecorder.tsx'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Combobox } from '../../../kit/controls/Combobox.tsx'
+import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
+import { Textarea } from '../../../kit/controls/Textarea.tsx'
+import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
+import { Field } from '../../../kit/forms/Field.tsx'
 import { useDefaultFormMode } from '../../../kit/forms/form-mode.ts'
-import { type FormValidation, useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { type FormState, useForm } from '../../../kit/forms/form-state.ts'
 import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
+import { TextField } from '../../../kit/forms/TextField.tsx'
 import { Wizard } from '../../../kit/forms/Wizard.tsx'
 import type { RequestClose } from '../../../kit/layers/Dialog.tsx'
 import { announceFailure, toast } from '../../../kit/layers/toast.ts'
@@ -16,7 +23,6 @@ import type { Snippet } from '../../../workspace/snippets/sending.ts'
 import type { SnippetPackage } from '../rows.ts'
 import { AiScript } from './AiScript.tsx'
 import { type SnippetDraft, draftErrors, draftOf, saveDraft } from './draft.ts'
-import { KindField, NameFields, ScriptField, ShortcutField } from './fields.tsx'
 
 interface SnippetEditorProps {
   /** Undefined for a new snippet. */
@@ -28,57 +34,55 @@ interface SnippetEditorProps {
   onClose: () => void
 }
 
-/** In the order of the form, so that the first invalid field gets the focus. */
-const ORDER = ['name', 'script', 'shortcut']
-
 export function SnippetEditor({ snippet, packageId, packages, onSaved, onClose }: SnippetEditorProps) {
   const { t } = useTranslation(['snippets', 'macro', 'forms', 'forwarding'])
   const { data: vaults } = useVaults()
   const viewOnly = isViewOnly(vaults, snippet?.vaultId)
   const [mode, setMode] = useState(useDefaultFormMode())
-  const [initial] = useState(() => draftOf(snippet, packageId))
-  const [draft, setDraft] = useState(initial)
   const [nameFromAi, setNameFromAi] = useState<string>()
-  const fullForm = useFormValidation()
   const ai = useAiRequest()
   const hasAi = useAiState() === 'ready'
-  const errors = draftErrors(t, draft, snippet?.id)
-  const change = (patch: Partial<SnippetDraft>) => setDraft((old) => ({ ...old, ...patch }))
   // A stored snippet stays in its vault; a new one is created in the vault of its package.
   const offered = packages.filter(({ vaultId }) =>
     snippet ? vaultId === snippet.vaultId : !isViewOnly(vaults, vaultId),
   )
 
-  const { submit, isBusy, error } = useSubmit(!viewOnly && !ai.pending, async () => {
-    const snippetPackage = offered.find(({ id }) => id === draft.packageId)
-    const snippetId = await saveDraft(draft, initial, snippet, snippetPackage).catch(
-      announceFailure(t('toast.saveFailed')),
-    )
-    if (!snippet) toast({ variant: 'success', title: t('toast.created', { name: draft.name.trim() }) })
-    onSaved(snippetId)
+  const form = useForm({
+    values: draftOf(snippet, packageId),
+    validate: (draft) => draftErrors(t, draft, snippet?.id),
+    async submit(draft, initial) {
+      if (ai.pending) return
+      const snippetPackage = offered.find(({ id }) => id === draft.packageId)
+      const snippetId = await saveDraft(draft, initial, snippet, snippetPackage).catch(
+        announceFailure(t('toast.saveFailed')),
+      )
+      if (!snippet) toast({ variant: 'success', title: t('toast.created', { name: draft.name.trim() }) })
+      onSaved(snippetId)
+    },
+    viewOnly,
   })
+  const draft = form.values
 
   function takeWritten({ text, name }: AiResult): void {
     const isNameless = draft.name.trim() === ''
-    change({ script: text, ...(name && isNameless && { name }) })
+    form.change({ script: text, ...(name && isNameless && { name }) })
     setNameFromAi(name && isNameless ? name : undefined)
   }
 
-  const fields = (form: FormValidation) => ({ draft, errors, form, change })
-  const nameFields = (form: FormValidation) => (
+  const nameFields = () => (
     <NameFields
-      {...fields(form)}
+      form={form}
       packages={offered}
       nameHint={nameFromAi && nameFromAi === draft.name ? t('form.aiNamed', { name: nameFromAi }) : undefined}
     />
   )
-  const scriptFields = (form: FormValidation, leave: RequestClose) => (
+  const scriptFields = (leave: RequestClose) => (
     <>
-      <KindField {...fields(form)} />
+      <KindField form={form} />
       {!viewOnly && draft.kind !== 'macro' && (
         <AiScript request={ai} hasScript={draft.script.trim() !== ''} onWritten={takeWritten} leave={leave} />
       )}
-      <ScriptField {...fields(form)} readOnly={ai.pending} />
+      <ScriptField form={form} readOnly={ai.pending} />
     </>
   )
 
@@ -99,9 +103,8 @@ export function SnippetEditor({ snippet, packageId, packages, onSaved, onClose }
     <EditorPanel
       open
       onOpenChange={onClose}
-      title={viewOnly ? t('readOnlyTitle', { name: initial.name }) : t(snippet ? 'editTitle' : 'newTitle')}
-      dirty={!viewOnly && JSON.stringify(draft) !== JSON.stringify(initial)}
-      viewOnly={viewOnly}
+      title={viewOnly ? t('readOnlyTitle', { name: snippet?.name }) : t(snippet ? 'editTitle' : 'newTitle')}
+      {...form.panel}
     >
       {(cancel) => (
         <div data-shortcuts="local" className="flex min-h-0 flex-1 flex-col">
@@ -120,37 +123,186 @@ export function SnippetEditor({ snippet, packageId, packages, onSaved, onClose }
                   title: t('wizard.scriptTitle'),
                   hint: t(hasAi ? 'wizard.scriptHintAi' : 'wizard.scriptHint'),
                   fields: ['script'],
-                  render: (form) => scriptFields(form, cancel),
+                  render: () => scriptFields(cancel),
                 },
               ]}
-              errors={errors}
               review={review}
               finishLabel={t(snippet ? 'form.save' : 'wizard.finish')}
-              onFinish={submit}
               onSkipToForm={() => setMode('form')}
               onCancel={cancel}
-              error={error}
-              busy={isBusy}
+              {...form.wizard}
             />
           ) : (
             <FullForm
               submitLabel={t('form.save')}
-              readOnly={viewOnly}
-              onSubmit={() => fullForm.submit(errors, ORDER) && submit()}
               onUseWizard={viewOnly ? undefined : () => setMode('wizard')}
               onCancel={cancel}
-              error={error}
-              busy={isBusy}
+              {...form.fullForm}
             >
-              <FormSection title={t('sections.snippet')}>{nameFields(fullForm)}</FormSection>
+              <FormSection title={t('sections.snippet')}>{nameFields()}</FormSection>
               <FormSection title={t('sections.script')}>
-                {scriptFields(fullForm, cancel)}
-                <ShortcutField {...fields(fullForm)} />
+                {scriptFields(cancel)}
+                <ShortcutField form={form} />
               </FormSection>
             </FullForm>
           )}
         </div>
       )}
     </EditorPanel>
+  )
+}
+
+interface DraftFieldsProps {
+  form: FormState<SnippetDraft, ReturnType<typeof draftErrors>>
+}
+
+/** The most problems of a script that are listed. */
+const PROBLEMS_SHOWN = 5
+const NO_PACKAGE = ''
+const SYNTAX = ['syntax.send', 'syntax.wait', 'syntax.secret', 'syntax.pause'] as const
+
+function NameFields(props: DraftFieldsProps & { packages: readonly SnippetPackage[]; nameHint?: string }) {
+  const { form, packages, nameHint } = props
+  const { packageId } = form.values
+  const { t } = useTranslation('snippets')
+  return (
+    <>
+      <TextField
+        autoFocus
+        required
+        label={t('form.name')}
+        help="snippet.name"
+        hint={nameHint}
+        {...form.field('name')}
+      />
+      <TextField label={t('form.description')} help="snippet.description" {...form.field('description')} />
+      <Field label={t('form.package')} htmlFor="snippet-package" help="snippet.package">
+        <Combobox
+          id="snippet-package"
+          value={packages.some(({ id }) => id === packageId) ? packageId! : NO_PACKAGE}
+          options={[
+            { value: NO_PACKAGE, label: t('form.noPackage') },
+            ...packages.map(({ id, name }) => ({ value: id, label: name })),
+          ]}
+          onValueChange={(id) => form.change({ packageId: id === NO_PACKAGE ? null : id })}
+        />
+      </Field>
+    </>
+  )
+}
+
+function KindField({ form }: DraftFieldsProps) {
+  const { t } = useTranslation(['snippets', 'macro'])
+  return (
+    <Field label={t('form.kind')} htmlFor="snippet-kind" help="snippet.kind">
+      <SegmentedControl
+        aria-label={t('form.kind')}
+        value={form.values.kind}
+        options={[
+          { value: 'command', label: t('form.kindCommand') },
+          { value: 'note', label: t('form.kindNote') },
+          { value: 'macro', label: t('macro:kind') },
+        ]}
+        onChange={(kind) => form.change({ kind })}
+      />
+    </Field>
+  )
+}
+
+function ScriptField({ form, readOnly }: DraftFieldsProps & { readOnly: boolean }) {
+  const { t } = useTranslation(['snippets', 'macro'])
+  const { kind, script } = form.values
+  const isMacro = kind === 'macro'
+  const { error, ...tracked } = form.check('script')
+  return (
+    <>
+      <Field
+        required
+        label={t(isMacro ? 'macro:steps' : 'form.script')}
+        htmlFor="snippet-script"
+        help={isMacro ? 'snippet.macroSteps' : 'snippet.script'}
+        // The text contains literal braces, so it is translated without parameters.
+        hint={t(isMacro ? 'macro:hint' : 'form.scriptHint')}
+        error={error && <Problems texts={form.errors.script ?? []} />}
+        {...tracked}
+      >
+        <Textarea
+          id="snippet-script"
+          rows={10}
+          readOnly={readOnly}
+          className="font-mono text-sm"
+          value={script}
+          onChange={({ target }) => form.change({ script: target.value })}
+        />
+      </Field>
+      {isMacro && (
+        <div className="flex flex-col gap-1">
+          <HelpText>{t('macro:syntax.title')}</HelpText>
+          <ul className="flex list-disc flex-col gap-1 pl-5 text-sm text-muted">
+            {SYNTAX.map((key) => (
+              <li key={key}>
+                <Marked text={t(`macro:${key}`)} />
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+    </>
+  )
+}
+
+function ShortcutField({ form }: DraftFieldsProps) {
+  const { t } = useTranslation('snippets')
+  const { shortcut } = form.values
+  const record = (key: string) => form.change({ shortcut: key === 'Backspace' || key === 'Delete' ? '' : key })
+  return (
+    <Field
+      label={t('form.shortcut')}
+      htmlFor="snippet-shortcut"
+      help="snippet.shortcut"
+      hint={t('form.shortcutHint')}
+      {...form.check('shortcut')}
+      // Shown at once, because a recorded shortcut is never half typed.
+      error={form.errors.shortcut}
+    >
+      <div className="flex items-center gap-2">
+        <KeyRecorder
+          label={t('form.shortcut')}
+          placeholder={t('form.shortcutPlaceholder')}
+          accelerator={shortcut}
+          onRecord={record}
+        />
+        {shortcut && (
+          <Button variant="text" size="sm" onClick={() => form.change({ shortcut: '' })}>
+            {t('form.shortcutClear')}
+          </Button>
+        )}
+      </div>
+    </Field>
+  )
+}
+
+function Problems({ texts }: { texts: readonly string[] }) {
+  if (texts.length === 1) return texts[0]
+  return (
+    <span className="flex flex-col gap-0.5">
+      {texts.slice(0, PROBLEMS_SHOWN).map((text) => (
+        <span key={text}>{text}</span>
+      ))}
+      {texts.length > PROBLEMS_SHOWN && <span>…</span>}
+    </span>
+  )
+}
+
+/** Renders text between backquotes as code. */
+function Marked({ text }: { text: string }) {
+  return text.split('`').map((part, at) =>
+    at % 2 === 0 ? (
+      part
+    ) : (
+      <code key={at} className="font-mono text-text">
+        {part}
+      </code>
+    ),
   )
 }

@@ -1,18 +1,26 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
+import type { Host } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
 import { FleetTargetPicker } from '../../../fleet/FleetTargetPicker.tsx'
 import { type FleetTargets, fleetHosts, fleetRequest, hasTooMany, tickedTargets } from '../../../fleet/targets.ts'
+import { i18n } from '../../../i18n/i18n.ts'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { toast } from '../../../kit/layers/toast.ts'
 import { updateEntity, useHosts, useTags, useViewOnly } from '../../../state/entities.ts'
+import { MAX_PANES } from '../../../workspace/layout.ts'
+import { sendSize } from '../../../workspace/runtime/input.ts'
+import { loadHostOverrides } from '../../../workspace/runtime/look.ts'
+import { ensureRuntime } from '../../../workspace/runtime/runtime.ts'
 import type { Snippet, SnippetValues } from '../../../workspace/snippets/sending.ts'
-import { TERMINALS_MAX, runInNewTerminals } from './open-terminals.ts'
+import { bindSession } from '../../../workspace/status.ts'
+import { tabOps } from '../../../workspace/tab-ops.ts'
+import { tabs } from '../../../workspace/tabs.ts'
 import { askForRun } from './store.ts'
 
 interface RunOnHostsDialogProps {
@@ -27,16 +35,17 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
   const { t } = useTranslation('snippets')
   const { data: hosts = [] } = useHosts()
   const { data: tags = [] } = useTags()
-  const [targets, setTargets] = useState(() => savedTargets(snippet))
-  const [output, setOutput] = useState<'terminals' | 'results'>('terminals')
-  const [isKept, setKept] = useState(false)
+  const form = useForm({
+    values: { targets: savedTargets(snippet), output: 'terminals' as 'terminals' | 'results', isKept: false },
+    submit: run,
+  })
+  const { targets, output, isKept } = form.values
   const canKeep = !useViewOnly(snippet.vaultId)
   const picked = useMemo(() => fleetHosts(targets, hosts), [targets, hosts])
   const count = picked.length
   const isOverTerminals = output === 'terminals' && count > TERMINALS_MAX
 
-  const isComplete = count > 0 && !isOverTerminals && !hasTooMany(targets)
-  const { submit, canSubmit, isBusy, error } = useSubmit(isComplete, async () => {
+  async function run() {
     // Some saved hosts may have been deleted since.
     const chosen = targets.mode === 'tags' ? targets : tickedTargets(picked.map(({ id }) => id))
     if (isKept) await keepTargets(snippet, chosen)
@@ -46,7 +55,7 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
     }
     const request = { snippetId: snippet.id, values, ...fleetRequest(chosen) }
     onRun(await askForRun(() => invoke('fleet.run.start', request)))
-  })
+  }
 
   return (
     <FormDialog
@@ -55,12 +64,17 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
       size="lg"
       title={t('runOnHosts.title', { name: snippet.name })}
       submitLabel={t('runOnHosts.run')}
-      submitDisabled={!canSubmit}
-      busy={isBusy}
-      error={isOverTerminals ? t('runOnHosts.tooManyTerminals', { max: TERMINALS_MAX }) : error}
-      onSubmit={submit}
+      submitDisabled={count === 0 || isOverTerminals || hasTooMany(targets)}
+      {...form.dialog}
+      error={isOverTerminals ? t('runOnHosts.tooManyTerminals', { max: TERMINALS_MAX }) : form.error}
     >
-      <FleetTargetPicker value={targets} onChange={setTargets} hosts={hosts} tags={tags} help="snippetRun.hosts" />
+      <FleetTargetPicker
+        value={targets}
+        onChange={(next) => form.change({ targets: next })}
+        hosts={hosts}
+        tags={tags}
+        help="snippetRun.hosts"
+      />
       <Field label={t('runOnHosts.output')} htmlFor="run-output" help="snippetRun.output">
         <SegmentedControl
           aria-label={t('runOnHosts.output')}
@@ -69,7 +83,7 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
             { value: 'terminals', label: t('runOnHosts.openTerminals') },
             { value: 'results', label: t('runOnHosts.collectResults') },
           ]}
-          onChange={setOutput}
+          onChange={(next) => form.change({ output: next })}
         />
       </Field>
       {canKeep && (
@@ -77,7 +91,7 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
           label={t('runOnHosts.saveTargets')}
           help="snippetRun.saveTargets"
           checked={isKept}
-          onCheckedChange={setKept}
+          onCheckedChange={(next) => form.change({ isKept: next })}
         />
       )}
     </FormDialog>
@@ -99,4 +113,57 @@ async function keepTargets(snippet: Snippet, targets: FleetTargets): Promise<voi
   } catch (error) {
     toast({ title: messageOf(error), variant: 'error' })
   }
+}
+
+/** The limit of one request. */
+const TERMINALS_MAX = 64
+
+interface Started {
+  sessionId: string
+  host: Host
+}
+
+/** Opens a terminal for each host. The main process types the snippet once the shell is ready. */
+async function runInNewTerminals(
+  { id: snippetId }: Snippet,
+  values: SnippetValues,
+  hosts: readonly Host[],
+): Promise<void> {
+  // Loaded first, because output that arrives before its terminal exists is lost.
+  await import('../../../workspace/terminal/widget.ts')
+  const { results } = await invoke('snippets.runOnHosts', { snippetId, values, hostIds: hosts.map(({ id }) => id) })
+  const started = results.flatMap(({ sessionId, hostId }): Started[] => {
+    const host = hosts.find(({ id }) => id === hostId)
+    return sessionId && host ? [{ sessionId, host }] : []
+  })
+  for (let at = 0; at < started.length; at += MAX_PANES) openTab(started.slice(at, at + MAX_PANES))
+
+  const t = i18n.getFixedT(null, 'snippets')
+  const failed = results.filter(({ error }) => error)
+  if (started.length > 0) toast({ title: t('runOnHosts.started', { count: started.length }), variant: 'success' })
+  if (failed.length > 0)
+    toast({
+      title: t('runOnHosts.someFailed', { count: failed.length }),
+      description: messageOf(failed[0]!.error),
+      variant: 'error',
+    })
+}
+
+/** Connects panes and sessions in one step: a pane without a session would open one of its own. */
+function openTab(started: readonly Started[]): void {
+  const tabId = tabOps.openWorkspace(
+    started.map(({ host: { id: hostId, label: title } }) => ({ target: { hostId }, protocol: 'ssh', title })),
+  )
+  tabOps.terminalPanesOf(tabId).forEach(({ paneId }, at) => {
+    const { sessionId } = started[at]!
+    tabs.attachSession(paneId, sessionId)
+    bindSession(paneId, sessionId)
+    void showSession(paneId)
+  })
+}
+
+async function showSession(paneId: string): Promise<void> {
+  const runtime = await ensureRuntime(paneId)
+  if (runtime) await loadHostOverrides(runtime)
+  sendSize(paneId)
 }

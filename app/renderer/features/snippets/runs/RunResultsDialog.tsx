@@ -1,20 +1,25 @@
+import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
+import { terminalText } from '#core-model/terminal/terminal-text'
 import { invoke } from '../../../bridge.ts'
 import { HOST_MARKS } from '../../../fleet/marks.tsx'
 import { MISSING } from '../../../format/dates.ts'
 import { labelled } from '../../../format/labelled.ts'
 import { uiLocale } from '../../../i18n/i18n.ts'
+import { copyText } from '../../../kit/clipboard.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
+import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ChevronIcon } from '../../../kit/icons.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { Table } from '../../../kit/screens/Table.tsx'
-import { HostOutput } from './HostOutput.tsx'
+import { codeClass } from '../../../kit/styles.ts'
 import { type RunHost, failedCount, progressText } from './progress.ts'
 import { askForRun, useFleetRuns } from './store.ts'
 
@@ -128,3 +133,57 @@ const secondsText = (ms: number): string =>
     unitDisplay: 'narrow',
     maximumFractionDigits: ms < 10_000 ? 1 : 0,
   }).format(ms / 1000)
+
+interface HostOutputProps {
+  run: FleetRunView
+  host: RunHost
+  onBack: () => void
+  onClose: () => void
+}
+
+/** The complete output of one host. Control sequences are interpreted, not shown. */
+function HostOutput({ run, host, onBack, onClose }: HostOutputProps) {
+  const { t } = useTranslation(['snippets', 'common'])
+  const { runId, title } = run
+  const { hostId, label, status, truncated, error } = host
+  const output = useQuery({
+    // Includes the status, because a rerun has other output.
+    queryKey: ['fleet.run.output', runId, hostId, status, host.durationMs],
+    queryFn: async () => terminalText((await invoke('fleet.run.output', { runId, hostId })).text),
+    gcTime: 0,
+  })
+  const text = output.data ?? ''
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      size="xl"
+      title={t('fleetRun.outputOf', { host: label })}
+      description={title}
+      footer={
+        <>
+          <Button autoFocus className="mr-auto" onClick={onBack}>
+            <ChevronIcon direction="left" />
+            {t('fleetRun.back')}
+          </Button>
+          <Button disabled={text === ''} onClick={() => void copyText(text)}>
+            {t('fleetRun.copy')}
+          </Button>
+          <Button variant="primary" onClick={onClose}>
+            {t('common:actions.close')}
+          </Button>
+        </>
+      }
+    >
+      {error && <Notice tone="danger">{error.message}</Notice>}
+      {truncated && <Notice>{t('fleetRun.truncated')}</Notice>}
+      {output.error ? (
+        <LoadFailure error={output.error} onRetry={output.refetch} />
+      ) : (
+        <pre tabIndex={0} aria-busy={output.isPending} className={`${codeClass} min-h-32 overflow-y-auto`}>
+          {text}
+        </pre>
+      )}
+    </Dialog>
+  )
+}

@@ -1,17 +1,18 @@
 import type { InvokePayload } from '#contract/ipc/invoke'
-import type { ImportKind, ImportReport } from '#core-model/records/import-records'
+import { ImportKind, type ImportReport } from '#core-model/records/import-records'
 import { platform } from '../../../../bridge.ts'
 
 /** Proper names of the formats, which are not translated. */
-export const IMPORT_KINDS: { value: ImportKind; label: string }[] = [
-  { value: 'ssh_config', label: 'ssh_config' },
-  { value: 'known_hosts', label: 'known_hosts' },
-  { value: 'csv', label: 'CSV' },
-  { value: 'putty_reg', label: 'PuTTY .reg' },
-  { value: 'mobaxterm', label: 'MobaXterm (.mxtsessions / .ini)' },
-  { value: 'securecrt', label: 'SecureCRT (sessions folder / XML)' },
-  { value: 'json', label: 'JSON' },
-]
+const LABELS: Record<ImportKind, string> = {
+  ssh_config: 'ssh_config',
+  known_hosts: 'known_hosts',
+  csv: 'CSV',
+  putty_reg: 'PuTTY .reg',
+  mobaxterm: 'MobaXterm (.mxtsessions / .ini)',
+  securecrt: 'SecureCRT (sessions folder / XML)',
+  json: 'JSON',
+}
+export const IMPORT_KINDS = ImportKind.options.map((value) => ({ value, label: LABELS[value] }))
 
 export const CSV_FIELDS = ['label', 'address', 'protocol', 'port', 'username', 'password', 'group', 'tags', 'vault']
 

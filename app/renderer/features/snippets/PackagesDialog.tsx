@@ -1,18 +1,19 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { invoke } from '../../../bridge.ts'
-import { Button } from '../../../kit/controls/Button.tsx'
-import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
-import { useSubmit } from '../../../kit/forms/submit.ts'
-import { TextField } from '../../../kit/forms/TextField.tsx'
-import { PlusIcon } from '../../../kit/icons.tsx'
-import { Dialog } from '../../../kit/layers/Dialog.tsx'
-import { attempt } from '../../../kit/layers/toast.ts'
-import { isViewOnly, newPersonalRecord, updateEntity, useVaults } from '../../../state/entities.ts'
-import { validateName } from '../../../validation/fields.ts'
-import { deleteRecords } from '../actions.ts'
-import type { PackageFilter, SnippetPackage, SnippetRow } from '../rows.ts'
+import { invoke } from '../../bridge.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { FormDialog } from '../../kit/forms/FormDialog.tsx'
+import { useForm } from '../../kit/forms/form-state.ts'
+import { useSubmit } from '../../kit/forms/submit.ts'
+import { TextField } from '../../kit/forms/TextField.tsx'
+import { PlusIcon } from '../../kit/icons.tsx'
+import { Dialog } from '../../kit/layers/Dialog.tsx'
+import { attempt } from '../../kit/layers/toast.ts'
+import { isViewOnly, newPersonalRecord, updateEntity, useVaults } from '../../state/entities.ts'
+import { errorText } from '../../validation/error-text.ts'
+import { validateName } from '../../validation/fields.ts'
+import { deleteRecords } from './actions.ts'
+import type { PackageFilter, SnippetPackage, SnippetRow } from './rows.ts'
 
 interface PackagesDialogProps {
   packages: readonly SnippetPackage[]
@@ -103,18 +104,19 @@ function PackageNameDialog({
   snippetPackage: SnippetPackage | undefined
   onClose: () => void
 }) {
-  const { t } = useTranslation(['snippets', 'common', 'forms', 'forwarding'])
-  const [name, setName] = useState(snippetPackage?.name ?? '')
-  const validation = useFormValidation()
-  const problem = validateName(name)
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    if (snippetPackage)
-      await updateEntity(snippetPackage, (newest) => ({ ...newest, name: name.trim() }), { approve: true })
-    else {
-      const entity = { ...(await newPersonalRecord()), type: 'snippet_package', name: name.trim() } as const
-      await invoke('entities.save', { entity, approve: true })
-    }
-    onClose()
+  const { t } = useTranslation(['snippets', 'common'])
+  const form = useForm({
+    values: { name: snippetPackage?.name ?? '' },
+    validate: ({ name }) => ({ name: errorText(validateName(name)) }),
+    async submit(values) {
+      const name = values.name.trim()
+      if (snippetPackage) await updateEntity(snippetPackage, (newest) => ({ ...newest, name }), { approve: true })
+      else {
+        const entity = { ...(await newPersonalRecord()), type: 'snippet_package', name } as const
+        await invoke('entities.save', { entity, approve: true })
+      }
+      onClose()
+    },
   })
   return (
     <FormDialog
@@ -122,19 +124,9 @@ function PackageNameDialog({
       onOpenChange={onClose}
       title={t(snippetPackage ? 'packages.renameTitle' : 'packages.newTitle')}
       submitLabel={t('common:actions.save')}
-      busy={isBusy}
-      error={error}
-      onSubmit={() => validation.submit({ name: problem }, ['name']) && submit()}
+      {...form.dialog}
     >
-      <TextField
-        autoFocus
-        required
-        label={t('packages.name')}
-        help="snippetPackage.name"
-        value={name}
-        onValueChange={setName}
-        {...validation.field('name', problem && t(problem))}
-      />
+      <TextField autoFocus required label={t('packages.name')} help="snippetPackage.name" {...form.field('name')} />
     </FormDialog>
   )
 }

@@ -1,51 +1,59 @@
-import { Port } from '../../base.ts'
-import { KNOCK_DELAY_DEFAULT_MS, KNOCK_MAX_PORTS } from '../../hosts/knock.ts'
 import { TMUX_SESSION_NAME_MAX } from '../../hosts/tmux.ts'
-import { WAKE_DEFAULT_ADDRESS, WAKE_DEFAULT_PORT, WAKE_WAIT_DEFAULT_SEC } from '../../hosts/wake.ts'
 import { SILENCE_NOTIFY_SEC } from '../../notifications/notifications.ts'
-import { config, range } from '../limits.ts'
+import { config, range, settingDefaultNum } from '../limits.ts'
 import type { FieldHelpEntry } from '../entry.ts'
 
-/**
- * The last fields in the advanced part of the host form: other protocols, session features, wake-on-LAN and port
- * knocking.
- */
-export const hostExtras = {
-  'host.telnetPort': {
-    label: 'Telnet port',
-    summary: `The port used when you open this host with Telnet instead of SSH, ${range(Port)}. Telnet has no login the app can answer for you: the server asks for your user name and password in the terminal, and the app saves neither.`,
-    default: '23.',
-    caution: 'Telnet is not encrypted. Everything you type, passwords included, can be read on the network.',
-    apps: 'desktop',
+export const hostTerminal = {
+  'host.theme': {
+    label: 'Terminal theme',
+    summary: "The colours of this host's terminals. A theme picked inside a session still wins for that session.",
+    default: "The app's terminal theme (Settings › Appearance).",
   },
-  'host.moshEnabled': {
-    label: 'Mosh-compatible session',
+  'host.fontFamily': {
+    label: 'Font',
     summary:
-      'Opens the host as a Mosh-compatible session, which survives changing networks and sleep and echoes your typing at once. The app logs in over SSH first, then switches. The server needs mosh-server and its UDP ports open; this computer needs mosh-client (macOS and Linux, not Windows). The phone app connects such a host over plain SSH.',
-    default: 'Off.',
-    caution:
-      'With jump hosts or a proxy, or without mosh-client, the host fails to connect: on desktop there is no falling back to SSH. Mosh sessions are not recorded in the session log, and their autocomplete does not ask the host.',
+      "The typeface of this host's terminals: one installed on this computer, or one of the five that come with the app (JetBrains Mono, Fira Code, Cascadia Code, Source Code Pro and Hack).",
+    default: 'The font from Settings › Terminal (JetBrains Mono).',
     apps: 'desktop',
-    learnMore: 'docs/mosh.md',
   },
-  'host.moshServerCommand': {
-    label: 'Mosh server command',
+  'host.fontSize': {
+    label: 'Font size',
+    summary: `The size of terminal text for this host, in pixels, ${range(config('fontSize'))}.`,
+    default: `The size from Settings › Terminal (${settingDefaultNum('fontSize')}).`,
+    apps: 'desktop',
+  },
+  'host.lineHeight': {
+    label: 'Line height',
+    summary: `The space each terminal line takes, as a multiple of the font size, ${range(config('lineHeight'))}. Larger is airier; 1 is tight.`,
+    default: `The value from Settings › Terminal (${settingDefaultNum('lineHeight')}).`,
+    apps: 'desktop',
+  },
+  'host.charset': {
+    label: 'Charset',
     summary:
-      "The program started on the server for Mosh. Set it only when mosh-server is not on the server's PATH: its name or full path alone, without arguments.",
-    default: 'mosh-server.',
-    example: '/usr/local/bin/mosh-server',
+      'The character encoding the server speaks. The app converts in both directions; nothing changes on the server.',
+    default: 'UTF-8.',
+    example: 'ISO-8859-1, windows-1252, Shift_JIS',
     apps: 'desktop',
-    learnMore: 'docs/mosh.md',
   },
-  'host.moshPortRange': {
-    label: 'Mosh UDP port range',
+  'host.termType': {
+    label: 'Terminal type',
     summary:
-      "The UDP port, or the range of ports written LOW:HIGH, that the server may use for Mosh. Match it to what the server's firewall lets through.",
-    default: 'Left to mosh-server (60000 to 61000 on most systems).',
-    example: '60000:61000',
+      'What the app tells the server it is, as the TERM variable. Programs use it to decide which colours and keys work.',
+    default: 'xterm-256color (Settings › Terminal › Advanced).',
+    example: 'vt100 for very old equipment',
     apps: 'desktop',
-    learnMore: 'docs/mosh.md',
   },
+  'host.backspace': {
+    label: 'Backspace sends',
+    summary:
+      'The character the Backspace key sends: DEL, which almost every system expects, or Ctrl-H. Ctrl+Backspace sends the other one.',
+    default: 'DEL.',
+    apps: 'desktop',
+  },
+} satisfies Record<string, FieldHelpEntry>
+
+export const hostSession = {
   'host.shellIntegration': {
     label: 'Shell integration',
     summary:
@@ -162,52 +170,5 @@ export const hostExtras = {
     default: "Made from the host's label.",
     example: 'build',
     apps: 'mobile',
-  },
-  'host.wakeMac': {
-    label: 'Wake-on-LAN MAC address',
-    summary:
-      'The hardware address of the network card that wakes the machine. With it the host has a Wake action: this device sends the "magic packet" that starts a sleeping or switched-off machine whose firmware has Wake-on-LAN turned on. The packet goes through no server, so it reaches a machine on your local network, or one whose router passes it on.',
-    default: 'None: no Wake action.',
-    example: '52:54:00:ab:cd:ef (also 52-54-00-ab-cd-ef or 5254.00ab.cdef)',
-    caution:
-      'Look the address up while the machine is awake (ip link on Linux, ipconfig /all on Windows). A machine that is unplugged, or whose card is turned off, cannot hear the packet.',
-  },
-  'host.wakeAddress': {
-    label: 'Wake-on-LAN broadcast address',
-    summary:
-      "Where the magic packet is sent. The default reaches every machine on this device's own network segment. Use another subnet's broadcast address when its router forwards the packet, or the machine's own address when a router keeps it reachable while it sleeps.",
-    default: `${WAKE_DEFAULT_ADDRESS} (this network).`,
-    example: '192.168.1.255',
-  },
-  'host.wakePort': {
-    label: 'Wake-on-LAN port',
-    summary: `The UDP port the magic packet is sent to. Network cards listen whatever the port; some routers only forward port 7 or 9. ${range(config('wakePort'))}.`,
-    default: `${WAKE_DEFAULT_PORT}.`,
-  },
-  'host.wakeBeforeConnect': {
-    label: 'Wake before connecting',
-    summary:
-      'Every connection to this host (terminal, files, port forwards) first sends the magic packet, waits until the SSH port answers, at most the time set below, and then logs in. The check only opens and closes a connection, and a host that is already awake answers at once.',
-    default: 'Off.',
-    caution:
-      'Behind a jump host or a proxy the port cannot be checked from here, so the app waits the whole time before it connects.',
-  },
-  'host.wakeWaitSec': {
-    label: 'Wait for it to wake (s)',
-    summary: `How many seconds "Wake before connecting" waits for the host to answer before it tries to log in anyway. A machine that boots from off needs longer than one waking from sleep. ${range(config('wakeWaitSec'))}.`,
-    default: `${WAKE_WAIT_DEFAULT_SEC} seconds.`,
-  },
-  'host.knockSequence': {
-    label: 'Port knocking',
-    summary: `The ports to knock on, in order, before every connection, for a server whose firewall (knockd and the like) keeps the SSH port shut until it sees them. Separate them with spaces. A knock opens a TCP connection and closes it at once; ":udp" after a port sends one empty UDP packet instead. Up to ${KNOCK_MAX_PORTS} ports. Behind a jump host, the jump host knocks.`,
-    default: 'None: the host is dialled straight away.',
-    example: '7000 8000:udp 9000',
-    caution:
-      'Knocks behind a jump host can only be TCP, and UDP knocks cannot go through a proxy. A sequence is no password: anyone who watches the network between you and the server can see it.',
-  },
-  'host.knockDelayMs': {
-    label: 'Pause between knocks (ms)',
-    summary: `The wait after each knock, and after the last one before connecting, so the firewall keeps up. ${range(config('knockDelayMs'))} milliseconds.`,
-    default: `${KNOCK_DELAY_DEFAULT_MS} ms.`,
   },
 } satisfies Record<string, FieldHelpEntry>
