@@ -7,7 +7,6 @@ import { PROTOCOL_VERSION } from '#rpc/types'
 import type { Area } from './area.ts'
 import { fileOperations } from './files/files.ts'
 import { forwards } from './forwards/forwards.ts'
-import { keyExport } from './keys/export-to-host.ts'
 import { keys } from './keys/keys.ts'
 import { log, setLogLevel } from './log.ts'
 import { discovery } from './network/discovery.ts'
@@ -49,7 +48,6 @@ export function run(): void {
     discovery(app),
     network(),
     keys(),
-    keyExport(connections),
     stepCa(),
     telnet(app, streams),
     serialLines(streams),

@@ -1,6 +1,6 @@
 // The overhead of the session services over the core: for a terminal's output, and for connecting with a large library.
 import type { StreamState } from '#rpc/stream'
-import { SessionExtras } from '#sessions/extras/extras'
+import { SessionExtras } from '#sessions/typing/session-extras'
 import { SessionManager } from '#sessions/session/manager'
 import { OSC_133_A } from '#sessions/session/prompt-watch'
 import { profileDeps } from '../../app/main/container/session-deps.ts'

@@ -1,7 +1,7 @@
 // Random terminal output with many broken sequences, for the parsers that extract text. Pass a seed as argument to
 // repeat a run.
 import assert from 'node:assert/strict'
-import { isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt'
+import { isSecretPromptLine, lastLine } from '#core-model/terminal/last-line'
 import { terminalText } from '#core-model/terminal/terminal-text'
 import { TerminalTextStream } from '#core-model/terminal/terminal-text-stream'
 import { TerminalScanner } from '#sessions/notifications/scanner'

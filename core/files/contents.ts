@@ -1,3 +1,4 @@
+import { unlessMissing } from '#core-model/errors'
 import {
   type Facts,
   fileError,
@@ -6,7 +7,6 @@ import {
   type Opening,
   PERMISSION_BITS,
   typeOf,
-  unlessMissing,
 } from './file-system.ts'
 
 export async function readContents(

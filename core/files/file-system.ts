@@ -1,6 +1,6 @@
 import type { posix } from 'node:path'
 import { RpcError } from '#rpc/errors'
-import type { FsEntryType } from '#rpc/types'
+import type { FsEntryType } from '#core-model/files/fs-entry'
 import { shownName } from './names.ts'
 
 export const PERMISSION_BITS = 0o7777
@@ -84,12 +84,4 @@ export function fileError(kind: FileErrorKind, path: string, message = MESSAGES[
 
 export function hasKind(error: unknown, kind: FileErrorKind): boolean {
   return error instanceof RpcError && error.kind === kind
-}
-
-/** The result, or undefined if the file does not exist. */
-export function unlessMissing<Value>(asked: Promise<Value>): Promise<Value | undefined> {
-  return asked.catch((error: unknown) => {
-    if (!hasKind(error, 'SFTP_NO_SUCH_FILE')) throw error
-    return undefined
-  })
 }

@@ -3,6 +3,7 @@ import * as fs from 'node:fs'
 import { homedir } from 'node:os'
 import paths from 'node:path'
 import { getSystemErrorMessage } from 'node:util'
+import { unlessMissing } from '#core-model/errors'
 import {
   type Facts,
   fileError,
@@ -10,7 +11,6 @@ import {
   type FileSystem,
   type OpenFile,
   type Opening,
-  unlessMissing,
 } from './file-system.ts'
 import { pathBytes, pathText } from './names.ts'
 import { orderedWrites } from './ordered-writes.ts'

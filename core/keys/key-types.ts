@@ -1,5 +1,6 @@
 import { RpcError } from '#rpc/errors'
-import type { KeyInfo, KeyType } from '#rpc/types'
+import type { KeyType } from '#core-model/keys/key-types'
+import type { KeyInfo } from '#rpc/types'
 import { sha256Fingerprint } from '../ssh/public-key.ts'
 import { SshReader } from '../ssh/wire.ts'
 

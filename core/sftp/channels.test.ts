@@ -1,4 +1,4 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { connectTo, filesOf, startCore } from '../../test/core/core.ts'
@@ -85,19 +85,4 @@ asRoot.concurrent.for([
   const path = `${server.folder}/made`
   await core.methods['fs.mkdir']({ target: { kind: 'sftp', sftpId }, path })
   expect([asRoot, statSync(path).uid]).toEqual([true, 0])
-})
-
-test('a key is added to authorized_keys once', async () => {
-  const first = await serverWith()
-  const home = makeFolder(first)
-  const connId = await connectTo(core, await serverWith({ sharedWith: first, sftp: `internal-sftp -d ${home}` }))
-  const file = `${home}/.ssh/authorized_keys`
-  const add = (publicKey: string): Promise<unknown> => core.methods['keys.exportToHost']({ connId, publicKey })
-  expect(await add(`${first.publicKey}\nssh-ed25519 smuggled`)).toEqual({ added: true })
-  expect([`${home}/.ssh`, file].map((path) => statSync(path).mode & 0o777)).toEqual([0o700, 0o600])
-  expect(await add(`${first.publicKey} under another name`)).toEqual({ added: false })
-  writeFileSync(file, `# ${first.publicKey}`)
-  expect(await add(first.publicKey)).toEqual({ added: true })
-  expect(readFileSync(file, 'utf8')).toBe(`# ${first.publicKey}\n${first.publicKey}\n`)
-  await core.methods['conn.close']({ connId })
 })

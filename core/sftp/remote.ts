@@ -1,4 +1,5 @@
 import { posix } from 'node:path'
+import { unlessMissing } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { RpcError } from '#rpc/errors'
 import {
@@ -10,7 +11,6 @@ import {
   type OpenFile,
   type Opening,
   typeOf,
-  unlessMissing,
 } from '../files/file-system.ts'
 import { pathBytes, pathText } from '../files/names.ts'
 import type { SshReader } from '../ssh/wire.ts'

@@ -1,4 +1,4 @@
-import type { CertInfo } from '#rpc/types'
+import type { CertInfo } from '#core-model/keys/key-types'
 import { layoutOf } from '../keys/key-types.ts'
 import { sha256Fingerprint, verifySignature } from './public-key.ts'
 import { SshReader, sshString } from './wire.ts'

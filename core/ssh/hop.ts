@@ -1,6 +1,7 @@
 import type { Duplex } from 'node:stream'
 import { RpcError } from '#rpc/errors'
-import type { CertInfo, ConnectSpec, HopSpec } from '#rpc/types'
+import type { CertInfo } from '#core-model/keys/key-types'
+import type { ConnectSpec, HopSpec } from '#rpc/types'
 import { algorithmsOf } from './algorithms.ts'
 import { isCertificateType, readCertificate } from './certificate.ts'
 import { endsLogin, Login, type LoginCallbacks } from './login.ts'

@@ -1,6 +1,7 @@
+import { unlessMissing } from '#core-model/errors'
 import type { Result } from '#rpc/methods'
 import { freeName } from '../files/entries.ts'
-import { type Facts, fileError, typeOf, unlessMissing } from '../files/file-system.ts'
+import { type Facts, fileError, typeOf } from '../files/file-system.ts'
 import { type Check, COPIED_BITS, copyFile, type CopyOptions, PART_SUFFIX } from './copy-file.ts'
 import { Pace } from './pace.ts'
 import { type Ends, isFolder, type Item, type Place, sizeOf } from './plan.ts'

@@ -1,4 +1,5 @@
-import { type Facts, fileError, type FileSystem, typeOf, unlessMissing } from '../files/file-system.ts'
+import { unlessMissing } from '#core-model/errors'
+import { type Facts, fileError, type FileSystem, typeOf } from '../files/file-system.ts'
 import { ownPath, walker } from '../files/walk.ts'
 
 export interface Ends {

@@ -26,3 +26,15 @@ export function isVelmarchError(error: unknown, code?: string): error is Velmarc
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
+
+/** A missing file or folder: here, and on a host. */
+const MISSING: readonly unknown[] = ['ENOENT', 'SFTP_NO_SUCH_FILE']
+
+/** The result, or undefined if the file or folder does not exist. */
+export function unlessMissing<Found>(asked: Promise<Found>): Promise<Found | undefined> {
+  return asked.catch((error: unknown) => {
+    const { code }: { code?: unknown } = Object(error)
+    if (!MISSING.includes(code)) throw error
+    return undefined
+  })
+}

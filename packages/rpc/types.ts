@@ -1,4 +1,8 @@
 import { z } from 'zod'
+import { Port } from '#core-model/base'
+import { ProxySpec } from '#core-model/hosts/proxy'
+import { AgentForwarding } from '#core-model/keys/agents'
+import { KeyType } from '#core-model/keys/key-types'
 import { isBase64 } from './base64.ts'
 
 export const PROTOCOL_VERSION = 1
@@ -6,7 +10,6 @@ export const PROTOCOL_VERSION = 1
 export const Text = z.string()
 export const NonEmptyText = z.string().min(1)
 export const B64 = z.custom<string>(isBase64, 'Invalid base64')
-export const Port = z.int().min(1).max(65535)
 export const UInt = z.int().min(0)
 export const Id = NonEmptyText
 export const Mode = UInt
@@ -25,25 +28,13 @@ export const Capability = z.enum([
   'hwkey',
 ])
 export const AuthMethod = z.enum(['publickey', 'keyboard-interactive', 'password'])
-const AgentForwardMode = z.enum(['off', 'auth-key', 'all-keys'])
 const ExitReason = z.enum(['exited', 'closed', 'connection-lost', 'error'])
-export const FsEntryType = z.enum(['file', 'dir', 'symlink', 'other'])
-export const KeyType = z.enum([
-  'ed25519',
-  'ecdsa-p256',
-  'ecdsa-p384',
-  'ecdsa-p521',
-  'rsa',
-  'sk-ed25519',
-  'sk-ecdsa-p256',
-])
 export const KeyFormat = z.enum(['openssh', 'pkcs1', 'pkcs8', 'sec1', 'ppk2', 'ppk3'])
 export const ConflictPolicy = z.enum(['ask', 'replace', 'skip', 'keepBoth'])
 export const EnvMap = z.record(z.string(), z.string())
 /** An object with arbitrary JSON values. */
 export const OpenMap = z.record(z.string(), z.unknown())
 export const Empty = z.strictObject({})
-export const CancelResponse = z.strictObject({ cancel: z.literal(true) })
 /** Included in every record with a terminal size. */
 export const TermSize = { cols: z.int().min(1), rows: z.int().min(1) }
 
@@ -55,14 +46,6 @@ export const RpcErrorData = z.strictObject({
 })
 
 export const Endpoint = z.strictObject({ host: NonEmptyText, port: Port })
-
-export const ProxySpec = z.strictObject({
-  type: z.enum(['socks5', 'http', 'socks4']),
-  host: NonEmptyText,
-  port: Port,
-  username: Text.optional(),
-  password: Text.optional(),
-})
 
 export const KeyMaterial = z.strictObject({
   keyRef: Text,
@@ -120,7 +103,7 @@ export const ConnectSpec = z.strictObject({
   proxyCommand: z.string().min(1).max(4096).optional(),
   connectTimeoutMs: z.int().min(1).optional(),
   keepalive: z.strictObject({ intervalSec: UInt, countMax: UInt }).optional(),
-  agentForward: z.strictObject({ mode: AgentForwardMode, extraKeys: z.array(KeyMaterial).optional() }).optional(),
+  agentForward: z.strictObject({ mode: AgentForwarding, extraKeys: z.array(KeyMaterial).optional() }).optional(),
   verbose: z.boolean().optional(),
   clientVersion: Text.optional(),
 })
@@ -136,23 +119,6 @@ export const FsTarget = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('local') }),
   z.strictObject({ kind: z.literal('sftp'), sftpId: Id }),
 ])
-
-export const FsEntry = z.strictObject({
-  name: Text,
-  /** The raw bytes of a name that is not valid UTF-8. */
-  nameB64: B64.optional(),
-  path: Text,
-  type: FsEntryType,
-  size: UInt,
-  /** Permission bits and file type bits. */
-  mode: UInt,
-  mtime: UInt,
-  uid: UInt.optional(),
-  gid: UInt.optional(),
-  linkTarget: Text.optional(),
-  linkTargetType: z.enum(['file', 'dir', 'broken', 'loop']).optional(),
-  hidden: z.boolean(),
-})
 
 export const KeyInfo = z.strictObject({
   keyType: KeyType,
@@ -172,25 +138,6 @@ export const HwKeyInfo = z.strictObject({
   publicKey: Text,
   fingerprintSha256: Text,
   userPresence: z.boolean(),
-})
-
-/** An unsigned 64-bit integer, which a JSON number cannot represent. */
-export const Serial = z.string().regex(/^[0-9]+$/)
-export const CertType = z.enum(['user', 'host'])
-
-export const CertInfo = z.strictObject({
-  certType: CertType,
-  keyId: Text,
-  serial: Serial,
-  principals: z.array(Text),
-  validAfter: UInt,
-  /** 0 means forever. */
-  validBefore: UInt,
-  caFingerprintSha256: Text,
-  publicKeyFingerprintSha256: Text,
-  criticalOptions: z.record(z.string(), z.string()),
-  extensions: z.array(Text),
-  expired: z.boolean(),
 })
 
 export const ForwardRule = z.strictObject({
@@ -215,15 +162,11 @@ export const DiscoveryDevice = z.strictObject({
 export type LogLevel = z.infer<typeof LogLevel>
 export type Capability = z.infer<typeof Capability>
 export type AuthMethod = z.infer<typeof AuthMethod>
-export type AgentForwardMode = z.infer<typeof AgentForwardMode>
 export type ExitReason = z.infer<typeof ExitReason>
-export type FsEntryType = z.infer<typeof FsEntryType>
-export type KeyType = z.infer<typeof KeyType>
 export type KeyFormat = z.infer<typeof KeyFormat>
 export type ConflictPolicy = z.infer<typeof ConflictPolicy>
 export type RpcErrorData = z.infer<typeof RpcErrorData>
 export type Endpoint = z.infer<typeof Endpoint>
-export type ProxySpec = z.infer<typeof ProxySpec>
 export type KeyMaterial = z.infer<typeof KeyMaterial>
 export type AuthSpec = z.infer<typeof AuthSpec>
 export type AlgorithmPrefs = z.infer<typeof AlgorithmPrefs>
@@ -233,10 +176,8 @@ export type HopSpec = z.infer<typeof HopSpec>
 export type ConnectSpec = z.infer<typeof ConnectSpec>
 export type ExitInfo = z.infer<typeof ExitInfo>
 export type FsTarget = z.infer<typeof FsTarget>
-export type FsEntry = z.infer<typeof FsEntry>
 export type KeyInfo = z.infer<typeof KeyInfo>
 export type AgentKeyInfo = z.infer<typeof AgentKeyInfo>
 export type HwKeyInfo = z.infer<typeof HwKeyInfo>
-export type CertInfo = z.infer<typeof CertInfo>
 export type ForwardRule = z.infer<typeof ForwardRule>
 export type DiscoveryDevice = z.infer<typeof DiscoveryDevice>

@@ -1,8 +1,8 @@
-import { VelmarchError } from '#core-model/errors'
+import { unlessMissing, VelmarchError } from '#core-model/errors'
 import { isPublicKeyLine } from '#core-model/keys/public-key-line'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
-import { joinPath, unlessMissing } from './remote-files.ts'
+import { joinPath } from './remote-files.ts'
 
 const MAX_AUTHORIZED_KEYS_BYTES = 1024 * 1024
 const KEY_TYPE =

@@ -1,5 +1,3 @@
-import { errorKind } from './connect/errors.ts'
-
 // Paths on a host are separated by "/", whatever this computer uses, and never normalized: ".." may follow a link.
 
 export function joinPath(folder: string, name: string): string {
@@ -12,16 +10,6 @@ export function parentOf(path: string): string {
 
 export function baseNameOf(path: string): string {
   return withoutEndSlashes(path).split('/').at(-1)!
-}
-
-/** Undefined if the request fails because the file does not exist. */
-export async function unlessMissing<Value>(request: Promise<Value>): Promise<Value | undefined> {
-  try {
-    return await request
-  } catch (error) {
-    if (errorKind(error) === 'SFTP_NO_SUCH_FILE') return undefined
-    throw error
-  }
 }
 
 function withoutEndSlashes(path: string): string {

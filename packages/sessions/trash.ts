@@ -1,12 +1,13 @@
 import { randomInt } from 'node:crypto'
 import { type TrashEntryView, TrashItemView } from '#contract/ipc/views/files'
-import { messageOf, VelmarchError } from '#core-model/errors'
+import { messageOf, unlessMissing, VelmarchError } from '#core-model/errors'
 import { isInTrash, TRASH_MOVE_FAILED, trashRoot } from '#core-model/files/trash'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
-import type { FsEntry, FsTarget } from '#rpc/types'
+import type { FsEntry } from '#core-model/files/fs-entry'
+import type { FsTarget } from '#rpc/types'
 import { errorKind } from './connect/errors.ts'
-import { baseNameOf, joinPath, parentOf, unlessMissing } from './remote-files.ts'
+import { baseNameOf, joinPath, parentOf } from './remote-files.ts'
 
 const TRASH_INFO_NAME = '.velmarch-trash.json'
 const INFO_MAX_BYTES = 65_536

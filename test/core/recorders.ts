@@ -1,6 +1,6 @@
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { RecordingService } from '#sessions/recordings/recordings'
-import { SessionLogs } from '#sessions/recordings/session-logs'
+import { SessionLogs } from '#sessions/logs/session-logs'
 import { SessionRecorders } from '#sessions/recordings/session-recorders'
 import type { TestSessions } from './sessions.ts'
 

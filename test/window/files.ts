@@ -1,5 +1,5 @@
 import type { XferView } from '#contract/ipc/views/transfers'
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 
 /** An upload of one file that has just started. */
 export const transferView = (changes: Partial<XferView> = {}): XferView => ({

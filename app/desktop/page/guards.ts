@@ -1,4 +1,4 @@
-/** TaskQueue off the browser's own shortcuts, menus and navigation in an application's window. */
+/** Keeps the browser's own shortcuts, menus and navigation out of an application's window. */
 export function guardPage(platform: string): void {
   /** With Ctrl these keys edit; all others would be commands to the browser. */
   const editingKeys = /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Insert)$/i

@@ -1,8 +1,9 @@
+import { unlessMissing } from '#core-model/errors'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
 import type { FsTarget } from '#rpc/types'
 import { errorKind } from '#sessions/connect/errors'
-import { joinPath, parentOf, unlessMissing } from '#sessions/remote-files'
+import { joinPath, parentOf } from '#sessions/remote-files'
 
 /** A message to the core may have 8 MiB. Smaller ones keep the wait short for terminal output queued behind them. */
 const PIECE_BYTES = 2 ** 20

@@ -1,10 +1,10 @@
 import { readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
+import { unlessMissing } from '#core-model/errors'
 import type { Translator } from '#core-model/i18n/messages'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { Question } from '../context/options.ts'
-import { unlessMissing } from '../profile/failure.ts'
 import { removeFolder } from '../disk/private-folder.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 

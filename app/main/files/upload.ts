@@ -13,7 +13,8 @@ import {
   terminalUploadTargets,
 } from '#core-model/terminal/terminal-upload'
 import type { CoreClient } from '#rpc/client'
-import type { FsEntry, FsTarget } from '#rpc/types'
+import type { FsEntry } from '#core-model/files/fs-entry'
+import type { FsTarget } from '#rpc/types'
 import { toErrorData } from '#sessions/connect/errors'
 import { joinPath } from '#sessions/remote-files'
 import type { SessionManager } from '#sessions/session/manager'

@@ -1,6 +1,6 @@
 import { refusePlaintextExport } from '#services/team-rules'
-import { exportLog } from '#sessions/recordings/log-export'
-import { bookmarkLog, listLogs, readLogChunks, readLogEvents, requireLog } from '#sessions/recordings/logs'
+import { exportLog } from '#sessions/logs/log-export'
+import { bookmarkLog, listLogs, readLogChunks, readLogEvents, requireLog } from '#sessions/logs/logs'
 import type { AppContainer } from '../container/container.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { refuseTeamExport } from '#services/team-rules'
 import { activityFile, activityRows } from '#sessions/recordings/activity'
-import { listLogs } from '#sessions/recordings/logs'
+import { listLogs } from '#sessions/logs/logs'
 import type { AppContainer } from '../container/container.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'

@@ -1,6 +1,6 @@
 import { telnetWarnedMetaKey } from '#core-model/records/approvals'
-import { restorePane } from '#sessions/extras/restore-pane'
-import { typeSavedPassword } from '#sessions/extras/saved-password'
+import { restorePane } from '#sessions/typing/restore-pane'
+import { typeSavedPassword } from '#sessions/typing/saved-password'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 

@@ -28,11 +28,3 @@ export function codeOf(error: unknown): string {
   if (typeof code === 'string' && code !== '') return code
   return error instanceof Error ? error.name : 'UNKNOWN'
 }
-
-/** Null when the file or folder does not exist; other errors are passed on. */
-export function unlessMissing<Found>(reading: Promise<Found>): Promise<Found | null> {
-  return reading.catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT') return null
-    throw error
-  })
-}

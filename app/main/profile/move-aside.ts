@@ -1,7 +1,8 @@
 import { lstat, mkdir, rename, rm, rmdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { unlessMissing } from '#core-model/errors'
 import { syncDir, temporaryPathOf, writeWhole } from '../disk/write-whole.ts'
-import { codeOf, unlessMissing } from './failure.ts'
+import { codeOf } from './failure.ts'
 import { fileStamp, type ProfilePaths } from './paths.ts'
 
 const MAX_FOLDERS_A_SECOND = 100

@@ -3,11 +3,11 @@ import { mkdir, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { ProfileId, ProfileName, ProfileView } from '#contract/ipc/views/profiles'
-import { VelmarchError } from '#core-model/errors'
+import { unlessMissing, VelmarchError } from '#core-model/errors'
 import { TaskQueue } from '#core-model/task-queue'
 import { validationError } from '#services/vault-rules'
 import { writeWhole } from '../disk/write-whole.ts'
-import { codeOf, unlessMissing } from './failure.ts'
+import { codeOf } from './failure.ts'
 import { fileStamp, type ProfilePaths, profilePaths } from './paths.ts'
 
 const MAX_PROFILES = 32

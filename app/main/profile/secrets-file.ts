@@ -1,12 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { messageOf, VelmarchError } from '#core-model/errors'
+import { messageOf, unlessMissing, VelmarchError } from '#core-model/errors'
 import { TaskQueue } from '#core-model/task-queue'
 import { isRecord } from '#crypto/envelope'
 import type { SecretStore } from '#store/store'
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
 import { writeWhole } from '../disk/write-whole.ts'
-import { unlessMissing } from './failure.ts'
 import { isPassphraseFile } from './passphrase-sealer.ts'
 
 /** What the secrets file is encrypted with: the system's secret storage or, where there is none, a passphrase. */
@@ -16,8 +15,8 @@ export type SafeStorage = Pick<DesktopShell['secrets'], 'encrypt' | 'decrypt'>
 type Seal = (text: string) => Uint8Array | Promise<Uint8Array>
 
 /** Null when there is no file. */
-export function readSecretsFile(path: string): Promise<Uint8Array | null> {
-  return unlessMissing(readFile(path))
+export async function readSecretsFile(path: string): Promise<Uint8Array | null> {
+  return (await unlessMissing(readFile(path))) ?? null
 }
 
 /** An existing file keeps its mode, whatever the system offers now. */

@@ -1,10 +1,10 @@
 import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { unlessMissing } from '#core-model/errors'
 import type { SnapshotStorage } from '#services/snapshots/folder'
 import { validationError } from '#services/vault-rules'
 import type { SqlHandle } from '#store/types'
 import { replaceWhole, writeWhole } from '../disk/write-whole.ts'
-import { unlessMissing } from './failure.ts'
 import { fileStamp } from './paths.ts'
 
 const KEPT_DATABASE_COPIES = 3

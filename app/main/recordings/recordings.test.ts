@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
-import { parseAsciicast } from '#core-model/terminal/asciicast'
+import { AsciicastParser } from '#core-model/terminal/asciicast'
 import { containerForTest, LOCAL_SHELL, type TestOptions } from '../../../test/main/container.ts'
 import { eventually } from '../../../test/core/sessions.ts'
 import { fakeAccount } from '../../../test/profile/account.ts'
@@ -65,8 +65,9 @@ test('a session is recorded and logged, and both can be read, exported and delet
   await invoke('logs.export', { logId: log.id, format: 'txt', path: text })
   expect(readFileSync(text, 'utf8')).toMatch(/\nbefore\n[^]*\nduring\n/)
   await invoke('logs.export', { logId: log.id, format: 'cast', path: recording })
-  const { header, events } = parseAsciicast([readFileSync(recording, 'utf8')])
-  expect(header).toMatchObject({ width: 80, title: 'Local terminal', env: { TERM: 'xterm-256color' } })
+  const parser = new AsciicastParser()
+  const events = parser.parse(readFileSync(recording, 'utf8'))
+  expect(parser.header).toMatchObject({ width: 80, title: 'Local terminal', env: { TERM: 'xterm-256color' } })
   expect(events.map(([, , data]) => data).join('')).toMatch(/[\r\n]during\r/)
   expect(await invoke('activity.export', { format: 'csv', path: activity })).toMatchObject({ rows: 2 })
   expect(readFileSync(activity, 'utf8')).toMatch(

@@ -3,7 +3,7 @@ import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { RecordingService } from '#sessions/recordings/recordings'
-import { SessionLogs } from '#sessions/recordings/session-logs'
+import { SessionLogs } from '#sessions/logs/session-logs'
 import { SessionRecorders } from '#sessions/recordings/session-recorders'
 import type { ProfileContext, SessionWiring } from '../context/context.ts'
 

@@ -1,9 +1,11 @@
 import { create } from 'zustand'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import type { Settings } from '#core-model/settings/settings'
+import { connectSummary, formatConnectText } from '../format/connect.ts'
 import { without } from '../state/without.ts'
 import { wantsReducedMotion } from '../theme/media.ts'
 import { currentSettings, followSettings } from '../state/settings.ts'
+import type { Pane } from './panes.ts'
 
 export interface ConnectScreenConfig {
   mode: Settings['terminal.connectScreen']
@@ -144,4 +146,13 @@ function forget(id: string): void {
   controls.delete(id)
   dueSummaries.delete(id)
   setState(({ byId, views }) => ({ byId: without(byId, id), views: without(views, id) }))
+}
+
+/** "Connected in 0.4 s", for the first seconds after a remote terminal has connected. */
+export function useConnectSummary(pane: Pane): string | undefined {
+  const id = pane.kind === 'terminal' ? pane.sessionId : null
+  const progress = useConnectProgress(({ byId, summaries }) => (id && summaries[id] ? byId[id] : undefined))
+  if (!progress || progress.protocol === 'local' || progress.protocol === 'serial') return undefined
+  const summary = connectSummary(progress)
+  return summary && formatConnectText(summary)
 }

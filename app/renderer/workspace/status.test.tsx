@@ -1,5 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import { lastLine } from '#core-model/terminal/last-line'
 import { forThisTest, resetStores } from '../../../test/window/frame.tsx'
 import {
   SUMMARY_MS,
@@ -8,15 +9,7 @@ import {
   skipConnectScreen,
   useConnectProgress,
 } from './connect-progress.ts'
-import {
-  applySessionState,
-  bindSession,
-  lastLine,
-  markOutput,
-  paneStatus,
-  statusDot,
-  useWorkspaceStatus,
-} from './status.ts'
+import { applySessionState, bindSession, markOutput, paneStatus, statusDot, useWorkspaceStatus } from './status.ts'
 
 beforeEach(resetStores)
 
@@ -34,13 +27,14 @@ test('an event that arrives before its session has a pane is kept, and those of 
 test.each([
   ['', 'one\r\n\x1b[1m[sudo] Password for root: \x1b[0m', 'awaiting'],
   ['Enter pass', 'phrase\x1b]0;title\x07:', 'awaiting'],
+  ['', 'Passwort: ', 'awaiting'],
   ['Password: ', '\r\n$ ', 'unread'],
   ['', 'password: hunter2', 'unread'],
 ])('the status after %j and then %j is "%s"', (tail, chunk, dot) => {
-  markOutput('pane', lastLine(tail, chunk), false)
+  markOutput('pane', lastLine(tail + chunk), false)
   expect(statusDot(paneStatus('pane'))).toBe(dot)
   const before = useWorkspaceStatus.getState()
-  markOutput('pane', lastLine(tail, chunk), true)
+  markOutput('pane', lastLine(tail + chunk), true)
   expect(useWorkspaceStatus.getState()).toBe(before)
 })
 

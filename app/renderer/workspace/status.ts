@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
 import { isVelmarchError, messageOf } from '#core-model/errors'
+import { asksForPassword } from '#core-model/terminal/last-line'
 import { without } from '../state/without.ts'
 
 type SessionStateEvent = EventPayload<'session.state'>
@@ -57,8 +58,6 @@ const IDLE: PaneStatus = { state: 'idle', unread: false, awaitingInput: false }
 
 /** States of other windows' sessions are never used. This is more than can be open at once: 32 tabs of 16 panes. */
 const EARLY_MAX = 512
-const LAST_LINE_MAX = 512
-const CONTROL_SEQUENCE = /\x1b(?:\[[\d;?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\\]^_])/g
 
 export const useWorkspaceStatus = create<WorkspaceStatus>(() => ({
   panes: {},
@@ -128,7 +127,7 @@ export function unbindSession(sessionId: string): void {
 }
 
 export function markOutput(paneId: string, line: string, visible: boolean): void {
-  patchPane(paneId, { awaitingInput: /pass(?:word|phrase)[^:]*:\s*$/i.test(line), ...(!visible && { unread: true }) })
+  patchPane(paneId, { awaitingInput: asksForPassword(line), ...(!visible && { unread: true }) })
 }
 
 export const markAnswered = (paneId: string): void => patchPane(paneId, { awaitingInput: false })
@@ -158,12 +157,3 @@ export function statusDot({ state, error, awaitingInput, asking, unread }: PaneS
 }
 
 export const worstDot = (dots: StatusDot[]): StatusDot => DOTS.find((dot) => dots.includes(dot)) ?? 'none'
-
-/** The line with the cursor after a chunk of output. Scans only that line, however long the chunk is. */
-export function lastLine(tail: string, chunk: string): string {
-  const lineStart = chunk.lastIndexOf('\n') + 1
-  const line = lineStart > 0 ? chunk.slice(lineStart) : tail + chunk
-  return stripAnsi(line).replaceAll('\r', '').slice(-LAST_LINE_MAX)
-}
-
-const stripAnsi = (text: string): string => text.replace(CONTROL_SEQUENCE, '')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { BACKGROUND_IMAGE_MAX_BYTES } from './background-limits.ts'
-import { backgroundDim, backgroundImageDataUrl, checkBackgroundImage } from './background.ts'
+import { backgroundDim, checkBackgroundImage } from './background.ts'
 import { concatBytes, fromHex } from '../bytes.ts'
 import { channels } from './colours.ts'
 
@@ -36,8 +36,6 @@ test('a file above the size limit is refused before it is parsed', () => {
   const image = concatBytes(fromHex(png(1, 1)), new Uint8Array(BACKGROUND_IMAGE_MAX_BYTES - 24))
   expect(checkBackgroundImage(image).ok).toBe(true)
   expect(checkBackgroundImage(concatBytes(image, new Uint8Array(1)))).toEqual({ ok: false, reason: 'tooLarge' })
-  expect(backgroundImageDataUrl(fromHex(png(1, 1)))).toBe('data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAAB')
-  expect(backgroundImageDataUrl(new Uint8Array(3))).toBeNull()
 })
 
 test('an image is dimmed as far as necessary for readable text', () => {

@@ -3,7 +3,6 @@ import {
   BACKGROUND_IMAGE_MAX_PIXELS,
   BACKGROUND_IMAGE_MAX_SIDE,
 } from './background-limits.ts'
-import { toB64 } from '../bytes.ts'
 import {
   MIN_TEXT_CONTRAST,
   THEME_COLOURS,
@@ -37,11 +36,6 @@ export function checkBackgroundImage(bytes: Uint8Array): BackgroundImageVerdict 
   if (Math.max(width, height) > BACKGROUND_IMAGE_MAX_SIDE || width * height > BACKGROUND_IMAGE_MAX_PIXELS)
     return { ok: false, reason: 'tooManyPixels' }
   return { ok: true, type, mime: BACKGROUND_IMAGE_MIME[type], width, height }
-}
-
-export function backgroundImageDataUrl(bytes: Uint8Array): string | null {
-  const verdict = checkBackgroundImage(bytes)
-  return verdict.ok ? `data:${verdict.mime};base64,${toB64(bytes)}` : null
 }
 
 function pngSize(bytes: Uint8Array): ImageSize | null {

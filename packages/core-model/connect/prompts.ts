@@ -1,57 +1,13 @@
 import { z } from 'zod'
-import { Id, Port } from '../base.ts'
-
-const CertInfo = z.object({
-  certType: z.enum(['user', 'host']),
-  keyId: z.string(),
-  /** An unsigned 64-bit integer in decimal. */
-  serial: z.string(),
-  principals: z.array(z.string()),
-  validAfter: z.number(),
-  /** 0 means no expiry. */
-  validBefore: z.number(),
-  caFingerprintSha256: z.string(),
-  publicKeyFingerprintSha256: z.string(),
-  criticalOptions: z.record(z.string(), z.string()),
-  extensions: z.array(z.string()),
-  expired: z.boolean(),
-})
-export type CertInfo = z.infer<typeof CertInfo>
-
-export const FsEntry = z.object({
-  name: z.string(),
-  /** The raw name if it is not valid UTF-8; `name` is then an escaped form for display. */
-  nameB64: z.string().optional(),
-  path: z.string(),
-  type: z.enum(['file', 'dir', 'symlink', 'other']),
-  size: z.number(),
-  mode: z.number(),
-  mtime: z.number(),
-  uid: z.number().optional(),
-  gid: z.number().optional(),
-  linkTarget: z.string().optional(),
-  linkTargetType: z.enum(['file', 'dir', 'broken', 'loop']).optional(),
-  hidden: z.boolean(),
-})
-export type FsEntry = z.infer<typeof FsEntry>
-
-const hop = z.int().min(0)
-
-const HostkeyVerifyParams = z.object({
-  connId: z.string(),
-  hop,
-  label: z.string(),
-  host: z.string(),
-  port: Port,
-  /** The name under which the host key is looked up and stored. */
-  alias: z.string(),
-  keyType: z.string(),
-  publicKey: z.string(),
-  fingerprintSha256: z.string(),
-  fingerprintMd5: z.string(),
-  cert: CertInfo.optional(),
-})
-export type HostkeyVerifyParams = z.infer<typeof HostkeyVerifyParams>
+import { Id } from '../base.ts'
+import {
+  Cancel,
+  ConflictAnswer,
+  ConflictQuestion,
+  HostkeyVerifyParams,
+  LoginQuestion,
+  PassphraseQuestion,
+} from './core-questions.ts'
 
 /** The fields of a shared host that a person approves, in the order of display. */
 export const TEAM_HOST_FIELDS = [
@@ -94,23 +50,15 @@ const ProgressId = z.string().optional()
 /** Whether the hop is a jump host. */
 const jump = z.boolean().optional()
 
-const HostkeyQuestion = HostkeyVerifyParams.extend({ canReplace: z.boolean(), jump, progressId: ProgressId })
+const HostkeyPrompt = HostkeyVerifyParams.extend({ canReplace: z.boolean(), jump, progressId: ProgressId })
 
 const PromptPayloadSchemas = {
-  'hostkey-new': HostkeyQuestion.extend({
+  'hostkey-new': HostkeyPrompt.extend({
     /** The host has a known key of another type, which it did not present. */
     knownKey: z.object({ keyType: z.string(), fingerprintSha256: z.string() }).optional(),
   }),
-  'hostkey-changed': HostkeyQuestion.extend({ oldFingerprintSha256: z.string() }),
-  auth: z.object({
-    connId: z.string(),
-    hop,
-    label: z.string(),
-    kind: z.enum(['password', 'keyboard-interactive', 'security-key-pin']),
-    username: z.string(),
-    name: z.string(),
-    instruction: z.string(),
-    prompts: z.array(z.object({ prompt: z.string(), echo: z.boolean() })),
+  'hostkey-changed': HostkeyPrompt.extend({ oldFingerprintSha256: z.string() }),
+  auth: LoginQuestion.extend({
     canSave: z.boolean(),
     jump,
     /** After a wrong password: the remaining attempts, including this one. */
@@ -120,17 +68,13 @@ const PromptPayloadSchemas = {
     canUseSaved: z.boolean().optional(),
     progressId: ProgressId,
   }),
-  passphrase: z.object({
-    connId: z.string().optional(),
-    keyRef: z.string(),
-    hop: hop.optional(),
-    attempt: z.int().min(1),
+  passphrase: PassphraseQuestion.extend({
     keyLabel: z.string().optional(),
     hopLabel: z.string().optional(),
     jump,
     progressId: ProgressId,
   }),
-  'xfer-conflict': z.object({ xferId: z.string(), path: z.string(), existing: FsEntry, incoming: FsEntry }),
+  'xfer-conflict': ConflictQuestion,
   'save-credentials': z.object({ hostId: Id }),
   'broadcast-confirm': z.object({ sessionIds: z.array(z.string()).min(1) }),
   'team-host-changed': z.object({
@@ -145,7 +89,6 @@ const PromptPayloadSchemas = {
   }),
 }
 
-const Cancel = z.strictObject({ cancel: z.literal(true) })
 const Accept = z.strictObject({ accept: z.boolean() })
 const replace = z.boolean().optional()
 
@@ -161,10 +104,7 @@ export const PromptResponseSchemas = {
     Cancel,
   ]),
   passphrase: z.union([z.strictObject({ passphrase: z.string(), remember: z.boolean().optional() }), Cancel]),
-  'xfer-conflict': z.strictObject({
-    action: z.enum(['replace', 'skip', 'keepBoth', 'cancel']),
-    applyToAll: z.boolean(),
-  }),
+  'xfer-conflict': ConflictAnswer,
   'save-credentials': z.strictObject({ save: z.boolean() }),
   'broadcast-confirm': z.strictObject({ confirm: z.boolean() }),
   'team-host-changed': Accept,

@@ -3,22 +3,11 @@ import { TAB_COLORS } from '../appearance/appearance.ts'
 import { Charset, EnvName, HostAddress, Id, Port, TermType } from '../base.ts'
 import { boundedText } from '../text/bounded-text.ts'
 import { FONT_SIZE_MAX, FONT_SIZE_MIN, LINE_HEIGHT_MAX, LINE_HEIGHT_MIN } from '../appearance/fonts.ts'
+import { AgentForwarding } from '../keys/agents.ts'
 import { KNOCK_DELAY_MAX_MS, parseKnockSequence } from './knock.ts'
+import { ProxySpec } from './proxy.ts'
 import { TMUX_SESSION_NAME_RE } from './tmux.ts'
 import { MAC_RE, WAKE_WAIT_MAX_SEC, WAKE_WAIT_MIN_SEC } from './wake.ts'
-
-export const ProxySpec = z.object({
-  type: z.enum(['socks5', 'http', 'socks4']),
-  host: HostAddress,
-  port: Port,
-  username: z.string().optional(),
-  password: z.string().optional(),
-})
-export type ProxySpec = z.infer<typeof ProxySpec>
-
-/** "auth-key" lets a server use only the key that logged in, "all-keys" also those of the host and its jump hosts. */
-export const AgentForwarding = z.enum(['off', 'auth-key', 'all-keys'])
-export type AgentForwarding = z.infer<typeof AgentForwarding>
 
 export const BackspaceMode = z.enum(['del', 'ctrl-h'])
 export type BackspaceMode = z.infer<typeof BackspaceMode>
@@ -41,7 +30,7 @@ export const ConfigOverrides = z
     startupSnippetId: Id.nullable(),
     startupCommand: boundedText(4096).nullable(),
     hostChain: z.array(Id).max(8),
-    proxy: ProxySpec.nullable(),
+    proxy: ProxySpec.extend({ host: HostAddress }).nullable(),
     env: z.record(EnvName, boundedText(4096)),
     themeId: z.string(),
     fontFamily: z.string(),

@@ -3,6 +3,10 @@ import { z } from 'zod'
 export const SshAgentSource = z.enum(['system', '1password', 'bitwarden', 'custom'])
 export type SshAgentSource = z.infer<typeof SshAgentSource>
 
+/** "auth-key" lets a server use only the key that logged in, "all-keys" also those of the host and its jump hosts. */
+export const AgentForwarding = z.enum(['off', 'auth-key', 'all-keys'])
+export type AgentForwarding = z.infer<typeof AgentForwarding>
+
 export const WINDOWS_AGENT_PIPE = '\\\\.\\pipe\\openssh-ssh-agent'
 const BITWARDEN_SOCK = '.bitwarden-ssh-agent.sock'
 

@@ -1,10 +1,9 @@
 import { z } from 'zod'
 import { Base, Id, Ts } from '../base.ts'
 import { boundedText } from '../text/bounded-text.ts'
+import { CertSerial, CertType, KeyType } from './key-types.ts'
 
 const Label = boundedText(256).min(1)
-const Serial = z.string().regex(/^\d+$/)
-const CertType = z.enum(['user', 'host'])
 
 export const Identity = Base.extend({
   type: z.literal('identity'),
@@ -15,22 +14,10 @@ export const Identity = Base.extend({
 })
 export type Identity = z.infer<typeof Identity>
 
-const KeyType = z.enum([
-  'ed25519',
-  'ecdsa-p256',
-  'ecdsa-p384',
-  'ecdsa-p521',
-  'rsa',
-  'sk-ed25519',
-  'sk-ecdsa-p256',
-  'hardware',
-])
-export type KeyType = z.infer<typeof KeyType>
-
 export const SshKey = Base.extend({
   type: z.literal('key'),
   label: Label,
-  keyType: KeyType,
+  keyType: z.enum([...KeyType.options, 'hardware']),
   bits: z.int(),
   /** Empty for a hardware key. */
   privateKey: boundedText(65_536),
@@ -55,9 +42,9 @@ export const SshKey = Base.extend({
         .int()
         .min(60)
         .max(366 * 86_400),
-      lastSerial: Serial,
+      lastSerial: CertSerial,
       lastIssuedAt: z.number().optional(),
-      lastIssuedSerial: Serial.optional(),
+      lastIssuedSerial: CertSerial.optional(),
     })
     .optional(),
   /** The step-ca server from which the key gets short-lived certificates. */
@@ -103,7 +90,7 @@ export type PersonalCredential = z.infer<typeof PersonalCredential>
 export const CaIssued = Base.extend({
   type: z.literal('ca_issued'),
   caKeyId: Id,
-  serial: Serial,
+  serial: CertSerial,
   certType: CertType,
   principals: z.array(z.string()).max(256),
   validAfter: z.number(),

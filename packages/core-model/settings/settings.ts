@@ -11,7 +11,7 @@ import {
   LINE_HEIGHT_MAX,
   LINE_HEIGHT_MIN,
 } from '../appearance/fonts.ts'
-import { AgentForwarding } from '../hosts/host-config.ts'
+import { AgentForwarding } from '../keys/agents.ts'
 import { LANGUAGE_CHOICES } from '../i18n/languages.ts'
 import {
   NOTIFICATION_RULES_MAX,

@@ -1,20 +1,25 @@
 import { expect, test } from 'vitest'
 import {
   AsciicastError,
+  AsciicastParser,
   MAX_CAST_MATCHES,
   castTimeline,
-  parseAsciicast,
   parseCastResize,
   searchCast,
   type CastEvent,
 } from './asciicast.ts'
 
 const HEADER = '{"version":2,"width":80,"height":24,"title":"web"}'
+function parse(...pieces: string[]) {
+  const parser = new AsciicastParser()
+  const events = pieces.flatMap((piece) => parser.parse(piece))
+  return { header: parser.header, events }
+}
 const printed = (...outputs: string[]): CastEvent[] => outputs.map((output, index) => [index, 'o', output])
 
 test('a recording is parsed with any line breaks, and unsupported events are skipped', () => {
   const lines = ['', HEADER, '[0.5,"o","a\\r\\n"]', '[2,"x","?"]', '[1.5,"i","b"]', '[1,"r","120x40"]', '']
-  const cast = parseAsciicast([lines.join('\r\n')])
+  const cast = parse(lines.join('\r\n'))
   expect(cast.header).toEqual({ version: 2, width: 80, height: 24, title: 'web' })
   expect(cast.events).toEqual([
     [0.5, 'o', 'a\r\n'],
@@ -37,7 +42,7 @@ test.each([
   [`${HEADER}\n[1e999,"o",""]`, 'Line 2 is not an event', 2],
   [`${HEADER}\n[1,"x",null]`, 'Line 2 is not an event', 2],
 ])('%j is refused: %s', (text, message, line) => {
-  const read = () => parseAsciicast(text.split(/(?<=\n)/))
+  const read = () => parse(...text.split(/(?<=\n)/))
   expect(read).toThrow(AsciicastError)
   expect(read).toThrow(expect.objectContaining({ message, line }))
 })

@@ -42,14 +42,10 @@ export class AsciicastError extends Error {
   }
 }
 
-/** Throws an `AsciicastError` for the first invalid line. Each element of `pieces` consists of complete lines. */
-export function parseAsciicast(pieces: Iterable<string>): Cast {
-  const parser = new AsciicastParser()
-  const events = [...pieces].flatMap((piece) => parser.parse(piece))
-  return { header: parser.header, events }
-}
-
-/** Parses a recording piece by piece. The times of its events never decrease. */
+/**
+ * Parses a recording piece by piece, and throws an `AsciicastError` for the first invalid line. The times of its events
+ * never decrease.
+ */
 export class AsciicastParser {
   #header: CastHeader | undefined
   #latest = 0

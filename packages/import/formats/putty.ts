@@ -1,4 +1,4 @@
-import type { ProxySpec } from '#core-model/hosts/host-config'
+import type { ProxySpec } from '#core-model/hosts/proxy'
 import type { ImportDraft } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { mapInSlices, yieldIfOverdue } from '#store/time-slice'

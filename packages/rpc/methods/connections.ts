@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { ProxySpec } from '#core-model/hosts/proxy'
 import {
   B64,
   Capability,
@@ -10,7 +11,6 @@ import {
   LogLevel,
   NonEmptyText,
   PROTOCOL_VERSION,
-  ProxySpec,
   TermSize,
   Text,
 } from '../types.ts'

@@ -1,20 +1,14 @@
 import { z } from 'zod'
-import { isBase64 } from '../base64.ts'
 import {
-  B64,
-  CancelResponse,
-  CertInfo,
-  DiscoveryDevice,
-  ExitInfo,
-  FsEntry,
-  Id,
-  LogLevel,
-  OpenMap,
-  Port,
-  RpcErrorData,
-  Text,
-  UInt,
-} from '../types.ts'
+  Cancel,
+  ConflictAnswer,
+  ConflictQuestion,
+  HostkeyVerifyParams,
+  LoginQuestion,
+  PassphraseQuestion,
+} from '#core-model/connect/core-questions'
+import { isBase64 } from '../base64.ts'
+import { B64, DiscoveryDevice, ExitInfo, Id, LogLevel, OpenMap, RpcErrorData, Text, UInt } from '../types.ts'
 
 interface StreamData {
   sid: string
@@ -110,40 +104,16 @@ export const coreNotifications = {
 /** Requests from the core to the application. */
 export const reverseRequests = {
   'hostkey.verify': {
-    params: z.strictObject({
-      connId: Id,
-      hop: UInt,
-      label: Text,
-      host: Text,
-      port: Port,
-      alias: Text,
-      keyType: Text,
-      publicKey: B64,
-      fingerprintSha256: Text,
-      fingerprintMd5: Text,
-      cert: CertInfo.optional(),
-    }),
+    params: HostkeyVerifyParams,
     result: z.strictObject({ accept: z.boolean() }),
   },
   'auth.prompt': {
-    params: z.strictObject({
-      connId: Id,
-      hop: UInt,
-      label: Text,
-      kind: z.enum(['password', 'keyboard-interactive', 'security-key-pin']),
-      username: Text,
-      name: Text,
-      instruction: Text,
-      prompts: z.array(z.strictObject({ prompt: Text, echo: z.boolean() })),
-    }),
-    result: z.union([z.strictObject({ answers: z.array(Text) }), CancelResponse]),
+    params: LoginQuestion,
+    result: z.union([z.strictObject({ answers: z.array(Text) }), Cancel]),
   },
   'auth.passphrase': {
-    params: z.strictObject({ connId: Id.optional(), keyRef: Text, hop: UInt.optional(), attempt: z.int().min(1) }),
-    result: z.union([z.strictObject({ passphrase: Text }), CancelResponse]),
+    params: PassphraseQuestion,
+    result: z.union([z.strictObject({ passphrase: Text }), Cancel]),
   },
-  'xfer.conflict': {
-    params: z.strictObject({ xferId: Id, path: Text, existing: FsEntry, incoming: FsEntry }),
-    result: z.strictObject({ action: z.enum(['replace', 'skip', 'keepBoth', 'cancel']), applyToAll: z.boolean() }),
-  },
+  'xfer.conflict': { params: ConflictQuestion, result: ConflictAnswer },
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod'
-import { B64, ConflictPolicy, Empty, FsEntry, FsTarget, Id, Mode, Text, UInt } from '../types.ts'
+import { FsEntry } from '#core-model/files/fs-entry'
+import { B64, ConflictPolicy, Empty, FsTarget, Id, Mode, Text, UInt } from '../types.ts'
 
 const Place = { target: FsTarget, path: Text }
 const Path = z.strictObject({ path: Text })

@@ -1,19 +1,6 @@
 import { z } from 'zod'
-import {
-  AgentKeyInfo,
-  AgentPath,
-  CertInfo,
-  CertType,
-  Empty,
-  HwKeyInfo,
-  Id,
-  KeyFormat,
-  KeyInfo,
-  KeyType,
-  Serial,
-  Text,
-  UInt,
-} from '../types.ts'
+import { CertInfo, CertSerial, CertType, KeyType } from '#core-model/keys/key-types'
+import { AgentKeyInfo, AgentPath, Empty, HwKeyInfo, Id, KeyFormat, KeyInfo, Text, UInt } from '../types.ts'
 
 const NewKey = KeyInfo.extend({ privateKey: Text })
 const SignedCert = z.strictObject({ certificate: Text, info: CertInfo })
@@ -62,10 +49,6 @@ export const keyMethods = {
       bits: UInt,
     }),
   },
-  'keys.exportToHost': {
-    params: z.strictObject({ connId: Id, publicKey: Text }),
-    result: z.strictObject({ added: z.boolean() }),
-  },
 
   'keys.parseCert': { params: z.strictObject({ data: Text }), result: CertInfo },
   'keys.signCert': {
@@ -75,7 +58,7 @@ export const keyMethods = {
       publicKey: Text,
       certType: CertType,
       keyId: Text,
-      serial: Serial,
+      serial: CertSerial,
       principals: z.array(Text),
       validAfter: UInt,
       validBefore: UInt,

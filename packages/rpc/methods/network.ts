@@ -1,5 +1,6 @@
 import { z } from 'zod'
-import { Empty, ForwardRule, Id, Port, UInt } from '../types.ts'
+import { Port } from '#core-model/base'
+import { Empty, ForwardRule, Id, UInt } from '../types.ts'
 
 const NetworkName = z.string().min(1).max(255)
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { KnownHost } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import type { PromptResponse } from '#core-model/connect/prompts'
-import type { CertInfo } from '#rpc/types'
+import type { CertInfo } from '#core-model/keys/key-types'
 import { openPorts } from '../../../test/core/sessions.ts'
 import { type HostKeyOutcome, HostKeyPolicy } from './host-keys.ts'
 

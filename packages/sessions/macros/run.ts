@@ -1,7 +1,7 @@
 import type { MacroFailure } from '#contract/ipc/views/fleet'
 import { messageOf } from '#core-model/errors'
 import { type MacroStep, type MacroWait, waitRegex } from '#core-model/snippets/macro'
-import { isSecretPromptLine } from '#core-model/terminal/secret-prompt'
+import { asksForPassword, isSecretPromptLine } from '#core-model/terminal/last-line'
 import { sleep, throwIfCancelled } from '../connect/cancel.ts'
 import { keysOf } from '#core-model/snippets/script-keys'
 import type { SessionManager } from '../session/manager.ts'
@@ -108,7 +108,6 @@ export class MacroSteps {
 
   /** Whether the line that the last wait matched asks for a secret. */
   #isAskedForSecret(): boolean {
-    const prompt = this.#sessions.status.lastLine(this.#sessionId)
-    return !this.#output.hasNewLine && isSecretPromptLine(prompt) && /[:：]\s*$/.test(prompt)
+    return !this.#output.hasNewLine && asksForPassword(this.#sessions.status.lastLine(this.#sessionId))
   }
 }

@@ -1,4 +1,6 @@
 import { createDecoder, type TextStreamDecoder } from '#core-model/terminal/charsets'
+import { isShellPrompt } from '#core-model/terminal/last-line'
+import { PROMPT_MARK, parsePromptMark } from '#core-model/terminal/prompt-marks'
 import type { NotificationSeverity } from '#core-model/notifications/notification-kinds'
 import {
   type NotificationPrefs,
@@ -22,10 +24,6 @@ const ECHO_MS = 1500
 /** The maximum length of a terminal line in a notification. */
 const SHOWN_LINE_MAX = 200
 const REMOTE_TITLE_MAX = 80
-/** The maximum length of an unfinished line that can be a shell prompt. */
-const PROMPT_MAX = 200
-/** Does not match "50%", at which a download may pause. */
-const PROMPT_END = /(?:[$#>❯›»➜]\s?|\D%|%\s)$/
 
 /** How often a session may report the same trigger, whatever it prints. */
 const LIMITS: Record<NotifyTrigger, Omit<Rate, 'key'>> = {
@@ -182,7 +180,7 @@ export class SessionActivity {
     for (const event of this.#scanner.feed(text)) {
       if (event.type === 'bell') this.#tell('bell')
       else if (event.type === 'line') this.#endLine(event.text)
-      else if (event.code === 133) this.#mark(event.data)
+      else if (event.code === PROMPT_MARK) this.#mark(event.data)
       else if (this.#triggers.has('remote')) this.#tellRemote(event.code, event.data)
     }
     clearTimeout(this.#idle)
@@ -211,18 +209,17 @@ export class SessionActivity {
       this.#inspected = partial
       this.#inspect(partial)
     }
-    const isPrompt = !isAlternate && partial.length <= PROMPT_MAX && PROMPT_END.test(partial)
-    if (isPrompt && !this.#hasMarks) this.#endCommand(this.#lastOutputAt)
+    if (!isAlternate && !this.#hasMarks && isShellPrompt(partial)) this.#endCommand(this.#lastOutputAt)
   }
 
-  /** "C": a command starts printing; "D": it has ended; "A": the prompt follows. */
   #mark(data: string): void {
     this.#hasMarks = true
     const now = this.#ports.clock()
-    if (data.startsWith('C')) this.#command = { startedAt: now, isAssumed: false }
-    else if (data.startsWith('A')) this.#endCommand(now)
-    else if (data.startsWith('D')) {
-      const exitCode = /^D;(-?\d{1,6})/.exec(data)?.[1]
+    const { kind, rest = '' } = parsePromptMark(data) ?? {}
+    if (kind === 'C') this.#command = { startedAt: now, isAssumed: false }
+    else if (kind === 'A') this.#endCommand(now)
+    else if (kind === 'D') {
+      const exitCode = /^-?\d{1,6}/.exec(rest)?.[0]
       this.#endCommand(now, exitCode === undefined ? undefined : Number(exitCode))
     }
   }

@@ -14,9 +14,9 @@ import { openApp } from '../../../test/profile/profile.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { killWhileWriting } from '../../../test/system/kill.ts'
-import { listLogs, readLogEvents } from './logs.ts'
+import { listLogs, readLogEvents } from '../logs/logs.ts'
 import { RecordingService } from './recordings.ts'
-import { SessionLogs } from './session-logs.ts'
+import { SessionLogs } from '../logs/session-logs.ts'
 
 async function start(config: ConfigOverrides = {}) {
   const driver = openNodeSqlite(':memory:')

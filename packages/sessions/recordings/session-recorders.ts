@@ -12,10 +12,10 @@ import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 import type { SessionManager } from '../session/manager.ts'
 import type { SessionEvent, SessionInfo } from '../session/records.ts'
-import { LogRecorder } from './log-recorder.ts'
+import { LogRecorder } from '../logs/log-recorder.ts'
 import { type RecordingPlan, planRecording, type RecordingMode } from './plan.ts'
 import { type RecordingSink, SessionRecorder } from './recorder.ts'
-import type { SessionLogs } from './session-logs.ts'
+import type { SessionLogs } from '../logs/session-logs.ts'
 
 const RANKS: Record<RecordingReason, number> = { session: 0, host: 1, team: 2 }
 

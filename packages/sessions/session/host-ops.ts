@@ -1,4 +1,3 @@
-import { VelmarchError } from '#core-model/errors'
 import { installKeyOverSftp, type KeyInstallation, plainPublicKeyLine } from '../authorized-keys.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
@@ -17,33 +16,6 @@ export async function withHostConnection<Value>(
   } finally {
     await pool.release(connection.connId)
   }
-}
-
-/** Installs the key on the host, and sets the host to log in with it. */
-export async function exportKeyToHost(
-  { core, entities, writer, clock }: SessionDeps,
-  pool: ConnectionPool,
-  hostId: string,
-  keyId: string,
-): Promise<{ added: boolean }> {
-  const key = await entities.get(keyId)
-  if (key?.type !== 'key') throw new VelmarchError('NOT_FOUND', `Key ${keyId} not found`)
-  const { publicKey } = key
-  const result = await withHostConnection(pool, hostId, ({ connId }) =>
-    core.request('keys.exportToHost', { connId, publicKey }),
-  )
-  const host = await entities.get(hostId)
-  if (host?.type !== 'host') return result
-  const { config } = host
-  const identity = config.identityId ? await entities.get(config.identityId) : undefined
-  // Approves the change, because the person made it themselves, even on a shared host.
-  const own = { approve: true }
-  if (identity?.type === 'identity' && identity.vaultId === host.vaultId) {
-    if (identity.keyId !== keyId) await writer.save({ ...identity, keyId, updatedAt: clock() }, own)
-  } else if (config.keyId !== keyId) {
-    await writer.save({ ...host, config: { ...config, keyId }, updatedAt: clock() }, own)
-  }
-  return result
 }
 
 /** Installs the key on the host. The saved login is not changed. */

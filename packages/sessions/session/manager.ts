@@ -17,7 +17,7 @@ import { MetricsReader } from '../probes/metrics.ts'
 import { OsDetectionService } from '../probes/os-detection.ts'
 import { probeReachability } from '../probes/reachability.ts'
 import { TransferService } from '../transfers/service.ts'
-import { exportKeyToHost, installKeyOnHost, wake, withHostConnection } from './host-ops.ts'
+import { installKeyOnHost, wake, withHostConnection } from './host-ops.ts'
 import { assertLocalShellAllowed } from './open-stream.ts'
 import { READY_IDLE_MS } from './prompt-watch.ts'
 import { type ReconnectOptions, ReconnectPolicy } from '../connect/reconnect.ts'
@@ -361,10 +361,6 @@ export class SessionManager implements SessionHooks {
   async reachability(hostId: string): Promise<Reachability> {
     const target = await this.connections.resolve({ hostId })
     return probeReachability(this.#deps.core, target, await this.#deps.linkedConnect?.(hostId))
-  }
-
-  exportKeyToHost(hostId: string, keyId: string): Promise<{ added: boolean }> {
-    return exportKeyToHost(this.#deps, this.connections, hostId, keyId)
   }
 
   installKeyOnHost(hostId: string, publicKey: string): Promise<KeyInstallation> {

@@ -5,6 +5,7 @@ import { Emitter } from '#core-model/emitter'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { SessionOpenRequest, SessionTarget } from '#core-model/connect/session-request'
+import { OUTPUT_TAIL } from '#core-model/terminal/last-line'
 import type { ExitInfo, RpcErrorData } from '#rpc/types'
 import { unlessCancelled } from '../connect/cancel.ts'
 import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
@@ -19,7 +20,7 @@ import { charsetOf, discardStream, type Opened, openStream } from './open-stream
 import { PromptWatch } from './prompt-watch.ts'
 import type { ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionInfo } from './records.ts'
-import { STATUS_TAIL, type StatusTracker } from './status.ts'
+import type { StatusTracker } from './status.ts'
 
 /** How long `close` waits for a closed stream to report its end. */
 const STREAM_EXIT_WAIT_MS = 2000
@@ -33,7 +34,7 @@ const RETRYABLE_STOP = [
   'MOSH_CHAIN_UNSUPPORTED',
 ]
 /** The maximum length in UTF-8 of the characters that the status examines. */
-const STATUS_TAIL_BYTES = STATUS_TAIL * 4
+const STATUS_TAIL_BYTES = OUTPUT_TAIL * 4
 
 const logger = createLogger('session-services:session')
 const hook = <Args extends unknown[] = []>() => new Emitter<Args>(logger.warn, 'session listener threw')

@@ -16,7 +16,7 @@ test.each<[string, Step[], SessionStatus, isSecret: boolean]>([
   ['Ctrl-C at it', ['Password: ', typed('\x03')], 'idle', false],
   ['a line after it', ['Password: ', '\r\ntimed out'], 'idle', false],
   ['a line drawn over it', ['Password: \r50 %'], 'idle', false],
-  ['another language', ['Passwort: '], 'idle', true],
+  ['another language', ['Passwort: '], 'awaiting-input', true],
   ['no echo', [echoOff, '> '], 'awaiting-input', true],
   ['no echo, after Enter', [echoOff, typed('\r')], 'idle', false],
   ['output out of sight', [visible(false), 'text'], 'unread', false],

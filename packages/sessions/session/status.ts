@@ -1,12 +1,8 @@
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
-import { isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt'
+import { asksForLogin, asksForPassword, isSecretPromptLine, lastLine, outputTail } from '#core-model/terminal/last-line'
 import { keysIn } from './keys.ts'
 
-/** How many characters at the end of the output are examined. */
-export const STATUS_TAIL = 512
-const PASSWORD_PROMPT = /pass(?:word|phrase)[^:]*:\s*$/i
-const LOGIN_PROMPT = /(?:login|user ?name) ?:\s*$/i
 /** Enter, Ctrl-C and Ctrl-D. */
 const ENDS_QUESTION = /[\r\n\x03\x04]/
 /** Also includes Ctrl-U. */
@@ -25,9 +21,9 @@ interface Facts {
   typing: boolean
   /** The output since the last Enter. */
   tail: string
-  /** The last line asks for a password or passphrase. */
+  /** The last line asks for a password. */
   promptTail: boolean
-  /** The last line asks for any hidden input, in any language. */
+  /** The last line asks for any hidden input. */
   secretTail: boolean
   /** A telnet server has turned off its echo for this line. */
   remoteEchoOff: boolean
@@ -66,7 +62,7 @@ export class StatusTracker {
   isLineTaken(id: string): boolean {
     const facts = this.#sessions.get(id)
     if (!facts) return false
-    return facts.typing || facts.promptTail || isSecret(facts) || LOGIN_PROMPT.test(lastLine(facts.tail))
+    return facts.typing || isSecret(facts) || asksForLogin(lastLine(facts.tail))
   }
 
   /** The last line on the screen. Empty after Enter, until the host prints something. */
@@ -96,12 +92,12 @@ export class StatusTracker {
   output(id: string, text: string): void {
     const facts = this.#sessions.get(id)
     if (!facts || text === '') return
-    const tail = (facts.tail + text.slice(-STATUS_TAIL)).slice(-STATUS_TAIL)
+    const tail = outputTail(facts.tail, text)
     const line = lastLine(tail)
     const isSameLine = (facts.secretTail || facts.remoteEchoOff) && !text.includes('\n')
     this.#update(id, {
       tail,
-      promptTail: PASSWORD_PROMPT.test(line),
+      promptTail: asksForPassword(line),
       secretTail: isSecretPromptLine(line) || (facts.secretTail && isSameLine),
       // Many servers permanently return the echo to the client after the login.
       remoteEchoOff: facts.remoteEchoOff && isSameLine,

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vit
 import type { PromptResponse } from '#core-model/connect/prompts'
 import { identityIn, keyIn } from '../../../test/profile/records.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
-import { makeFolder, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 
 let jump: SshServer
@@ -93,18 +93,6 @@ describe('as administrator', () => {
       expect(await entities.get(identity.id)).toHaveProperty('password', 'outdated')
     },
   )
-})
-
-test('a key that is exported to a host becomes its login key', async () => {
-  const { sessions, addHost, save, entities, personal } = await startSessions()
-  const own = await startSshServer({ sharedWith: jump, sftp: `internal-sftp -d ${makeFolder(jump)}` })
-  onTestFinished(() => own.stop())
-  const host = await addHost(own)
-  const key = keyIn(personal, { publicKey: jump.publicKey })
-  await save(key)
-  expect(await sessions.exportKeyToHost(host.id, key.id)).toEqual({ added: true })
-  expect(await entities.get(host.id)).toHaveProperty('config.keyId', key.id)
-  expect(sessions.connections.list()).toEqual([])
 })
 
 test('a host with wake-on-LAN is woken before connecting', async () => {

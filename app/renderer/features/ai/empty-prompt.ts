@@ -13,14 +13,9 @@ const ENDS_LINE = /[\r\x03]$/
 export const emptyPromptAddon: TerminalAddon = {
   // Before the add-ons that follow the typed line, which must not see this key.
   order: 25,
-  attach({ paneId, ctl }) {
+  attach({ paneId }) {
     let isAtPrompt = false
     const line = new TypedLine()
-    const marks = ctl.raw.parser.registerOscHandler(133, (mark) => {
-      isAtPrompt = /^[AB]/.test(mark)
-      // Other handlers get the key, too.
-      return false
-    })
     return {
       onInput(text) {
         const isEmptyPrompt = isAtPrompt && line.isKnown && line.text === ''
@@ -29,7 +24,9 @@ export const emptyPromptAddon: TerminalAddon = {
         if (ENDS_LINE.test(text)) isAtPrompt = false
         return false
       },
-      dispose: () => marks.dispose(),
+      onPromptMark(kind) {
+        isAtPrompt = kind === 'A' || kind === 'B'
+      },
     }
   },
 }

@@ -2,11 +2,11 @@ import { registerAction } from '../../commands/actions.ts'
 import { lazyNamed } from '../../frame/lazy.ts'
 import { registerDialog, registerOverlay } from '../../frame/registry.ts'
 import { useSettings } from '../../state/settings.ts'
-import { aiMenuEntries } from '../../workspace/ai/menu.ts'
 import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
 import { registerSessionMenuEntries } from '../../workspace/session-menu-entries.ts'
 import { AiPanelHost, AiPreviewHost, toggleAiPanel } from './overlays.tsx'
 import { emptyPromptAddon } from './empty-prompt.ts'
+import { aiMenuEntries } from './menu.ts'
 
 registerOverlay({ id: 'ai-panel', order: 48, component: AiPanelHost })
 // Above the panel and the snippet editor, which both send requests.

@@ -13,14 +13,9 @@ export const autocompleteAddon: TerminalAddon = {
   // After the add-ons that answer the terminal's own questions.
   order: 30,
   attach(runtime) {
-    const { paneId, ctl } = runtime
+    const { paneId } = runtime
     const completer = new Completer(runtime)
     completers.set(paneId, completer)
-    const marks = ctl.raw.parser.registerOscHandler(133, (mark) => {
-      completer.onPromptMark(mark)
-      // Other handlers get the key, too.
-      return false
-    })
     const unsubscribe = useWorkspaceStatus.subscribe(({ panes }, before) => {
       const state = panes[paneId]?.state
       if (state !== before.panes[paneId]?.state) completer.startOver()
@@ -29,9 +24,9 @@ export const autocompleteAddon: TerminalAddon = {
       onKey: (event) => takesKey(paneId, completer, event),
       onInput: (text) => completer.onInput(text),
       onOutput: () => completer.onOutput(),
+      onPromptMark: (kind) => completer.onPromptMark(kind),
       dispose() {
         unsubscribe()
-        marks.dispose()
         completer.dispose()
         completers.delete(paneId)
       },

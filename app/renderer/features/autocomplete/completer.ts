@@ -1,7 +1,8 @@
 import type { Terminal } from '@xterm/xterm'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { isSecretPromptLine, lastLine } from '#core-model/terminal/last-line'
+import type { PromptMarkKind } from '#core-model/terminal/prompt-marks'
 import { terminalCellWidth } from '#core-model/terminal/cell-width'
-import { isSecretPromptLine } from '#core-model/terminal/secret-prompt'
 import { invoke, platform } from '../../bridge.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/layers/toast.ts'
@@ -81,9 +82,8 @@ export class Completer {
     else if (shown.ghost && !this.#ghostOf(shown.ghost)) change(this.#paneId, { ghost: null })
   }
 
-  onPromptMark(kind: string): void {
-    if (/^[AB]/.test(kind)) this.#isAtPrompt = true
-    else if (/^[CDE]/.test(kind)) this.#isAtPrompt = false
+  onPromptMark(kind: PromptMarkKind): void {
+    this.#isAtPrompt = kind === 'A' || kind === 'B'
   }
 
   /** The pane has a new session: its shell may mark prompts differently, and its host may be another one. */
@@ -227,9 +227,7 @@ export class Completer {
 
   /** Whether the keys go to a program or a question for a secret, and not to a shell's prompt. */
   #isElsewhere(): boolean {
-    return (
-      this.#isAtPrompt === false || paneStatus(this.#paneId).awaitingInput || isSecretPromptLine(this.#runtime.tail)
-    )
+    return this.#isAtPrompt === false || isSecretPromptLine(lastLine(this.#runtime.tail))
   }
 
   #probe(sessionId: string): Promise<boolean> {

@@ -1,5 +1,6 @@
 import type { IMarker, Terminal } from '@xterm/xterm'
 import type { TerminalTheme } from '#core-model/settings/settings-records'
+import type { PromptMarkKind } from '#core-model/terminal/prompt-marks'
 import type { HighlightSpan } from '../../workspace/highlight/claims.ts'
 import { type HighlightConfig, NO_HIGHLIGHT } from '../../workspace/highlight/config.ts'
 import {
@@ -42,6 +43,7 @@ export const highlighterAddon: TerminalAddon = {
         if (wanted !== configured) attachment.configure(highlight, theme, minimumContrastRatio)
         configured = wanted
       },
+      onPromptMark: (kind) => attachment.onPromptMark(kind),
       dispose() {
         attachments.delete(paneId)
         attachment.dispose()
@@ -59,6 +61,7 @@ interface PaintedLine {
 
 interface HighlighterAttachment {
   configure(config: HighlightConfig, theme: TerminalTheme, minContrast: number): void
+  onPromptMark(kind: PromptMarkKind): void
   stats(): { passes: number; totalMs: number; maxMs: number; decorations: number }
   dispose(): void
 }
@@ -181,6 +184,7 @@ function attachHighlighter(ctl: TerminalController): HighlighterAttachment {
       tried = new Set()
       startAfresh()
     },
+    onPromptMark: promptRows.onPromptMark,
     stats: () => ({ ...times, decorations: painted.flatMap(({ rows }) => rows.flatMap(({ runs }) => runs)).length }),
     dispose() {
       highlighter = compileHighlighter(NO_HIGHLIGHT)

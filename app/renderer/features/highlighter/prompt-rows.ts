@@ -1,4 +1,5 @@
 import type { IMarker, Terminal } from '@xterm/xterm'
+import type { PromptMarkKind } from '#core-model/terminal/prompt-marks'
 import { firstRowOfLine } from './read-lines.ts'
 
 const MAX_PROMPTS = 200
@@ -21,19 +22,17 @@ export function trackPromptRows(terminal: Terminal) {
   /** Without marks for output, an open prompt would never end. */
   let marksOutput = false
 
-  function onPromptMark(mark: string): boolean {
-    if (terminal.buffer.active.type !== 'normal') return false
-    if (mark.startsWith('A')) {
+  function onPromptMark(kind: PromptMarkKind): void {
+    if (terminal.buffer.active.type !== 'normal') return
+    if (kind === 'A') {
       openPrompt?.dispose()
       openPrompt = terminal.registerMarker()
-    } else if (mark.startsWith('C') && openPrompt) {
+    } else if (kind === 'C' && openPrompt) {
       marksOutput = true
       regions.push([openPrompt, terminal.registerMarker()])
       openPrompt = undefined
       if (regions.length > MAX_PROMPTS) for (const marker of regions.shift()!) marker.dispose()
     }
-    // Other handlers get the mark, too.
-    return false
   }
 
   function onInput(text: string): void {
@@ -43,9 +42,10 @@ export function trackPromptRows(terminal: Terminal) {
     if (typedLines.length > MAX_TYPED_LINES) typedLines.shift()!.dispose()
   }
 
-  const subscriptions = [terminal.parser.registerOscHandler(133, onPromptMark), terminal.onData(onInput)]
+  const typing = terminal.onData(onInput)
 
   return {
+    onPromptMark,
     has(row: number): boolean {
       // The marker of a row that has left the buffer has line -1.
       const isInRegion = ([{ line: start }, { line: end }]: Region) =>
@@ -59,7 +59,7 @@ export function trackPromptRows(terminal: Terminal) {
       )
     },
     dispose(): void {
-      for (const held of [...subscriptions, ...regions.flat(), ...typedLines, openPrompt]) held?.dispose()
+      for (const held of [typing, ...regions.flat(), ...typedLines, openPrompt]) held?.dispose()
     },
   }
 }

@@ -1,6 +1,6 @@
 import type { IMarker, Terminal } from '@xterm/xterm'
 import type { TerminalOptions } from '#core-model/settings/settings-records'
-import { isSecretPromptLine, lastLine } from '#core-model/terminal/secret-prompt'
+import { isSecretPromptLine, lastLine, outputTail, withoutSequences } from '#core-model/terminal/last-line'
 import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
 
 /** In mode "auto", a connection counts as slow from this echo time on. */
@@ -10,10 +10,8 @@ const LOCAL_ECHO_TIMEOUT_MS = 1000
 const MAX_PENDING = 64
 /** Output that arrives later is not the key's echo. */
 const SAMPLE_WINDOW_MS = 2000
-const TAIL_LENGTH = 512
 /** One character that is one cell wide. */
 const GUESSABLE = /^[\x20-\x7e\xa0-\u024f]$/
-const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g
 
 type Mode = NonNullable<TerminalOptions['localEcho']>
 
@@ -81,11 +79,11 @@ export class LocalEcho {
   output(text: string): void {
     if (text === '') return
     this.#endSample()
-    this.#tail = (this.#tail + text.slice(-TAIL_LENGTH)).slice(-TAIL_LENGTH)
+    this.#tail = outputTail(this.#tail, text)
     if (text.includes('\n')) this.#awaitsLineFeed = false
     if (this.#pending === '') return this.#takeBack()
 
-    const echoed = text.replace(ESCAPES, '')
+    const echoed = withoutSequences(text)
     if (echoed === '') return
     const confirmed = echoed.slice(0, this.#pending.length)
     if (!this.#pending.startsWith(confirmed)) {

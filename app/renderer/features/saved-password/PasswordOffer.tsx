@@ -9,13 +9,15 @@ import { currentSettings } from '../../state/settings.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
 import { without } from '../../state/without.ts'
 import { type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
-import { followCursor } from '../../workspace/runtime/follow-cursor.ts'
-import { type TerminalAddon, focusTerminal, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
+import { type TerminalAddon, focusTerminal, runtimes, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
 const PasswordIcon = icon(KeyRound)
+
+/** Space between a popup and the edge of its pane, in pixels. */
+const MARGIN = 4
 
 /** "checking" while the main process looks for a saved password. */
 type Offer = 'checking' | 'shown' | 'selected'
@@ -120,4 +122,31 @@ function setOffer(paneId: string, offer: Offer): void {
 
 function withdraw(paneId: string): void {
   if (offerOf(paneId)) usePasswordOffers.setState(({ offers }) => ({ offers: without(offers, paneId) }))
+}
+
+/**
+ * Keeps an overlay of the pane below the cursor, or above it if there is no room. Returns the function that stops it.
+ */
+function followCursor(paneId: string, popup: HTMLElement): () => void {
+  const runtime = runtimes.get(paneId)
+  if (!runtime) return () => {}
+  const { el, ctl } = runtime
+
+  function place(): void {
+    const { buffer, cols, rows } = ctl.raw
+    const { cursorX, cursorY, baseY, viewportY } = buffer.active
+    const pane = el.getBoundingClientRect()
+    const grid = el.querySelector('.xterm-screen')!.getBoundingClientRect()
+    const rowHeight = grid.height / rows
+    // If the cursor is scrolled out of view, the overlay stays at the last row.
+    const top = grid.top - pane.top + Math.min(cursorY + baseY - viewportY, rows - 1) * rowHeight
+    const left = grid.left - pane.left + (cursorX * grid.width) / cols
+    const fitsBelow = top + rowHeight + popup.offsetHeight + MARGIN <= pane.height
+    popup.style.left = `${Math.max(MARGIN, Math.min(left, pane.width - popup.offsetWidth - MARGIN))}px`
+    popup.style.top = `${fitsBelow ? top + rowHeight : Math.max(0, top - popup.offsetHeight)}px`
+  }
+
+  place()
+  const subscription = ctl.raw.onRender(place)
+  return () => subscription.dispose()
 }

@@ -1,7 +1,7 @@
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { PreviewInfo } from '#contract/ipc/views/files'
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { seriousFindings } from '../../../../test/window/axe.ts'

@@ -1,4 +1,4 @@
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 
 /** The permissions of owner, group and others. The special bits and the file type are neither shown nor changed. */
 const PERM_MASK = 0o777

@@ -1,3 +1,4 @@
+import type { IBuffer } from '@xterm/xterm'
 import { type KeyboardEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '../../commands/accelerators.ts'
@@ -8,7 +9,6 @@ import { ChevronIcon, CloseIcon } from '../../kit/icons.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
 import { getController } from '../../workspace/runtime/runtimes.ts'
 import type { SearchOptions, TerminalController } from '../../workspace/terminal/controller.ts'
-import { logicalLines } from '../../workspace/terminal/logical-lines.ts'
 import { findRunaway } from '../../workspace/terminal/pattern-trial.ts'
 import { useTerminalUi } from '../../workspace/terminal-ui.ts'
 import { closeFind } from './actions.ts'
@@ -102,4 +102,15 @@ async function isSearchable({ raw }: TerminalController, source: string, caseSen
   } catch {
     return false
   }
+}
+
+/** The text of a buffer, with the rows of a wrapped line joined. */
+function logicalLines(buffer: IBuffer): string[] {
+  const lines: string[] = []
+  for (let row = 0; row < buffer.length; row++) {
+    const line = buffer.getLine(row)!
+    const text = line.translateToString(!buffer.getLine(row + 1)?.isWrapped)
+    lines.push(line.isWrapped ? (lines.pop() ?? '') + text : text)
+  }
+  return lines
 }

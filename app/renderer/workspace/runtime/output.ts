@@ -1,8 +1,9 @@
 import { isSafeCwd } from '#core-model/records/workspace-limits'
+import { lastLine, outputTail } from '#core-model/terminal/last-line'
 import { send } from '../../bridge.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { askToCopy, openDialog } from '../dialogs.ts'
-import { lastLine, markOutput, paneOfSession, patchPane } from '../status.ts'
+import { markOutput, paneOfSession, patchPane } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
 import type { TerminalHooks } from '../terminal/controller.ts'
@@ -22,8 +23,8 @@ export function onSessionData(sessionId: string, data: Uint8Array): void {
   if (!runtime) return acknowledge()
 
   const end = data.subarray(Math.max(0, data.lastIndexOf(LINE_FEED)))
-  runtime.tail = lastLine(runtime.tail, runtime.statusDecoder.decode(end, { stream: true }))
-  markOutput(runtime.paneId, runtime.tail, tabOps.isPaneVisible(runtime.paneId))
+  runtime.tail = outputTail(runtime.tail, runtime.statusDecoder.decode(end, { stream: true }))
+  markOutput(runtime.paneId, lastLine(runtime.tail), tabOps.isPaneVisible(runtime.paneId))
   const chunk = runtime.charsetDecoder?.write(data) ?? data
   runtime.ctl.write(chunk, () => {
     for (const { hooks } of runtime.addons) hooks.onOutput?.(chunk)
@@ -50,6 +51,7 @@ export function outputHooks(paneId: string): TerminalHooks {
     onPromptMark(kind) {
       if (kind === 'C') patchPane(paneId, { running: true })
       else if (kind === 'D' || kind === 'A') patchPane(paneId, { running: false })
+      for (const { hooks } of runtimes.get(paneId)?.addons ?? []) hooks.onPromptMark?.(kind)
     },
   }
 }

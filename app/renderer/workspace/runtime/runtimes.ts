@@ -1,6 +1,7 @@
 import type { TextStreamDecoder } from '#core-model/terminal/charsets'
 import { createLogger } from '#core-model/logger'
 import type { TerminalOptions } from '#core-model/settings/settings-records'
+import type { PromptMarkKind } from '#core-model/terminal/prompt-marks'
 import { sessionIdOf } from '../panes.ts'
 import { tabs } from '../tabs.ts'
 import type { TerminalController } from '../terminal/controller.ts'
@@ -11,7 +12,7 @@ export interface TerminalRuntime {
   readonly paneId: string
   readonly el: HTMLElement
   readonly ctl: TerminalController
-  /** The line with the cursor, to recognize a password prompt. */
+  /** The end of the output, to recognize a password prompt. */
   tail: string
   readonly statusDecoder: TextDecoder
   /** Only set for a host that does not use UTF-8. */
@@ -42,6 +43,8 @@ export interface AddonHooks {
    * Each chunk after the widget has parsed it and before it is acknowledged, so slow code here slows down the stream.
    */
   onOutput?(chunk: string | Uint8Array): void
+  /** A mark of the shell, while the widget has parsed the output up to it. */
+  onPromptMark?(kind: PromptMarkKind): void
   /**
    * The current options: called immediately, and after every change of the settings, the host or the pane's own look.
    */

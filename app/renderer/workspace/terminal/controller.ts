@@ -8,6 +8,7 @@ import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settings-records'
+import { PROMPT_MARK, type PromptMarkKind, parsePromptMark } from '#core-model/terminal/prompt-marks'
 import { isComposing } from '../../commands/accelerators.ts'
 import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
@@ -31,8 +32,7 @@ export interface TerminalHooks {
   onTitle?(title: string): void
   onCwd?(text: string): void
   onBell?(): void
-  /** A mark of the shell integration: its kind, "A" to "E", and its parameters. */
-  onPromptMark?(kind: string, rest: string): void
+  onPromptMark?(kind: PromptMarkKind, rest: string): void
 }
 
 export interface SearchOptions {
@@ -140,9 +140,9 @@ export function createTerminal(
     }
     return true
   })
-  terminal.parser.registerOscHandler(133, (sequence) => {
-    const [kind = '', ...rest] = sequence.split(';')
-    if (/^[A-E]$/.test(kind)) hooks.onPromptMark?.(kind, rest.join(';'))
+  terminal.parser.registerOscHandler(PROMPT_MARK, (sequence) => {
+    const mark = parsePromptMark(sequence)
+    if (mark) hooks.onPromptMark?.(mark.kind, mark.rest)
     return true
   })
   terminal.parser.registerOscHandler(7, (sequence) => {

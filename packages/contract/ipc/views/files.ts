@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { boundedText } from '#core-model/text/bounded-text'
-import { FsEntryType } from '#rpc/types'
+import { FsEntryType } from '#core-model/files/fs-entry'
 import { UInt } from '../conventions.ts'
 
 /** A name that cannot lead out of the folder that it is joined to. */

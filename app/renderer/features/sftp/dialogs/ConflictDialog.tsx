@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { EDIT_IN_PLACE_XFER_PREFIX } from '#core-model/files/edit-in-place'
 import { formatBytes, formatMtime } from '../../../format/bytes.ts'
 import { shownName } from '../../../format/file-name.ts'

@@ -1,6 +1,6 @@
 import { useEffect, useId } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { appForExtension, extensionOf } from '#core-model/files/edit-in-place'
 import { platform } from '../../../bridge.ts'
 import { registerActionOverride } from '../../../commands/actions.ts'

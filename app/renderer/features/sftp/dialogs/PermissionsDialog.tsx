@@ -1,6 +1,6 @@
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { shownName } from '../../../format/file-name.ts'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import type { PaneModel } from '../pane/pane-model.ts'
 
 export type FileDialog =

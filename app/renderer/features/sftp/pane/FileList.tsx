@@ -1,7 +1,7 @@
 import { File, Link2 } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { formatBytes, formatMtime, formatMtimeShort } from '../../../format/bytes.ts'
 import { shownName } from '../../../format/file-name.ts'
 import { cn } from '../../../kit/cn.ts'

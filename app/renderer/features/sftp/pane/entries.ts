@@ -1,4 +1,4 @@
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { byName, compareNames } from '../../../format/collate.ts'
 
 export const SORT_KEYS = ['name', 'size', 'mtime', 'type'] as const

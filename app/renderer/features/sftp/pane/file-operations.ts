@@ -1,4 +1,4 @@
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { VelmarchError, isVelmarchError } from '#core-model/errors'
 import { TRASH_MOVE_FAILED, isInTrash } from '#core-model/files/trash'
 import { invoke } from '../../../bridge.ts'

@@ -1,4 +1,4 @@
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { isVelmarchError, messageOf } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
 import { isPreviewMedia } from '#core-model/files/preview'

@@ -1,5 +1,5 @@
 import { type DragEvent, useState } from 'react'
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { pathForFile } from '../../../bridge.ts'
 import { LOCAL, fsTargetsEqual } from '../../../workspace/files/targets.ts'
 import type { FsTarget } from '../../../workspace/files/transfers.ts'

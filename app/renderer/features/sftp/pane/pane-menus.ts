@@ -1,4 +1,4 @@
-import type { FsEntry } from '#core-model/connect/prompts'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
 import { i18n } from '../../../i18n/i18n.ts'
 import type { ActionEntry, MenuEntry } from '../../../kit/layers/menu-entries.ts'

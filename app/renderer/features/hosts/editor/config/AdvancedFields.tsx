@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { ProxySpec } from '#core-model/hosts/host-config'
+import type { ProxySpec } from '#core-model/hosts/proxy'
 import { NOTIFY_TRIGGERS, normalizeTriggers } from '#core-model/notifications/notifications'
 import { byLabel } from '../../../../format/collate.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'

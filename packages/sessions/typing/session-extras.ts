@@ -13,7 +13,7 @@ import { CommandCapture } from './command-capture.ts'
 import { type Plan, planSession } from './plan.ts'
 import { buildInjectionSequence, detectShell } from './shell-integration.ts'
 import { type FilledScript, SnippetRunner } from './snippet-runner.ts'
-import { Typist } from './typing.ts'
+import { Typist } from './typist.ts'
 
 const logger = createLogger('session-services.extras')
 

@@ -7,7 +7,7 @@ import { snippetIn } from '../../../test/profile/records.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { homeOf, startSshServer } from '../../../test/servers/sshd.ts'
 import { asRoot as test } from '../../../test/system/as-root.ts'
-import { SessionExtras } from './extras.ts'
+import { SessionExtras } from './session-extras.ts'
 
 const MARK = /\x1b\]133;([ACD](?:;\d+)?)\x07/g
 /** Each shell prints a mark with its first prompt, so that no test has to wait for silence. */

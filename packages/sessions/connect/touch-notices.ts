@@ -1,6 +1,6 @@
 import type { EventPayload } from '#contract/ipc/messages'
 import type { Params } from '#rpc/methods'
-import type { SessionDeps } from '../connect/ports.ts'
+import type { SessionDeps } from './ports.ts'
 import type { SessionManager } from '../session/manager.ts'
 
 /** A login may ask the same security key more than once. */

@@ -4,7 +4,7 @@ import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { shellWord } from '#core-model/text/shell-quoting'
 import type { HostService } from '#services/hosts'
 import { type SessionManager, sessionNotFound } from '../session/manager.ts'
-import { Typist } from './typing.ts'
+import { Typist } from './typist.ts'
 
 /** Returns whether the shell will be returned to the folder that the pane was saved in. */
 export async function restorePane(

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isSecretPromptLine, lastLine } from './secret-prompt.ts'
+import { asksForPassword, isSecretPromptLine, lastLine } from './last-line.ts'
 
 test.each([
   'Password for root@db: ',
@@ -16,6 +16,13 @@ test.each(['change your password $ ', 'PING db: ', 'secretary:', 'Password: ** x
   '%j does not',
   (line) => expect(isSecretPromptLine(line)).toBe(false),
 )
+
+test.each([
+  ['[sudo] Passwort für ann: ', true],
+  ['パスワード：', true],
+  ['C:\\passwords>', false],
+  ['password: hunter2', false],
+])('%j is answered with a password: %s', (line, expected) => expect(asksForPassword(line)).toBe(expected))
 
 test.each([
   ['Password:\r\nSorry, wrong password\r\nPassword: ', 'Password: '],

@@ -1,7 +1,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { decodeLogEvents, logToText } from '#core-model/terminal/log-text'
 import type { LogEvent, SessionLog } from '#core-model/terminal/session-log'
-import { encodeCastEvent, encodeCastHeader } from './asciicast-writer.ts'
+import { encodeCastEvent, encodeCastHeader } from '../recordings/asciicast-writer.ts'
 import { eventsIn } from './log-events.ts'
 import type { LogExport } from './log-export.ts'
 

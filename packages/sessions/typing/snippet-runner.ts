@@ -1,7 +1,7 @@
 import { keysOf } from '#core-model/snippets/script-keys'
 import { builtinsIn, renderSnippet, type SnippetBuiltins, withLoginShell } from '#core-model/snippets/snippet-template'
 import type { SessionManager } from '../session/manager.ts'
-import type { Typist } from './typing.ts'
+import type { Typist } from './typist.ts'
 
 export interface FilledScript {
   script: string

@@ -1,8 +1,8 @@
 import { i18n } from '../../i18n/i18n.ts'
 import type { MenuEntry } from '../../kit/layers/menu-entries.ts'
-import { aiState } from './availability.ts'
-import type { AiTool } from './panel.ts'
-import { runAi } from './run.ts'
+import { aiState } from '../../workspace/ai/availability.ts'
+import type { AiTool } from '../../workspace/ai/panel.ts'
+import { runAi } from '../../workspace/ai/run.ts'
 
 /** The AI actions for a terminal, after a separator. */
 export function aiMenuEntries(paneId: string): MenuEntry[] {
