@@ -79,8 +79,17 @@ export class Windows {
     })
     window.on('ready', () => this.#host.container().onPageReady(pageId))
     window.on('ready', () => void this.#reportLoss(window))
-    window.onClosing(() => this.recordWindowBounds(window).then(() => true))
+    window.onClosing(() => this.#prepareToClose(window))
     return window
+  }
+
+  /** Returns whether the window may close. */
+  async #prepareToClose(window: ShellWindow): Promise<boolean> {
+    const isLast = this.#host.desktop.windows().length === 1
+    // The application ends with its last window.
+    if (isLast && !(await this.#host.container().snippets.mayClose())) return false
+    await this.recordWindowBounds(window)
+    return true
   }
 
   async mainWindowOptions(saved: WindowBounds | null): Promise<WindowOptions> {

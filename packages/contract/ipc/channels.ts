@@ -69,6 +69,7 @@ const INVOKES = {
   'fleet.run.start': 'unlocked',
   'fleet.run.rerun': 'unlocked',
   'fleet.run.cancel': 'unlocked',
+  'fleet.run.stop': 'unlocked',
   'fleet.run.output': 'unlocked',
   'fleet.run.forget': 'unlocked',
   'tmux.list': 'unlocked',

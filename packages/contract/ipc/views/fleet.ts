@@ -49,8 +49,15 @@ export const FleetRunView = z.object({
   title: z.string(),
   hosts: z.array(
     FleetHost.extend({
-      /** "done" means exit code 0. */
-      status: z.enum(['waiting', 'connecting', 'running', 'done', 'failed', 'cancelled']),
+      /**
+       * "done" means exit code 0, and "cancelled" that the command never started. "unknown": the connection ended while
+       * it ran, and it may have gone on.
+       */
+      status: z.enum(['waiting', 'connecting', 'running', 'done', 'failed', 'cancelled', 'unknown']),
+      /** When the command started, while it runs. */
+      runningSince: z.number().optional(),
+      /** Somebody wants it to stop. "refused": it goes on regardless. */
+      stop: z.enum(['requested', 'refused']).optional(),
       exitCode: z.int().nullable(),
       durationMs: z.number().nullable(),
       /** The last lines of the output. */

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
+import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
 import type { Host } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
 import { FleetTargetPicker } from '../../../fleet/FleetTargetPicker.tsx'
@@ -53,7 +54,10 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
       await runInNewTerminals(snippet, values, picked)
       return onClose()
     }
-    const request = { snippetId: snippet.id, values, ...fleetRequest(chosen) }
+    // The script and the hosts as shown here, whatever is saved meanwhile. Only more than a request can name are found
+    // by their tags again.
+    const target = fleetRequest(count > FLEET_HOSTS_MAX ? chosen : tickedTargets(picked.map(({ id }) => id)))
+    const request = { snippetId: snippet.id, script: snippet.script, values, ...target }
     onRun(await askForRun(() => invoke('fleet.run.start', request)))
   }
 
@@ -63,7 +67,7 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
       onOpenChange={onClose}
       size="lg"
       title={t('runOnHosts.title', { name: snippet.name })}
-      submitLabel={t('runOnHosts.run')}
+      submitLabel={t('runOnHosts.run', { count })}
       submitDisabled={count === 0 || isOverTerminals || hasTooMany(targets)}
       {...form.dialog}
       error={isOverTerminals ? t('runOnHosts.tooManyTerminals', { max: TERMINALS_MAX }) : form.error}
@@ -125,22 +129,27 @@ interface Started {
 
 /** Opens a terminal for each host. The main process types the snippet once the shell is ready. */
 async function runInNewTerminals(
-  { id: snippetId }: Snippet,
+  { id: snippetId, script }: Snippet,
   values: SnippetValues,
   hosts: readonly Host[],
 ): Promise<void> {
   // Loaded first, because output that arrives before its terminal exists is lost.
   await import('../../../workspace/terminal/widget.ts')
-  const { results } = await invoke('snippets.runOnHosts', { snippetId, values, hostIds: hosts.map(({ id }) => id) })
+  const { results } = await invoke('snippets.runOnHosts', {
+    snippetId,
+    script,
+    values,
+    hostIds: hosts.map(({ id }) => id),
+  })
   const started = results.flatMap(({ sessionId, hostId }): Started[] => {
     const host = hosts.find(({ id }) => id === hostId)
     return sessionId && host ? [{ sessionId, host }] : []
   })
   for (let at = 0; at < started.length; at += MAX_PANES) openTab(started.slice(at, at + MAX_PANES))
 
+  // Whether it ran is shown in each terminal.
   const t = i18n.getFixedT(null, 'snippets')
   const failed = results.filter(({ error }) => error)
-  if (started.length > 0) toast({ title: t('runOnHosts.started', { count: started.length }), variant: 'success' })
   if (failed.length > 0)
     toast({
       title: t('runOnHosts.someFailed', { count: failed.length }),
