@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { TeamView } from '#contract/api/teams'
 import type { TeamTrustMemberView, TeamTrustView } from '#core-model/account/team-views'
-import { useTeamTrust } from '../../app/renderer/features/account/teams/trust-queries.ts'
+import { useTeamTrust } from '../../app/renderer/features/account/teams/team-queries.ts'
 import { registerNav } from '../../app/renderer/frame/registry.ts'
 import { PageFrame } from '../../app/renderer/kit/screens/PageFrame.tsx'
 import { useTeams } from '../../app/renderer/state/queries.ts'

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { type ComponentType, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { on } from '../../bridge.ts'
 import { Button } from '../../kit/controls/Button.tsx'
@@ -8,10 +8,24 @@ import { ListSkeleton } from '../../kit/screens/ListSkeleton.tsx'
 import { PageFrame } from '../../kit/screens/PageFrame.tsx'
 import { useScreenIntent } from '../../state/intents.ts'
 import { refreshAccountStatus, useAccountStatus } from '../../state/queries.ts'
+import { DevicesPage } from './devices/DevicesPage.tsx'
+import { KeyDirectorySection } from './security/KeyDirectorySection.tsx'
+import { RecoveryKitSection } from './security/RecoveryKitSection.tsx'
+import { SecurityPage } from './security/SecurityPage.tsx'
 import { SignedInPage } from './signed-in/SignedInPage.tsx'
 import { SignedOutPage } from './signed-out/SignedOutPage.tsx'
-import { isSubPageId, type SubPageId } from './sub-page.ts'
-import { SUB_PAGE_TITLES, SUB_PAGES } from './sub-pages.ts'
+import { isSubPageId, SUB_PAGE_TITLES, type SubPageId, type SubPageProps } from './sub-page.ts'
+import { TeamsSection } from './teams/TeamsSection.tsx'
+import { VaultsSection } from './teams/vaults/VaultsSection.tsx'
+
+const SUB_PAGES: Record<SubPageId, ComponentType<SubPageProps>> = {
+  devices: DevicesPage,
+  security: SecurityPage,
+  recovery: RecoveryKitSection,
+  teams: TeamsSection,
+  vaults: VaultsSection,
+  keys: KeyDirectorySection,
+}
 
 /** The height of a row with a line of explanation. */
 const ROW_HEIGHT = 52

@@ -1,15 +1,19 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useState, type MouseEvent } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { ConnectLink } from '#core-model/connect/connect-input'
 import { invoke, on } from '../../bridge.ts'
+import { linkTargetLabel, linkPort } from '../../format/ssh-text.ts'
 import { getTabRenderer, useRegistered } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
-import { linkTargetLabel } from '../../format/ssh-text.ts'
-import { ignoreFailure } from '../../state/subscriptions.ts'
+import { Button } from '../../kit/controls/Button.tsx'
+import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
+import { Notice } from '../../kit/display/Notice.tsx'
+import { Dialog } from '../../kit/layers/Dialog.tsx'
 import { useIsAppBlocked } from '../../state/lock.ts'
+import { ignoreFailure } from '../../state/subscriptions.ts'
 import { notifyError } from '../../workspace/notices.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
 import { openConnectLink } from '../../workspace/open-link.ts'
-import { LinkDialog } from './LinkDialog.tsx'
 
 /** Opens saved hosts at the request of the command line. */
 export function CliOpenHosts() {
@@ -53,3 +57,61 @@ function useTake(event: 'cli.pending' | 'link.pending', take: () => Promise<void
     return on(event, () => takeNow())
   }, [event, canOpen])
 }
+
+interface LinkDialogProps {
+  link: ConnectLink
+  /** How many more links are waiting. */
+  others: number
+  onCancel: () => void
+  onConnect: () => void
+}
+
+function LinkDialog({ link, others, onCancel, onConnect }: LinkDialogProps) {
+  const { t } = useTranslation(['hosts', 'common'])
+  const hops = link.jump.map((hop) => linkTargetLabel({ ...hop, protocol: 'ssh' }))
+  return (
+    <Dialog
+      open
+      dismissible={false}
+      onOpenChange={onCancel}
+      title={t(`openLink.title.${link.protocol}`)}
+      description={t('openLink.body')}
+      footer={
+        <>
+          {others > 0 && <span className="mr-auto text-sm text-muted">{t('openLink.more', { count: others })}</span>}
+          <Button autoFocus onClick={once(onCancel)}>
+            {t('common:actions.cancel')}
+          </Button>
+          <Button variant="primary" onClick={once(onConnect)}>
+            {t('quickConnect.connect')}
+          </Button>
+        </>
+      }
+    >
+      <dl className="grid grid-cols-[auto_1fr] items-baseline gap-x-6 gap-y-1.5">
+        <Fact label={t('openLink.host')} value={link.address} />
+        <Fact label={t('openLink.user')} value={link.username ?? t('openLink.userAsked')} />
+        <Fact label={t('openLink.port')} value={String(linkPort(link))} />
+        {hops.length > 0 && <Fact label={t('openLink.jump')} value={hops.join(' → ')} />}
+      </dl>
+      {link.unsupported.length > 0 && (
+        <>
+          <Notice tone="warning">{t('openLink.unsupported', { count: link.unsupported.length })}</Notice>
+          <CodeBlock>{link.unsupported.join('\n')}</CodeBlock>
+        </>
+      )}
+    </Dialog>
+  )
+}
+
+function Fact({ label, value }: { label: string; value: string }) {
+  return (
+    <>
+      <dt className="text-muted">{label}</dt>
+      <dd className="font-mono wrap-anywhere select-text">{value}</dd>
+    </>
+  )
+}
+
+/** The next link's dialog opens under the pointer, where the second click of a double click must not answer it. */
+const once = (answer: () => void) => (event: MouseEvent) => event.detail <= 1 && answer()

@@ -1,15 +1,20 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { on } from '../../bridge.ts'
+import type { InvokePayload } from '#contract/ipc/invoke'
+import type { NotificationRecord } from '#core-model/notifications/notifications'
+import { on, invoke } from '../../bridge.ts'
 import { lazyNamed } from '../../frame/lazy.ts'
 import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { BellIcon } from '../../kit/icons.tsx'
 import { Popover } from '../../kit/layers/Popover.tsx'
 import { followNotifications, useNotificationsStore } from '../../state/notifications.ts'
-import { stopAll } from '../../state/subscriptions.ts'
+import { stopAll, ignoreFailure } from '../../state/subscriptions.ts'
+import { useUiStore } from '../../state/ui.ts'
+import { TRANSFERS_PANEL_ID, useTransfersPanel } from '../../workspace/files/transfers.ts'
+import { useWorkspaceStatus } from '../../workspace/status.ts'
+import { tabOps } from '../../workspace/tab-ops.ts'
+import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { runNotificationAction } from './actions.ts'
-import { Announcer } from './Announcer.tsx'
-import { reportAttention } from './attention.ts'
 
 const MAX_SHOWN = 9
 
@@ -63,4 +68,65 @@ export function NotificationBell() {
       <Announcer />
     </>
   )
+}
+
+/** Tells screen readers about new notifications. */
+function Announcer() {
+  const [newest, setNewest] = useState<NotificationRecord>()
+  useEffect(() => followNew(setNewest), [])
+  const isUrgent = newest?.severity === 'warning' || newest?.severity === 'error'
+  // The key makes a repeated text count as new.
+  const text = newest && <span key={newest.id}>{[newest.title, newest.body].filter(Boolean).join('. ')}</span>
+  return (
+    <div className="sr-only">
+      <div role="status">{!isUrgent && text}</div>
+      <div role="alert">{isUrgent && text}</div>
+    </div>
+  )
+}
+
+/** Of several that arrive together, only the newest. Not for those that exist when a window opens or unlocks. */
+function followNew(tell: (record: NotificationRecord) => void): () => void {
+  const read = ({ loaded, items }: ReturnType<typeof useNotificationsStore.getState>) =>
+    loaded ? new Set(items.map(({ id }) => id)) : undefined
+  let seen = read(useNotificationsStore.getState())
+  return useNotificationsStore.subscribe((state) => {
+    const before = seen
+    seen = read(state)
+    const fresh = before && state.items.find((record) => !record.read && !before.has(record.id))
+    if (fresh) tell(fresh)
+  })
+}
+
+/** One frame: a single action of the person changes several stores and then the page. */
+const SETTLED_MS = 16
+
+/** Reports to the main process what this window shows, so that nobody is notified about what they already see. */
+function reportAttention(): () => void {
+  let last = ''
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function report(): void {
+    timer = undefined
+    const shown = visibleNow()
+    const text = JSON.stringify(shown)
+    if (text === last) return
+    last = text
+    ignoreFailure(invoke('notifications.attention', shown))
+  }
+  const schedule = () => void (timer ??= setTimeout(report, SETTLED_MS))
+  schedule()
+  return stopAll(
+    () => clearTimeout(timer),
+    ...[useTabsStore, useUiStore, useWorkspaceStatus, useTransfersPanel].map((store) => store.subscribe(schedule)),
+  )
+}
+
+function visibleNow(): InvokePayload<'notifications.attention'> {
+  const sessions = Object.entries(useWorkspaceStatus.getState().sessionToPane)
+  return {
+    sessionIds: sessions.flatMap(([sessionId, paneId]) => (tabOps.isPaneVisible(paneId) ? [sessionId] : [])).sort(),
+    // The panel may be open on a hidden screen.
+    transfers: useTransfersPanel.getState().open && document.getElementById(TRANSFERS_PANEL_ID) !== null,
+  }
 }

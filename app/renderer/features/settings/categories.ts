@@ -20,7 +20,7 @@ import {
   icon,
 } from '../../kit/icons.tsx'
 
-const CATEGORY_IDS = [
+export const CATEGORY_IDS = [
   'account',
   'appearance',
   'terminal',
@@ -43,35 +43,35 @@ export type CategoryId = (typeof CATEGORY_IDS)[number]
 
 export const DEFAULT_CATEGORY: CategoryId = 'appearance'
 
-export const CATEGORY_ICONS: Record<CategoryId, ComponentType<{ className?: string }>> = {
-  account: UserIcon,
-  appearance: PaletteIcon,
-  terminal: SessionsIcon,
-  ssh: PlugIcon,
-  background: PulseIcon,
-  notifications: BellIcon,
-  sftp: SftpIcon,
-  security: LockIcon,
-  cli: PromptIcon,
-  ai: SparkleIcon,
-  shortcuts: KeyboardIcon,
-  updates: DownloadIcon,
-  logs: LogsIcon,
-  importExport: SwapIcon,
-  backups: HistoryIcon,
-  profiles: icon(IdCard),
-  about: InfoIcon,
+interface Category {
+  icon: ComponentType<{ className?: string }>
+  load: () => Promise<ComponentType>
 }
 
-const PAGE_LOADERS = import.meta.glob<ComponentType>('./pages/*/index.ts', { import: 'Page' })
-
-/** A category is offered when its folder under pages/ exports a `Page`. */
-export const SHOWN_CATEGORIES = CATEGORY_IDS.filter((id) => pathOf(id) in PAGE_LOADERS)
-
-export const isCategoryId = (id: string | null): id is CategoryId => SHOWN_CATEGORIES.some((shown) => shown === id)
-
-export const loadPage = (id: CategoryId): Promise<ComponentType> => PAGE_LOADERS[pathOf(id)]!()
-
-function pathOf(id: CategoryId): string {
-  return `./pages/${id}/index.ts`
+export const CATEGORIES: Record<CategoryId, Category> = {
+  account: { icon: UserIcon, load: async () => (await import('../account/AccountScreen.tsx')).AccountScreen },
+  appearance: { icon: PaletteIcon, load: async () => (await import('./pages/AppearancePage.tsx')).AppearancePage },
+  terminal: { icon: SessionsIcon, load: async () => (await import('./pages/TerminalPage.tsx')).TerminalPage },
+  ssh: { icon: PlugIcon, load: async () => (await import('./pages/SshPage.tsx')).SshPage },
+  background: { icon: PulseIcon, load: async () => (await import('./pages/BackgroundPage.tsx')).BackgroundPage },
+  notifications: {
+    icon: BellIcon,
+    load: async () => (await import('./pages/NotificationsPage.tsx')).NotificationsPage,
+  },
+  sftp: { icon: SftpIcon, load: async () => (await import('./pages/SftpPage.tsx')).SftpPage },
+  security: { icon: LockIcon, load: async () => (await import('./pages/SecurityPage.tsx')).SecurityPage },
+  cli: { icon: PromptIcon, load: async () => (await import('./pages/CliPage.tsx')).CliPage },
+  ai: { icon: SparkleIcon, load: async () => (await import('./pages/AiPage.tsx')).AiPage },
+  shortcuts: { icon: KeyboardIcon, load: async () => (await import('./pages/ShortcutsPage.tsx')).ShortcutsPage },
+  updates: { icon: DownloadIcon, load: async () => (await import('./pages/UpdatesPage.tsx')).UpdatesPage },
+  logs: { icon: LogsIcon, load: async () => (await import('./pages/LogsPage.tsx')).LogsPage },
+  importExport: {
+    icon: SwapIcon,
+    load: async () => (await import('./pages/importExport/ImportExportPage.tsx')).ImportExportPage,
+  },
+  backups: { icon: HistoryIcon, load: async () => (await import('./pages/BackupsPage.tsx')).BackupsPage },
+  profiles: { icon: icon(IdCard), load: async () => (await import('./pages/ProfilesPage.tsx')).ProfilesPage },
+  about: { icon: InfoIcon, load: async () => (await import('./pages/about/AboutPage.tsx')).AboutPage },
 }
+
+export const isCategoryId = (id: string | null): id is CategoryId => CATEGORY_IDS.some((known) => known === id)

@@ -1,5 +1,10 @@
-import { createContext, use } from 'react'
+import { createContext, use, useState } from 'react'
 import type { SettingsView } from '#contract/ipc/views/settings'
+import { policyErrorText } from '../../format/policy-error.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { toast } from '../../kit/layers/toast.ts'
+import { currentSettings, patchSettings } from '../../state/settings.ts'
+import { without } from '../../state/without.ts'
 
 /** The app lock's setting is changed through channels of its own. */
 export type SavedKey = Exclude<keyof SettingsView, 'security.appLock'>
@@ -8,7 +13,7 @@ export type SavedKey = Exclude<keyof SettingsView, 'security.appLock'>
 export type Change<Value> = Value | ((stored: Value) => Value)
 
 /** Values are not in here but in `useSetting(key)`, so that a change renders only its own row. */
-export interface SettingsPage {
+interface SettingsPage {
   /** Resolves to whether it was saved. An error has been shown already. */
   set: <Key extends SavedKey>(key: Key, change: Change<SettingsView[Key]>) => Promise<boolean>
   /** Settles after all saves that have started: for a "Test" button that is pressed right after typing. */
@@ -23,4 +28,32 @@ export function useSettingsPage(): SettingsPage {
   const page = use(SettingsPageContext)
   if (!page) throw new Error('useSettingsPage outside the Settings screen')
   return page
+}
+
+type Errors = Record<string, string>
+type Saver = Omit<SettingsPage, 'jumpKey'>
+
+/** `errors` has the message of each key's last failed save. */
+export function useSaving(): { saver: Saver; errors: Errors } {
+  const [errors, setErrors] = useState<Errors>({})
+  const [saver] = useState(() => createSaver(setErrors))
+  return { saver, errors }
+}
+
+/** Saves one at a time: two quick changes of a list would otherwise both start from the same old copy. */
+function createSaver(setErrors: (change: (errors: Errors) => Errors) => void): Saver {
+  let last = Promise.resolve(true)
+  const save: Saver['set'] = async (key, change) => {
+    try {
+      await patchSettings({ [key]: typeof change === 'function' ? change(currentSettings()[key]) : change })
+      setErrors((errors) => (key in errors ? without(errors, key) : errors))
+      return true
+    } catch (error) {
+      const description = policyErrorText(error)
+      setErrors((errors) => ({ ...errors, [key]: description }))
+      toast({ title: i18n.t('settings:saveFailed'), description, variant: 'error' })
+      return false
+    }
+  }
+  return { set: (key, change) => (last = last.then(() => save(key, change))), settled: () => last }
 }

@@ -8,7 +8,7 @@ export interface Choice<Value> {
 }
 
 /** Props for a choice row: its common values, and the text for any other stored value. */
-export interface Preset {
+interface Preset {
   options: Choice<number>[]
   formatCustom: (value: number) => string
 }

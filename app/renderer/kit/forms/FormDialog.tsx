@@ -39,7 +39,7 @@ export function FormDialog(props: FormDialogProps) {
       {lead}
       <Form id={formId} className="flex flex-col gap-4" onSubmit={isHeld ? undefined : onSubmit}>
         {children}
-        {error && <ErrorText>{error}</ErrorText>}
+        {error && <ErrorText ref={reveal}>{error}</ErrorText>}
       </Form>
     </Dialog>
   )
@@ -50,4 +50,9 @@ export function CancelButton({ label }: { label: string | undefined }) {
   const { t } = useTranslation()
   const requestClose = useRequestClose()
   return <Button onClick={requestClose}>{label ?? t('actions.cancel')}</Button>
+}
+
+/** In a low window, the end of the form may be out of sight. */
+function reveal(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: 'nearest' })
 }

@@ -1,6 +1,6 @@
 import type { DeviceView } from '#contract/api/account'
 
-export type DeviceKind = 'phone' | 'tablet' | 'laptop' | 'desktop'
+type DeviceKind = 'phone' | 'tablet' | 'laptop' | 'desktop'
 type PlatformKey = 'windows' | 'macos' | 'linux' | 'android' | 'ios'
 
 const PLATFORMS: ReadonlyMap<string, PlatformKey> = new Map([

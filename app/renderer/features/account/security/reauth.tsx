@@ -1,11 +1,9 @@
-import { useDraft } from '../../../kit/forms/draft.ts'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import type { ComponentProps } from 'react'
 import { errorText } from '../../../validation/error-text.ts'
 import { validatePasswordPresent } from '../../../validation/fields.ts'
-import { PASSKEY_ERROR_TEXTS } from '../browser/passkey.ts'
+import { PASSKEY_ERROR_TEXTS } from '../browser/passkeys.tsx'
 import { textByCode } from '../error-text.ts'
-import { codeError, secondFactorOf } from '../second-factor.ts'
-import { CodeField, PasswordField } from '../signed-out/fields.tsx'
+import { codeError, secondFactorOf, CodeField, PasswordField } from '../sign-in-fields.tsx'
 
 const REFUSALS = {
   INVALID_CREDENTIALS: 'account:passkeys.errors.wrongPassword',
@@ -15,30 +13,28 @@ const REFUSALS = {
   ...PASSKEY_ERROR_TEXTS,
 } as const
 
-/** Sent with a request that changes how the person signs in. */
-export type Proof = { password: string } & ReturnType<typeof secondFactorOf>
+interface Typed {
+  password: string
+  code: string
+}
 
-/** The fields that ask the person for their password and code again. */
-export function useReauth(twoFactor: boolean) {
-  const form = useFormValidation()
-  const { values, isChanged, bind } = useDraft({ password: '', code: '' })
-  const errors = {
-    password: errorText(validatePasswordPresent(values.password)),
-    code: twoFactor ? codeError(values.code) : undefined,
-  }
+/** The part of a form that asks the person for their password again, and for a code if they use one. */
+export function reauthentication(twoFactor: boolean) {
   return {
-    fields: (
+    values: { password: '', code: '' },
+    validate: ({ password, code }: Typed) => ({
+      password: errorText(validatePasswordPresent(password)),
+      code: twoFactor && codeError(code),
+    }),
+    /** Sent with a request that changes how the person signs in. */
+    proofOf: ({ password, code }: Typed) => ({ password, ...(twoFactor && secondFactorOf(code)) }),
+    /** Takes the `field` of the form. */
+    fields: (field: (name: keyof Typed) => ComponentProps<typeof PasswordField>) => (
       <>
-        <PasswordField {...bind('password')} {...form.field('password', errors.password)} />
-        {twoFactor && <CodeField {...bind('code')} {...form.field('code', errors.code)} />}
+        <PasswordField {...field('password')} />
+        {twoFactor && <CodeField {...field('code')} />}
       </>
     ),
-    dirty: isChanged,
-    /** The proof to send, or undefined if a field is invalid, which then shows its error. */
-    take: (): Proof | undefined =>
-      form.submit(errors, ['password', 'code'])
-        ? { password: values.password, ...(twoFactor && secondFactorOf(values.code)) }
-        : undefined,
     /** Returns the error to show for a refusal. */
     explain: (failure: unknown): Error => new Error(textByCode(failure, REFUSALS), { cause: failure }),
   }

@@ -4,23 +4,17 @@ import type { AccountStatus } from '#core-model/account/account-records'
 import { invoke } from '../../../bridge.ts'
 import { openSettingsSection } from '../../../frame/navigation.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
-import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
-import { StateDot } from '../../../kit/display/StateDot.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
-import { RowText } from '../../../kit/forms/RowText.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
-import { rowClass } from '../../../kit/styles.ts'
 import { openJoinShare } from '../../../workspace/share/shares.ts'
-import { SUB_PAGE_IDS, type SubPageId } from '../sub-page.ts'
-import { SUB_PAGE_TITLES } from '../sub-pages.ts'
+import { SUB_PAGE_IDS, SUB_PAGE_TITLES, type SubPageId } from '../sub-page.ts'
 import { SyncCard } from '../sync/SyncCard.tsx'
-import { EditEmailDialog } from './EditEmailDialog.tsx'
-import { EditNameDialog } from './EditNameDialog.tsx'
-import { UnlockNotice } from './UnlockNotice.tsx'
-import { VerifyEmailDialog } from './VerifyEmailDialog.tsx'
+import { ProfileGroup } from './ProfileGroup.tsx'
+import { UnlockDialog } from './UnlockDialog.tsx'
 
 interface SignedInPageProps {
   status: AccountStatus
@@ -61,43 +55,6 @@ export function SignedInPage({ status, from, onOpen, onLoggedOut }: SignedInPage
   )
 }
 
-function ProfileGroup({ user }: { user: AccountStatus['user'] }) {
-  const { t } = useTranslation('account')
-  const [dialog, setDialog] = useState<'name' | 'email' | 'verify'>()
-  const { name = '', email = '', emailVerified, canVerifyEmail } = user ?? {}
-  const [initial = '?'] = name || email
-  const close = () => setDialog(undefined)
-  return (
-    <Group title={t('profile.title')}>
-      <div className={rowClass}>
-        <GlyphTile glyph={initial.toUpperCase()} />
-        <RowText
-          label={<span className="font-semibold wrap-anywhere">{name}</span>}
-          description={t('profile.signedInAs', { email })}
-        />
-      </div>
-      <NavRow label={t('profile.name')} value={name} onSelect={() => setDialog('name')} />
-      <NavRow label={t('profile.email')} value={email} onSelect={() => setDialog('email')} />
-      {emailVerified ? (
-        <div className={rowClass}>
-          <StateDot tone="on" label={t('trust.emailVerified')} />
-        </div>
-      ) : (
-        canVerifyEmail && (
-          <NavRow
-            label={t('trust.emailVerify')}
-            description={t('trust.emailVerifyHint')}
-            onSelect={() => setDialog('verify')}
-          />
-        )
-      )}
-      {dialog === 'name' && <EditNameDialog current={name} onClose={close} />}
-      {dialog === 'email' && <EditEmailDialog current={email} onClose={close} />}
-      {dialog === 'verify' && <VerifyEmailDialog email={email} onClose={close} />}
-    </Group>
-  )
-}
-
 function LogOut({ onLoggedOut }: { onLoggedOut: () => void }) {
   const { t } = useTranslation('account')
   const [isAsked, setAsked] = useState(false)
@@ -125,5 +82,26 @@ function LogOut({ onLoggedOut }: { onLoggedOut: () => void }) {
         onCancel={() => setAsked(false)}
       />
     </div>
+  )
+}
+
+/** The password was changed on another device: sync is stopped here until the new one is typed. */
+function UnlockNotice() {
+  const { t } = useTranslation(['account', 'notify'])
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      <Notice
+        tone="warning"
+        action={
+          <Button size="sm" variant="primary" onClick={() => setOpen(true)}>
+            {t('login.submit')}
+          </Button>
+        }
+      >
+        {t('notify:sync.failed.PASSWORD_CHANGED')}
+      </Notice>
+      {isOpen && <UnlockDialog onConfirmed={async () => setOpen(false)} onClose={() => setOpen(false)} />}
+    </>
   )
 }

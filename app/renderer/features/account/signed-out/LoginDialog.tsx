@@ -1,52 +1,56 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { InvokeInput } from '#contract/ipc/invoke'
 import { isVelmarchError } from '#core-model/errors'
 import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
-import { useDraft } from '../../../kit/forms/draft.ts'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validatePasswordPresent } from '../../../validation/fields.ts'
-import { passkeyErrorText } from '../browser/passkey.ts'
-import { PasskeyRequest } from '../browser/PasskeyRequest.tsx'
+import { passkeyErrorText, PasskeyRequest } from '../browser/passkeys.tsx'
 import { requiredOrganization, useSsoMode } from '../browser/sso.ts'
-import { useSecondFactor } from '../second-factor.ts'
-import { CodeField, EmailField, PasswordField, ServerUrlField } from './fields.tsx'
-import { useSharedFields } from './shared-fields.ts'
-import type { SignInDialogProps } from './sign-in-dialog.ts'
+import {
+  CodeField,
+  codeError,
+  EmailField,
+  PasswordField,
+  secondFactorOf,
+  ServerUrlField,
+  useSecondFactor,
+} from '../sign-in-fields.tsx'
+import { useSharedFields, type SignInDialogProps } from './sign-in-dialog.ts'
 
 export function LoginDialog({ shared, onShared, onClose, onConnected, onSwitch }: SignInDialogProps) {
   const { t } = useTranslation('account')
-  const form = useFormValidation()
-  const account = useSharedFields({ shared, onShared }, form)
-  const { values, bind, isChanged } = useDraft({ password: '' })
-  const secondFactor = useSecondFactor(form)
+  const account = useSharedFields({ shared, onShared })
+  const secondFactor = useSecondFactor()
   const [isSsoNeeded, setSsoNeeded] = useState(false)
   const [isPasskeyAsked, setPasskeyAsked] = useState(false)
   const [passkeyError, setPasskeyError] = useState<string>()
   const ssoMode = useSsoMode(shared.serverUrl)
   const isSsoEnforced = ssoMode === 'enforced'
-  const errors = {
-    ...account.errors,
-    password: errorText(validatePasswordPresent(values.password)),
-    code: secondFactor.error,
-  }
+  const form = useForm({
+    values: { password: '', code: '' },
+    validate: ({ password, code }) => ({
+      ...account.errors,
+      password: errorText(validatePasswordPresent(password)),
+      code: secondFactor.isNeeded && codeError(code),
+    }),
+    submit: ({ password, code }) => logIn({ password, ...secondFactorOf(code) }),
+    hasMore: account.isChanged,
+  })
 
-  const { submit, isBusy, error } = useSubmit(true, async (passkeyTicket?: string) => {
+  async function logIn(proof: Omit<InvokeInput<'account.login'>, 'serverUrl' | 'email'>) {
+    setPasskeyError(undefined)
     try {
-      await invoke('account.login', {
-        ...account.values,
-        ...values,
-        ...(passkeyTicket === undefined ? secondFactor.proof : { passkeyTicket }),
-      })
+      await invoke('account.login', { ...account.values, ...proof })
     } catch (failure) {
       throw explain(failure)
     }
     onConnected()
-  })
+  }
 
   /** Some refusals need a further step, which the dialog then offers. */
   function explain(failure: unknown): unknown {
@@ -62,32 +66,24 @@ export function LoginDialog({ shared, onShared, onClose, onConnected, onSwitch }
       : secondFactor.explain(failure)
   }
 
-  function logIn(passkeyTicket?: string) {
-    setPasskeyError(undefined)
-    const checked = ['serverUrl', 'email', 'password', ...(passkeyTicket === undefined ? ['code'] : [])]
-    if (form.submit(errors, checked)) submit(passkeyTicket)
-  }
-
   return (
     <>
       <FormDialog
         open
         onOpenChange={onClose}
-        dirty={isChanged || secondFactor.isChanged || account.isChanged}
+        {...form.dialog}
+        error={passkeyError ?? form.error}
         title={t('login.title')}
         description={t('login.description')}
         submitLabel={t('login.submit')}
         submitDisabled={isSsoEnforced}
-        onSubmit={() => logIn()}
-        busy={isBusy}
-        error={passkeyError ?? error}
         footerStart={
           <Button variant="link" size="inline" onClick={() => onSwitch('recover')}>
             {t('recovery.forgot')}
           </Button>
         }
       >
-        <ServerUrlField {...account.bind('serverUrl')} />
+        <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
         {(ssoMode !== 'off' || isSsoNeeded) && (
           <div className="flex flex-col items-start gap-1.5">
             <Button variant={isSsoEnforced || isSsoNeeded ? 'primary' : 'secondary'} onClick={() => onSwitch('sso')}>
@@ -100,15 +96,11 @@ export function LoginDialog({ shared, onShared, onClose, onConnected, onSwitch }
         )}
         {!isSsoEnforced && (
           <>
-            <EmailField {...account.bind('email')} />
-            <PasswordField
-              autoFocus={account.isFilled}
-              {...bind('password')}
-              {...form.field('password', errors.password)}
-            />
+            <EmailField {...account.bind('email')} {...form.check('email')} />
+            <PasswordField autoFocus={account.isFilled} {...form.field('password')} />
             {secondFactor.isNeeded && (
               <>
-                <CodeField {...secondFactor.field} />
+                <CodeField autoFocus {...form.field('code')} />
                 <Button variant="link" size="inline" className="self-start" onClick={() => setPasskeyAsked(true)}>
                   {t('passkeys.useInstead')}
                 </Button>
@@ -122,7 +114,7 @@ export function LoginDialog({ shared, onShared, onClose, onConnected, onSwitch }
           serverUrl={account.values.serverUrl}
           onTicket={({ passkeyTicket }) => {
             setPasskeyAsked(false)
-            logIn(passkeyTicket)
+            form.submit(({ password }) => logIn({ password, passkeyTicket }), ['serverUrl', 'email', 'password'])
           }}
           onCancel={() => setPasskeyAsked(false)}
           onError={(failure) => {

@@ -1,15 +1,17 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isVelmarchError } from '#core-model/errors'
+import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { FailedDialog } from '../browser/FailedDialog.tsx'
-import { type PasskeyTicket, passkeyErrorText } from '../browser/passkey.ts'
-import { PasskeyRequest } from '../browser/PasskeyRequest.tsx'
-import { ServerUrlField } from './fields.tsx'
-import { PasskeyPasswordDialog } from './PasskeyPasswordDialog.tsx'
-import { useSharedFields } from './shared-fields.ts'
-import type { SignInDialogProps } from './sign-in-dialog.ts'
+import { errorTexts } from '../../../validation/error-text.ts'
+import { validatePasswordPresent } from '../../../validation/fields.ts'
+import { FailedDialog } from '../browser/dialogs.tsx'
+import { type PasskeyTicket, passkeyErrorText, PasskeyRequest } from '../browser/passkeys.tsx'
+import { requiredOrganization } from '../browser/sso.ts'
+import { ServerUrlField, PasswordField } from '../sign-in-fields.tsx'
+import { useSharedFields, type SignInDialogProps } from './sign-in-dialog.ts'
 
 type Step =
   | { kind: 'server' }
@@ -19,9 +21,14 @@ type Step =
 
 export function PasskeySignInDialog({ shared, onShared, onClose, onConnected, onSwitch }: SignInDialogProps) {
   const { t } = useTranslation('account')
-  const form = useFormValidation()
-  const account = useSharedFields({ shared, onShared }, form)
+  const account = useSharedFields({ shared, onShared })
   const [step, setStep] = useState<Step>({ kind: 'server' })
+  const form = useForm({
+    values: {},
+    validate: () => ({ serverUrl: account.errors.serverUrl }),
+    submit: () => setStep({ kind: 'waiting' }),
+    hasMore: account.isChanged,
+  })
   const { serverUrl } = account.values
   const toServer = () => setStep({ kind: 'server' })
   const fail = (text: string) => setStep({ kind: 'error', text })
@@ -32,18 +39,17 @@ export function PasskeySignInDialog({ shared, onShared, onClose, onConnected, on
         <FormDialog
           open
           onOpenChange={onClose}
-          dirty={account.isChanged}
           title={t('passkeys.signInTitle')}
           description={t('passkeys.signInDescription')}
           submitLabel={t('passkeys.continue')}
-          onSubmit={() => form.submit(account.errors, ['serverUrl']) && setStep({ kind: 'waiting' })}
+          {...form.dialog}
           footerStart={
             <Button variant="link" size="inline" onClick={() => onSwitch('login')}>
               {t('sso.usePassword')}
             </Button>
           }
         >
-          <ServerUrlField {...account.bind('serverUrl')} autoFocus />
+          <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} autoFocus />
         </FormDialog>
       )
     case 'waiting':
@@ -72,4 +78,58 @@ export function PasskeySignInDialog({ shared, onShared, onClose, onConnected, on
         />
       )
   }
+}
+
+interface PasskeyPasswordDialogProps {
+  serverUrl: string
+  ticket: PasskeyTicket
+  onConnected: () => void
+  onClose: () => void
+  onExpired: () => void
+  /** The server requires single sign-on, with this organization if it named one. */
+  onSso: (organization: string | undefined) => void
+}
+
+/** The passkey has identified the account; the password decrypts its data. */
+function PasskeyPasswordDialog(props: PasskeyPasswordDialogProps) {
+  const { serverUrl, ticket, onConnected, onClose, onExpired, onSso } = props
+  const { email, passkeyTicket } = ticket
+  const { t } = useTranslation('account')
+  const [sso, setSso] = useState<{ organization: string | undefined }>()
+  const form = useForm({
+    values: { password: '' },
+    validate: ({ password }) => errorTexts({ password: validatePasswordPresent(password) }),
+    async submit({ password }) {
+      try {
+        await invoke('account.login', { serverUrl, email, passkeyTicket, password })
+      } catch (failure) {
+        if (isVelmarchError(failure, 'PASSKEY_INVALID')) return onExpired()
+        if (!isVelmarchError(failure, 'SSO_REQUIRED')) throw failure
+        setSso({ organization: requiredOrganization(failure) })
+        throw new Error(t('sso.errors.teamRequired'), { cause: failure })
+      }
+      onConnected()
+    },
+  })
+  return (
+    <FormDialog
+      open
+      dismissible={false}
+      onOpenChange={onClose}
+      title={t('sso.unlockTitle')}
+      description={t('sso.signedInAs', { email })}
+      submitLabel={t('sso.unlockSubmit')}
+      {...form.dialog}
+      footerStart={
+        sso && (
+          <Button size="sm" onClick={() => onSso(sso.organization)}>
+            {t('sso.signIn')}
+          </Button>
+        )
+      }
+    >
+      <p className="text-muted">{t('passkeys.passwordHint')}</p>
+      <PasswordField autoFocus {...form.field('password')} />
+    </FormDialog>
+  )
 }

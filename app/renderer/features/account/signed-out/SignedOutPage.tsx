@@ -1,11 +1,32 @@
-import { useState } from 'react'
+import { useState, type ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
+import { invoke } from '../../../bridge.ts'
 import { Notice } from '../../../kit/display/Notice.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
-import { FolderSyncSection } from '../folder-sync/FolderSyncSection.tsx'
-import { SIGN_IN_DIALOGS } from './dialogs.ts'
-import type { Shared, SignInDialogId } from './sign-in-dialog.ts'
+import { errorTexts } from '../../../validation/error-text.ts'
+import {
+  validateName,
+  validateNewPassword,
+  validatePasswordConfirm,
+  validatePasswordPresent,
+} from '../../../validation/fields.ts'
+import {
+  ConfirmPasswordField,
+  DisplayNameField,
+  EmailField,
+  NewPasswordField,
+  ServerUrlField,
+  PasswordField,
+} from '../sign-in-fields.tsx'
+import { FolderSyncSection } from '../sync/FolderSyncSection.tsx'
+import { LoginDialog } from './LoginDialog.tsx'
+import { PasskeySignInDialog } from './PasskeySignInDialog.tsx'
+import { RecoverDialog } from './RecoverDialog.tsx'
+import { type Shared, type SignInDialogId, type SignInDialogProps, useSharedFields } from './sign-in-dialog.ts'
+import { SsoDialog } from './SsoDialog.tsx'
 
 const SIGN_IN: readonly SignInDialogId[] = ['login', 'signup', 'sso', 'passkey']
 const TROUBLE: readonly SignInDialogId[] = ['restore', 'recover']
@@ -17,11 +38,9 @@ export function SignedOutPage({ onConnected }: { onConnected: () => void }) {
   const Dialog = open && SIGN_IN_DIALOGS[open]
 
   const rows = (ids: readonly SignInDialogId[]) =>
-    ids
-      .filter((id) => id in SIGN_IN_DIALOGS)
-      .map((id) => (
-        <NavRow key={id} label={t(`local.${id}`)} description={t(`local.${id}Hint`)} onSelect={() => setOpen(id)} />
-      ))
+    ids.map((id) => (
+      <NavRow key={id} label={t(`local.${id}`)} description={t(`local.${id}Hint`)} onSelect={() => setOpen(id)} />
+    ))
 
   return (
     <>
@@ -44,5 +63,81 @@ export function SignedOutPage({ onConnected }: { onConnected: () => void }) {
         />
       )}
     </>
+  )
+}
+
+const SIGN_IN_DIALOGS: Record<SignInDialogId, ComponentType<SignInDialogProps>> = {
+  login: LoginDialog,
+  signup: SignupDialog,
+  sso: SsoDialog,
+  passkey: PasskeySignInDialog,
+  restore: RestoreDialog,
+  recover: RecoverDialog,
+}
+
+function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogProps) {
+  const { t } = useTranslation('account')
+  const account = useSharedFields({ shared, onShared })
+  const form = useForm({
+    values: { name: '', password: '', repeated: '' },
+    validate: ({ name, password, repeated }) => ({
+      ...account.errors,
+      ...errorTexts({
+        name: validateName(name, 'forms:errors.displayNameRequired'),
+        password: validateNewPassword(password),
+        repeated: validatePasswordConfirm(password, repeated),
+      }),
+    }),
+    async submit({ name, password }) {
+      await invoke('account.signup', { ...account.values, name: name.trim(), password })
+      onConnected()
+    },
+    hasMore: account.isChanged,
+  })
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      title={t('signup.title')}
+      description={t('signup.description')}
+      submitLabel={t('signup.submit')}
+      {...form.dialog}
+    >
+      <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
+      <EmailField {...account.bind('email')} {...form.check('email')} />
+      <DisplayNameField autoFocus={account.isFilled} {...form.field('name')} />
+      <NewPasswordField {...form.field('password')} />
+      <ConfirmPasswordField {...form.field('repeated')} />
+    </FormDialog>
+  )
+}
+
+/** Restores the account only. The person then logs in from the same page. */
+function RestoreDialog({ shared, onShared, onClose, onConnected }: SignInDialogProps) {
+  const { t } = useTranslation('account')
+  const account = useSharedFields({ shared, onShared })
+  const form = useForm({
+    values: { password: '' },
+    validate: ({ password }) => ({ ...account.errors, ...errorTexts({ password: validatePasswordPresent(password) }) }),
+    async submit({ password }) {
+      await invoke('account.restore', { ...account.values, password })
+      onConnected()
+    },
+    hasMore: account.isChanged,
+  })
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      title={t('restore.title')}
+      description={t('restore.description')}
+      submitLabel={t('restore.submit')}
+      {...form.dialog}
+    >
+      <Notice>{t('restore.window')}</Notice>
+      <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
+      <EmailField {...account.bind('email')} {...form.check('email')} />
+      <PasswordField autoFocus={account.isFilled} {...form.field('password')} />
+    </FormDialog>
   )
 }

@@ -1,27 +1,50 @@
-import { useState } from 'react'
+import { useState, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
-import { useFormValidation } from '../../../kit/forms/form-validation.ts'
+import { Fact } from '../../../kit/display/Fact.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
+import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
 import { errorText } from '../../../validation/error-text.ts'
-import { validateSsoOrganization } from '../../../validation/fields.ts'
-import { ServerUrlField } from './fields.tsx'
-import { useSharedFields } from './shared-fields.ts'
-import type { SignInDialogProps } from './sign-in-dialog.ts'
-import { SsoFlow } from './SsoFlow.tsx'
+import {
+  validateSsoOrganization,
+  validateName,
+  validateNewPassword,
+  validatePasswordConfirm,
+  validatePasswordPresent,
+} from '../../../validation/fields.ts'
+import { FailedDialog, WaitingDialog } from '../browser/dialogs.tsx'
+import { type SsoTicket, ssoErrorText, startSsoExchange, type TeamProvider } from '../browser/sso.ts'
+import {
+  ServerUrlField,
+  codeError,
+  secondFactorOf,
+  useSecondFactor,
+  CodeField,
+  ConfirmPasswordField,
+  DisplayNameField,
+  NewPasswordField,
+  PasswordField,
+} from '../sign-in-fields.tsx'
+import { useSharedFields, type SignInDialogProps } from './sign-in-dialog.ts'
 
 export function SsoDialog({ shared, onShared, onClose, onConnected, onSwitch }: SignInDialogProps) {
   const { t } = useTranslation('account')
-  const form = useFormValidation()
-  const account = useSharedFields({ shared, onShared }, form)
+  const account = useSharedFields({ shared, onShared })
   const { organization = '' } = shared
   const [organizationAtOpening] = useState(organization)
   const [isStarted, setStarted] = useState(false)
-  const errors = {
-    serverUrl: account.errors.serverUrl,
-    organization: errorText(validateSsoOrganization(organization, true)),
-  }
+  const form = useForm({
+    values: {},
+    validate: () => ({
+      serverUrl: account.errors.serverUrl,
+      organization: errorText(validateSsoOrganization(organization, true)),
+    }),
+    submit: () => setStarted(true),
+    hasMore: account.isChanged || organization !== organizationAtOpening,
+  })
 
   if (isStarted)
     return (
@@ -37,18 +60,17 @@ export function SsoDialog({ shared, onShared, onClose, onConnected, onSwitch }: 
     <FormDialog
       open
       onOpenChange={onClose}
-      dirty={account.isChanged || organization !== organizationAtOpening}
       title={t('sso.title')}
       description={t('sso.description')}
       submitLabel={t('sso.start')}
-      onSubmit={() => form.submit(errors, Object.keys(errors)) && setStarted(true)}
+      {...form.dialog}
       footerStart={
         <Button variant="link" size="inline" onClick={() => onSwitch('login')}>
           {t('sso.usePassword')}
         </Button>
       }
     >
-      <ServerUrlField {...account.bind('serverUrl')} />
+      <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
       <TextField
         autoFocus={shared.serverUrl !== ''}
         label={t('sso.organization')}
@@ -58,8 +80,158 @@ export function SsoDialog({ shared, onShared, onClose, onConnected, onSwitch }: 
         spellCheck={false}
         value={organization}
         onValueChange={(text) => onShared({ organization: text.toLowerCase() })}
-        {...form.field('organization', errors.organization)}
+        {...form.check('organization')}
       />
+    </FormDialog>
+  )
+}
+
+interface SsoFlowProps {
+  serverUrl: string
+  organization: string | undefined
+  onConnected: () => void
+  /** Returns to the form. */
+  onCancel: () => void
+  onClose: () => void
+}
+
+type Step =
+  | { kind: 'waiting'; url?: string }
+  | { kind: 'confirm'; provider: TeamProvider; agree: () => void }
+  | { kind: 'error'; text: string }
+  | { kind: 'password'; ticket: SsoTicket }
+
+/** Sign-in in the browser, then the password. Unmounting cancels the sign-in in the browser. */
+export function SsoFlow({ serverUrl, organization, onConnected, onCancel, onClose }: SsoFlowProps) {
+  const { t } = useTranslation('account')
+  const [step, setStep] = useState<Step>({ kind: 'waiting' })
+  useEffect(
+    () =>
+      startSsoExchange(serverUrl, organization, {
+        onConfirm: (provider, agree) => setStep({ kind: 'confirm', provider, agree }),
+        onStarted: (url) => setStep({ kind: 'waiting', url }),
+        onTicket: (ticket) => setStep({ kind: 'password', ticket }),
+        onError: (error) => setStep({ kind: 'error', text: ssoErrorText(error) }),
+      }),
+    [serverUrl, organization],
+  )
+
+  switch (step.kind) {
+    case 'waiting':
+      return <WaitingDialog kind="sso" url={step.url} onCancel={onCancel} />
+    case 'confirm':
+      return (
+        <TeamProviderDialog
+          provider={step.provider}
+          onContinue={() => {
+            setStep({ kind: 'waiting' })
+            step.agree()
+          }}
+          onCancel={onCancel}
+        />
+      )
+    case 'error':
+      return <FailedDialog title={t('sso.title')} text={step.text} onBack={onCancel} onClose={onClose} />
+    case 'password':
+      return (
+        <SsoPasswordDialog serverUrl={serverUrl} ticket={step.ticket} onConnected={onConnected} onCancel={onCancel} />
+      )
+  }
+}
+
+interface TeamProviderDialogProps {
+  provider: TeamProvider
+  onContinue: () => void
+  onCancel: () => void
+}
+
+/** Asks before the browser opens a page that a team's owner has chosen. */
+function TeamProviderDialog({ provider: { teamName, idpHost }, onContinue, onCancel }: TeamProviderDialogProps) {
+  const { t } = useTranslation(['account', 'common'])
+  return (
+    <DialogFrame
+      dismissible={false}
+      title={t('sso.confirmTitle')}
+      description={t('sso.confirmBody')}
+      onDismiss={onCancel}
+      footer={
+        <>
+          <Button autoFocus onClick={onCancel}>
+            {t('common:actions.cancel')}
+          </Button>
+          <Button variant="primary" onClick={onContinue}>
+            {t('sso.confirmContinue')}
+          </Button>
+        </>
+      }
+    >
+      <dl className="flex flex-col gap-3">
+        <Fact label={t('sso.confirmTeam')}>{teamName}</Fact>
+        <Fact label={t('sso.confirmIdp')}>
+          <span className="font-mono">{idpHost}</span>
+        </Fact>
+      </dl>
+    </DialogFrame>
+  )
+}
+
+interface SsoPasswordDialogProps {
+  serverUrl: string
+  ticket: SsoTicket
+  onConnected: () => void
+  onCancel: () => void
+}
+
+/**
+ * The identity provider has identified the person. The data needs a password: the account's, or a new one for a new
+ * account.
+ */
+function SsoPasswordDialog({ serverUrl, ticket, onConnected, onCancel }: SsoPasswordDialogProps) {
+  const { t } = useTranslation('account')
+  const { ssoTicket, email, accountExists } = ticket
+  const isNew = !accountExists
+  const secondFactor = useSecondFactor()
+  const form = useForm({
+    values: { name: ticket.name, password: '', repeated: '', code: '' },
+    validate: ({ name, password, repeated, code }) => ({
+      name: isNew && errorText(validateName(name)),
+      password: errorText(isNew ? validateNewPassword(password) : validatePasswordPresent(password)),
+      repeated: isNew && errorText(validatePasswordConfirm(password, repeated)),
+      code: secondFactor.isNeeded && codeError(code),
+    }),
+    async submit({ name, password, code }) {
+      const input = { serverUrl, ssoTicket, email, password }
+      try {
+        await (isNew
+          ? invoke('auth.sso.signup', { ...input, name: name.trim() })
+          : invoke('auth.sso.login', { ...input, ...secondFactorOf(code) }))
+      } catch (failure) {
+        throw new Error(ssoErrorText(secondFactor.explain(failure)), { cause: failure })
+      }
+      onConnected()
+    },
+  })
+  const Password = isNew ? NewPasswordField : PasswordField
+  return (
+    <FormDialog
+      open
+      dismissible={false}
+      onOpenChange={onCancel}
+      title={t(isNew ? 'sso.createTitle' : 'sso.unlockTitle')}
+      description={t('sso.signedInAs', { email })}
+      submitLabel={t(isNew ? 'sso.createSubmit' : 'sso.unlockSubmit')}
+      {...form.dialog}
+    >
+      <p className="text-muted">{t('sso.encryptionHint')}</p>
+      {isNew && <DisplayNameField {...form.field('name')} />}
+      <Password
+        autoFocus
+        label={t('sso.encryptionPassword')}
+        help="account.ssoEncryptionPassword"
+        {...form.field('password')}
+      />
+      {isNew && <ConfirmPasswordField {...form.field('repeated')} />}
+      {secondFactor.isNeeded && <CodeField autoFocus {...form.field('code')} />}
     </FormDialog>
   )
 }

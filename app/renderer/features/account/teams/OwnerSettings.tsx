@@ -1,16 +1,25 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { DigestFrequency, TeamView } from '#contract/api/teams'
+import { invoke } from '../../../bridge.ts'
+import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
+import { Select } from '../../../kit/controls/Select.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
-import { rowClass } from '../../../kit/styles.ts'
-import { UpgradeDialog } from '../admin/UpgradeDialog.tsx'
-import { AuditLog } from '../oversight/AuditLog.tsx'
-import { DigestSelector } from '../oversight/DigestSelector.tsx'
-import { TeamSamlSettings } from '../oversight/TeamSamlSettings.tsx'
-import { DeleteTeamDialog } from '../ownership/DeleteTeamDialog.tsx'
-import { TransferOwnership } from '../ownership/TransferOwnership.tsx'
+import { RowText } from '../../../kit/forms/RowText.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { helpScope } from '../../../kit/help/help-scope.ts'
+import { attempt } from '../../../kit/layers/toast.ts'
+import { rowClass, choiceRowClass } from '../../../kit/styles.ts'
 import { ActionWithHelp } from './ActionWithHelp.tsx'
-import type { TeamProps } from './team-props.ts'
+import { UpgradeDialog } from './admin/UpgradeDialog.tsx'
+import { AuditLog } from './AuditLog.tsx'
+import { DeleteTeamDialog } from './ownership/DeleteTeamDialog.tsx'
+import { TransferOwnership } from './ownership/TransferOwnership.tsx'
+import { useServerMail } from './team-queries.ts'
+import type { TeamProps } from './team.ts'
+import { TeamSamlSettings } from './TeamSamlSettings.tsx'
 
 export function OwnerSettings({ team, vaults, view }: Omit<TeamProps, 'meId'>) {
   const { t } = useTranslation(['account', 'teamPolicy'])
@@ -40,5 +49,44 @@ export function OwnerSettings({ team, vaults, view }: Omit<TeamProps, 'meId'>) {
       {dialog === 'upgrade' && <UpgradeDialog team={team} onClose={close} />}
       {dialog === 'delete' && <DeleteTeamDialog team={team} vaultIds={vaults.map(({ id }) => id)} onClose={close} />}
     </>
+  )
+}
+
+/** The owner's row: how often the server mails a summary of what happened in the team's vaults. */
+function DigestSelector({ team: { id: teamId } }: { team: TeamView }) {
+  const { t } = useTranslation('account')
+  const client = useQueryClient()
+  const queryKey = ['teams', 'digest', teamId]
+  const { data: digest } = useQuery({ queryKey, queryFn: () => invoke('teams.digest.get', { teamId }) })
+  const hasMail = useServerMail()
+  const { submit, isBusy } = useSubmit(true, (frequency: DigestFrequency) =>
+    attempt(async () => {
+      client.setQueryData(queryKey, await invoke('teams.digest.set', { teamId, frequency }))
+    }),
+  )
+  return (
+    <div {...helpScope} className={choiceRowClass}>
+      <RowText
+        label={t('teams.digest')}
+        help="teams.digest"
+        description={
+          hasMail && digest?.lastSentAt
+            ? t('teams.digestLastSent', { date: formatDate(digest.lastSentAt, DATE_AND_TIME) })
+            : t(hasMail ? 'teams.digestHint' : 'teams.digestNoMail')
+        }
+      />
+      <Select
+        className="w-40"
+        aria-label={t('teams.digest')}
+        disabled={!digest || isBusy || !hasMail}
+        options={[
+          { value: 'off', label: t('teams.digestOff') },
+          { value: 'daily', label: t('teams.digestDaily') },
+          { value: 'weekly', label: t('teams.digestWeekly') },
+        ]}
+        value={digest?.frequency ?? ''}
+        onValueChange={(frequency) => submit(frequency as DigestFrequency)}
+      />
+    </div>
   )
 }

@@ -1,23 +1,35 @@
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { TeamView } from '#contract/api/teams'
 import type { TeamTrustView } from '#core-model/account/team-views'
-import { ActionWithHelp } from './ActionWithHelp.tsx'
+import { invoke } from '../../../bridge.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
 import { Tabs } from '../../../kit/controls/Tabs.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
+import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { SectionHeader } from '../../../kit/display/SectionHeader.tsx'
+import { SettingsGroup } from '../../../kit/forms/SettingsGroup.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
+import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
 import { detailTitleClass } from '../../../kit/styles.ts'
 import { queryClient, TEAMS_KEY } from '../../../state/queries.ts'
-import { TeamPoliciesTab } from '../admin/TeamPoliciesTab.tsx'
-import { TeamProposalsTab } from '../admin/TeamProposalsTab.tsx'
-import { TeamReportsTab } from '../admin/TeamReportsTab.tsx'
-import { TeamRolesTab } from '../admin/TeamRolesTab.tsx'
-import { LeaveTeamDialog } from '../ownership/LeaveTeamDialog.tsx'
-import type { TeamProps } from './team-props.ts'
-import { PersonalOptIn } from './PersonalOptIn.tsx'
-import { TeamOverview } from './TeamOverview.tsx'
+import { currentSettings, patchSettings, useSetting } from '../../../state/settings.ts'
+import { ActionWithHelp } from './ActionWithHelp.tsx'
+import { TeamPoliciesTab } from './admin/TeamPoliciesTab.tsx'
+import { TeamProposalsTab } from './admin/TeamProposalsTab.tsx'
+import { TeamReportsTab } from './admin/TeamReportsTab.tsx'
+import { TeamRolesTab } from './admin/TeamRolesTab.tsx'
+import { AuditExportDialog } from './AuditLog.tsx'
+import { OwnerSettings } from './OwnerSettings.tsx'
+import { LeaveTeamDialog } from './ownership/LeaveTeamDialog.tsx'
+import { explained } from './refusals.ts'
+import { useProposals, refreshTeams } from './team-queries.ts'
+import { type TeamProps, mayChange } from './team.ts'
+import { TeamMembers } from './TeamMembers.tsx'
 import { OwnerBadge, TeamSummary } from './TeamSummary.tsx'
-import { TeamSwitches } from './TeamSwitches.tsx'
-import { useProposals } from './trust-queries.ts'
+import { TeamGates } from './trust/TeamGates.tsx'
+import { TeamTrustNotice } from './trust/TeamTrustNotice.tsx'
+import { TeamVaults } from './vaults/TeamVaults.tsx'
 
 interface TeamDetailsProps extends TeamProps {
   /** Shown below a list of teams, which already tells the team's size. */
@@ -109,6 +121,103 @@ function LeaveButton({ team, meId, vaults }: { meId: string } & Pick<TeamProps, 
           onClose={() => setLeaving(false)}
         />
       )}
+    </>
+  )
+}
+
+function TeamOverview({ team, vaults, meId, view }: TeamProps) {
+  const isOwner = team.ownerId === meId
+  // Owners find the log in their settings.
+  const mayExportAudit = !isOwner && mayChange(view, isOwner, 'audit.export')
+  return (
+    <div className="flex flex-col gap-5">
+      <TeamTrustNotice team={team} view={view} vaults={vaults} />
+      <TeamGates team={team} view={view} vaults={vaults} />
+      <TeamMembers team={team} meId={meId} view={view} />
+      <TeamVaults team={team} vaults={vaults} isOwner={isOwner} view={view} />
+      {mayExportAudit && <AuditExport team={team} />}
+      {isOwner && <OwnerSettings team={team} vaults={vaults} view={view} />}
+    </div>
+  )
+}
+
+function AuditExport({ team }: Pick<TeamProps, 'team'>) {
+  const { t } = useTranslation('account')
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      <SectionHeader
+        title={t('audit.title')}
+        action={
+          <Button size="sm" onClick={() => setOpen(true)}>
+            {t('auditExport.open')}
+          </Button>
+        }
+      />
+      {isOpen && <AuditExportDialog team={team} onClose={() => setOpen(false)} />}
+    </>
+  )
+}
+
+interface TeamSwitchesProps {
+  team: TeamView
+  isOwner: boolean
+}
+
+/** Requirements for members of a team without signed policies. */
+function TeamSwitches(props: TeamSwitchesProps) {
+  return (
+    <SettingsGroup>
+      <TeamSwitch name="require2fa" {...props} />
+      <TeamSwitch name="recordSessions" {...props} />
+    </SettingsGroup>
+  )
+}
+
+function TeamSwitch({ name, team, isOwner }: TeamSwitchesProps & { name: 'require2fa' | 'recordSessions' }) {
+  const { t } = useTranslation('account')
+  const { submit, error } = useSubmit(true, async (isOn: boolean) => {
+    await explained(invoke('teams.update', { teamId: team.id, [name]: isOn }))
+    refreshTeams()
+  })
+  return (
+    <div>
+      <SwitchRow
+        label={t(`teams.${name}`)}
+        help={`teams.${name}`}
+        disabled={!isOwner}
+        value={team[name] === true}
+        onValueChange={submit}
+      />
+      {error && (
+        <ErrorText small className="px-3 pb-2">
+          {error}
+        </ErrorText>
+      )}
+    </div>
+  )
+}
+
+/** Applies a team's policies to the person's own records on this device as well. */
+function PersonalOptIn({ team }: { team: TeamView }) {
+  const { t } = useTranslation('teamPolicy')
+  const isOn = useSetting('policy.personalOptIn').includes(team.id)
+  const { submit, error } = useSubmit(true, async (isWanted: boolean) => {
+    const others = currentSettings()['policy.personalOptIn'].filter((id) => id !== team.id)
+    await explained(patchSettings({ 'policy.personalOptIn': isWanted ? [...others, team.id] : others }))
+    void queryClient.invalidateQueries({ queryKey: ['teams', 'policy'] })
+  })
+  return (
+    <>
+      <SettingsGroup>
+        <SwitchRow
+          label={t('optIn.label', { team: team.name })}
+          help="teamAdmin.personalOptIn"
+          value={isOn}
+          onValueChange={submit}
+        />
+      </SettingsGroup>
+      {error && <ErrorText>{error}</ErrorText>}
     </>
   )
 }

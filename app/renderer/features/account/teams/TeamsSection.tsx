@@ -1,20 +1,32 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { TeamView } from '#contract/api/teams'
+import type { TeamTrustView } from '#core-model/account/team-views'
+import type { Vault } from '#core-model/records/entities'
+import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { TextField } from '../../../kit/forms/TextField.tsx'
+import { toast } from '../../../kit/layers/toast.ts'
+import { ListRow } from '../../../kit/screens/ListRow.tsx'
 import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { useVaults } from '../../../state/entities.ts'
 import { TEAMS_OPEN_STALE_MS, useAccountStatus, useTeams } from '../../../state/queries.ts'
-import { PendingOwnerBanner } from '../ownership/PendingOwnerBanner.tsx'
+import { useTeamPolicy } from '../../../state/team-policy.ts'
+import { errorTexts } from '../../../validation/error-text.ts'
+import { errorIf, validateName } from '../../../validation/fields.ts'
 import type { SubPageProps } from '../sub-page.ts'
-import { GoneTeams } from '../trust/GoneTeams.tsx'
-import { PendingTrust } from '../trust/PendingTrust.tsx'
-import { JoinTeamDialog } from './dialogs/JoinTeamDialog.tsx'
-import { NewTeamDialog } from './dialogs/NewTeamDialog.tsx'
+import { inviteToken } from './invite-token.ts'
+import { PendingOwnerBanner } from './ownership/TransferOwnership.tsx'
+import { explained } from './refusals.ts'
+import { useTeamTrust, refreshTeams, useServerMail } from './team-queries.ts'
 import { TeamDetails } from './TeamDetails.tsx'
-import { TeamList } from './TeamList.tsx'
-import { useTeamTrust } from './trust-queries.ts'
+import { OwnerBadge, TeamSummary } from './TeamSummary.tsx'
+import { PendingTrust } from './trust/PendingTrust.tsx'
+import { RemovalButton, TrustNotice } from './trust/trust-controls.tsx'
 
 const ROW_HEIGHT = 52
 
@@ -93,5 +105,126 @@ export function TeamsSection({ teamId }: Pick<SubPageProps, 'teamId'>) {
       {dialog === 'join' && <JoinTeamDialog onClose={close} />}
       {dialog === 'new' && <NewTeamDialog onClose={close} onCreated={setChosenId} />}
     </>
+  )
+}
+
+interface TeamListProps {
+  teams: readonly TeamView[]
+  /** The vaults of all teams. */
+  vaults: readonly Vault[]
+  meId: string | null
+  chosen: TeamView | undefined
+  onChoose: (teamId: string) => void
+}
+
+function TeamList({ teams, vaults, meId, chosen, onChoose }: TeamListProps) {
+  const { t } = useTranslation('account')
+  return (
+    <ul aria-label={t('teams.title')} className="flex flex-col gap-1.5">
+      {teams.map((team) => (
+        <li key={team.id}>
+          <ListRow
+            density="dense"
+            title={team.name}
+            badge={team.ownerId === meId && <OwnerBadge />}
+            subtitle={<TeamSummary team={team} vaultCount={vaults.filter(({ teamId }) => teamId === team.id).length} />}
+            selected={team === chosen}
+            onSelect={() => onChoose(team.id)}
+          />
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+function JoinTeamDialog({ onClose }: { onClose: () => void }) {
+  const { t } = useTranslation('account')
+  const isMailed = useServerMail()
+  const form = useForm({
+    values: { link: '' },
+    validate: ({ link }) => errorTexts({ link: errorIf(inviteToken(link) === '', 'forms:errors.inviteRequired') }),
+    async submit({ link }) {
+      const team = await explained(invoke('teams.accept', { token: inviteToken(link) }))
+      toast({ title: t('teams.joined', { team: team.name }), variant: 'success' })
+      refreshTeams()
+      onClose()
+    },
+  })
+  return (
+    <FormDialog
+      open
+      title={t('teams.joinTitle')}
+      description={isMailed && t('teams.joinBody')}
+      submitLabel={t('teams.join')}
+      onOpenChange={onClose}
+      {...form.dialog}
+    >
+      <TextField
+        autoFocus
+        required
+        spellCheck={false}
+        label={t('teams.inviteLink')}
+        help="teams.inviteLink"
+        {...form.field('link')}
+      />
+    </FormDialog>
+  )
+}
+
+interface NewTeamDialogProps {
+  onClose: () => void
+  onCreated: (teamId: string) => void
+}
+
+function NewTeamDialog({ onClose, onCreated }: NewTeamDialogProps) {
+  const { t } = useTranslation('account')
+  const form = useForm({
+    values: { name: '' },
+    validate: ({ name }) => errorTexts({ name: validateName(name, 'forms:errors.teamNameRequired') }),
+    async submit({ name }) {
+      const { id } = await explained(invoke('teams.create', { name: name.trim() }))
+      refreshTeams()
+      onCreated(id)
+      onClose()
+    },
+  })
+  return (
+    <FormDialog open title={t('teams.create')} submitLabel={t('teams.create')} onOpenChange={onClose} {...form.dialog}>
+      <TextField autoFocus required label={t('teams.newTeamName')} help="teams.name" {...form.field('name')} />
+    </FormDialog>
+  )
+}
+
+/** Teams that the server no longer lists, but whose data is still on this device. */
+function GoneTeams({ views }: { views: readonly TeamTrustView[] }) {
+  return views.filter(({ gone }) => gone).map((view) => <GoneTeam key={view.teamId} view={view} />)
+}
+
+function GoneTeam({ view: { teamId, name } }: { view: TeamTrustView }) {
+  const { t } = useTranslation('account')
+  const { data: vaults = [] } = useVaults()
+  const policy = useTeamPolicy()
+  // A backup leaves out vaults whose team forbids exports, so it could be empty.
+  const savable = vaults.filter(
+    (vault) =>
+      vault.teamId === teamId && (vault.permission === 'owner' || (policy.loaded && !policy.keyStaysInTeam(vault.id))),
+  )
+  const team = name ?? t('trust.unnamedTeam')
+  return (
+    <TrustNotice
+      tone="warning"
+      title={t('trust.goneTitle', { team })}
+      actions={
+        <RemovalButton
+          label={t('trust.forgetTeam')}
+          question={{ title: t('trust.forgetTitle', { team }), description: t('trust.forgetBody') }}
+          backup={{ name: team, vaultIds: savable.map(({ id }) => id) }}
+          done={t('trust.teamForgotten', { team })}
+          request={() => invoke('teams.forget', { teamId })}
+        />
+      }
+    >
+      <p>{t('trust.goneBody')}</p>
+    </TrustNotice>
   )
 }

@@ -19,9 +19,7 @@ import { entryCount, entryDomId } from '../model/entries.ts'
 import { useIsReachChecked } from '../reach/reachability.ts'
 import type { Screen } from '../screen/screen.ts'
 import { clearSelection } from '../screen/selecting.ts'
-import { CELL, type TableColumns } from './columns.ts'
-import { FolderItem } from './FolderItem.tsx'
-import { HostItem } from './HostItem.tsx'
+import { CELL, FolderItem, HostItem, type TableColumns } from './EntryItems.tsx'
 import { type Caption, type Line, layOut, lineKey } from './lines.ts'
 
 /**

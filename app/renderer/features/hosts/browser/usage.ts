@@ -1,7 +1,7 @@
 import { agoParts } from '../../../format/host-display.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import type { StateTone } from '../../../kit/display/StateDot.tsx'
-import type { LiveState } from '../screen/live-sessions.ts'
+import type { LiveState } from '../screen/screen.ts'
 
 const AGO_KEYS = { now: 'agoNow', minutes: 'agoMinutes', hours: 'agoHours', days: 'agoDays' } as const
 

@@ -5,7 +5,7 @@ import { groupOptions, indexGroups } from '../model/groups.ts'
 import { TOP_LEVEL } from '../organize/target-groups.ts'
 import type { EditorRecords } from './config/records.ts'
 
-export interface GroupPickerProps {
+interface GroupPickerProps {
   id: string
   records: EditorRecords
   /** Null is the top level. */

@@ -9,8 +9,8 @@ import { seriousFindings } from '../../../../../test/window/axe.ts'
 import type { Answers } from '../../../../../test/window/bridge.ts'
 import { destination, forThisTest, openWindow } from '../../../../../test/window/frame.tsx'
 import { registerNav } from '../../../frame/registry.ts'
-import { GroupEditor } from './group/GroupEditor.tsx'
-import { HostEditor } from './host/HostEditor.tsx'
+import { GroupEditor } from './GroupEditor.tsx'
+import { HostEditor } from './HostEditor.tsx'
 
 const vault = vaultWith('owner')
 const production = groupIn(vault, { name: 'Production', config: { sshPort: 2200, env: { STAGE: 'prod' } } })

@@ -1,14 +1,20 @@
-import { useId, useMemo, useState } from 'react'
+import { type ReactNode, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { TailscaleDeviceView } from '#contract/ipc/views/data'
+import { normalizeControlUrl } from '#core-model/hosts/control-url'
+import { resolveOs } from '#core-model/hosts/os-catalogue'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
+import { Badge } from '../../../kit/display/Badge.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
+import { OsIcon } from '../../../kit/display/OsIcon.tsx'
 import { useDraft } from '../../../kit/forms/draft.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
 import { Form } from '../../../kit/forms/Form.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
+import { TextField } from '../../../kit/forms/TextField.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
@@ -16,8 +22,6 @@ import { useHosts, useTags } from '../../../state/entities.ts'
 import { currentSettings } from '../../../state/settings.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { DialogFailure } from '../screen/DialogFailure.tsx'
-import { TailnetDeviceRow } from './TailnetDeviceRow.tsx'
-import { TailnetSourceFields } from './TailnetSourceFields.tsx'
 import {
   type ConnectBy,
   type Tailnet,
@@ -148,5 +152,105 @@ export function TailscaleImportDialog({ place, onClose }: HostsDialogProps<'tail
         </>
       )}
     </Dialog>
+  )
+}
+
+interface TailnetSourceFieldsProps {
+  draft: ReturnType<typeof useDraft<TailnetSource>>
+  /** Rendered beside the last field. */
+  loadButton: ReactNode
+}
+
+function TailnetSourceFields({ draft: { values, change, bind }, loadButton }: TailnetSourceFieldsProps) {
+  const { t } = useTranslation('hosts')
+  const id = useId()
+  const control = normalizeControlUrl(values.controlUrl)
+  const isApi = values.source === 'api'
+  const isHeadscale = control.ok && control.url !== null
+  return (
+    <>
+      <div className="flex items-end justify-between gap-3">
+        <Field label={t('tailscale.source')} htmlFor={id} help="tailscale.source">
+          <SegmentedControl
+            aria-label={t('tailscale.source')}
+            value={values.source}
+            options={[
+              { value: 'cli', label: t('tailscale.sourceCli') },
+              { value: 'api', label: t('tailscale.sourceApi') },
+            ]}
+            onChange={(source) => change({ source })}
+          />
+        </Field>
+        {!isApi && loadButton}
+      </div>
+      {isApi && (
+        <>
+          <TextField
+            label={t('tailscale.controlUrl')}
+            help="tailscale.controlUrl"
+            hint={t('tailscale.controlUrlHint')}
+            error={!control.ok && t(`tailscale.controlUrlInvalid.${control.problem}`)}
+            placeholder="https://headscale.example.com"
+            spellCheck={false}
+            {...bind('controlUrl')}
+          />
+          <div className="flex items-end gap-3 *:not-last:flex-1">
+            {!isHeadscale && (
+              <TextField
+                label={t('tailscale.tailnet')}
+                help="tailscale.tailnet"
+                required
+                placeholder="example.com"
+                spellCheck={false}
+                {...bind('tailnet')}
+              />
+            )}
+            <TextField
+              label={t('tailscale.apiKey')}
+              help="tailscale.apiKey"
+              required
+              type="password"
+              placeholder="tskey-api-…"
+              {...bind('apiKey')}
+            />
+            {loadButton}
+          </div>
+        </>
+      )}
+    </>
+  )
+}
+
+interface TailnetDeviceRowProps {
+  device: TailscaleDeviceView
+  isSaved: boolean
+  isPicked: boolean
+  onPick: (isPicked: boolean) => void
+}
+
+function TailnetDeviceRow({ device, isSaved, isPicked, onPick }: TailnetDeviceRowProps) {
+  const { t } = useTranslation('hosts')
+  const { hostName: name, osId, dnsName, ipv4 } = device
+  const os = resolveOs({ osId: osId ?? undefined })
+  return (
+    <label className="flex items-center gap-2.5 px-3 py-1 hover:bg-hover">
+      <Checkbox
+        aria-label={t('tailscale.pick', { name })}
+        disabled={isSaved}
+        checked={isPicked && !isSaved}
+        onCheckedChange={onPick}
+      />
+      <OsIcon icon={os?.icon ?? 'server'} label={os?.label ?? device.os} osId={os?.id} />
+      <span className="flex min-w-0 flex-col">
+        <span className="flex items-center gap-1.5">
+          <span className="truncate font-semibold">{name}</span>
+          {device.self && <Badge>{t('tailscale.self')}</Badge>}
+          {device.tailscaleSsh && <Badge>{t('tailscale.sshBadge')}</Badge>}
+          {device.online === false && <Badge tone="neutral">{t('tailscale.offline')}</Badge>}
+          {isSaved && <Badge tone="neutral">{t('tailscale.saved')}</Badge>}
+        </span>
+        <span className="truncate font-mono text-sm text-muted">{[dnsName, ipv4].filter(Boolean).join(' · ')}</span>
+      </span>
+    </label>
   )
 }

@@ -7,14 +7,11 @@ import type { fleetRequest } from '../../../fleet/targets.ts'
 import { uiLocale } from '../../../i18n/i18n.ts'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { pickSavePath } from '../../../kit/file-dialogs.ts'
-import { useDraft } from '../../../kit/forms/draft.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
-import { CopyProgress, MIB } from './CopyProgress.tsx'
-import { CopySetup } from './CopySetup.tsx'
-import { type JobSource, useJob } from './job-watch.ts'
+import { CopyProgress, CopySetup, type JobSource, MIB, useJob } from './CopyDialog.tsx'
 
 const PULLS: JobSource<PullView> = {
   listen: (listener) => on('pull.state', listener),
@@ -28,7 +25,6 @@ export function PullFileDialog(props: HostsDialogProps<'pull'>) {
   const { t } = useTranslation('hosts')
   const id = useId()
   const { view, ask } = useJob(PULLS)
-  const { values, bind } = useDraft({ remotePath: '', capMib: '50' })
 
   if (view) {
     const { pullId, zip, zipPath, zipError } = view
@@ -44,35 +40,44 @@ export function PullFileDialog(props: HostsDialogProps<'pull'>) {
     )
   }
 
-  const remotePath = values.remotePath.trim()
-  const fileName = remotePath.slice(remotePath.lastIndexOf('/') + 1)
-  async function start(targets: ReturnType<typeof fleetRequest>): Promise<PullView | undefined> {
+  async function start(path: string, capMib: string, targets: ReturnType<typeof fleetRequest>) {
+    const remotePath = path.trim()
     const zipPath = await pickSavePath({
       title: t('pull.saveTitle'),
-      defaultPath: `${fileName}.zip`,
+      defaultPath: `${nameOf(remotePath)}.zip`,
       filters: [{ name: 'ZIP', extensions: ['zip'] }],
     })
     if (!zipPath) return undefined
-    return invoke('pull.start', { ...targets, remotePath, capBytes: Number(values.capMib) * MIB, zipPath })
+    return invoke('pull.start', { ...targets, remotePath, capBytes: Number(capMib) * MIB, zipPath })
   }
   return (
-    <CopySetup {...props} kind="pull" hasFile={fileName !== ''} start={(targets) => ask(() => start(targets))}>
-      <FieldRow>
-        <TextField
-          label={t('pull.remotePath')}
-          help="pull.remotePath"
-          placeholder="/etc/os-release"
-          spellCheck={false}
-          className="font-mono"
-          {...bind('remotePath')}
-        />
-        <Field label={t('pull.cap')} htmlFor={id} help="pull.cap">
-          <Select id={id} options={CAPS_MIB.map(capOption)} {...bind('capMib')} />
-        </Field>
-      </FieldRow>
+    <CopySetup
+      {...props}
+      kind="pull"
+      values={{ remotePath: '', capMib: '50' }}
+      hasFile={({ remotePath }) => nameOf(remotePath.trim()) !== ''}
+      start={({ remotePath, capMib }, targets) => ask(() => start(remotePath, capMib, targets))}
+    >
+      {({ bind }) => (
+        <FieldRow>
+          <TextField
+            label={t('pull.remotePath')}
+            help="pull.remotePath"
+            placeholder="/etc/os-release"
+            spellCheck={false}
+            className="font-mono"
+            {...bind('remotePath')}
+          />
+          <Field label={t('pull.cap')} htmlFor={id} help="pull.cap">
+            <Select id={id} options={CAPS_MIB.map(capOption)} {...bind('capMib')} />
+          </Field>
+        </FieldRow>
+      )}
     </CopySetup>
   )
 }
+
+const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1)
 
 function capOption(mib: number) {
   const [amount, unit] = mib < 1024 ? [mib, 'MB'] : [mib / 1024, 'GB']

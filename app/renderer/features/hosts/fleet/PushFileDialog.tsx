@@ -5,14 +5,11 @@ import { invoke, on } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
 import { pickPath } from '../../../kit/file-dialogs.ts'
-import { useDraft } from '../../../kit/forms/draft.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
-import { CopyProgress } from './CopyProgress.tsx'
-import { CopySetup } from './CopySetup.tsx'
-import { type JobSource, useJob } from './job-watch.ts'
+import { CopyProgress, CopySetup, type JobSource, useJob } from './CopyDialog.tsx'
 
 const PUSHES: JobSource<PushView> = { listen: (listener) => on('push.state', listener), idOf: ({ pushId }) => pushId }
 const FINAL = new Set(['done', 'skipped', 'failed', 'cancelled'])
@@ -22,11 +19,6 @@ export function PushFileDialog(props: HostsDialogProps<'push'>) {
   const { t } = useTranslation('hosts')
   const id = useId()
   const { view, ask } = useJob(PUSHES)
-  const { values, change, bind } = useDraft<Pick<PushView, 'localPath' | 'remoteDir' | 'conflict'>>({
-    localPath: '',
-    remoteDir: HOME,
-    conflict: 'replace',
-  })
 
   if (view) {
     const { pushId, remoteDir: dir, hosts } = view
@@ -43,53 +35,58 @@ export function PushFileDialog(props: HostsDialogProps<'push'>) {
     )
   }
 
-  async function chooseFile(): Promise<void> {
-    const localPath = await pickPath({ title: t('push.chooseTitle') })
-    if (localPath) change({ localPath })
-  }
-  const remoteDir = values.remoteDir.trim() || HOME
   return (
-    <CopySetup
+    <CopySetup<Pick<PushView, 'localPath' | 'remoteDir' | 'conflict'>>
       {...props}
       kind="push"
-      hasFile={values.localPath !== ''}
-      start={(targets) => ask(() => invoke('push.start', { ...targets, ...values, remoteDir }))}
+      values={{ localPath: '', remoteDir: HOME, conflict: 'replace' }}
+      hasFile={({ localPath }) => localPath !== ''}
+      start={({ remoteDir, ...file }, targets) =>
+        ask(() => invoke('push.start', { ...targets, ...file, remoteDir: remoteDir.trim() || HOME }))
+      }
     >
-      <Field label={t('push.file')} htmlFor={id} help="push.file">
-        <div className="flex items-center gap-3">
-          <Button
-            id={id}
-            aria-label={t('push.choose')}
-            aria-describedby={`${id}-path`}
-            onClick={() => void chooseFile()}
-          >
-            {t('push.choose')}
-          </Button>
-          <span id={`${id}-path`} className={values.localPath ? 'font-mono text-sm wrap-anywhere' : 'text-muted'}>
-            {values.localPath || t('push.noFile')}
-          </span>
-        </div>
-      </Field>
-      <FieldRow>
-        <TextField
-          label={t('push.remoteDir')}
-          help="push.remoteDir"
-          spellCheck={false}
-          className="font-mono"
-          {...bind('remoteDir')}
-        />
-        <Field label={t('push.conflict')} htmlFor={`${id}-conflict`} help="push.conflict">
-          <SegmentedControl
-            aria-label={t('push.conflict')}
-            value={values.conflict}
-            options={[
-              { value: 'replace', label: t('push.replace') },
-              { value: 'skip', label: t('push.skip') },
-            ]}
-            onChange={(conflict) => change({ conflict })}
-          />
-        </Field>
-      </FieldRow>
+      {({ values: { localPath, conflict }, change, bind }) => (
+        <>
+          <Field label={t('push.file')} htmlFor={id} help="push.file">
+            <div className="flex items-center gap-3">
+              <Button
+                id={id}
+                aria-label={t('push.choose')}
+                aria-describedby={`${id}-path`}
+                onClick={async () => {
+                  const chosen = await pickPath({ title: t('push.chooseTitle') })
+                  if (chosen) change({ localPath: chosen })
+                }}
+              >
+                {t('push.choose')}
+              </Button>
+              <span id={`${id}-path`} className={localPath ? 'font-mono text-sm wrap-anywhere' : 'text-muted'}>
+                {localPath || t('push.noFile')}
+              </span>
+            </div>
+          </Field>
+          <FieldRow>
+            <TextField
+              label={t('push.remoteDir')}
+              help="push.remoteDir"
+              spellCheck={false}
+              className="font-mono"
+              {...bind('remoteDir')}
+            />
+            <Field label={t('push.conflict')} htmlFor={`${id}-conflict`} help="push.conflict">
+              <SegmentedControl
+                aria-label={t('push.conflict')}
+                value={conflict}
+                options={[
+                  { value: 'replace', label: t('push.replace') },
+                  { value: 'skip', label: t('push.skip') },
+                ]}
+                onChange={(chosen) => change({ conflict: chosen })}
+              />
+            </Field>
+          </FieldRow>
+        </>
+      )}
     </CopySetup>
   )
 }

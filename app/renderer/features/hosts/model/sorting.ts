@@ -6,7 +6,7 @@ export type HostSort = Settings['hostsSort']
 export type LastUsed = ReadonlyMap<string, number>
 
 /** All hosts in order. */
-export interface Ranking {
+interface Ranking {
   sorted: Host[]
   /** One for each host. Hosts with equal sort keys have equal ranks. */
   ranks: Int32Array

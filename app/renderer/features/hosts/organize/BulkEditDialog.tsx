@@ -1,5 +1,6 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { BulkHostEdit } from '#contract/ipc/views/entities'
 import type { Host } from '#core-model/hosts/hosts'
 import { byName } from '../../../format/collate.ts'
 import { Chip } from '../../../kit/controls/Chip.tsx'
@@ -7,16 +8,17 @@ import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { NumberField } from '../../../kit/controls/NumberField.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
-import { Field } from '../../../kit/forms/Field.tsx'
+import { Field, type FieldProps } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { useIdentities, useTags } from '../../../state/entities.ts'
 import { shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
+import { without } from '../../../state/without.ts'
+import { isPortText } from '../../../validation/fields.ts'
 import { INHERIT, NONE } from '../editor/config/fields.ts'
 import { tagCounts } from '../model/tags.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { linkedAmong, vaultIdsOf } from '../screen/rights.ts'
-import { type BulkChoices, type Coverage, LEAVE, SET, UNCHANGED, editOf, isPortInvalid, stepTag } from './bulk-edit.ts'
 import { bulkEditHosts } from './operations.ts'
 import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
 
@@ -25,32 +27,28 @@ interface FieldsProps {
   vaultId: string
   choices: BulkChoices
   choose: (patch: Partial<BulkChoices>) => void
+  check: (name: 'port') => Pick<FieldProps, 'error' | 'onBlur' | 'registerField'>
 }
 
 export function BulkEditDialog({ hosts, onClose }: HostsDialogProps<'bulkEdit'>) {
   const { t } = useTranslation('hosts')
-  const [choices, setChoices] = useState(UNCHANGED)
   const [vaultId, ...otherVaults] = useMemo(() => vaultIdsOf(hosts), [hosts])
-  const edit = editOf(choices)
-  const isComplete = Object.keys(edit).length > 0 && !isPortInvalid(choices)
-  const { submit, isBusy } = useSubmit(isComplete, async () => (await bulkEditHosts(hosts, edit)) && onClose())
+  const form = useForm({
+    values: UNCHANGED,
+    validate: (choices) => ({ port: isPortInvalid(choices) && t('bulk.portInvalid') }),
+    submit: async (choices) => (await bulkEditHosts(hosts, editOf(choices))) && onClose(),
+  })
   return (
     <FormDialog
       open
       onOpenChange={onClose}
       title={t('bulk.title', { count: hosts.length })}
       submitLabel={t('bulk.apply')}
-      submitDisabled={!isComplete}
-      busy={isBusy}
-      onSubmit={submit}
+      submitDisabled={Object.keys(editOf(form.values)).length === 0 || Boolean(form.errors.port)}
+      {...form.dialog}
     >
       {vaultId && otherVaults.length === 0 ? (
-        <Fields
-          hosts={hosts}
-          vaultId={vaultId}
-          choices={choices}
-          choose={(patch) => setChoices({ ...choices, ...patch })}
-        />
+        <Fields hosts={hosts} vaultId={vaultId} choices={form.values} choose={form.change} check={form.check} />
       ) : (
         <HelpText>{t('bulk.oneVault')}</HelpText>
       )}
@@ -59,7 +57,7 @@ export function BulkEditDialog({ hosts, onClose }: HostsDialogProps<'bulkEdit'>)
 }
 
 function Fields(props: FieldsProps) {
-  const { hosts, vaultId, choices, choose } = props
+  const { hosts, vaultId, choices, choose, check } = props
   const { t } = useTranslation('hosts')
   const identities = useIdentities().data?.filter((identity) => identity.vaultId === vaultId) ?? []
   const groups = useTargetGroups(vaultId)
@@ -90,7 +88,7 @@ function Fields(props: FieldsProps) {
         htmlFor="bulk-port"
         help="hostBulk.port"
         hint={link && unwritten && t('sshConfig.errors.readOnly', { file: shortPath(link, unwritten.file) })}
-        error={choices.port !== '' && isPortInvalid(choices) && t('bulk.portInvalid')}
+        {...check('port')}
       >
         <div className="flex gap-2">
           <Select<BulkChoices['portMode']>
@@ -147,13 +145,51 @@ function TagsField({ hosts, vaultId, choices, choose }: FieldsProps) {
         {tags.map(({ id, name }) => (
           <Chip
             key={id}
-            selected={choices.tags.has(id)}
+            selected={id in choices.tags}
             onClick={() => choose({ tags: stepTag(choices.tags, id, coverageOf(id)) })}
           >
-            {t(`bulk.tag.${choices.tags.get(id) ?? coverageOf(id)}`, { name })}
+            {t(`bulk.tag.${choices.tags[id] ?? coverageOf(id)}`, { name })}
           </Chip>
         ))}
       </div>
     </Field>
   )
+}
+
+/** Values of the pickers that are no record ids. */
+const LEAVE = '__leave__'
+const SET = '__set__'
+
+type TagChange = 'add' | 'remove'
+type Coverage = 'all' | 'some' | 'none'
+
+interface BulkChoices {
+  /** In the order in which they were first changed. */
+  tags: Readonly<Partial<Record<string, TagChange>>>
+  identity: string
+  portMode: typeof LEAVE | typeof INHERIT | typeof SET
+  port: string
+  group: string
+}
+
+const UNCHANGED: BulkChoices = { tags: {}, identity: LEAVE, portMode: LEAVE, port: '', group: LEAVE }
+
+const isPortInvalid = ({ portMode, port }: BulkChoices): boolean => portMode === SET && !isPortText(port)
+
+/** Cycles through leave, add and remove. Skips add if every host already has the tag. */
+function stepTag(tags: BulkChoices['tags'], tagId: string, coverage: Coverage): BulkChoices['tags'] {
+  const change = tags[tagId]
+  if (change === 'remove') return without(tags, tagId)
+  return { ...tags, [tagId]: change === 'add' || coverage === 'all' ? 'remove' : 'add' }
+}
+
+/** Contains only what changes. */
+function editOf({ tags, identity, portMode, port, group }: BulkChoices): BulkHostEdit {
+  const edit: BulkHostEdit = {}
+  for (const [tagId, change] of Object.entries(tags)) if (change) (edit[`${change}TagIds`] ??= []).push(tagId)
+  if (identity !== LEAVE) edit.identityId = identity === INHERIT ? 'inherit' : identity === NONE ? null : identity
+  if (portMode === INHERIT) edit.sshPort = 'inherit'
+  if (portMode === SET && isPortText(port)) edit.sshPort = Number(port)
+  if (group !== LEAVE) edit.parentGroupId = group === TOP_LEVEL ? null : group
+  return edit
 }

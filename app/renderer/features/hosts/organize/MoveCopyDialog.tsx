@@ -7,8 +7,8 @@ import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { useSubmit } from '../../../kit/forms/submit.ts'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { useHosts, useVaults } from '../../../state/entities.ts'
 import { useHostResolver } from '../../../state/host-resolver.ts'
@@ -25,18 +25,26 @@ const LINK_MODES = [
   ['keep-personal', 'moveCopy.keepPersonal'],
 ] as const
 
+interface Choices {
+  /** Undefined for the first that is offered. */
+  vaultId: string | undefined
+  groupId: string
+  linkMode: (typeof LINK_MODES)[number][0]
+}
+const INITIAL: Choices = { vaultId: undefined, groupId: TOP_LEVEL, linkMode: 'copy-links' }
+
 export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProps<'moveCopy'>) {
   const { t } = useTranslation(['hosts', 'teamPolicy'])
   const { data: vaults = [] } = useVaults()
   const { data: library = NO_HOSTS } = useHosts()
   const { groups: groupsById, resolve } = useHostResolver()
-  const [choice, setChoice] = useState<{ vaultId?: string; groupId: string }>({ groupId: TOP_LEVEL })
-  const [linkMode, setLinkMode] = useState<(typeof LINK_MODES)[number][0]>('copy-links')
+  const form = useForm({ values: INITIAL, submit: send })
+  const { vaultId, groupId, linkMode } = form.values
   const [isAsking, setAsking] = useState(false)
 
   const sourceIds = vaultIdsOf(hosts)
   const { offered, block, isOnly } = useTargetVaults(sourceIds)
-  const vault = choice.vaultId === undefined ? offered[0] : offered.find(({ id }) => id === choice.vaultId)
+  const vault = vaultId === undefined ? offered[0] : offered.find(({ id }) => id === vaultId)
   const groups = useTargetGroups(vault?.id)
   // Only credentials of the personal vault can stay behind.
   const keepsCredentials = linkMode === 'keep-personal' && sourceIds.every((id) => id === personalVault(vaults)?.id)
@@ -50,21 +58,21 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
     return library.filter((host) => !moving.has(host.id) && leadsThrough(resolve(host).hostChain.value)).length
   }, [mode, hosts, library, groupsById, resolve])
 
-  const { submit, isBusy } = useSubmit(true, async () => {
+  async function send(): Promise<void> {
     if (!vault) return
-    const request = {
+    const target = {
       ids: idsOf(hosts),
       targetVaultId: vault.id,
-      targetGroupId: choice.groupId === TOP_LEVEL ? null : choice.groupId,
+      targetGroupId: groupId === TOP_LEVEL ? null : groupId,
     }
-    const send = () =>
-      mode === 'move' ? invoke('entities.move', request) : invoke('entities.copy', { ...request, linkMode })
-    if (!(await attempt(send))) return
+    const request = () =>
+      mode === 'move' ? invoke('entities.move', target) : invoke('entities.copy', { ...target, linkMode })
+    if (!(await attempt(request))) return
     const done = { count: hosts.length, target: vault.name }
     toast({ title: t(mode === 'move' ? 'select.moved' : 'select.copied', done), variant: 'success' })
     onDone()
     onClose()
-  })
+  }
 
   return (
     <FormDialog
@@ -73,8 +81,8 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
       title={t(`moveCopy.${mode}Title`, { count: hosts.length })}
       submitLabel={t(`moveCopy.${mode}`)}
       submitDisabled={!vault}
-      busy={isBusy}
-      onSubmit={() => (vault?.teamId && !keepsCredentials ? setAsking(true) : submit())}
+      {...form.dialog}
+      onSubmit={() => (vault?.teamId && !keepsCredentials ? setAsking(true) : form.submit())}
     >
       {block && <Notice>{t('teamPolicy:copyOut.dialog', { team: block.teamName ?? '' })}</Notice>}
       {isOnly && <Notice>{t('moveCopy.noOtherVault')}</Notice>}
@@ -85,24 +93,23 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
           value={vault?.id}
           disabled={offered.length === 0}
           options={offered.map(({ id, name }) => ({ value: id, label: name }))}
-          onValueChange={(vaultId) => setChoice({ vaultId, groupId: TOP_LEVEL })}
+          onValueChange={(chosen) => form.change({ vaultId: chosen, groupId: TOP_LEVEL })}
         />
       </Field>
       <Field label={t('moveCopy.targetGroup')} htmlFor="transfer-group" help="hostTransfer.group">
         <Combobox
           id="transfer-group"
-          value={choice.groupId}
+          value={groupId}
           options={[{ value: TOP_LEVEL, label: t('editor.noGroup') }, ...groups]}
-          onValueChange={(groupId) => setChoice({ vaultId: vault?.id, groupId })}
+          onValueChange={(chosen) => form.change({ vaultId: vault?.id, groupId: chosen })}
         />
       </Field>
       {mode === 'copy' && (
         <Field label={t('moveCopy.linkMode')} htmlFor="transfer-links" help="hostTransfer.linkMode">
           <Select
             id="transfer-links"
-            value={linkMode}
             options={LINK_MODES.map(([value, label]) => ({ value, label: t(label) }))}
-            onValueChange={setLinkMode}
+            {...form.bind('linkMode')}
           />
         </Field>
       )}
@@ -110,7 +117,7 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
         <ConfirmSharing
           count={hosts.length}
           vaultName={vault.name}
-          onConfirm={submit}
+          onConfirm={() => form.submit()}
           onClose={() => setAsking(false)}
         />
       )}

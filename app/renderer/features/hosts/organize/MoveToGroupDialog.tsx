@@ -1,7 +1,7 @@
-import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { vaultIdsOf } from '../screen/rights.ts'
@@ -9,22 +9,25 @@ import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
 
 export function MoveToGroupDialog({ hosts, library, onMove, onClose }: HostsDialogProps<'moveToGroup'>) {
   const { t } = useTranslation('hosts')
-  const [target, setTarget] = useState(TOP_LEVEL)
   const vaultIds = vaultIdsOf(hosts)
   const isOneVault = vaultIds.length === 1
   const groups = useTargetGroups(isOneVault ? vaultIds[0] : undefined)
-  const group = library.index.byId.get(target)
+  const form = useForm({
+    values: { target: TOP_LEVEL },
+    submit({ target }) {
+      onClose()
+      onMove(library.index.byId.get(target) ?? null)
+    },
+  })
+  const { target } = form.values
   return (
     <FormDialog
       open
       onOpenChange={onClose}
       title={t('move.title', { count: hosts.length })}
       submitLabel={t('move.submit')}
-      submitDisabled={!group && target !== TOP_LEVEL}
-      onSubmit={() => {
-        onClose()
-        onMove(group ?? null)
-      }}
+      submitDisabled={target !== TOP_LEVEL && !library.index.byId.has(target)}
+      {...form.dialog}
     >
       <Field
         label={t('move.target')}
@@ -34,9 +37,8 @@ export function MoveToGroupDialog({ hosts, library, onMove, onClose }: HostsDial
       >
         <Combobox
           id="move-group"
-          value={target}
           options={[{ value: TOP_LEVEL, label: t('move.topLevel') }, ...groups]}
-          onValueChange={setTarget}
+          {...form.bind('target')}
         />
       </Field>
     </FormDialog>

@@ -1,23 +1,59 @@
-import { Suspense, useCallback, useEffect, useLayoutEffect, useRef } from 'react'
+import { type JSXElementConstructor, Suspense, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { messageOf } from '#core-model/errors'
+import type { Group } from '#core-model/hosts/hosts'
 import { lazyNamed } from '../../../frame/lazy.ts'
+import { openAccountPage } from '../../../frame/navigation.ts'
+import { cn } from '../../../kit/cn.ts'
+import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
+import { IconButton } from '../../../kit/controls/IconButton.tsx'
+import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
+import {
+  ChevronIcon,
+  CloseIcon,
+  FolderIcon,
+  HostsIcon,
+  InfoIcon,
+  PlusIcon,
+  SearchIcon,
+  WarningIcon,
+} from '../../../kit/icons.tsx'
 import { MasterDetail } from '../../../kit/screens/MasterDetail.tsx'
 import { useNow } from '../../../state/clock.ts'
+import { isViewOnly } from '../../../state/entities.ts'
 import { type Intents, useScreenIntent } from '../../../state/intents.ts'
-import { Breadcrumb } from '../browser/Breadcrumb.tsx'
+import { useSyncState } from '../../../state/sync.ts'
+import { useHostDrop } from '../browser/host-drag.ts'
 import { HostBrowser } from '../browser/HostBrowser.tsx'
 import { HostDetail } from '../detail/HostDetail.tsx'
-import { followPresence } from '../detail/presence.ts'
-import { entryKey } from '../model/entries.ts'
+import { followPresence } from '../detail/presence.tsx'
+import { entryKey, hostsWithIds } from '../model/entries.ts'
 import { hostGroupId } from '../model/groups.ts'
-import { HostsHeader } from '../toolbar/HostsHeader.tsx'
-import { SelectionBar } from '../toolbar/SelectionBar.tsx'
-import { edit, newHost } from './actions.ts'
-import { EmptyBody } from './EmptyBody.tsx'
+import {
+  ConfirmConnectMany,
+  ConfirmDeleteGroup,
+  ConfirmDeleteHosts,
+  ConfirmSharing,
+} from '../organize/Confirmations.tsx'
+import { duplicateHost, refreshLists } from '../organize/operations.ts'
+import {
+  activate,
+  askForGroup,
+  askToDeleteHosts,
+  dropHosts,
+  edit,
+  importHosts,
+  newHost,
+  openDialog,
+  openForHosts,
+} from './actions.ts'
+import type { DialogKind, HostsDialogProps, OpenDialog } from './dialog-props.ts'
+import { HostsHeader } from './HostsHeader.tsx'
 import { useScreenKeys } from './keys.ts'
+import { rightsOver } from './rights.ts'
 import { type Screen, ScreenContext, useScreen } from './screen.ts'
-import { ScreenDialogs } from './ScreenDialogs.tsx'
+import { clearSelection, openFolder } from './selecting.ts'
 
 const TeamPolicyReader = lazyNamed(() => import('./TeamPolicyReader.tsx'), 'TeamPolicyReader')
 
@@ -97,4 +133,206 @@ function followIntent(screen: Screen, intent: Intents['hosts']): boolean {
   })
   if (intent.edit) edit(screen, host)
   return true
+}
+
+function Breadcrumb({ screen }: { screen: Screen }) {
+  const { t } = useTranslation('hosts')
+  return (
+    <nav aria-label={t('browse.breadcrumb')} className="flex min-w-0 items-center">
+      {[null, ...screen.result.trail].map((group) => (
+        <Step key={group?.id ?? ''} screen={screen} group={group} name={group?.name ?? t('browse.root')} />
+      ))}
+    </nav>
+  )
+}
+
+/** Null is the top level. */
+function Step({ screen, group, name }: { screen: Screen; group: Group | null; name: string }) {
+  const groupId = group?.id ?? null
+  const { isOver, dropProps } = useHostDrop(
+    isViewOnly(screen.vaults, group?.vaultId) ? undefined : (ids) => dropHosts(screen, ids, group),
+  )
+  const stepClass = 'truncate rounded-md px-2 py-1'
+  return (
+    <div {...dropProps} className="flex min-w-8 items-center">
+      {group && <ChevronIcon className="size-3 text-subtle" />}
+      {groupId === screen.result.currentGroupId ? (
+        <span aria-current="page" className={cn(stepClass, 'font-semibold')}>
+          {name}
+        </span>
+      ) : (
+        <button
+          type="button"
+          className={cn(
+            stepClass,
+            'text-muted hover:bg-hover hover:text-text',
+            isOver && 'bg-primary-surface outline-2 outline-primary outline-dashed',
+          )}
+          onClick={() => openFolder(screen, groupId)}
+        >
+          {name}
+        </button>
+      )}
+    </div>
+  )
+}
+
+/** For a single host, shown only if there is no room for the detail, which has the same actions. */
+function SelectionBar({ screen }: { screen: Screen }) {
+  const { t } = useTranslation('hosts')
+  const { selected, selection, result, vaults, link } = screen
+  const count = selected.length
+  const only = count === 1 ? selected[0] : undefined
+  const { viewOnly, linked, deletable } = useMemo(
+    () => rightsOver({ vaults, link }, selected),
+    [vaults, link, selected],
+  )
+  const hidden = useMemo(
+    () => (result.flat ? count - hostsWithIds(result.hosts, selection.ids).length : 0),
+    [count, result, selection],
+  )
+  return (
+    <div
+      role="toolbar"
+      aria-label={t('select.bar')}
+      className={cn('flex shrink-0 items-center gap-0.5', only && '@wide/main:hidden')}
+    >
+      <IconButton size="sm" label={t('select.clear')} onClick={() => clearSelection(screen)}>
+        <CloseIcon className="size-3.5" />
+      </IconButton>
+      <span role="status" className="mr-2 text-sm font-semibold">
+        {hidden > 0 ? t('select.countHidden', { count, hidden }) : t('select.count', { count })}
+      </span>
+      {only && (
+        <Action variant="primary" onClick={() => activate(screen, only)}>
+          {t('select.connect')}
+        </Action>
+      )}
+      {!viewOnly && !only && (
+        <Action onClick={() => openDialog(screen, { kind: 'bulkEdit', inputs: { hosts: selected } })}>
+          {t('select.edit')}
+        </Action>
+      )}
+      {!viewOnly && !linked && (
+        <Action aria-label={t('select.moveLabel')} onClick={() => askForGroup(screen, selected)}>
+          {t('select.move')}
+        </Action>
+      )}
+      <Action onClick={() => openForHosts(screen, 'push', selected)}>{t('select.pushFile')}</Action>
+      {!viewOnly && only && <Action onClick={() => void duplicateHost(only.id)}>{t('select.duplicate')}</Action>}
+      {deletable && (
+        <Action className="text-danger" onClick={() => askToDeleteHosts(screen, selected)}>
+          {t('select.delete')}
+        </Action>
+      )}
+      {only && (
+        <IconButton
+          size="sm"
+          label={t('detail.label')}
+          aria-pressed={screen.isDetailOpen}
+          className="aria-pressed:bg-pressed"
+          onClick={() => screen.set({ isDetailOpen: !screen.isDetailOpen })}
+        >
+          <InfoIcon />
+        </IconButton>
+      )}
+    </div>
+  )
+}
+
+function Action(props: ButtonProps) {
+  return <Button variant="text" size="sm" {...props} />
+}
+
+/** Explains why the list is empty, and offers what to do about it. */
+function EmptyBody({ screen }: { screen: Screen }) {
+  const { t } = useTranslation(['hosts', 'account', 'notifications'])
+  const teamsAttention = useSyncState()?.teamsAttention
+  const { error, result } = screen
+  if (error)
+    return (
+      <EmptyState
+        icon={<WarningIcon />}
+        title={t('empty.failedTitle')}
+        description={messageOf(error)}
+        action={<Button onClick={refreshLists}>{t('select.refresh')}</Button>}
+      />
+    )
+  if (result.flat)
+    return (
+      <EmptyState
+        icon={<SearchIcon />}
+        title={t('empty.searchTitle')}
+        description={t('empty.searchDescription')}
+        action={<Button onClick={() => screen.set({ query: '', tagIds: [] })}>{t('empty.clear')}</Button>}
+      />
+    )
+
+  const addHost = (
+    <Button variant="primary" onClick={() => newHost(screen)}>
+      <PlusIcon />
+      {t('toolbar.newHost')}
+    </Button>
+  )
+  if (result.currentGroupId !== null)
+    return (
+      <EmptyState
+        icon={<FolderIcon />}
+        title={t('empty.folderTitle')}
+        description={t('empty.folderDescription')}
+        action={addHost}
+      />
+    )
+  // A person who has just joined a team looks for its hosts here.
+  const isTeamWaiting = Boolean(teamsAttention)
+  return (
+    <EmptyState
+      icon={<HostsIcon />}
+      title={t('empty.title')}
+      description={isTeamWaiting ? t('account:trust.attentionHint') : t('empty.description')}
+      action={
+        <>
+          {isTeamWaiting && (
+            <Button onClick={() => openAccountPage('teams')}>{t('notifications:actions.open-teams')}</Button>
+          )}
+          {addHost}
+          <Button onClick={() => importHosts(screen)}>{t('toolbar.importSshConfig')}</Button>
+        </>
+      }
+    />
+  )
+}
+
+const DIALOGS: { [Kind in DialogKind]: JSXElementConstructor<HostsDialogProps<Kind>> } = {
+  hostEditor: lazyNamed(() => import('../editor/HostEditor.tsx'), 'HostEditor'),
+  groupEditor: lazyNamed(() => import('../editor/GroupEditor.tsx'), 'GroupEditor'),
+  discover: lazyNamed(() => import('../find/DiscoverDialog.tsx'), 'DiscoverDialog'),
+  tailscale: lazyNamed(() => import('../find/TailscaleImportDialog.tsx'), 'TailscaleImportDialog'),
+  push: lazyNamed(() => import('../fleet/PushFileDialog.tsx'), 'PushFileDialog'),
+  pull: lazyNamed(() => import('../fleet/PullFileDialog.tsx'), 'PullFileDialog'),
+  inventory: lazyNamed(() => import('../fleet/InventoryDialog.tsx'), 'InventoryDialog'),
+  installKey: lazyNamed(() => import('../../../keys/KeyInstallDialog.tsx'), 'KeyInstallDialog'),
+  tmux: lazyNamed(() => import('../tmux/TmuxPickerDialog.tsx'), 'TmuxPickerDialog'),
+  tags: lazyNamed(() => import('../organize/TagManager.tsx'), 'TagManager'),
+  bulkEdit: lazyNamed(() => import('../organize/BulkEditDialog.tsx'), 'BulkEditDialog'),
+  moveToGroup: lazyNamed(() => import('../organize/MoveToGroupDialog.tsx'), 'MoveToGroupDialog'),
+  moveCopy: lazyNamed(() => import('../organize/MoveCopyDialog.tsx'), 'MoveCopyDialog'),
+  confirmSharing: ConfirmSharing,
+  deleteHosts: ConfirmDeleteHosts,
+  deleteGroup: ConfirmDeleteGroup,
+  connectMany: ConfirmConnectMany,
+}
+
+function ScreenDialogs({ screen: { dialog, library, set } }: { screen: Screen }) {
+  const onClose = () => set((current) => (current.dialog === dialog ? { dialog: undefined } : {}))
+  return <Suspense>{dialog && draw(dialog, library, onClose)}</Suspense>
+}
+
+function draw<Kind extends DialogKind>(
+  { kind, inputs }: OpenDialog<Kind>,
+  library: Screen['library'],
+  onClose: () => void,
+) {
+  const Dialog: JSXElementConstructor<HostsDialogProps<Kind>> = DIALOGS[kind]
+  return <Dialog key={kind} {...inputs} library={library} onClose={onClose} />
 }

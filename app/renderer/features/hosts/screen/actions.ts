@@ -1,9 +1,11 @@
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
+import { hostSshCommand, hostSshUrl } from '../../../format/ssh-text.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { copyText } from '../../../kit/clipboard.ts'
 import { toast } from '../../../kit/layers/toast.ts'
 import { isViewOnly } from '../../../state/entities.ts'
+import { sshRouteTo } from '../../../state/ssh-route.ts'
 import { notifyError } from '../../../workspace/notices.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
 import { tabs } from '../../../workspace/tabs.ts'
@@ -11,7 +13,6 @@ import { importSshConfig } from '../find/ssh-config.ts'
 import { hostsWithIds } from '../model/entries.ts'
 import { groupPath, hostsBelow } from '../model/groups.ts'
 import { type Place, defaultVaultId, newItemPlace } from '../model/placement.ts'
-import { type ShareForm, hostShareText } from '../model/share.ts'
 import { moveHosts } from '../organize/operations.ts'
 import type { HostPrefill, OpenDialog } from './dialog-props.ts'
 import { isLinkFolder, rightsOver } from './rights.ts'
@@ -123,4 +124,11 @@ function moveInto(screen: Screen, hosts: readonly Host[], target: Group | null):
   const count = teamVault ? hosts.filter(({ vaultId }) => vaultId !== teamVault.id).length : 0
   if (!teamVault || count === 0) return move()
   openDialog(screen, { kind: 'confirmSharing', inputs: { count, vaultName: teamVault.name, onConfirm: move } })
+}
+
+type ShareForm = 'url' | 'command'
+
+async function hostShareText(host: Host, form: ShareForm): Promise<string> {
+  const { target, jump } = await sshRouteTo(host)
+  return form === 'url' ? hostSshUrl(target) : hostSshCommand(target, jump)
 }

@@ -27,9 +27,8 @@ import {
   wakeHost,
 } from './actions.ts'
 import { isLinkFolder, rightsOver, vaultIdsOf } from './rights.ts'
-import type { Screen } from './screen.ts'
+import { type Screen, patchHostsView } from './screen.ts'
 import { selectAllHosts, targetsOf } from './selecting.ts'
-import { patchHostsView } from './view-settings.ts'
 
 const t = i18n.getFixedT(null, 'hosts')
 

@@ -4,7 +4,7 @@ import { type LinkedHost, linkedGroupId } from '../../../state/ssh-config-link.t
 import type { Screen } from './screen.ts'
 
 /** What can be done with a set of hosts. Used by menus, keys, the selection bar and the detail. */
-export interface HostRights {
+interface HostRights {
   /** At least one is in a view-only vault. */
   viewOnly: boolean
   /** At least one comes from the linked ssh_config file, and so cannot leave its folder. */

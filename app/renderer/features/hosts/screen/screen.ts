@@ -1,17 +1,21 @@
 import { createContext, use, useCallback, useEffect, useMemo, useState } from 'react'
+import type { Settings } from '#core-model/settings/settings'
+import { reportError } from '../../../kit/layers/toast.ts'
 import { EMPTY_SELECTION, type Selection } from '../../../kit/screens/selection.ts'
 import { useConnectionHistory, useGroups, useHosts, useTags, useVaults } from '../../../state/entities.ts'
-import { useSettings } from '../../../state/settings.ts'
+import { patchSettings, useSettings } from '../../../state/settings.ts'
 import { useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import type { useTeamPolicy } from '../../../state/team-policy.ts'
+import { type Panes, hostIdOf } from '../../../workspace/panes.ts'
+import { type PaneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
+import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { type BrowseInput, browse, libraryOf, prepareSearch } from '../model/browse.ts'
 import { type EntryKey, entryIndex, hostsWithIds } from '../model/entries.ts'
 import { lastUsedByHostId } from '../model/sorting.ts'
 import type { OpenDialog } from './dialog-props.ts'
-import { useLiveSessions } from './live-sessions.ts'
 
 /** State that is reset when the screen is left. */
-export interface ScreenState extends Pick<BrowseInput, 'query' | 'tagIds' | 'tagMatch' | 'openGroupId'> {
+interface ScreenState extends Pick<BrowseInput, 'query' | 'tagIds' | 'tagMatch' | 'openGroupId'> {
   /** Undefined for all vaults. */
   vaultId?: string
   /** Like the cursor, this may refer to hosts that a search hides. */
@@ -106,4 +110,43 @@ function useLibrary(vaultId: string | undefined) {
     return libraryOf(limited(hosts.data), limited(groups.data), limited(tags.data))
   }, [hosts.data, groups.data, tags.data, vaultId])
   return { library, isLoading, error: isLoading ? (hosts.error ?? groups.error ?? tags.error) : null }
+}
+
+export type HostsView = Settings['hostsView']
+
+/** Updates the screen at once, and keeps the choice even if saving it fails. */
+export function patchHostsView(patch: Partial<Pick<Settings, 'hostsSort' | 'hostsView' | 'hostsGroupByTag'>>): void {
+  useSettings.setState(({ settings }) => ({ settings: { ...settings, ...patch } }))
+  patchSettings(patch).catch(reportError)
+}
+
+export type LiveState = 'connected' | 'connecting'
+
+/** The terminal of this window for each host, by host id. */
+type LiveSessions = ReadonlyMap<string, { paneId: string; state: LiveState }>
+
+const LIVE_STATES: Partial<Record<PaneStatus['state'], LiveState>> = {
+  ready: 'connected',
+  connecting: 'connecting',
+  authenticating: 'connecting',
+  reconnecting: 'connecting',
+}
+
+function useLiveSessions(): LiveSessions {
+  const panes = useTabsStore((workspace) => workspace.panes)
+  const statuses = useWorkspaceStatus((status) => status.panes)
+  return useMemo(() => liveSessions(panes, statuses), [panes, statuses])
+}
+
+/** The newest pane of a host is used, but a connected one is preferred to one that is connecting. */
+function liveSessions(panes: Panes, statuses: Record<string, PaneStatus>): LiveSessions {
+  const live = new Map<string, { paneId: string; state: LiveState }>()
+  for (const pane of Object.values(panes)) {
+    const hostId = pane.kind === 'terminal' ? hostIdOf(pane) : null
+    const state = LIVE_STATES[statuses[pane.paneId]?.state ?? 'idle']
+    if (hostId === null || !state) continue
+    if (state === 'connected' || live.get(hostId)?.state !== 'connected')
+      live.set(hostId, { paneId: pane.paneId, state })
+  }
+  return live
 }

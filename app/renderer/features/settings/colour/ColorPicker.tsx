@@ -4,7 +4,7 @@ import { Input } from '../../../kit/controls/Input.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { type Hsv, colorToHsv, hsvToHex, normalizeHex, sameColor, toUnit } from '../../../theme/colour.ts'
 
-export interface ColorPickerProps {
+interface ColorPickerProps {
   value: string
   /** Called with a lower-case "#rrggbb" at every move of the pointer. */
   onChange: (hex: string) => void

@@ -8,7 +8,7 @@ export interface Swatch {
   icon?: ReactNode
 }
 
-export interface ColorSwatchesProps {
+interface ColorSwatchesProps {
   options: readonly Swatch[]
   selectedId: string
   /** Also called for the selected swatch. */

@@ -1,13 +1,29 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useQuery } from '@tanstack/react-query'
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
+import type { PolicyLockView } from '#core-model/policy/policy-catalogue'
+import { invoke } from '../../../bridge.ts'
 import { isComposing } from '../../../commands/accelerators.ts'
+import { Boundary } from '../../../frame/Boundary.tsx'
 import { SearchField } from '../../../kit/controls/SearchField.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
+import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
+import { PolicyLock } from '../../../kit/forms/PolicyLock.tsx'
+import { SettingErrorsProvider, SettingLocksProvider } from '../../../kit/forms/RowError.tsx'
 import { screenTitleClass } from '../../../kit/styles.ts'
 import { loadSettings, useSettings } from '../../../state/settings.ts'
 import { useUiStore } from '../../../state/ui.ts'
-import { type CategoryId, DEFAULT_CATEGORY, isCategoryId } from '../categories.ts'
-import { PageArea } from './PageArea.tsx'
+import { CATEGORIES, type CategoryId, DEFAULT_CATEGORY, isCategoryId } from '../categories.ts'
+import { SettingsPageContext, useSaving } from '../context.ts'
 import { type SearchHit, searchSettings } from './search.ts'
 import { CategoryList, SearchResults } from './SideLists.tsx'
 
@@ -102,4 +118,103 @@ function useStoredSettings(): boolean {
     return () => clearInterval(timer)
   }, [isStored])
   return isStored
+}
+
+interface PageAreaProps {
+  category: CategoryId
+  /** A new object for each chosen search hit, so that choosing the same one again highlights it again. */
+  jump: { key: string } | undefined
+}
+
+function PageArea({ category, jump }: PageAreaProps) {
+  const { saver, errors } = useSaving()
+  const locks = useSettingLocks()
+  const context = useMemo(() => ({ ...saver, jumpKey: jump?.key }), [saver, jump])
+  return (
+    <SettingsPageContext value={context}>
+      <SettingErrorsProvider value={errors}>
+        <SettingLocksProvider value={locks}>
+          <Boundary
+            key={category}
+            name="settings"
+            whenFailed={(error, retry) => <LoadFailure error={error} onRetry={retry} />}
+          >
+            <CategoryPage category={category} jump={jump} />
+          </Boundary>
+        </SettingLocksProvider>
+      </SettingErrorsProvider>
+    </SettingsPageContext>
+  )
+}
+
+function CategoryPage({ category, jump }: PageAreaProps) {
+  // Not React's `lazy()`: after a fallback it delays a page by 300 ms, and it cannot retry.
+  const {
+    data: Page,
+    error,
+    refetch,
+  } = useQuery({
+    queryKey: ['settings', 'page', category],
+    queryFn: () => CATEGORIES[category].load(),
+    staleTime: 'static',
+    gcTime: Infinity,
+  })
+  useEffect(() => Page && jump && highlightRow(jump.key), [Page, jump])
+  if (Page) return <Page />
+  return error && <LoadFailure error={error} onRetry={refetch} />
+}
+
+/** Below "teams", so that it is refreshed with all other team data. */
+const POLICY_LOCKS_KEY = ['teams', 'policy', 'locks'] as const
+
+/**
+ * Returns the notices of the teams that control a setting. These only inform: the main process applies the policies.
+ */
+function useSettingLocks(): (settingKey: string) => ReactNode {
+  const { data } = useQuery({ queryKey: POLICY_LOCKS_KEY, queryFn: () => invoke('policy.locks') })
+  return useCallback(
+    (settingKey) => {
+      const locks = data?.filter(({ setting }) => setting === settingKey) ?? []
+      return locks.length > 0 && <SettingLocks locks={locks} />
+    },
+    [data],
+  )
+}
+
+function SettingLocks({ locks }: { locks: PolicyLockView[] }) {
+  return (
+    <div className="flex flex-col gap-1">
+      {locks.map((lock) => (
+        <PolicyLock
+          key={`${lock.teamId} ${lock.key}`}
+          item={{ ...lock, teamName: lock.teamName ?? '', stricterUntil: lock.pendingUntil }}
+        />
+      ))}
+    </div>
+  )
+}
+
+const JUMP_RING_MS = 1600
+const RING_CLASSES = ['outline-2', '-outline-offset-2', 'outline-primary', 'rounded-lg']
+const CONTROL = ':is(input, textarea, button, select):not([data-help], [tabindex="-1"], :disabled)'
+
+/**
+ * Scrolls to a setting's row, focuses its control and highlights it. Returns the function that ends the highlight
+ * early.
+ */
+function highlightRow(settingKey: string): (() => void) | undefined {
+  const row = document.getElementById(`setting-${settingKey}`)
+  if (!row) return undefined
+  row.scrollIntoView({ block: 'center' })
+  const control = row.matches(CONTROL) ? row : row.querySelector<HTMLElement>(CONTROL)
+  control?.focus({ preventScroll: true })
+
+  const added = RING_CLASSES.filter((name) => !row.classList.contains(name))
+  row.classList.add(...added)
+  const timer = setTimeout(end, JUMP_RING_MS)
+  function end(): void {
+    clearTimeout(timer)
+    row?.classList.remove(...added)
+  }
+  return end
 }

@@ -6,7 +6,7 @@ import { useLockState } from '../../../state/lock.ts'
 import { useAccountStatus, useAppInfo } from '../../../state/queries.ts'
 import { useSettings } from '../../../state/settings.ts'
 import { useSyncState } from '../../../state/sync.ts'
-import { CATEGORY_ICONS, type CategoryId, SHOWN_CATEGORIES } from '../categories.ts'
+import { CATEGORIES, type CategoryId, CATEGORY_IDS } from '../categories.ts'
 import type { SearchHit } from './search.ts'
 import { summaries } from './summaries.ts'
 
@@ -24,7 +24,7 @@ export function CategoryList({ chosen, onChoose }: { chosen: CategoryId; onChoos
   })
   return (
     <nav aria-label={t('sectionsNav')} className={listClass} onKeyDown={moveFocus}>
-      {SHOWN_CATEGORIES.map((id) => (
+      {CATEGORY_IDS.map((id) => (
         <Entry
           key={id}
           category={id}
@@ -72,7 +72,7 @@ interface EntryProps {
 }
 
 function Entry({ category, title, detail, isCurrent = false, onSelect }: EntryProps) {
-  const Icon = CATEGORY_ICONS[category]
+  const Icon = CATEGORIES[category].icon
   return (
     <button
       type="button"

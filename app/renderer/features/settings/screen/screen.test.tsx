@@ -8,7 +8,7 @@ import { openSettings } from '../../../../../test/window/settings.ts'
 import { openSettingsSection } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { useSettings } from '../../../state/settings.ts'
-import { SHOWN_CATEGORIES } from '../categories.ts'
+import { CATEGORY_IDS } from '../categories.ts'
 import { DESKTOP_UNEXPOSED, SETTINGS_PAGES } from '../tables.ts'
 import { searchSettings } from './search.ts'
 import { type SummaryInputs, summaries } from './summaries.ts'
@@ -31,7 +31,7 @@ test.for([
   expect(searchSettings(t, query).map(({ key }) => key)).toEqual(keys)
 })
 
-test.for(SHOWN_CATEGORIES)('the page %s has a row for each setting that the search finds on it', async (category) => {
+test.for(CATEGORY_IDS)('the page %s has a row for each setting that the search finds on it', async (category) => {
   await openSettings(category)
   await button('Advanced').all()[0]?.click()
   const missing = () =>

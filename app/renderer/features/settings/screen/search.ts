@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next'
-import { type CategoryId, SHOWN_CATEGORIES } from '../categories.ts'
+import { type CategoryId, CATEGORY_IDS } from '../categories.ts'
 import { DEVICE_ROWS, SETTINGS_PAGES } from '../tables.ts'
 
 export interface SearchHit {
@@ -14,7 +14,7 @@ export interface SearchHit {
 export function searchSettings(t: TFunction<'settings'>, query: string): SearchHit[] {
   const words = norm(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return []
-  return SHOWN_CATEGORIES.flatMap((category): SearchHit[] => {
+  return CATEGORY_IDS.flatMap((category): SearchHit[] => {
     const categoryTitle = t(`categories.${category}`)
     const rows = Object.entries({ ...SETTINGS_PAGES[category], ...DEVICE_ROWS[category] })
     return [

@@ -7,7 +7,7 @@ import { useConfigEdit, useConfigField } from './context.ts'
 import { INHERIT, NONE } from './fields.ts'
 import { formatValue } from './hints.ts'
 
-export interface IdRefFieldProps {
+interface IdRefFieldProps {
   fieldKey: 'identityId' | 'keyId' | 'startupSnippetId'
   /** A note below the picker. */
   children?: ReactNode

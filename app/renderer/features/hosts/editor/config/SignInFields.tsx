@@ -14,8 +14,9 @@ export const PortField = () => <ScalarField field={{ kind: 'number', key: 'sshPo
 
 export function SignInFields() {
   const { t } = useTranslation('hosts')
-  const { draft, effective, records } = useConfigEdit()
-  const keyId = draft.config.keyId === undefined ? effective.effectiveKeyId.value : draft.config.keyId
+  const { form, effective, records } = useConfigEdit()
+  const ownKeyId = form.values.config.keyId
+  const keyId = ownKeyId === undefined ? effective.effectiveKeyId.value : ownKeyId
   const key = keyId === null ? undefined : records.keys.get(keyId)
   return (
     <>

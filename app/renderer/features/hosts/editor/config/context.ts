@@ -2,24 +2,25 @@ import { createContext, use } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
-import type { FormValidation } from '../../../../kit/forms/form-validation.ts'
+import type { FieldProps } from '../../../../kit/forms/Field.tsx'
 import type { ConfigDraft } from './draft.ts'
 import { type FieldKey, helpOf } from './fields.ts'
 import { inheritedHint } from './hints.ts'
 import type { EditorRecords } from './records.ts'
-import type { Errors } from './validation.ts'
 
 /** What the host and group editors provide to their field editors. */
 export interface ConfigEdit {
-  draft: ConfigDraft
-  change: (patch: Partial<ConfigDraft>) => void
+  form: {
+    values: ConfigDraft
+    change: (some: Partial<ConfigDraft>) => void
+    /** Props for the `Field` of that name. */
+    check: (name: string) => Pick<FieldProps, 'error' | 'onBlur' | 'registerField'>
+  }
   inherited: ResolvedHostConfig
   effective: ResolvedHostConfig
   records: EditorRecords
   /** The id of the host or group. */
   id: string
-  errors: Errors
-  form: FormValidation
 }
 
 export const ConfigEditProvider = createContext<ConfigEdit | undefined>(undefined)
@@ -34,7 +35,7 @@ export function useConfigEdit(): ConfigEdit {
 export function useConfigField<Key extends FieldKey>(key: Key) {
   const { t } = useTranslation('hosts')
   const edit = useConfigEdit()
-  const { config } = edit.draft
+  const { config } = edit.form.values
   const id = `config-${key}`
   const name: FieldKey = key
   const inherited: ResolvedHostConfig[Key]['value'] = edit.inherited[key].value
@@ -43,7 +44,7 @@ export function useConfigField<Key extends FieldKey>(key: Key) {
   function set(value: ConfigOverrides[Key]): void {
     const next = { ...config, [key]: value }
     if (value === undefined) delete next[key]
-    edit.change({ config: next })
+    edit.form.change({ config: next })
   }
 
   return {
@@ -57,7 +58,7 @@ export function useConfigField<Key extends FieldKey>(key: Key) {
       help: helpOf(key),
       inherited: inheritedHint(t, key, edit.inherited[key], edit.records),
       onClearOverride: key in config ? () => set(undefined) : undefined,
-      ...edit.form.field(key, edit.errors[key]),
+      ...edit.form.check(key),
     },
   }
 }

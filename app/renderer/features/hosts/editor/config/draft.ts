@@ -1,5 +1,12 @@
-import type { ConfigOverrides } from '#core-model/hosts/host-config'
-import { BASIC_CONFIG_KEYS } from './fields.ts'
+import { EnvName } from '#core-model/base'
+import { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { Host } from '#core-model/hosts/hosts'
+import { validateHostChain } from '#core-model/records/entity-rules'
+import { i18n } from '../../../../i18n/i18n.ts'
+import { errorText } from '../../../../validation/error-text.ts'
+import { errorIf, validateHostAddress, validatePortText } from '../../../../validation/fields.ts'
+import { validateKnockFields, validateWakeFields } from '../../../../validation/forms.ts'
+import { ADVANCED_FIELDS, ADVANCED_SCALARS, BASIC_CONFIG_KEYS } from './fields.ts'
 
 export interface EnvRow {
   name: string
@@ -28,7 +35,58 @@ export function joinConfig({ config, envOverride, envRows }: ConfigDraft): Confi
   return joined
 }
 
-export const filledRows = (rows: readonly EnvRow[]): EnvRow[] => rows.filter(({ name, value }) => name || value)
+const filledRows = (rows: readonly EnvRow[]): EnvRow[] => rows.filter(({ name, value }) => name || value)
 
 export const advancedHasContent = ({ config, envOverride }: ConfigDraft): boolean =>
   envOverride || Object.keys(config).some((key) => !BASIC_CONFIG_KEYS.includes(key))
+
+/** Translated messages by error slot, in the order of the form. */
+export type Errors = Readonly<Partial<Record<string, string>>>
+
+/** All errors except those of the jump hosts, which depend on other records. Their slot is in its place, too. */
+export function configErrors({ config, envOverride, envRows }: ConfigDraft): Errors {
+  const { sshPort, username, proxy, moshPortRange } = config
+  const wake = validateWakeFields({ wakeMac: config.wakeMac ?? '', wakeAddress: config.wakeAddress ?? '' })
+  const isMoshRange = ConfigOverrides.shape.moshPortRange.safeParse(moshPortRange).success
+  const errors: Errors = {
+    ...rangeErrors(config),
+    sshPort: portNumberError(sshPort),
+    username: errorText(errorIf(username != null && username !== username.trim(), 'forms:errors.usernameInvalid')),
+    proxyHost: proxy ? errorText(validateHostAddress(proxy.host, 'forms:errors.proxyHostRequired')) : undefined,
+    proxyPort: portNumberError(proxy?.port),
+    telnetPort: portNumberError(config.telnetPort),
+    knockSequence: errorText(validateKnockFields({ knockSequence: config.knockSequence ?? '' }).knockSequence),
+    wakeMac: errorText(wake.wakeMac),
+    wakeAddress: errorText(wake.wakeAddress),
+    moshPortRange: isMoshRange ? undefined : i18n.t('hosts:editor.errors.moshPortRange'),
+    env: envOverride ? envRowsError(envRows) : undefined,
+  }
+  return Object.fromEntries(['sshPort', 'username', ...ADVANCED_FIELDS].map((name) => [name, errors[name]]))
+}
+
+/** The first error in the chain of jump hosts of a host or group with this id. */
+export function chainError(id: string, chain: readonly string[], hosts: ReadonlyMap<string, Host>): string | undefined {
+  const checked = validateHostChain({ id }, chain, hosts)
+  if (checked.ok) return undefined
+  return i18n.t(checked.errors[0]?.code === 'CHAIN_MISSING' ? 'hosts:editor.chainMissing' : 'hosts:editor.chainCycle')
+}
+
+const portNumberError = (port: number | undefined) => errorText(validatePortText(String(port ?? ''), true))
+
+function rangeErrors(config: ConfigOverrides): Errors {
+  return Object.fromEntries(
+    ADVANCED_SCALARS.filter((field) => field.kind === 'number')
+      .filter(({ key, min, max }) => (config[key] ?? min) < min || (config[key] ?? max) > max)
+      .map(({ key, min, max }) => [key, i18n.t('hosts:editor.errors.range', { min, max })]),
+  )
+}
+
+function envRowsError(rows: readonly EnvRow[]): string | undefined {
+  const seen = new Set<string>()
+  for (const { name } of filledRows(rows)) {
+    if (!EnvName.safeParse(name).success) return i18n.t('hosts:editor.errors.envName')
+    if (seen.has(name)) return i18n.t('hosts:editor.errors.envDuplicate')
+    seen.add(name)
+  }
+  return undefined
+}

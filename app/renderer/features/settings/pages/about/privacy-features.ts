@@ -21,7 +21,7 @@ export const PRIVACY_FEATURES = [
   'discovery',
   'links',
 ] as const
-export type PrivacyFeature = (typeof PRIVACY_FEATURES)[number]
+type PrivacyFeature = (typeof PRIVACY_FEATURES)[number]
 
 /** The part of the application that sends the data. */
 export const SENDERS: Record<PrivacyFeature, string> = {
@@ -45,7 +45,7 @@ export const SENDERS: Record<PrivacyFeature, string> = {
   links: 'The main process, which hands the address to your browser.',
 }
 
-export interface PrivacyState {
+interface PrivacyState {
   kind: 'on' | 'off' | 'when'
   textKey: LabelKey
 }

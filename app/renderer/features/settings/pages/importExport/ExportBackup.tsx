@@ -15,7 +15,7 @@ import { useVaults } from '../../../../state/entities.ts'
 import { useTeamPolicy } from '../../../../state/team-policy.ts'
 import { announceBackgroundImage } from '../../../terminal-background/background.ts'
 import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../../backup-file.ts'
-import { type Warning, Warnings } from '../../rows/Warnings.tsx'
+import { type Warning, Warnings } from '../../Warnings.tsx'
 import { createdCount } from './source.ts'
 
 export function ExportBackup() {

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { HelpId } from '#core-model/help/field-help'
 import type { ImportPreviewView } from '#contract/ipc/views/data'
+import type { HelpId } from '#core-model/help/field-help'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { ConflictChoice, ImportChoices } from '#core-model/records/import-records'
 import { Button } from '../../../../kit/controls/Button.tsx'
@@ -12,7 +12,7 @@ import { helpScope } from '../../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { VirtualList } from '../../../../kit/screens/VirtualList.tsx'
 import { useVaults } from '../../../../state/entities.ts'
-import { Warnings } from '../../rows/Warnings.tsx'
+import { Warnings } from '../../Warnings.tsx'
 
 const CONFLICT_CHOICES = ['skip', 'replace', 'duplicate'] as const
 

@@ -1,0 +1,81 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { HeldDeletions } from '#core-model/account/sync-records'
+import { invoke } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { HelpText } from '../../../kit/display/HelpText.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { helpScope } from '../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
+import { attempt } from '../../../kit/layers/toast.ts'
+import { useSyncState } from '../../../state/sync.ts'
+
+/** A sync would delete many records here, and waits for the person's decision. */
+export function HeldDeletionsDialog() {
+  const held = useSyncState()?.held
+  const [isAnswered, setAnswered] = useState(false)
+  // The dialog closes as soon as it is answered. Once the new state has arrived, it may open again.
+  if (isAnswered && !held) setAnswered(false)
+  return held && !isAnswered ? <HeldQuestion held={held} onAnswered={() => setAnswered(true)} /> : null
+}
+
+function HeldQuestion({ held, onAnswered }: { held: HeldDeletions; onAnswered: () => void }) {
+  const { t } = useTranslation('account')
+  const { submit, isBusy } = useSubmit(true, (choice: 'apply' | 'keep') =>
+    attempt(async () => {
+      await invoke('sync.resolveHeld', { choice })
+      onAnswered()
+    }),
+  )
+  return (
+    <DialogFrame
+      dismissible={false}
+      title={t('held.title')}
+      description={t('held.body')}
+      onDismiss={() => {}}
+      footer={
+        <>
+          <span className="flex items-center gap-1" {...helpScope}>
+            <Button variant="danger" disabled={isBusy} onClick={() => submit('apply')}>
+              {t('held.apply')}
+            </Button>
+            <InfoTip help="sync.removeHere" />
+          </span>
+          <span className="flex items-center gap-1" {...helpScope}>
+            <Button variant="primary" autoFocus disabled={isBusy} onClick={() => submit('keep')}>
+              {t('held.keep')}
+            </Button>
+            <InfoTip help="sync.keepLocal" />
+          </span>
+        </>
+      }
+    >
+      <ul className="list-disc pl-5">
+        {heldLines(held).map((line) => (
+          <li key={line}>{line}</li>
+        ))}
+      </ul>
+      <HelpText>{t('held.snapshot')}</HelpText>
+    </DialogFrame>
+  )
+}
+
+const NAMED = ['host', 'group', 'identity', 'key', 'snippet', 'known_host', 'port_forward_rule'] as const
+
+/** One line for each common type of record, and one for all others. */
+function heldLines({ byType }: HeldDeletions): string[] {
+  const lines: string[] = []
+  const others = { remove: 0, of: 0 }
+  for (const [type, { remove, of }] of Object.entries(byType)) {
+    const named = NAMED.find((known) => known === type)
+    if (named) lines.push(i18n.t(`account:held.type.${named}`, { remove, of, count: of }))
+    else {
+      others.remove += remove
+      others.of += of
+    }
+  }
+  if (others.remove > 0) lines.push(i18n.t('account:held.type.other', { ...others, count: others.of }))
+  return lines
+}

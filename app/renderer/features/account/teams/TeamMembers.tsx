@@ -1,0 +1,329 @@
+import { useState, useId } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TeamView } from '#contract/api/teams'
+import type { InvokeInput } from '#contract/ipc/invoke'
+import { isSigningRole } from '#core-model/account/team-permissions'
+import type { TeamTrustView } from '#core-model/account/team-views'
+import { invoke } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { cn } from '../../../kit/cn.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Select } from '../../../kit/controls/Select.tsx'
+import { Badge } from '../../../kit/display/Badge.tsx'
+import { CodeBlock } from '../../../kit/display/CodeBlock.tsx'
+import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { Group } from '../../../kit/forms/Group.tsx'
+import { useSubmit } from '../../../kit/forms/submit.ts'
+import { TextField } from '../../../kit/forms/TextField.tsx'
+import { helpScopeOf } from '../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { attempt, toast } from '../../../kit/layers/toast.ts'
+import { RowMenu } from '../../../kit/screens/RowMenu.tsx'
+import { ignoreFailure } from '../../../state/subscriptions.ts'
+import { errorTexts } from '../../../validation/error-text.ts'
+import { validateEmail } from '../../../validation/fields.ts'
+import { explained } from './refusals.ts'
+import { refreshTeams, useServerMail } from './team-queries.ts'
+import { hasRole, mayChange, type MemberOfTeam, type TeamProps, nameOf } from './team.ts'
+import { OwnerBadge } from './TeamSummary.tsx'
+import { useMemberTrust, type MemberTrust } from './trust/member-trust.tsx'
+import { RestoreAccessDialog } from './trust/RestoreAccessDialog.tsx'
+
+export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
+  const { t } = useTranslation('account')
+  const [dialog, setDialog] = useState<'invite' | 'restore'>()
+  const [leaver, setLeaver] = useState<MemberOfTeam>()
+  // Kept for the next removal, since people who remove several members mostly choose the same.
+  const [removeMode, setRemoveMode] = useState<RemoveMode>('convert')
+  const trust = useMemberTrust(team, view, meId)
+  const isOwner = team.ownerId === meId
+  const mayInvite = mayChange(view, isOwner, 'members.invite')
+  const mayRemove = mayChange(view, isOwner, 'members.remove')
+  const isRemovable = ({ userId, role }: MemberOfTeam) =>
+    mayRemove && role !== 'owner' && (isOwner || !hasRole(view, userId))
+  const hasMenus = team.members.some(isRemovable)
+  // Without a signed list, the person first has to see who would get a new key.
+  const mayRotate = view?.secured === true && mayChange(view, isOwner, 'vaults.rotate')
+  const close = () => setDialog(undefined)
+
+  const title = (
+    <span className="inline-flex items-center gap-1.5">
+      {t('teams.members')}
+      {isOwner && view?.version === 3 && <InfoTip help="teamAdmin.role" />}
+    </span>
+  )
+  const actions = mayInvite && (
+    <div className="flex flex-wrap justify-end gap-2">
+      {isOwner && view?.secured && Boolean(view.restorable) && (
+        <Button size="sm" onClick={() => setDialog('restore')}>
+          {t('trust.restoreOpen')}
+        </Button>
+      )}
+      <Button size="sm" onClick={() => setDialog('invite')}>
+        {t('teams.inviteMember')}
+      </Button>
+    </div>
+  )
+  return (
+    <>
+      <Group title={title} action={actions}>
+        {team.members.map((member) => (
+          <MemberRow
+            key={member.userId}
+            team={team}
+            view={view}
+            member={member}
+            trust={trust}
+            isOwner={isOwner}
+            hasMenu={isRemovable(member)}
+            isIndented={hasMenus}
+            onRemove={setLeaver}
+          />
+        ))}
+      </Group>
+      {trust.dialog}
+      {dialog === 'invite' && <InviteDialog team={team} onClose={close} />}
+      {dialog === 'restore' && <RestoreAccessDialog team={team} onClose={close} />}
+      {leaver && (
+        <RemoveMemberDialog
+          team={team}
+          member={leaver}
+          mode={isOwner ? removeMode : 'convert'}
+          onModeChange={isOwner ? setRemoveMode : undefined}
+          onRemoved={() => mayRotate && ignoreFailure(rotateDueVaults(team.id))}
+          onClose={() => setLeaver(undefined)}
+        />
+      )}
+    </>
+  )
+}
+
+/** Lets the owner change a member's role. The help for it is in the heading of the members. */
+export function MemberRole({
+  team,
+  view,
+  userId,
+}: {
+  team: TeamView
+  view: TeamTrustView | undefined
+  userId: string
+}) {
+  const { t } = useTranslation('teamPolicy')
+  const { submit, isBusy, error } = useSubmit(true, (role: string) =>
+    explained(
+      invoke('teams.setRole', {
+        teamId: team.id,
+        userId,
+        ...(role === 'admin' || role === 'member' ? { role } : { role: 'member', roleId: role }),
+      }),
+    ).finally(refreshTeams),
+  )
+  const member = view?.members.find((candidate) => candidate.userId === userId)
+  if (!view || !member || member.role === 'owner') return null
+
+  const isVerified = member.verified === 'yes'
+  const option = (value: string, label: string, signs: boolean) => {
+    const disabled = signs && !isVerified
+    return { value, label: disabled ? t('roles.needsVerified', { role: label }) : label, disabled }
+  }
+  return (
+    <div {...helpScopeOf('teamAdmin.role')} className="flex flex-col gap-1">
+      <Select
+        className="h-control-sm w-36"
+        aria-label={t('roles.pickerLabel', { name: nameOf(team, userId) })}
+        disabled={isBusy || view.updateRequired}
+        value={member.role === 'admin' ? 'admin' : (member.roleId ?? 'member')}
+        options={[
+          option('member', t('roles.member'), false),
+          option('admin', t('roles.admin'), true),
+          ...(view.roles ?? []).map((role) => option(role.roleId, role.name, isSigningRole(role))),
+        ]}
+        onValueChange={submit}
+      />
+      {error && (
+        <ErrorText small className="max-w-36">
+          {error}
+        </ErrorText>
+      )}
+    </div>
+  )
+}
+
+interface MemberRowProps {
+  team: TeamView
+  view: TeamTrustView | undefined
+  member: MemberOfTeam
+  trust: MemberTrust
+  /** Whether this account owns the team. */
+  isOwner: boolean
+  hasMenu: boolean
+  /** Leaves space for the menu that other rows have. */
+  isIndented: boolean
+  onRemove: (member: MemberOfTeam) => void
+}
+
+const ROW_CLASS = 'flex items-start gap-3 px-3 py-2'
+
+function MemberRow({ team, view, member, trust, isOwner, hasMenu, isIndented, onRemove }: MemberRowProps) {
+  const { t } = useTranslation(['account', 'logs'])
+  const { userId, role, totpEnabled } = member
+  const name = nameOf(team, userId)
+  const [initial = '?'] = name
+  const hasRolePicker = isOwner && role !== 'owner' && view?.version === 3 && signedMember(view, userId) !== undefined
+  const content = (
+    <>
+      <GlyphTile glyph={initial.toUpperCase()} tone="neutral" />
+      <div className="flex min-w-0 flex-1 flex-col gap-0.5">
+        <div className="flex min-h-control-sm flex-wrap items-center gap-x-2 gap-y-1">
+          <span className="font-semibold wrap-anywhere">{name}</span>
+          {!hasRolePicker && <RoleBadge member={member} view={view} />}
+          <div className="ml-auto flex flex-wrap items-center gap-2 empty:hidden">
+            {trust.trailing(member)}
+            {hasRolePicker && <MemberRole team={team} view={view} userId={userId} />}
+          </div>
+        </div>
+        <div className="text-sm text-muted">
+          {trust.subtitle(member)}
+          {team.require2fa && !totpEnabled && <p className="text-danger">{t('teams.needs2fa')}</p>}
+        </div>
+      </div>
+    </>
+  )
+  if (!hasMenu) return <div className={cn(ROW_CLASS, isIndented && 'pr-11')}>{content}</div>
+  return (
+    <RowMenu
+      label={t('logs:actions.moreFor', { name })}
+      className={`${ROW_CLASS} relative pr-11`}
+      moreClassName="absolute top-2 right-2 size-control-sm"
+      items={[
+        { id: 'remove', label: t('teams.remove'), danger: true, opensDialog: true, onSelect: () => onRemove(member) },
+      ]}
+    >
+      {content}
+    </RowMenu>
+  )
+}
+
+function RoleBadge({ member, view }: Pick<MemberRowProps, 'member' | 'view'>) {
+  const { t } = useTranslation(['account', 'teamPolicy'])
+  if (member.role === 'owner') return <OwnerBadge />
+  const signed = view?.version === 3 ? signedMember(view, member.userId) : undefined
+  if (signed?.role === 'admin') return <Badge>{t('teamPolicy:roles.admin')}</Badge>
+  const role = signed?.roleId && view?.roles?.find(({ roleId }) => roleId === signed.roleId)
+  return <Badge tone="neutral">{role ? role.name : t('teams.member')}</Badge>
+}
+
+const signedMember = (view: TeamTrustView, userId: string) => view.members.find((member) => member.userId === userId)
+
+/** What happens to the member's account. */
+type RemoveMode = InvokeInput<'teams.removeMember'>['mode']
+
+interface RemoveMemberDialogProps {
+  team: TeamView
+  member: MemberOfTeam
+  mode: RemoveMode
+  /** Undefined if the person may not delete the member's account. */
+  onModeChange: ((mode: RemoveMode) => void) | undefined
+  onRemoved: () => void
+  onClose: () => void
+}
+
+function RemoveMemberDialog({ team, member, mode, onModeChange, onRemoved, onClose }: RemoveMemberDialogProps) {
+  const { t } = useTranslation('account')
+  const id = useId()
+  const { userId, email } = member
+  const { submit, isBusy, error } = useSubmit(true, async () => {
+    await explained(invoke('teams.removeMember', { teamId: team.id, userId, mode }))
+    refreshTeams()
+    onRemoved()
+    onClose()
+  })
+  return (
+    <ConfirmDialog
+      open
+      destructive
+      title={t('teams.removeTitle')}
+      description={t('teams.removeDescription')}
+      confirmLabel={t('teams.remove')}
+      busy={isBusy}
+      onConfirm={submit}
+      onCancel={() => !isBusy && onClose()}
+    >
+      <p className="wrap-anywhere">
+        <span className="font-semibold">{nameOf(team, userId)}</span> <span className="text-muted">{email}</span>
+      </p>
+      {onModeChange && (
+        <Field label={t('teams.removeMode')} help="teams.removeMode" htmlFor={id}>
+          <Select
+            id={id}
+            value={mode}
+            onValueChange={onModeChange}
+            options={[
+              { value: 'convert', label: t('teams.removeConvert') },
+              { value: 'delete', label: t('teams.removeDelete') },
+            ]}
+          />
+        </Field>
+      )}
+      {error && <ErrorText>{error}</ErrorText>}
+    </ConfirmDialog>
+  )
+}
+
+/** Rotates the key of each vault that a member has lost access to. If one fails, it stays marked. */
+async function rotateDueVaults(teamId: string): Promise<void> {
+  const vaults = await invoke('vaults.list')
+  const due = vaults.filter((vault) => vault.teamId === teamId && vault.rotationRequired && vault.permission !== 'view')
+  let rotated = 0
+  for (const { id: vaultId } of due) if (await attempt(() => explained(invoke('teams.rotate', { vaultId })))) rotated++
+  if (rotated > 0) toast({ title: i18n.t('account:teams.rotated'), variant: 'success' })
+  refreshTeams()
+}
+
+/** Stays open for the next invite. */
+function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
+  const { t } = useTranslation(['account', 'common'])
+  const isMailed = useServerMail()
+  const [link, setLink] = useState<string>()
+  const form = useForm({
+    values: { email: '' },
+    validate: ({ email }) => errorTexts({ email: validateEmail(email) }),
+    async submit({ email }) {
+      const invite = await explained(invoke('teams.invite', { teamId: team.id, email: email.trim() }))
+      setLink(invite.link)
+      form.reset()
+    },
+  })
+  return (
+    <FormDialog
+      open
+      title={t('teams.inviteTitle', { team: team.name })}
+      description={t(isMailed ? 'teams.inviteBody' : 'teams.inviteByHand')}
+      submitLabel={t(isMailed ? 'teams.invite' : 'teams.inviteMember')}
+      // After an invite was sent there is nothing to cancel.
+      cancelLabel={link && t('common:actions.close')}
+      onOpenChange={onClose}
+      {...form.dialog}
+    >
+      <TextField
+        autoFocus
+        required
+        type="email"
+        label={t('teams.inviteEmail')}
+        help="teams.inviteEmail"
+        {...form.field('email')}
+      />
+      {link && (
+        <div role="status" className="flex flex-col gap-1.5">
+          <p>{t(isMailed ? 'teams.inviteLinkSent' : 'teams.inviteLink')}</p>
+          <CodeBlock>{link}</CodeBlock>
+        </div>
+      )}
+    </FormDialog>
+  )
+}

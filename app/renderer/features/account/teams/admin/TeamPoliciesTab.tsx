@@ -1,0 +1,230 @@
+import { useState, type ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TeamView } from '#contract/api/teams'
+import type { TeamTrustView } from '#core-model/account/team-views'
+import type { PolicyKey, PolicyItemView } from '#core-model/policy/policy-catalogue'
+import { invoke } from '../../../../bridge.ts'
+import { DAY_AND_TIME, formatDate } from '../../../../format/dates.ts'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
+import { Notice } from '../../../../kit/display/Notice.tsx'
+import { SectionHeader } from '../../../../kit/display/SectionHeader.tsx'
+import { Group } from '../../../../kit/forms/Group.tsx'
+import { useSubmit } from '../../../../kit/forms/submit.ts'
+import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
+import { useNow } from '../../../../state/clock.ts'
+import { explained, needsProposal } from '../refusals.ts'
+import { useStepUp } from '../step-up.tsx'
+import { refreshTeams } from '../team-queries.ts'
+import { nameOf } from '../team.ts'
+import {
+  type PolicyChange,
+  changeOf,
+  inSigningOrder,
+  problemOf,
+  proposalOf,
+  toDraft,
+  type PolicyDraft,
+  pendingUntil,
+} from './policy-draft.ts'
+import { POLICY_GROUPS, POLICY_KEYS } from './policy-keys.ts'
+import { PolicyRow } from './PolicyRow.tsx'
+
+const MINUTE_MS = 60_000
+
+/** All policies that a team can have. Read-only for members who may not change them. */
+export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrustView | undefined }) {
+  const { t } = useTranslation('teamPolicy')
+  const now = useNow(MINUTE_MS)
+  const stepUp = useStepUp()
+  const { edits, edit, markSent, discard } = usePolicyEdits(view?.epoch)
+  const [isProposed, setProposed] = useState(false)
+  const { submit, isBusy, error } = useSubmit(true, (action: () => Promise<unknown>) =>
+    explained(action()).finally(refreshTeams),
+  )
+  const teamId = team.id
+  const isOwner = view?.mine === true
+  const canManage = isOwner || view?.myPerms?.includes('policies.manage') === true
+
+  const rows = POLICY_KEYS.map((entry) => {
+    const item = view?.policy?.find(({ key }) => key === entry.key)
+    const edited = edits.get(entry.key)?.draft
+    const draft = edited ?? toDraft(entry, item)
+    return {
+      entry,
+      item,
+      edited,
+      change: changeOf(entry, item, draft),
+      problem: problemOf(entry, item, draft, isOwner),
+    }
+  })
+  // A change that waits for the owner's approval still differs from the team's state, and must not be sent twice.
+  const changes = rows.flatMap(({ entry, change }) =>
+    change && change !== 'invalid' && edits.get(entry.key)?.isUnsent ? [change] : [],
+  )
+  const canSave = changes.length > 0 && !rows.some(({ problem }) => problem)
+  const canDiscard = [...edits.values()].some(({ isUnsent }) => isUnsent)
+
+  async function save() {
+    setProposed(false)
+    for (const change of inSigningOrder(changes)) {
+      await sign(change)
+      markSent(change.key)
+    }
+  }
+
+  async function sign(change: PolicyChange) {
+    try {
+      await stepUp.run(() => invoke('teams.policy.set', { teamId, ...change }))
+    } catch (refusal) {
+      if (isOwner || !needsProposal(refusal)) throw refusal
+      await stepUp.run(() => invoke('teams.proposals.propose', { teamId, op: proposalOf(change) }))
+      setProposed(true)
+    }
+  }
+
+  const request = (channel: 'teams.policy.cancelRelaxation' | 'teams.policy.revert', key: PolicyKey) => () =>
+    submit(() => stepUp.run(() => invoke(channel, { teamId, key })))
+
+  return (
+    <section aria-label={t('editor.title')} className="flex flex-col gap-5">
+      {isProposed && <Notice>{t('proposals.sent', { owner: nameOf(team, view?.ownerId ?? team.ownerId) })}</Notice>}
+      <SectionHeader
+        title={
+          <span className="flex items-center gap-1.5">
+            {t('editor.title')}
+            <InfoTip help="teamAdmin.mode" />
+          </span>
+        }
+        description={t('editor.hint', { team: view?.name ?? team.name })}
+      />
+      {!canManage && <Notice>{t('editor.readOnly')}</Notice>}
+      {POLICY_GROUPS.map((group) => (
+        <Group key={group} title={t(`editor.groups.${group}`)}>
+          {rows
+            .filter(({ entry }) => entry.group === group)
+            .map(({ entry, item, edited }) => (
+              <PolicyRow
+                key={entry.key}
+                entry={entry}
+                item={item}
+                edited={edited}
+                isOwner={isOwner}
+                canManage={canManage}
+                isBusy={isBusy}
+                onEdit={edit}
+              >
+                {(item?.prior || item?.relaxedBy) && (
+                  <PolicyRemarks
+                    item={item}
+                    now={now}
+                    isBusy={isBusy}
+                    nameOf={(userId) => nameOf(team, userId)}
+                    onCancelPending={canManage ? request('teams.policy.cancelRelaxation', entry.key) : undefined}
+                    onRevert={isOwner ? request('teams.policy.revert', entry.key) : undefined}
+                  />
+                )}
+              </PolicyRow>
+            ))}
+        </Group>
+      ))}
+      {(canManage || error) && (
+        <div className="sticky -bottom-4 z-1 -mx-1 -mb-4 flex flex-col gap-2 border-t bg-background px-1 py-3">
+          {error && <ErrorText>{error}</ErrorText>}
+          <div className="flex flex-wrap gap-2">
+            <Button variant="primary" busy={isBusy} disabled={!canSave} onClick={() => submit(save)}>
+              {t('editor.save')}
+            </Button>
+            <Button disabled={isBusy || !canDiscard} onClick={discard}>
+              {t('editor.discard')}
+            </Button>
+          </div>
+        </div>
+      )}
+      {stepUp.dialog}
+    </section>
+  )
+}
+
+interface Edit {
+  draft: PolicyDraft
+  /** Whether the edit would change the team and has not been sent. */
+  isUnsent: boolean
+}
+
+type Edits = ReadonlyMap<string, Edit>
+
+/**
+ * The person's edits, by policy. When the team is signed again, edits that it now contains are dropped; the others
+ * stay, whoever signed. The callbacks are stable, so that an edit renders one row and not all.
+ */
+function usePolicyEdits(epoch: number | null | undefined) {
+  const [edits, setEdits] = useState<Edits>(new Map())
+  const [seenEpoch, setSeenEpoch] = useState(epoch)
+  if (seenEpoch !== epoch) {
+    setSeenEpoch(epoch)
+    setEdits(new Map([...edits].filter(([, edit]) => edit.isUnsent)))
+  }
+  const [actions] = useState(() => ({
+    edit: (key: string, draft: PolicyDraft, isUnsent: boolean): void =>
+      setEdits((now) => new Map(now).set(key, { draft, isUnsent })),
+    markSent: (key: string): void =>
+      setEdits(
+        (now) => new Map([...now].map(([other, edit]) => [other, other === key ? { ...edit, isUnsent: false } : edit])),
+      ),
+    discard: (): void => setEdits(new Map()),
+  }))
+  return { edits, ...actions }
+}
+
+interface PolicyRemarksProps {
+  item: PolicyItemView
+  now: number
+  isBusy: boolean
+  nameOf: (userId: string) => string
+  /** Undefined if the person may not do this. */
+  onCancelPending?: () => void
+  onRevert?: () => void
+}
+
+/** Who relaxed a policy, and since or until when. */
+function PolicyRemarks({ item, now, isBusy, nameOf, onCancelPending, onRevert }: PolicyRemarksProps) {
+  const { t } = useTranslation('teamPolicy')
+  const pending = pendingUntil(item)
+  const { relaxedBy } = item
+  return (
+    <>
+      {pending !== undefined && now < pending && (
+        <Remark className="text-warning" action={t('editor.cancelPending')} isBusy={isBusy} onAction={onCancelPending}>
+          {t('editor.pending', { when: formatDate(pending, DAY_AND_TIME) })}
+        </Remark>
+      )}
+      {relaxedBy && (
+        <Remark className="text-muted" action={t('editor.revert')} isBusy={isBusy} onAction={onRevert}>
+          {t('editor.relaxedBy', { name: nameOf(relaxedBy.userId), when: formatDate(relaxedBy.at, DAY_AND_TIME) })}
+        </Remark>
+      )}
+    </>
+  )
+}
+
+interface RemarkProps {
+  className: string
+  children: ReactNode
+  action: string
+  isBusy: boolean
+  onAction?: () => void
+}
+
+function Remark({ className, children, action, isBusy, onAction }: RemarkProps) {
+  return (
+    <div className="flex w-full flex-wrap items-center gap-x-3 text-sm">
+      <span className={className}>{children}</span>
+      {onAction && (
+        <Button variant="link" size="inline" className="-my-1.5" disabled={isBusy} onClick={onAction}>
+          {action}
+        </Button>
+      )}
+    </div>
+  )
+}

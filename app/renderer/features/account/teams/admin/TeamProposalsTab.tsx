@@ -1,0 +1,136 @@
+import { useTranslation } from 'react-i18next'
+import type { TeamChangeLine, TeamProposalView } from '#core-model/account/team-views'
+import type { TeamView } from '#contract/api/teams'
+import { invoke } from '../../../../bridge.ts'
+import { DAY_AND_TIME, formatDate } from '../../../../format/dates.ts'
+import { Button } from '../../../../kit/controls/Button.tsx'
+import { Badge } from '../../../../kit/display/Badge.tsx'
+import { EmptyState } from '../../../../kit/display/EmptyState.tsx'
+import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
+import { LoadFailure } from '../../../../kit/display/LoadFailure.tsx'
+import { Group } from '../../../../kit/forms/Group.tsx'
+import { useSubmit } from '../../../../kit/forms/submit.ts'
+import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
+import { codeClass } from '../../../../kit/styles.ts'
+import { useVaults } from '../../../../state/entities.ts'
+import { useStepUp } from '../step-up.tsx'
+import { refreshTeams, useProposals } from '../team-queries.ts'
+import { nameOf } from '../team.ts'
+import { explained } from '../refusals.ts'
+import { POLICY_KEYS } from './policy-keys.ts'
+
+/** Changes that other signers ask the owner to sign. */
+export function TeamProposalsTab({ team }: { team: TeamView }) {
+  const { t } = useTranslation('teamPolicy')
+  const teamId = team.id
+  const stepUp = useStepUp()
+  const vaults = useVaults().data
+  /** The change lines contain ids, which mean nothing to a person. */
+  function subjectsOf({ changes }: TeamProposalView): string[] {
+    const keys = changes.flatMap(({ path }) => /\[(.+)\]$/.exec(path)?.[1] ?? [])
+    const names = keys.map((key) => {
+      const policy = POLICY_KEYS.find((entry) => entry.key === key)
+      if (policy) return t(`keys.${policy.key}`)
+      const member = team.members.some(({ userId }) => userId === key) && nameOf(team, key)
+      return member || vaults?.find(({ id }) => id === key)?.name
+    })
+    return [...new Set(names.filter((name) => name !== undefined))]
+  }
+  const proposals = useProposals(teamId, true)
+  async function resolve(proposalId: string, accept: boolean) {
+    try {
+      await explained(stepUp.run(() => invoke('teams.proposals.resolve', { teamId, proposalId, accept })))
+    } finally {
+      refreshTeams()
+      await proposals.refetch()
+    }
+  }
+
+  if (proposals.isPending) return <ListSkeleton rowHeight={128} />
+  if (!proposals.data) return <LoadFailure error={proposals.error} onRetry={proposals.refetch} />
+  return (
+    <>
+      {proposals.data.length === 0 ? (
+        <EmptyState title={t('proposals.emptyTitle')} description={t('proposals.emptyBody')} />
+      ) : (
+        <Group title={t('proposals.title')} description={t('proposals.hint')}>
+          {proposals.data.map((proposal) => (
+            <Proposal
+              key={proposal.proposalId}
+              proposal={proposal}
+              proposer={nameOf(team, proposal.proposer)}
+              subjects={subjectsOf(proposal)}
+              onResolve={(accept) => resolve(proposal.proposalId, accept)}
+            />
+          ))}
+        </Group>
+      )}
+      {stepUp.dialog}
+    </>
+  )
+}
+
+interface ProposalProps {
+  proposal: TeamProposalView
+  proposer: string
+  /** The names of what the proposal changes. */
+  subjects: readonly string[]
+  onResolve: (accept: boolean) => Promise<unknown>
+}
+
+function Proposal({ proposal, proposer, subjects, onResolve }: ProposalProps) {
+  const { t } = useTranslation('teamPolicy')
+  const { kind, relaxation, createdAt, expiresAt, changes, problem } = proposal
+  const { submit, isBusy, error } = useSubmit(true, onResolve)
+  const title = t('proposals.from', { name: proposer, kind: t(`proposals.kinds.${kind}`, { defaultValue: kind }) })
+  return (
+    <article aria-label={title} className="flex flex-col gap-2 px-3 py-3">
+      <div className="flex flex-wrap items-center gap-2">
+        <h3 className="font-medium wrap-anywhere">{title}</h3>
+        {subjects.map((subject) => (
+          <Badge key={subject} tone="neutral">
+            {subject}
+          </Badge>
+        ))}
+        {relaxation && <Badge tone="warning">{t('proposals.relaxation')}</Badge>}
+      </div>
+      <p className="text-sm text-muted">
+        {t('proposals.dates', {
+          created: formatDate(createdAt, DAY_AND_TIME),
+          expires: formatDate(expiresAt, DAY_AND_TIME),
+        })}
+      </p>
+      {changes.length > 0 && (
+        <ul aria-label={t('proposals.changes')} className={codeClass}>
+          {changes.map((change) => (
+            <ChangeLine key={change.path} {...change} />
+          ))}
+        </ul>
+      )}
+      {problem !== null && (
+        <p className="text-danger">
+          {t(`proposals.problems.${problem}`, { defaultValue: t('proposals.problems.other') })}
+        </p>
+      )}
+      {error && <ErrorText>{error}</ErrorText>}
+      <div className="flex flex-wrap gap-2">
+        <Button variant="primary" disabled={isBusy || problem !== null} onClick={() => submit(true)}>
+          {t(relaxation ? 'proposals.acceptRelaxation' : 'proposals.accept')}
+        </Button>
+        <Button disabled={isBusy} onClick={() => submit(false)}>
+          {t('proposals.decline')}
+        </Button>
+      </div>
+    </article>
+  )
+}
+
+function ChangeLine({ path, before, after }: TeamChangeLine) {
+  return (
+    <li>
+      {path}: {before !== undefined && <del className="text-danger">{before}</del>}
+      {before !== undefined && after !== undefined && ' → '}
+      {after !== undefined && <ins className="no-underline">{after}</ins>}
+    </li>
+  )
+}

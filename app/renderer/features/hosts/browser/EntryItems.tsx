@@ -1,0 +1,278 @@
+import type { TFunction } from 'i18next'
+import { Cloud } from 'lucide-react'
+import { type ComponentProps, type DragEvent, type ReactNode, memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
+import { resolveOs } from '#core-model/hosts/os-catalogue'
+import { hostTabColor } from '#core-model/hosts/tab-color'
+import { hostTarget } from '../../../format/host-display.ts'
+import { cn } from '../../../kit/cn.ts'
+import { Badge } from '../../../kit/display/Badge.tsx'
+import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
+import { HostGlyph } from '../../../kit/display/HostGlyph.tsx'
+import { StateDot } from '../../../kit/display/StateDot.tsx'
+import { TabColorMark } from '../../../kit/display/TabColor.tsx'
+import { FolderIcon, icon } from '../../../kit/icons.tsx'
+import { FlatRow } from '../../../kit/screens/FlatRow.tsx'
+import { RowMenu } from '../../../kit/screens/RowMenu.tsx'
+import { PresenceAvatars } from '../detail/presence.tsx'
+import type { Library } from '../model/browse.ts'
+import { entryDomId, entryKey } from '../model/entries.ts'
+import { type FolderEntry, groupPath } from '../model/groups.ts'
+import { tagNamesOf } from '../model/tags.ts'
+import type { ReachView } from '../reach/reach-watcher.ts'
+import { useReachability } from '../reach/reachability.ts'
+import { activate, dropHosts } from '../screen/actions.ts'
+import { folderMenu, hostMenu } from '../screen/menus.ts'
+import { type HostsView, type LiveState, useGetScreen } from '../screen/screen.ts'
+import { chooseEntry, pointAt, targetsOf } from '../screen/selecting.ts'
+import { startHostDrag, useHostDrop } from './host-drag.ts'
+import { usageOf } from './usage.ts'
+
+const CloudIcon = icon(Cloud)
+
+/** The cells of the list view, for both header and rows. The later ones show only if the list is wide enough. */
+export const CELL = {
+  name: 'flex min-w-0 flex-4 items-center gap-2',
+  address: 'min-w-0 flex-5 truncate @max-xl:hidden',
+  system: 'w-32 shrink-0 truncate @max-3xl:hidden',
+  where: 'min-w-0 flex-4 truncate @max-5xl:hidden',
+  status: 'flex w-34 shrink-0',
+}
+
+/** Whether a column shows: only if at least one host has a value for it. */
+export interface TableColumns {
+  hasSystem: boolean
+  hasWhere: boolean
+}
+
+/** Props of every entry. Plain values only, so that a memoized entry renders only when one of them changes. */
+interface EntryProps {
+  view: HostsView
+  /** Whether the cursor is on it. */
+  current: boolean
+  viewOnly: boolean
+  posInSet: number
+  setSize: number
+}
+
+interface HostItemProps extends EntryProps, TableColumns {
+  host: Host
+  library: Library
+  selected: boolean
+  /** Shows the host's folder, in a list of hosts from all folders. */
+  showsPath: boolean
+  showsReach: boolean
+  live: LiveState | undefined
+  lastUsedAt: number | undefined
+  now: number
+}
+
+export const HostItem = memo(function HostItem(props: HostItemProps) {
+  const { host, library, view, viewOnly } = props
+  const { t } = useTranslation('hosts')
+  const getScreen = useGetScreen()
+
+  function onDragStart({ dataTransfer }: DragEvent): void {
+    startHostDrag(
+      dataTransfer,
+      targetsOf(getScreen(), host).map(({ id }) => id),
+    )
+  }
+
+  const system = resolveOs(host)?.label
+  const path = props.showsPath ? groupPath(host.parentGroupId, library.index) : null
+  const where = joined(path, ...tagNamesOf(host, library.tagsById))
+  const name = (
+    <>
+      <TabColorMark color={hostTabColor(host, library.index.byId)} />
+      <span className="truncate font-semibold">{host.label}</span>
+      {props.showsReach && <ReachDot hostId={host.id} />}
+    </>
+  )
+  const status = <StateDot {...usageOf(props.live, props.lastUsedAt, props.now)} />
+  const presence = <PresenceAvatars hostId={host.id} />
+  const readOnly = viewOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>
+  return (
+    <EntryFrame
+      {...props}
+      entry={host}
+      menuLabel={t('list.actions', { label: host.label })}
+      dragProps={viewOnly ? undefined : { draggable: true, onDragStart }}
+    >
+      {view === 'list' ? (
+        <>
+          <span className={CELL.name}>
+            <HostGlyph host={host} size="sm" />
+            {name}
+            {readOnly}
+            {presence}
+          </span>
+          <span className={`${CELL.address} font-mono text-sm text-muted`}>{hostTarget(host)}</span>
+          {props.hasSystem && <span className={`${CELL.system} text-sm text-muted`}>{system}</span>}
+          {props.hasWhere && <span className={`${CELL.where} text-sm text-muted`}>{where}</span>}
+          <span className={CELL.status}>{status}</span>
+        </>
+      ) : (
+        <>
+          <HostGlyph host={host} />
+          <span className="-mt-0.5 flex min-w-0 flex-1 flex-col">
+            <span className="flex items-center gap-1.5 pr-5">{name}</span>
+            <span className="truncate font-mono text-sm text-muted">{hostTarget(host)}</span>
+            {(system || where) && <span className="mt-1 truncate text-xs text-muted">{joined(system, where)}</span>}
+            <span className="mt-auto flex flex-wrap items-center gap-x-1.5 gap-y-1 pt-1">
+              {status}
+              {presence}
+              {readOnly}
+            </span>
+          </span>
+        </>
+      )}
+    </EntryFrame>
+  )
+})
+
+const joined = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join(' · ')
+
+export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry }: EntryProps & FolderEntry) {
+  const { t } = useTranslation('hosts')
+  const getScreen = useGetScreen()
+  const { isOver, dropProps } = useHostDrop(entry.viewOnly ? undefined : (ids) => dropHosts(getScreen(), ids, group))
+  const count = t('browse.folderHosts', { count: hostCount })
+  const name = (
+    <>
+      <span className="truncate font-semibold">{group.name}</span>
+      {group.cloudSync?.enabled && <CloudBadge provider={group.cloudSync.provider} />}
+    </>
+  )
+  return (
+    <EntryFrame
+      {...entry}
+      entry={group}
+      menuLabel={t('folder.actions', { name: group.name })}
+      dropTarget={isOver}
+      dragProps={dropProps}
+    >
+      {entry.view === 'list' ? (
+        <>
+          <span className={CELL.name}>
+            <FolderIcon className="mx-1 fill-primary/20 text-primary" />
+            {name}
+          </span>
+          <span className={`${CELL.status} text-xs text-muted`}>{count}</span>
+        </>
+      ) : (
+        <>
+          <GlyphTile glyph={<FolderIcon className="fill-primary/20" />} />
+          <span className="-my-0.5 flex min-w-0 flex-col">
+            <span className="flex items-center gap-1.5 pr-5">{name}</span>
+            <span className="text-sm text-muted">{count}</span>
+          </span>
+        </>
+      )}
+    </EntryFrame>
+  )
+})
+
+function CloudBadge({ provider }: Pick<CloudSyncConfig, 'provider'>) {
+  const { t } = useTranslation('hosts')
+  const label = t('cloud.badge', { provider: provider === 'aws-ec2' ? 'AWS EC2' : provider })
+  return (
+    <span role="img" aria-label={label} title={label} className="flex">
+      <Badge tone="neutral">
+        <CloudIcon className="size-3" />
+        {t('cloud.badgeShort')}
+      </Badge>
+    </span>
+  )
+}
+
+interface EntryFrameProps extends EntryProps {
+  entry: Group | Host
+  menuLabel: string
+  selected?: boolean
+  dropTarget?: boolean
+  dragProps: ComponentProps<'div'> | undefined
+  children: ReactNode
+}
+
+/** The row or card of a folder or host: an option of the list box, with its clicks and its menu. */
+function EntryFrame(props: EntryFrameProps) {
+  const { entry, view, current, selected = false, dropTarget, menuLabel } = props
+  const getScreen = useGetScreen()
+  const menu = () => (entry.type === 'host' ? hostMenu(getScreen(), entry) : folderMenu(getScreen(), entry))
+  const id = entryDomId(entryKey(entry))
+  const children = (
+    <span id={`${id}-texts`} className="contents">
+      {props.children}
+    </span>
+  )
+  const rowProps: ComponentProps<'div'> = {
+    id,
+    role: 'option',
+    'aria-label': entry.type === 'host' ? entry.label : entry.name,
+    'aria-describedby': `${id}-texts`,
+    'aria-selected': selected,
+    'aria-posinset': props.posInSet,
+    'aria-setsize': props.setSize,
+    onClick: ({ ctrlKey, metaKey, shiftKey }) =>
+      chooseEntry(getScreen(), entry, { toggle: ctrlKey || metaKey, range: shiftKey }),
+    onDoubleClick: () => activate(getScreen(), entry),
+    onContextMenu: () => pointAt(getScreen(), entry),
+    ...props.dragProps,
+  }
+  if (view === 'list')
+    return (
+      <FlatRow
+        menu={menu}
+        menuLabel={menuLabel}
+        rowProps={rowProps}
+        selected={selected}
+        current={current}
+        dropTarget={dropTarget}
+        className="h-row"
+      >
+        {children}
+      </FlatRow>
+    )
+  return (
+    <RowMenu
+      items={menu}
+      label={menuLabel}
+      moreClassName={cn(
+        'absolute top-2 right-1.5 size-6',
+        !current && 'hidden group-hover/card:flex aria-expanded:flex',
+      )}
+      rowProps={rowProps}
+      selected={selected}
+      className={cn(
+        'group/card relative flex min-w-0 gap-3 rounded-lg border px-3 py-2.5 -outline-offset-1 outline-primary',
+        selected || dropTarget
+          ? 'border-primary/60 bg-primary-surface'
+          : 'bg-surface shadow-control hover:bg-surface-hover',
+        dropTarget ? 'outline-2 outline-dashed' : current && 'outline-2',
+      )}
+    >
+      {children}
+    </RowMenu>
+  )
+}
+
+const REACH_TONES = { up: 'on', down: 'error', checking: 'busy', unknown: 'off', failed: 'off' } as const
+
+/** The host is checked while this component is mounted. */
+function ReachDot({ hostId }: { hostId: string }) {
+  const { t } = useTranslation('hosts')
+  const view = useReachability(hostId)
+  if (!view) return null
+  // "Down" is a ring, so that it differs from "up" in more than its colour.
+  const className =
+    view.state === 'down' ? 'shrink-0 rounded-full outline-1 outline-offset-1 outline-danger' : 'shrink-0'
+  return <StateDot compact tone={REACH_TONES[view.state]} label={reachLabel(t, view)} className={className} />
+}
+
+function reachLabel(t: TFunction<'hosts'>, view: ReachView): string {
+  if (view.state === 'up') return t('reach.up', { ms: view.ms })
+  if (view.state === 'down') return t(`reach.down.${view.outcome}`)
+  return view.state === 'unknown' ? t(`reach.unknown.${view.why}`) : t(`reach.${view.state}`)
+}

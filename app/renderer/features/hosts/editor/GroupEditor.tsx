@@ -1,0 +1,170 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { newRecord } from '#core-model/base'
+import type { Group } from '#core-model/hosts/hosts'
+import { validateGroupParent } from '#core-model/records/entity-rules'
+import { invoke } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { Disclosure } from '../../../kit/controls/Disclosure.tsx'
+import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
+import { Field } from '../../../kit/forms/Field.tsx'
+import { useForm } from '../../../kit/forms/form-state.ts'
+import { FormSection } from '../../../kit/forms/FormSection.tsx'
+import { FullForm } from '../../../kit/forms/FullForm.tsx'
+import { TextField } from '../../../kit/forms/TextField.tsx'
+import { announceFailure } from '../../../kit/layers/toast.ts'
+import { useViewOnly } from '../../../state/entities.ts'
+import { linkedGroupId, useSshConfigLink } from '../../../state/ssh-config-link.ts'
+import { errorText } from '../../../validation/error-text.ts'
+import { validateName } from '../../../validation/fields.ts'
+import { deleteGroup } from '../organize/operations.ts'
+import type { HostsDialogProps } from '../screen/dialog-props.ts'
+import {
+  type CloudDraft,
+  CloudSyncSection,
+  cloudDraftErrors,
+  cloudSyncFromDraft,
+  initialCloudDraft,
+  saveCloudCredentials,
+  useCloudCredentialStatus,
+} from './CloudSyncSection.tsx'
+import { AdvancedFields } from './config/AdvancedFields.tsx'
+import { ConfigEditProvider } from './config/context.ts'
+import {
+  type ConfigDraft,
+  type Errors,
+  advancedHasContent,
+  chainError,
+  configErrors,
+  joinConfig,
+  splitConfig,
+} from './config/draft.ts'
+import { ADVANCED_FIELDS } from './config/fields.ts'
+import { type EditorRecords, resolveDraft, useEditorRecords } from './config/records.ts'
+import { PortField, SignInFields } from './config/SignInFields.tsx'
+import { DeleteButton } from './DeleteButton.tsx'
+import { GroupPicker } from './GroupPicker.tsx'
+
+export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'groupEditor'>, 'library'>) {
+  const { t } = useTranslation('hosts')
+  // The id stays the same while the editor is open: a second try after an error must not create a second group.
+  const [opened] = useState(() => group ?? newRecord(place.vaultId, Date.now()))
+  const { id, vaultId } = opened
+  const records = useEditorRecords(vaultId)
+  const stored = records.groups.get(id) ?? group ?? undefined
+  const viewOnly = useViewOnly(vaultId)
+  const mirrorId = linkedGroupId(useSshConfigLink())
+  // A synced group may be filled by a teammate's device, whose credentials are never sent here.
+  const isSupplied = useCloudCredentialStatus(stored?.id) || group?.cloudSync?.enabled === true
+  const [initial] = useState(() => groupDraftFrom(group ?? { parentGroupId: place.parentGroupId }))
+  const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(initial))
+  const form = useForm({
+    values: initial,
+    validate: (draft): Errors => ({
+      ...groupDraftErrors(id, draft, records),
+      ...cloudDraftErrors(draft.cloud, isSupplied),
+    }),
+    submit: (draft) => save(draft).catch(announceFailure(t('editor.errors.saveFailed'))),
+    reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
+    viewOnly,
+  })
+  const { values: draft, change } = form
+  const resolved = resolveDraft(records, { ...draft, id, vaultId, label: draft.name })
+
+  async function save({ cloud, name, parentGroupId, ...config }: GroupDraft): Promise<void> {
+    const cloudSync = cloudSyncFromDraft(cloud, stored?.cloudSync)
+    const entity: Group = {
+      ...(stored ?? opened),
+      type: 'group',
+      name: name.trim(),
+      parentGroupId,
+      config: joinConfig(config),
+      ...(cloudSync && { cloudSync }),
+      updatedAt: Date.now(),
+    }
+    await invoke('entities.save', { entity, approve: true })
+    await saveCloudCredentials(id, cloud)
+    onClose()
+  }
+
+  function title(): string {
+    if (!group) return t('editor.newGroupTitle')
+    return viewOnly
+      ? t('editor.readOnlyTitle', { label: group.name })
+      : t('editor.editGroupTitle', { name: group.name })
+  }
+
+  return (
+    <EditorPanel open onOpenChange={onClose} title={title()} {...form.panel}>
+      {(cancel) => (
+        <FullForm
+          submitLabel={t('editor.save')}
+          onCancel={cancel}
+          extraActions={
+            group && (
+              <DeleteButton
+                title={t('editor.deleteGroupTitle')}
+                label={group.name}
+                onConfirm={async () => (await deleteGroup(group)) && onClose()}
+              />
+            )
+          }
+          {...form.fullForm}
+        >
+          <FormSection title={t('groupEditor.sectionGroup')}>
+            <TextField label={t('groupEditor.name')} help="group.name" required autoFocus {...form.field('name')} />
+            <Field
+              label={t('groupEditor.parentGroup')}
+              htmlFor="group-parent"
+              help="group.parent"
+              {...form.check('parentGroupId')}
+            >
+              <GroupPicker
+                id="group-parent"
+                records={records}
+                {...form.bind('parentGroupId')}
+                hiddenIds={[id, mirrorId]}
+              />
+            </Field>
+          </FormSection>
+          <ConfigEditProvider value={{ id, records, form, ...resolved }}>
+            <FormSection title={t('groupEditor.sectionDefaults')} description={t('groupEditor.defaultsHint')}>
+              <PortField />
+              <SignInFields />
+            </FormSection>
+            <Disclosure title={t('groupEditor.sectionAdvanced')} open={isAdvancedOpen} onOpenChange={setAdvancedOpen}>
+              <AdvancedFields />
+            </Disclosure>
+          </ConfigEditProvider>
+          <CloudSyncSection
+            draft={draft.cloud}
+            onChange={(patch) => change({ cloud: { ...draft.cloud, ...patch } })}
+            check={form.check}
+            group={stored}
+          />
+        </FullForm>
+      )}
+    </EditorPanel>
+  )
+}
+
+interface GroupDraft extends ConfigDraft, Pick<Group, 'name' | 'parentGroupId'> {
+  cloud: CloudDraft
+}
+
+function groupDraftFrom(group: Partial<Group> & Pick<Group, 'parentGroupId'>): GroupDraft {
+  const { name = '', parentGroupId, config, cloudSync } = group
+  return { name, parentGroupId, cloud: initialCloudDraft(cloudSync), ...splitConfig(config) }
+}
+
+function groupDraftErrors(id: string, draft: GroupDraft, { groups, hosts }: EditorRecords): Errors {
+  const isInside = (groupId: string | null) => !validateGroupParent(id, groupId, groups).ok
+  const chain = draft.config.hostChain ?? []
+  const leadsThroughItself = chain.some((hop) => isInside(hosts.get(hop)?.parentGroupId ?? null))
+  return {
+    name: errorText(validateName(draft.name)),
+    parentGroupId: isInside(draft.parentGroupId) ? i18n.t('hosts:editor.errors.groupCycle') : undefined,
+    ...configErrors(draft),
+    hostChain: leadsThroughItself ? i18n.t('hosts:editor.chainGroupHost') : chainError(id, chain, hosts),
+  }
+}

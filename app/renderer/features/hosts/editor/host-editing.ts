@@ -1,0 +1,189 @@
+import { useState } from 'react'
+import type { EntityView } from '#contract/ipc/views/entities'
+import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
+import { newRecord } from '#core-model/base'
+import type { Host, Tag } from '#core-model/hosts/hosts'
+import { type OsId, canonicalOsId } from '#core-model/hosts/os-catalogue'
+import { FILE_KEYS, isPattern } from '#core-model/hosts/ssh-config'
+import { newId } from '#core-model/ids'
+import { tagKey } from '#core-model/records/tags'
+import { invoke } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
+import { announceFailure } from '../../../kit/layers/toast.ts'
+import { useViewOnly } from '../../../state/entities.ts'
+import { linkedGroupId, linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
+import { errorText } from '../../../validation/error-text.ts'
+import { validateHostAddress, validateName } from '../../../validation/fields.ts'
+import type { HostsDialogProps } from '../screen/dialog-props.ts'
+import {
+  type ConfigDraft,
+  type Errors,
+  advancedHasContent,
+  chainError,
+  configErrors,
+  joinConfig,
+  splitConfig,
+} from './config/draft.ts'
+import { ADVANCED_FIELDS } from './config/fields.ts'
+import { resolveDraft, useEditorRecords } from './config/records.ts'
+
+export type HostEditorProps = Omit<HostsDialogProps<'hostEditor'>, 'library'>
+export type HostEditing = ReturnType<typeof useHostEditing>
+
+/** The form of an open host editor, its conflicts with the stored host and the ssh_config file, and saving. */
+export function useHostEditing({ host, place, prefill, onClose }: HostEditorProps) {
+  const vaultId = host?.vaultId ?? place.vaultId
+  const records = useEditorRecords(vaultId)
+  const viewOnly = useViewOnly(vaultId)
+  const [id] = useState(() => host?.id ?? newId())
+  const [opened, setOpened] = useState(() => draftFrom(host ?? { ...prefill, parentGroupId: place.parentGroupId }))
+  const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(opened))
+
+  const live = records.hosts.get(id)
+  /** The stored version that the draft replaces. */
+  const [base, setBase] = useState(host)
+  const link = useSshConfigLink()
+  const entry = linkedHost(link, id)
+  const [linkVersion, setLinkVersion] = useState(entry?.version)
+  if (entry && linkVersion === undefined) setLinkVersion(entry.version)
+  const [hasLinkConflict, setLinkConflict] = useState(false)
+
+  const resolve = (draft: HostDraft) => resolveDraft(records, { ...draft, id, vaultId })
+  const form = useForm({
+    values: opened,
+    validate: (draft): Errors => ({
+      label: errorText(validateName(draft.label)),
+      address: errorText(validateHostAddress(draft.address.trim())),
+      ...configErrors(draft),
+      hostChain: chainError(id, resolve(draft).effective.hostChain.value ?? [], records.hosts),
+      ...linkErrors(draft, { id, config: opened.config }, link),
+    }),
+    submit: (draft) => save(draft).catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
+    reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
+    viewOnly,
+  })
+
+  async function save(draft: HostDraft): Promise<void> {
+    // Saving again after the question was shown is the person's answer.
+    if (entry && !hasLinkConflict) {
+      const now = linkedHost(await invoke('sshConfig.state'), id)
+      if (now && now.version !== linkVersion) return setLinkConflict(true)
+    }
+    setLinkConflict(false)
+    const tagIds = await resolveTagIds(draft, vaultId)
+    const record = live ?? base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
+    const entity = { ...hostFromDraft(record, draft, tagIds), updatedAt: Date.now() }
+    await invoke('entities.save', { entity, approve: true })
+    onClose()
+  }
+
+  function keepMine(): void {
+    setBase(live ?? base)
+    setLinkVersion(entry?.version)
+    setLinkConflict(false)
+  }
+
+  function reload(): void {
+    keepMine()
+    if (!live) return
+    const draft = draftFrom(live)
+    setOpened(draft)
+    form.reset(draft)
+    setAdvancedOpen(advancedHasContent(draft))
+  }
+
+  return {
+    id,
+    records,
+    viewOnly,
+    form,
+    ...resolve(form.values),
+    isAdvancedOpen,
+    setAdvancedOpen,
+    stored: live ?? base,
+    staleness: base && !viewOnly && !form.isBusy ? stalenessOf(base, live) : undefined,
+    link,
+    entry,
+    hasLinkConflict,
+    keepMine,
+    reload,
+  }
+}
+
+function stalenessOf(base: Host, live: EntityView<'host'> | undefined): 'deleted' | 'changed' | undefined {
+  if (!live) return 'deleted'
+  return live.updatedAt === base.updatedAt ? undefined : 'changed'
+}
+
+/** Fetches the tags again: an earlier save that failed may have created some of them. */
+async function resolveTagIds({ tagIds, newTagNames }: HostDraft, vaultId: string): Promise<string[]> {
+  if (newTagNames.length === 0) return tagIds
+  const tags = (await invoke('entities.list', { type: 'tag', vaultId })).filter((row) => row.type === 'tag')
+  const ids = new Set(tagIds)
+  for (const name of newTagNames) {
+    const entity = { ...newRecord(vaultId, Date.now()), type: 'tag', name } as const
+    ids.add((findTag(tags, name) ?? (await invoke('entities.save', { entity }))).id)
+  }
+  return [...ids]
+}
+
+interface HostDraft extends ConfigDraft, Pick<Host, 'label' | 'address' | 'parentGroupId' | 'tagIds' | 'notes'> {
+  /** Names that match no tag in the vault. Their tags are created when the host is saved. */
+  newTagNames: readonly string[]
+  osOverride: OsId | null
+}
+
+function draftFrom(host: Partial<Host> & Pick<Host, 'parentGroupId'>): HostDraft {
+  const { address = '', label = address, parentGroupId, tagIds = [], notes = '' } = host
+  const osOverride = canonicalOsId(host.osOverride)
+  return { label, address, parentGroupId, tagIds, notes, newTagNames: [], osOverride, ...splitConfig(host.config) }
+}
+
+function hostFromDraft(base: Omit<Host, keyof HostDraft>, draft: HostDraft, tagIds: string[]): Host {
+  const { parentGroupId, notes, osOverride } = draft
+  const [label, address] = [draft.label.trim(), draft.address.trim()]
+  const host: Host = { ...base, label, address, parentGroupId, tagIds, notes, config: joinConfig(draft) }
+  if (osOverride) host.osOverride = osOverride
+  else delete host.osOverride
+  return host
+}
+
+function findTag(tags: readonly Tag[], name: string): Tag | undefined {
+  return tags.find((tag) => tagKey(tag.name) === tagKey(name))
+}
+
+export function shownTagNames({ tagIds, newTagNames }: HostDraft, tags: readonly Tag[]): string[] {
+  return [...tagIds.flatMap((id) => tags.find((tag) => tag.id === id)?.name ?? []), ...newTagNames]
+}
+
+/** Applies the complete list of names. Ids of unknown tags stay on the host. */
+export function changeTags({ tagIds }: HostDraft, names: readonly string[], tags: readonly Tag[]) {
+  const unseen = tagIds.filter((id) => !tags.some((tag) => tag.id === id))
+  return {
+    tagIds: [...new Set([...unseen, ...names.flatMap((name) => findTag(tags, name)?.id ?? [])])],
+    newTagNames: names.filter((name) => !findTag(tags, name)),
+  }
+}
+
+/**
+ * Values that the linked ssh_config file cannot hold. Saving them would succeed, but the link would undo it a moment
+ * later.
+ */
+function linkErrors(
+  draft: HostDraft,
+  opened: Pick<Host, 'id' | 'config'>,
+  link: SshConfigLinkState | undefined,
+): Errors {
+  if (!link || draft.parentGroupId !== linkedGroupId(link)) return {}
+  const entry = linkedHost(link, opened.id)
+  if (entry?.readOnly) {
+    const changed = FILE_KEYS.filter((key) => JSON.stringify(draft.config[key]) !== JSON.stringify(opened.config[key]))
+    const message = i18n.t('hosts:sshConfig.errors.readOnly', { file: shortPath(link, entry.file) })
+    return Object.fromEntries(changed.map((key) => [key, message]))
+  }
+  const label = draft.label.trim()
+  if (isPattern(label)) return { label: i18n.t('hosts:sshConfig.errors.pattern') }
+  const isTaken = link.hosts.some(({ hostId, alias, derived }) => alias === label && !derived && hostId !== opened.id)
+  return isTaken ? { label: i18n.t('hosts:sshConfig.errors.taken') } : {}
+}

@@ -1,0 +1,137 @@
+import { type FocusEvent, type KeyboardEvent, type Ref, useId, useImperativeHandle, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { create } from 'zustand'
+import { type ConnectInputError, type ConnectLink, parseConnectInput } from '#core-model/connect/connect-input'
+import { isComposing } from '../../../commands/accelerators.ts'
+import { linkTargetLabel } from '../../../format/ssh-text.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { cn } from '../../../kit/cn.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { Input } from '../../../kit/controls/Input.tsx'
+import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { helpScope } from '../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+import { PlugIcon } from '../../../kit/icons.tsx'
+import { notifyError } from '../../../workspace/notices.ts'
+import { noteUnsupported, openConnectLink } from '../../../workspace/open-link.ts'
+import { sessionIdOf } from '../../../workspace/panes.ts'
+import { tabs } from '../../../workspace/tabs.ts'
+import type { HostPrefill } from './dialog-props.ts'
+
+export interface QuickConnectHandle {
+  focus: () => void
+}
+
+interface QuickConnectBarProps {
+  ref: Ref<QuickConnectHandle>
+  onSaveAsHost: (prefill: HostPrefill) => void
+}
+
+/** If the header has no room for the field, a button opens it in a panel. */
+const PANEL_CLASS =
+  '@max-2xl/main:absolute @max-2xl/main:top-full @max-2xl/main:right-0 @max-2xl/main:z-10 @max-2xl/main:mt-1 @max-2xl/main:rounded-lg @max-2xl/main:border @max-2xl/main:bg-raised @max-2xl/main:p-2 @max-2xl/main:shadow-floating'
+
+/** Connects to a machine that is not saved: an address, a link or a whole ssh command. */
+export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
+  const { t } = useTranslation('hosts')
+  const errorId = useId()
+  const input = useRef<HTMLInputElement>(null)
+  const toggle = useRef<HTMLButtonElement>(null)
+  const [text, setText] = useState('')
+  const [problem, setProblem] = useState<ConnectInputError>()
+  const [isOpen, setOpen] = useState(false)
+  const last = useLastQuickConnect((store) => store.last)
+
+  function focus(): void {
+    flushSync(() => setOpen(true))
+    input.current?.focus()
+  }
+  useImperativeHandle(ref, () => ({ focus }))
+
+  function connect(): void {
+    const read = parseConnectInput(text)
+    if (read.ok) void quickConnect(read.link)
+    else setProblem(read.error)
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (isComposing(event.nativeEvent)) return
+    if (event.key === 'Enter') connect()
+    if (event.key !== 'Escape') return
+    close()
+    toggle.current?.focus()
+  }
+
+  function close(): void {
+    setOpen(false)
+    setProblem(undefined)
+  }
+  const closeOnLeaving = ({ currentTarget, relatedTarget }: FocusEvent) =>
+    currentTarget.contains(relatedTarget) || close()
+
+  return (
+    <div tabIndex={-1} className="relative outline-none" onBlur={closeOnLeaving}>
+      <Button ref={toggle} aria-expanded={isOpen} className="@2xl/main:hidden" onClick={isOpen ? close : focus}>
+        <PlugIcon className="text-muted" />
+        {t('toolbar.quickConnect')}
+      </Button>
+      <div {...helpScope} className={cn('flex items-center gap-2', PANEL_CLASS, !isOpen && '@max-2xl/main:hidden')}>
+        <InfoTip help="quickConnect.target" label={t('quickConnect.label')} />
+        <div className="relative flex items-center">
+          <PlugIcon className="pointer-events-none absolute left-2.5 size-3.5 text-subtle" />
+          <Input
+            ref={input}
+            aria-label={t('quickConnect.label')}
+            aria-describedby={problem && errorId}
+            placeholder={t('quickConnect.placeholder')}
+            spellCheck={false}
+            invalid={problem !== undefined}
+            className="w-48 pl-8 font-mono text-sm @4xl/main:w-72"
+            value={text}
+            onChange={({ target }) => {
+              setText(target.value)
+              setProblem(undefined)
+            }}
+            onKeyDown={onKeyDown}
+          />
+          {problem && (
+            <ErrorText
+              small
+              id={errorId}
+              className="absolute top-full z-10 mt-1 w-72 rounded-md border bg-raised px-2.5 py-2 shadow-floating"
+            >
+              {t(`quickConnect.errors.${problem}`)}
+            </ErrorText>
+          )}
+        </div>
+        <Button disabled={text.trim() === ''} onClick={connect}>
+          {t('quickConnect.connect')}
+        </Button>
+        {last && (
+          <Button variant="link" size="sm" onClick={() => onSaveAsHost(prefillOf(last))}>
+            {t('quickConnect.saveAsHost')}
+          </Button>
+        )}
+      </div>
+    </div>
+  )
+}
+
+/** Kept outside the bar, which unmounts when a terminal opens. */
+const useLastQuickConnect = create<{ last?: ConnectLink }>(() => ({}))
+
+/** If the host cannot be reached, the terminal shows that. The host can be saved all the same. */
+async function quickConnect(link: ConnectLink): Promise<void> {
+  useLastQuickConnect.setState({ last: link })
+  noteUnsupported(link)
+  const result = await openConnectLink(link)
+  if (result.ok || !result.message || sessionIdOf(tabs.getPane(result.paneId))) return
+  if (useLastQuickConnect.getState().last === link) useLastQuickConnect.setState({ last: undefined })
+  notifyError(result.message, i18n.t('hosts:quickConnect.failedTitle', { target: linkTargetLabel(link) }))
+}
+
+function prefillOf({ protocol, address, username, port }: ConnectLink): HostPrefill {
+  const ownPort = port !== null && (protocol === 'telnet' ? { telnetPort: port } : { sshPort: port })
+  return { address, config: { ...(username && { username }), ...ownPort } }
+}

@@ -1,0 +1,285 @@
+import { useQuery } from '@tanstack/react-query'
+import type { TFunction } from 'i18next'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { InvokeAnswer } from '#contract/ipc/invoke'
+import type { SnapshotCounts, SnapshotView } from '#contract/ipc/views/data'
+import { invoke, on } from '../../../bridge.ts'
+import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
+import { exportFileStem, formatBytes } from '../../../format/logs.ts'
+import { Button } from '../../../kit/controls/Button.tsx'
+import { EmptyState } from '../../../kit/display/EmptyState.tsx'
+import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
+import { pickSavePath } from '../../../kit/file-dialogs.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { RowText } from '../../../kit/forms/RowText.tsx'
+import { TextField } from '../../../kit/forms/TextField.tsx'
+import { helpScope, helpScopeOf } from '../../../kit/help/help-scope.ts'
+import { InfoTip } from '../../../kit/help/InfoTip.tsx'
+import { HistoryIcon } from '../../../kit/icons.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { attempt, toast } from '../../../kit/layers/toast.ts'
+import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
+import { PageFrame } from '../../../kit/screens/PageFrame.tsx'
+import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../backup-file.ts'
+import { Warnings } from '../Warnings.tsx'
+
+type OpenDialog =
+  | { kind: 'restore'; plan: InvokeAnswer<'snapshots.preview'> }
+  | { kind: 'export' | 'delete'; snapshot: SnapshotView }
+
+export function BackupsPage() {
+  const { t } = useTranslation('settings')
+  const { data: snapshots, error, refetch } = useSnapshots()
+  const [running, setRunning] = useState<'create' | 'other'>()
+  const [dialog, setDialog] = useState<OpenDialog>()
+  const [warnings, setWarnings] = useState<string[]>([])
+  const busy = running !== undefined
+
+  /** Runs one request at a time, and refreshes the list even after an error. */
+  function run(request: () => Promise<unknown>, what: typeof running = 'other') {
+    if (busy) return
+    setRunning(what)
+    void attempt(request).then(() => {
+      setRunning(undefined)
+      return refetch()
+    })
+  }
+
+  async function backUp() {
+    await invoke('snapshots.create')
+    toast({ title: t('backups.created'), variant: 'success' })
+  }
+
+  function open(kind: SnapshotAction, snapshot: SnapshotView) {
+    if (kind !== 'restore') return setDialog({ kind, snapshot })
+    run(async () => setDialog({ kind, plan: await invoke('snapshots.preview', { id: snapshot.id }) }))
+  }
+
+  const dialogProps = { busy, run, onClose: () => setDialog(undefined) }
+  return (
+    <PageFrame
+      title={t('categories.backups')}
+      actions={
+        <div className="flex items-center gap-2" {...helpScope}>
+          <Button variant="primary" busy={running === 'create'} disabled={busy} onClick={() => run(backUp, 'create')}>
+            {t('backups.backUpNow')}
+          </Button>
+          <InfoTip help="backups.backUpNow" />
+        </div>
+      }
+    >
+      <p className="text-muted">{t('backups.hint')}</p>
+      <Warnings label={t('backups.restored')} warnings={warnings.map((message) => ({ message }))} />
+      {error ? (
+        <LoadFailure error={error} onRetry={refetch} />
+      ) : !snapshots ? (
+        <ListSkeleton rowHeight={52} />
+      ) : snapshots.length === 0 ? (
+        <EmptyState icon={<HistoryIcon />} title={t('backups.emptyTitle')} description={t('backups.emptyBody')} />
+      ) : (
+        <SnapshotList snapshots={snapshots} busy={busy} onAction={open} />
+      )}
+      <p className="text-sm text-muted">{t('backups.retention')}</p>
+      {dialog?.kind === 'restore' && <RestoreDialog {...dialogProps} plan={dialog.plan} onWarnings={setWarnings} />}
+      {dialog?.kind === 'export' && <ExportDialog snapshot={dialog.snapshot} onClose={dialogProps.onClose} />}
+      {dialog?.kind === 'delete' && <DeleteDialog {...dialogProps} snapshot={dialog.snapshot} />}
+    </PageFrame>
+  )
+}
+
+function useSnapshots() {
+  const query = useQuery({ queryKey: ['snapshots'], queryFn: () => invoke('snapshots.list'), staleTime: 0 })
+  const { refetch } = query
+  // A sync takes a snapshot before it changes anything.
+  useEffect(() => on('sync.state', ({ status }) => void (status !== 'syncing' && refetch())), [refetch])
+  return query
+}
+
+const ACTIONS = ['restore', 'export', 'delete'] as const
+type SnapshotAction = (typeof ACTIONS)[number]
+
+interface SnapshotListProps {
+  snapshots: SnapshotView[]
+  busy: boolean
+  onAction: (action: SnapshotAction, snapshot: SnapshotView) => void
+}
+
+function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
+  const { t } = useTranslation('settings')
+  return (
+    <div className="grid grid-cols-[1fr_repeat(3,auto)] gap-x-1.5 gap-y-2">
+      <div className="col-span-full grid grid-cols-subgrid px-3 text-sm text-muted">
+        {ACTIONS.map((action) => (
+          <span key={action} className="flex items-center justify-center gap-1 first:col-start-2">
+            {t(`backups.${action}`)}
+            <InfoTip help={`backups.${action}`} />
+          </span>
+        ))}
+      </div>
+      <ul
+        aria-label={t('backups.title')}
+        className="col-span-full grid grid-cols-subgrid divide-y rounded-lg border bg-surface"
+      >
+        {snapshots.map((snapshot) => {
+          const names = reasonAndTime(t, snapshot)
+          const facts = [names.when, countsLabel(t, snapshot.counts), formatBytes(snapshot.size).replace(' ', '\u00A0')]
+          return (
+            <li key={snapshot.id} className="col-span-full grid min-h-row grid-cols-subgrid items-center px-3 py-2">
+              <RowText label={names.reason} description={facts.join(' · ')} />
+              {ACTIONS.map((action) => (
+                // Not `disabled`, which would lose the focus that a closing dialog returns to this button.
+                <Button
+                  key={action}
+                  {...helpScopeOf(`backups.${action}`)}
+                  size="sm"
+                  variant={action === 'delete' ? 'caution' : 'secondary'}
+                  aria-label={t(`backups.${action}Of`, names)}
+                  aria-keyshortcuts="F1"
+                  aria-disabled={busy}
+                  className="aria-disabled:opacity-50"
+                  onClick={() => !busy && onAction(action, snapshot)}
+                >
+                  {t(`backups.${action}`)}
+                </Button>
+              ))}
+            </li>
+          )
+        })}
+      </ul>
+    </div>
+  )
+}
+
+interface SnapshotDialogProps {
+  busy: boolean
+  /** Runs a request. On an error, shows it and keeps the dialog open. */
+  run: (request: () => Promise<unknown>) => void
+  onClose: () => void
+}
+
+const PLAN_PARTS = [
+  ['add', 'backups.planAdd'],
+  ['change', 'backups.planChange'],
+  ['remove', 'backups.planRemove'],
+] as const
+
+function RestoreDialog(
+  props: SnapshotDialogProps & { plan: InvokeAnswer<'snapshots.preview'>; onWarnings: (warnings: string[]) => void },
+) {
+  const { plan, busy, run, onWarnings, onClose } = props
+  const { t } = useTranslation('settings')
+  const parts = PLAN_PARTS.filter(([part]) => plan[part].total > 0)
+
+  async function restore() {
+    const { warnings, added, changed, removed } = await invoke('snapshots.restore', { id: plan.snapshot.id })
+    onClose()
+    onWarnings(warnings)
+    toast({
+      title: t('backups.restored'),
+      description: t('backups.restoredBody', { added, changed, removed }),
+      variant: warnings.length > 0 ? 'warning' : 'success',
+    })
+  }
+
+  return (
+    <ConfirmDialog
+      open
+      title={t('backups.restoreTitle')}
+      description={t('backups.restoreWhich', reasonAndTime(t, plan.snapshot))}
+      confirmLabel={t('backups.restore')}
+      busy={busy}
+      onConfirm={() => run(restore)}
+      onCancel={() => !busy && onClose()}
+    >
+      <div className="flex flex-col gap-3">
+        {parts.length === 0 ? (
+          <p>{t('backups.planNothing')}</p>
+        ) : (
+          <ul className="list-disc pl-5">
+            {parts.map(([part, text]) => (
+              <li key={part}>{t(text, { count: plan[part].total, detail: planDetail(t, plan[part]) })}</li>
+            ))}
+          </ul>
+        )}
+        <Notice>{t('backups.planUndo')}</Notice>
+      </div>
+    </ConfirmDialog>
+  )
+}
+
+function ExportDialog({ snapshot, onClose }: { snapshot: SnapshotView; onClose: () => void }) {
+  const { t } = useTranslation('settings')
+  const hint = t('backups.passwordHint', { count: MIN_BACKUP_PASSWORD })
+  const form = useForm({
+    values: { password: '' },
+    validate: ({ password }) => ({ password: password.length < MIN_BACKUP_PASSWORD && hint }),
+    async submit({ password }) {
+      const defaultPath = exportFileStem('velmarch-backup', snapshot.createdAt) + BACKUP_EXTENSION
+      const path = await pickSavePath({ title: t('backups.exportTitle'), defaultPath })
+      if (!path) return
+      await invoke('snapshots.export', { id: snapshot.id, path, password })
+      onClose()
+      toast({ title: t('backups.exported'), variant: 'success' })
+    },
+  })
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      title={t('backups.exportTitle')}
+      description={t('backups.exportBody')}
+      submitLabel={t('backups.exportGo')}
+      {...form.dialog}
+    >
+      <TextField
+        type="password"
+        autoFocus
+        label={t('backups.exportPassword')}
+        help="backups.exportPassword"
+        hint={hint}
+        {...form.field('password')}
+      />
+    </FormDialog>
+  )
+}
+
+function DeleteDialog({ snapshot, busy, run, onClose }: SnapshotDialogProps & { snapshot: SnapshotView }) {
+  const { t } = useTranslation('settings')
+  return (
+    <ConfirmDialog
+      open
+      destructive
+      title={t('backups.deleteTitle')}
+      description={t('backups.deleteBody', reasonAndTime(t, snapshot))}
+      confirmLabel={t('backups.delete')}
+      busy={busy}
+      onConfirm={() => run(() => invoke('snapshots.delete', { id: snapshot.id }).then(onClose))}
+      onCancel={() => !busy && onClose()}
+    />
+  )
+}
+
+type T = TFunction<'settings'>
+
+const KINDS = ['hosts', 'keys', 'snippets'] as const
+
+/** How all texts refer to a snapshot. */
+const reasonAndTime = (t: T, { reason, appVersion, createdAt }: SnapshotView) => ({
+  reason: t(`backups.reason.${reason}`, { version: appVersion }),
+  when: formatDate(createdAt, DATE_AND_TIME),
+})
+
+const countsLabel = (t: T, counts: SnapshotCounts): string =>
+  KINDS.map((kind) => t(`backups.${kind}`, { count: counts[kind] })).join(' · ')
+
+/** Lists only the types with a count above 0. */
+function planDetail(t: T, counts: SnapshotCounts): string {
+  const all = { ...counts, others: counts.total - counts.hosts - counts.keys - counts.snippets }
+  return [...KINDS, 'others' as const]
+    .filter((kind) => all[kind] > 0)
+    .map((kind) => t(`backups.${kind}`, { count: all[kind] }))
+    .join(' · ')
+}

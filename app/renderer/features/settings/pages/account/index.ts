@@ -1,1 +1,0 @@
-export { AccountScreen as Page } from '../../../account/AccountScreen.tsx'

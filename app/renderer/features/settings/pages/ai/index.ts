@@ -1,1 +1,0 @@
-export { AiPage as Page } from './AiPage.tsx'

@@ -1,1 +1,0 @@
-export { AppearancePage as Page } from './AppearancePage.tsx'

@@ -1,1 +1,0 @@
-export { BackgroundPage as Page } from './BackgroundPage.tsx'

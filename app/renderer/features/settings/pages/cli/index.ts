@@ -1,1 +1,0 @@
-export { CliPage as Page } from './CliPage.tsx'

@@ -1,1 +1,0 @@
-export { ImportExportPage as Page } from './ImportExportPage.tsx'

@@ -1,1 +1,0 @@
-export { LogsPage as Page } from './LogsPage.tsx'

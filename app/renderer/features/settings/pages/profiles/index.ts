@@ -1,1 +1,0 @@
-export { ProfilesPage as Page } from './ProfilesPage.tsx'

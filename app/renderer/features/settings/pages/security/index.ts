@@ -1,1 +1,0 @@
-export { SecurityPage as Page } from './SecurityPage.tsx'

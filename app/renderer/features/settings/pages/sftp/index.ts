@@ -1,1 +1,0 @@
-export { SftpPage as Page } from './SftpPage.tsx'

@@ -1,1 +1,0 @@
-export { ShortcutsPage as Page } from './ShortcutsPage.tsx'

@@ -1,1 +1,0 @@
-export { SshPage as Page } from './SshPage.tsx'

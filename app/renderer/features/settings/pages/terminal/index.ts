@@ -1,1 +1,0 @@
-export { TerminalPage as Page } from './TerminalPage.tsx'

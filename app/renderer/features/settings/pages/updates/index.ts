@@ -1,1 +1,0 @@
-export { UpdatesPage as Page } from './UpdatesPage.tsx'
