@@ -34,7 +34,7 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
     const runOn = (hostId: string, builtins: SnippetBuiltins): string => {
       const paneId = `snippet-${newId()}`
       const sessionId = manager.start({ target: { hostId }, protocol: 'ssh', ...FIRST_SIZE, paneId })
-      extras.runOnReady(sessionId, { script, values, builtins })
+      void container.snippets.runInNewTerminal(extras, sessionId, { script, values, builtins })
       return sessionId
     }
     // Everything slow comes first: a window can show a session's output only after it has got the answer.
@@ -47,6 +47,7 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
     })
     return { results }
   })
+  router.handle('snippets.cancelRun', ({ sessionId }) => container.snippets.cancelRun(sessionId))
 }
 
 interface SnippetRequest {

@@ -63,6 +63,8 @@ export const fleetInvokes = {
       results: z.array(z.object({ hostId: Id, sessionId: SessionId.nullable(), error: IpcErrorData.optional() })),
     }),
   },
+  /** Keeps a snippet from running in a terminal that was opened for it, if it is still waiting for the prompt. */
+  'snippets.cancelRun': { in: z.object({ sessionId: SessionId }), out: Nothing },
   'macro.start': { in: FilledSnippet.extend({ sessionId: SessionId }), out: OneRun },
   'macro.cancel': { in: OneRun, out: Nothing },
 } satisfies InvokeTable

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { TypingProblem } from '#core-model/terminal/prompt'
 import { RpcErrorData } from '#rpc/types'
 import { UInt } from '../conventions.ts'
 
@@ -70,13 +71,27 @@ export const FleetRunView = z.object({
 })
 export type FleetRunView = z.infer<typeof FleetRunView>
 
+/** What became of a snippet for which a terminal was opened. */
+export const TerminalRunView = z.object({
+  sessionId: z.string(),
+  /** Why it was not run, or not completely. */
+  problem: TypingProblem.nullable(),
+  /** The first lines were run before the problem arose. */
+  hasBegun: z.boolean(),
+  /** Why its text could not be prepared. Then there is no other problem. */
+  error: z.string().optional(),
+})
+export type TerminalRunView = z.infer<typeof TerminalRunView>
+
 /** Why a macro stopped, with further details. */
 export const MacroFailure = z.object({
   code: z.enum([
     'invalid',
     'timeout',
     'closed',
+    'not-at-prompt',
     'not-secret-prompt',
+    'secret-not-for-this-prompt',
     'secret-refused',
     'secret-unanswered',
     'secret-unavailable',

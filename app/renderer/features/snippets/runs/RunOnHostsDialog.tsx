@@ -23,6 +23,7 @@ import { bindSession } from '../../../workspace/status.ts'
 import { tabOps } from '../../../workspace/tab-ops.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { askForRun } from './store.ts'
+import { noteTerminalRun } from './TerminalRunBar.tsx'
 
 interface RunOnHostsDialogProps {
   snippet: Snippet
@@ -129,7 +130,7 @@ interface Started {
 
 /** Opens a terminal for each host. The main process types the snippet once the shell is ready. */
 async function runInNewTerminals(
-  { id: snippetId, script }: Snippet,
+  { id: snippetId, name, script }: Snippet,
   values: SnippetValues,
   hosts: readonly Host[],
 ): Promise<void> {
@@ -145,7 +146,7 @@ async function runInNewTerminals(
     const host = hosts.find(({ id }) => id === hostId)
     return sessionId && host ? [{ sessionId, host }] : []
   })
-  for (let at = 0; at < started.length; at += MAX_PANES) openTab(started.slice(at, at + MAX_PANES))
+  for (let at = 0; at < started.length; at += MAX_PANES) openTab(name, started.slice(at, at + MAX_PANES))
 
   // Whether it ran is shown in each terminal.
   const t = i18n.getFixedT(null, 'snippets')
@@ -159,7 +160,7 @@ async function runInNewTerminals(
 }
 
 /** Connects panes and sessions in one step: a pane without a session would open one of its own. */
-function openTab(started: readonly Started[]): void {
+function openTab(name: string, started: readonly Started[]): void {
   const tabId = tabOps.openWorkspace(
     started.map(({ host: { id: hostId, label: title } }) => ({ target: { hostId }, protocol: 'ssh', title })),
   )
@@ -167,6 +168,7 @@ function openTab(started: readonly Started[]): void {
     const { sessionId } = started[at]!
     tabs.attachSession(paneId, sessionId)
     bindSession(paneId, sessionId)
+    noteTerminalRun(paneId, { name, sessionId })
     void showSession(paneId)
   })
 }
