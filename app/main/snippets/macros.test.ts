@@ -1,9 +1,11 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished } from 'vitest'
 import type { MacroView } from '#contract/ipc/views/fleet'
 import { containerWithHosts } from '../../../test/main/files.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
 import { identityIn, snippetIn } from '../../../test/profile/records.ts'
-import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { homeOf, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { asRoot as test } from '../../../test/system/as-root.ts'
 import { watchLog } from '../../../test/system/log.ts'
 import { killCore } from '../../../test/system/processes.ts'
@@ -111,6 +113,8 @@ test.each(['/usr/bin/bash', '/usr/bin/zsh', '/usr/bin/fish'])(
   async (shell) => {
     const other = await startSshServer({ shell })
     onTestFinished(() => other.stop())
+    // Without it, zsh begins with questions.
+    writeFileSync(join(homeOf(other), '.zshrc'), '')
     const { run } = await setUp({ on: other })
     const build = 'send cd /tmp\nsend sleep 1; false && echo FINISHED\nwait for "FINISHED" 3s'
     expect(await run(build)).toMatchObject({ state: 'failed', failure: { code: 'timeout', line: 3 } })

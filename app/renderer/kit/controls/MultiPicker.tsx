@@ -65,7 +65,9 @@ export function MultiPicker({ options, values, onValuesChange, id, searchLabel, 
         // Shorter in a low window, so that the form around it does not have to scroll too. A search does not change the
         // height, or everything would move while one types.
         className="h-auto max-h-[clamp(5.75rem,100vh-34rem,24rem)] rounded-md border"
-        style={{ minHeight: `min(${searchable.length * ROW_HEIGHT + 2 * INSET}px, clamp(5.75rem, 100vh - 34rem, 24rem))` }}
+        style={{
+          minHeight: `min(${searchable.length * ROW_HEIGHT + 2 * INSET}px, clamp(5.75rem, 100vh - 34rem, 24rem))`,
+        }}
         inset={INSET}
         items={shown}
         estimateSize={ROW_HEIGHT}
