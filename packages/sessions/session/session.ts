@@ -32,6 +32,9 @@ const RETRYABLE_STOP = [
   'NEEDS_INPUT',
   'NOT_FOUND',
   'MOSH_CHAIN_UNSUPPORTED',
+  'CHAIN_MISSING',
+  'MISSING_IDENTITY',
+  'MISSING_KEY',
 ]
 /** The maximum length in UTF-8 of the characters that the status examines. */
 const STATUS_TAIL_BYTES = OUTPUT_TAIL * 4

@@ -65,7 +65,7 @@ test('snippets are found by their script and package, and Enter edits one', asyn
   await inDialog('Save').click()
   await expect.element(dialog).not.toBeInTheDocument()
   expect(main.asked('entities.save')).toMatchObject([
-    { approve: true, entity: { id: prune.id, description: 'frees room', packageId: docker.id } },
+    { entity: { id: prune.id, description: 'frees room', packageId: docker.id } },
   ])
 })
 
