@@ -2,6 +2,7 @@ import type { SyncReport } from '#core-model/account/sync-records'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
+import type { Entity } from '#core-model/records/entities'
 import {
   type ItemWire,
   PULL_LIMIT,
@@ -16,6 +17,7 @@ import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from '../items/context.ts'
 import { itemWrite } from '../items/item-write.ts'
 import { readAnswers, type SentChange, settleAnswers } from '../items/settle.ts'
+import { decodeWire } from '../items/wire.ts'
 import { FOLDER_KEY_VERSION } from './data-file.ts'
 import { descendsFrom, type FolderRecord } from './records.ts'
 import type { SharedFolder } from './shared-folder.ts'
@@ -154,7 +156,8 @@ export class FolderAnswers {
       // Already resolved by an earlier run that was interrupted.
       if (item && item.revision !== known.h) continue
       logger.info('folder sync: a write of this device lost to a concurrent one', { itemId: id, type })
-      lost.set(id, { idemKey: '', payload: item ?? null })
+      const base = await this.#commonVersion(context, head, known.h)
+      lost.set(id, { vaultId: this.#folder.state.vaultId, idemKey: '', payload: item ? { entity: item } : null, base })
       results.push({ id, status: 'conflict', revision: String(h), server: this.#wire(head) })
     }
     if (lost.size === 0) return
@@ -165,6 +168,20 @@ export class FolderAnswers {
       await settleAnswers(write, vaults, lost, answers, report)
       await write.marks.save()
     })
+  }
+
+  /** The last version that the authors of both `head` and this device's own version `h` had seen, if it is still there. */
+  async #commonVersion(context: EngineContext, head: FolderRecord, h: number): Promise<Entity | undefined> {
+    const { view, state } = this.#folder
+    const versions = view?.records.values().filter(({ i, d }) => i === head.i && !d)
+    const known = [...(versions ?? [])].toSorted((a, b) => b.h - a.h)
+    const own = known.find((version) => version.o === state.deviceId && version.h === h)
+    const common = own && known.find((version) => descendsFrom(head, version) && descendsFrom(own, version))
+    if (!common) return undefined
+    return decodeWire(context, this.#wire(common)).then(
+      ({ entity }) => entity,
+      () => undefined,
+    )
   }
 
   #isStillWritten({ files }: FolderView): boolean {

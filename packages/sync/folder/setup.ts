@@ -13,6 +13,7 @@ import type { Store } from '#store/store'
 import { forgetPushInFlight } from '../items/batch.ts'
 import { KEPT_VAULTS } from '../items/detach.ts'
 import { forgetDeletions } from '../items/held.ts'
+import { Marks } from '../items/marks.ts'
 import { restartVault } from '../items/source.ts'
 import { FOLDER_KEY_VERSION } from './data-file.ts'
 import { sourceOf } from './engine.ts'
@@ -165,7 +166,13 @@ async function moveVault(store: Store, vault: Vault, id: string): Promise<void> 
   await store.upsertVault({ ...vault, id, kind: 'local', teamId: null, permission: 'owner' })
   await store.outbox.ackVault(vault.id)
   const items = await store.listItems({ vaultId: vault.id })
-  await store.putItems(items.map((item) => ({ entity: { ...item, vaultId: id } })))
+  await store.putItems(items.map((item) => ({ entity: { ...item, vaultId: id }, options: { isMoved: true } })))
+  const marks = new Marks(store)
+  await marks.move(
+    items.map((item) => item.id),
+    id,
+  )
+  await marks.save()
   if ((await store.meta.get(PRIMARY_LOCAL_META)) === vault.id) await store.meta.set(PRIMARY_LOCAL_META, id)
   await store.deleteVault(vault.id)
 }
