@@ -150,7 +150,7 @@ test('a selected host that is deleted meanwhile is left out', async () => {
 
 test('a snippet is found by its script, and is pasted, or run with Ctrl', async () => {
   const snippet = viewOf(snippetIn(vaultWith('owner'), { name: 'Load', script: 'uptime' }))
-  const { main, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [snippet] : []) })
+  const { typed, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [snippet] : []) })
   await open()
   for (const keys of ['{Enter}', '{Control>}{Enter}{/Control}']) {
     await press('k')
@@ -158,7 +158,7 @@ test('a snippet is found by its script, and is pasted, or run with Ctrl', async 
     await expect.element(page.getByRole('option', { name: /^Load/ })).toHaveAttribute('aria-selected', 'true')
     await userEvent.keyboard(keys)
   }
-  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['uptime', 'uptime\r'])
+  expect(typed()).toEqual(['uptime', 'uptime⏎'])
 })
 
 test('keys of an input method neither select nor close anything; Escape restores the focus', async () => {
