@@ -21,9 +21,9 @@ beforeAll(async () => {
 afterEach(() => main.close())
 afterAll(() => server.stop())
 
-async function addHost(config?: ConfigOverrides): Promise<{ hostId: string }> {
+async function addHost(config?: ConfigOverrides, on = server): Promise<{ hostId: string }> {
   const { entities, vaults } = main.container.app
-  const { key, host } = hostRecords(server, await vaults.personal(), config)
+  const { key, host } = hostRecords(on, await vaults.personal(), config)
   await entities.save(key)
   return { hostId: (await entities.save(host)).id }
 }
@@ -164,8 +164,8 @@ test('a saved password is typed only for the own machine’s question about the 
   main = await startContainer()
   const bash = await startSshServer({ shell: '/bin/bash' })
   onTestFinished(bash.stop)
-  const { port: sshPort, username } = bash
-  const { sessionId, type, shows, text } = await open(await addHost({ sshPort, username, password: '\x03sesa\nme' }))
+  const { username } = bash
+  const { sessionId, type, shows, text } = await open(await addHost({ password: '\x03sesa\nme' }, bash))
   await eventually(() => text().includes(`${username}@`))
   const offered = async (account: string) => {
     await type(`read -sp '[sudo] pass''word for ${account}: ' typed; echo "got \${#typed}"\r`)

@@ -37,12 +37,12 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
     [hosts, first],
   )
   const tagsInUse = useMemo(() => {
-    const used = new Set(hosts.flatMap(({ tagIds }) => tagIds))
-    return tags.filter((tag) => used.has(tag.id)).sort(byName)
+    const used = new Set(hosts.flatMap(({ vaultId, tagIds }) => tagIds.map((id) => `${vaultId} ${id}`)))
+    return tags.filter(({ vaultId, id }) => used.has(`${vaultId} ${id}`)).sort(byName)
   }, [hosts, tags])
   const ticked = useMemo(() => (value.mode === 'hosts' ? [...value.hostIds] : []), [value])
 
-  const picked = useMemo(() => fleetHosts(value, hosts), [value, hosts])
+  const picked = useMemo(() => fleetHosts(value, hosts, tags), [value, hosts, tags])
   const names = [
     ...picked.slice(0, NAMED_MAX).map(({ label }) => label),
     ...(picked.length > NAMED_MAX ? ['…'] : []),
@@ -53,7 +53,7 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
     if (mode === value.mode) return
     if (value.mode === 'hosts') return onChange({ mode: 'tags', rule: lastRule })
     setLastRule(value.rule)
-    onChange(tickedTargets(fleetHostIds(value, hosts)))
+    onChange(tickedTargets(fleetHostIds(value, hosts, tags)))
   }
 
   return (

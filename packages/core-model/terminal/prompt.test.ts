@@ -30,18 +30,18 @@ test.each<[first: string, line: string, TypingProblem | undefined]>([
   expect(problemAtPrompt(line, first)).toBe(problem),
 )
 
-const ANN = { first: 'ann@web:~$ ', account: 'ann' }
+const ANN = { first: 'ann@web:~$ ', account: 'ann', prompt: 'ann@web:~$ ', entered: '' }
 test.each([
-  [{ ...ANN, entered: 'root@web:~# sudo id', line: '[sudo] Passwort für ann: ' }, true],
-  [{ ...ANN, entered: 'ann@web:~$ sudo id', line: '[sudo: authenticate] Password: ' }, true],
-  [{ ...ANN, entered: 'ann@web:~$ sudo id', line: '[sudo] password for root: ' }, false],
-  [{ ...ANN, entered: 'ann@web:~$ ssh ann@db', line: "ann@db's password: " }, false],
-  [{ ...ANN, entered: 'ann@db:~$ sudo id', line: '[sudo] password for ann: ' }, false],
-  [{ ...ANN, entered: 'ann@web:~$ su', line: 'Password: ' }, false],
-  [{ ...ANN, first: '$ ', entered: '$ sudo id', line: '[sudo] password for ann: ' }, false],
-  [{ ...ANN, first: undefined, entered: 'web login: ann', line: 'Password: ' }, true],
-  [{ ...ANN, first: undefined, entered: 'web login: root', line: 'Password: ' }, false],
-  [{ ...ANN, first: undefined, entered: '', line: 'Password: ' }, false],
+  [{ ...ANN, prompt: 'root@web:~# ', line: '[sudo] Passwort für ann: ' }, true],
+  [{ ...ANN, prompt: 'ann@web:~$ ', line: '[sudo: authenticate] Password: ' }, true],
+  [{ ...ANN, prompt: 'ann@web:~$ ', line: '[sudo] password for root: ' }, false],
+  [{ ...ANN, prompt: 'ann@web:~$ ', line: "ann@db's password: " }, false],
+  [{ ...ANN, prompt: 'ann@db:~$ ', line: '[sudo] password for ann: ' }, false],
+  [{ ...ANN, prompt: 'ann@web:~$ ', line: 'Password: ' }, false],
+  [{ ...ANN, first: '$ ', prompt: '$ ', line: '[sudo] password for ann: ' }, false],
+  [{ ...ANN, first: undefined, prompt: '', entered: 'web login: ann', line: 'Password: ' }, true],
+  [{ ...ANN, first: undefined, prompt: '', entered: 'web login: root', line: 'Password: ' }, false],
+  [{ ...ANN, first: undefined, prompt: '', entered: '', line: 'Password: ' }, false],
 ])('%j is the own machine’s question about the own account: %s', (question, expected) =>
   expect(asksForOwnPassword(question)).toBe(expected),
 )

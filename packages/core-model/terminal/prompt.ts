@@ -47,8 +47,10 @@ function ownerOf(prompt: string): { account: string; machine: string } | undefin
 export interface PasswordQuestion {
   /** The line that asks. */
   line: string
-  /** The line that was entered before it, with its prompt. */
+  /** The line that was entered before it. */
   entered: string
+  /** The prompt at which that command was typed. */
+  prompt: string
   /** The prompt of the shell in which the session began; undefined during the login. */
   first: string | undefined
   /** The account that the password belongs to. Null for the passphrase of a key, which belongs to none. */
@@ -63,10 +65,10 @@ const LOGIN_ANSWER = /(?:login|user(?: ?name)?) ?: ?(\S+)\s*$/i
  * any text, so the command must have been entered at a prompt that names this one. Only a telnet login asks before
  * there is any prompt.
  */
-export function asksForOwnPassword({ line, entered, first, account }: PasswordQuestion): boolean {
+export function asksForOwnPassword({ line, entered, prompt, first, account }: PasswordQuestion): boolean {
   if (!isSecretPromptLine(line)) return false
   if (first === undefined) return ownerOf(line) === undefined && LOGIN_ANSWER.exec(entered)?.[1] === account
-  const [own, asked] = [ownerOf(first), ownerOf(entered)]
+  const [own, asked] = [ownerOf(first), ownerOf(prompt)]
   if (!own || own.machine !== asked?.machine) return false
   if (account === null) return /passphrase/i.test(line)
   if (!SUDO.test(line)) return false

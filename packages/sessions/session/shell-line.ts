@@ -1,4 +1,4 @@
-import { isShellPrompt } from '#core-model/terminal/last-line'
+import { isSecretPromptLine, isShellPrompt } from '#core-model/terminal/last-line'
 import { asksForOwnPassword, isFirstPrompt, problemAtPrompt, type TypingProblem } from '#core-model/terminal/prompt'
 import { lineBeforeCursor } from '#core-model/terminal/terminal-text'
 import { keysIn } from './keys.ts'
@@ -32,8 +32,10 @@ export class ShellLine {
   #entered = ''
   /** The prompt of the shell in which this stream began. */
   #first: string | undefined
-  /** The prompt at which the current line was started. */
+  /** The last prompt of this machine at which a line was started. */
   #prompt: string | undefined
+  /** What stood before the last command. */
+  #startedAt = ''
   #isEchoed = false
   #mark = 0
 
@@ -77,7 +79,7 @@ export class ShellLine {
     this.#typed.cut(this.#isErased(this.#shown))
     this.#mark++
     this.#modes = new ScreenModes()
-    this.#tail = this.#entered = ''
+    this.#tail = this.#entered = this.#startedAt = ''
     this.#first = this.#prompt = undefined
   }
 
@@ -105,7 +107,8 @@ export class ShellLine {
   /** Whether the session's own machine asks for the password of this account. */
   asksForPasswordOf(account: string | null): boolean {
     const entered = lineBeforeCursor(this.#entered + this.#tail.split('\n', 1)[0]!.replace(/\r$/, ''))
-    return !this.#modes.isFullScreen && asksForOwnPassword({ line: this.#shown, entered, first: this.#first, account })
+    const question = { line: this.#shown, entered, prompt: this.#startedAt, first: this.#first, account }
+    return !this.#modes.isFullScreen && asksForOwnPassword(question)
   }
 
   get #shown(): string {
@@ -114,6 +117,7 @@ export class ShellLine {
 
   #learnPrompt(): void {
     const shown = this.#shown
+    if (!isSecretPromptLine(shown)) this.#startedAt = shown
     this.#first = this.#firstPrompt(shown)
     if (this.#first !== undefined && !problemAtPrompt(shown, this.#first)) this.#prompt = shown
   }
