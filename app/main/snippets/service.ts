@@ -78,9 +78,9 @@ export class SnippetService {
   async mayClose(): Promise<boolean> {
     const count = this.fleetRuns.runningCount
     if (count === 0) return true
-    const { confirm, language } = this.#context.options
-    const tr = language.notify()
-    return confirm({
+    const { options } = this.#context
+    const tr = options.language.notify()
+    return options.confirm({
       title: tr('confirm.runningCommands.title'),
       message: tr('confirm.runningCommands.message', { count }),
       detail: tr('confirm.runningCommands.detail'),

@@ -239,8 +239,9 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
 /** Ignores the second click of a double click, which would run a command twice. */
 const once =
   (act: () => unknown) =>
-  ({ detail }: MouseEvent): void =>
-    void (detail > 1 || act())
+  ({ detail }: MouseEvent): void => {
+    if (detail <= 1) act()
+  }
 
 /** A command with several lines is pasted after a confirmation and never typed, because each line end would run it. */
 function typeCommand(paneId: string, command: string, run: boolean): void {
