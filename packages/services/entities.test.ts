@@ -140,8 +140,8 @@ test('the duplicate of a host has the personal login of the original', async () 
   await save(host, ruleFor(host), credentialFor(host, personal, { username: 'ada', password: 'mine' }))
   const { id } = await entities.duplicate(host.id)
   const logins = await entities.list('personal_credential', personal.id)
-  expect(logins.map(({ targetHostId, password }) => [targetHostId, password]).sort()).toEqual(
-    [host.id, id].map((hostId) => [hostId, 'mine']).sort(),
+  expect(new Map(logins.map(({ targetHostId, password }) => [targetHostId, password]))).toEqual(
+    new Map([host.id, id].map((hostId) => [hostId, 'mine'])),
   )
 })
 
