@@ -29,8 +29,9 @@ export function isBoundToDevice(entity: Readonly<Entity>): boolean {
 
 /** Finishes a change of that choice if it was interrupted. */
 export async function finishCredentialPolicy(entities: EntityService): Promise<void> {
-  const { store, settings } = entities.context
-  if ((await store.meta.get(APPLIED)) !== settings()['sync.syncCredentials']) await applyCredentialPolicy(entities)
+  const { context } = entities
+  if ((await context.store.meta.get(APPLIED)) !== context.settings()['sync.syncCredentials'])
+    await applyCredentialPolicy(entities)
 }
 
 /**
@@ -39,8 +40,7 @@ export async function finishCredentialPolicy(entities: EntityService): Promise<v
  */
 export function applyCredentialPolicy(entities: EntityService): Promise<void> {
   return entities.transaction(async (inner) => {
-    const { store, settings } = inner.context
-    await store.meta.set(APPLIED, settings()['sync.syncCredentials'])
+    await inner.context.store.meta.set(APPLIED, inner.context.settings()['sync.syncCredentials'])
     for (const vault of (await visibleVaults(inner.context)).filter(isPersonalKind)) {
       const isActive = credentialPolicyActive(inner.context, vault)
       const types = [...CREDENTIAL_TYPES, 'group', 'host'] as const

@@ -430,6 +430,29 @@ test('a change that cannot be sent does not block others', async () => {
   expect(await get(second, tooLong)).toMatchObject({ publicKey: 'short' })
 })
 
+test('a record of a type that an older server does not know stops no others', async () => {
+  const { proxy, first, second, vault } = await twoDevices()
+  proxy.on('sync.push', async (request, forward) =>
+    request.body.changes.some(({ type }) => type === 'snippet_package')
+      ? { status: 400, body: { code: 'VALIDATION', message: 'Unknown type' } }
+      : forward(),
+  )
+  const unknown = { ...base(vault), type: 'snippet_package', name: 'new' } as const
+  await first.store.putItems([hostIn(vault), unknown, hostIn(vault), hostIn(vault)].map((entity) => ({ entity })))
+  for (const [count, errors] of [
+    [3, ['VALIDATION']],
+    // It is sent again when nothing else waits.
+    [4, []],
+    [4, ['VALIDATION']],
+  ] as const) {
+    expect(await first.engine.syncNow()).toMatchObject({ errors })
+    expect(first.engine.state).toMatchObject({ status: 'idle', pending: 1 })
+    await sync(second)
+    expect(await hostsOf(second)).toHaveLength(count)
+    if (count === 3) await first.store.putItem(hostIn(vault))
+  }
+})
+
 test('many deletions wait for a person, who applies them or keeps the items everywhere', async () => {
   const reasons: string[] = []
   const guard = {
