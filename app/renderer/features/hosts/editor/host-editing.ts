@@ -79,7 +79,7 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
     const edited = { ...draft, tagIds }
     const merged = newest ? rebaseDraft(edited, opened, draftFrom(newest)) : edited
     const entity = { ...hostFromDraft(record, merged), updatedAt: Date.now() }
-    await invoke('entities.save', { entity, approve: true })
+    await invoke('entities.save', { entity })
     onClose()
   }
 
