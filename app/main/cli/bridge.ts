@@ -242,13 +242,13 @@ function folderOf({ folder }: CliContext['token']): string {
   throw new CliHandlerError('FORBIDDEN', message)
 }
 
-/** Truncated so that the answer fits: if it failed, a script would run everything again. */
+/** Only the ends, so that the answer fits: if it failed, a script would run everything again. */
 export function fitted<Result extends { output: string; truncated: boolean }>(results: Result[]): Result[] {
   // The rest of an answer is small, and JSON writes one character as at most six.
   const share = Math.floor(MAX_RESPONSE / 2 / results.length)
   return results.map((result) =>
     JSON.stringify(result.output).length <= share
       ? result
-      : { ...result, output: result.output.slice(0, Math.floor(share / 6)), truncated: true },
+      : { ...result, output: result.output.slice(-Math.floor(share / 6)), truncated: true },
   )
 }
