@@ -31,6 +31,7 @@ import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
+import { askToImport } from '../../workspace/dialogs.ts'
 import { useEntryList, useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
 import { type KnownHostView, entryName, isHashed } from './names.ts'
@@ -72,7 +73,13 @@ export function KnownHostsScreen() {
     if (path === undefined) return
     setImporting(true)
     await attempt(async () => {
-      const { created } = await invoke('knownHosts.importFile', { path })
+      let report = await invoke('knownHosts.importFile', { path })
+      if (report.extras) {
+        const extras = await askToImport({ extras: report.extras })
+        if (!extras) return
+        report = await invoke('knownHosts.importFile', { path, extras })
+      }
+      const { created } = report
       toast({ title: t('import.success', { count: created.known_host ?? 0 }), variant: 'success' })
     })
     setImporting(false)

@@ -1,5 +1,5 @@
 import { lazyNamed } from '../../frame/lazy.ts'
-import { registerNav } from '../../frame/registry.ts'
+import { registerDialog, registerNav } from '../../frame/registry.ts'
 import { SettingsIcon } from '../../kit/icons.tsx'
 
 registerNav({
@@ -10,3 +10,7 @@ registerNav({
   icon: SettingsIcon,
   component: lazyNamed(() => import('./screen/SettingsScreen.tsx'), 'SettingsScreen'),
 })
+registerDialog(
+  'confirmImport',
+  lazyNamed(() => import('./ConfirmImport.tsx'), 'ConfirmImport'),
+)

@@ -53,7 +53,9 @@ export function newGroup(screen: Screen, parent = screen.result.trail.at(-1)): v
 }
 
 export function importHosts(screen: Screen): void {
-  void importSshConfig(defaultVaultId(screen.vaults, screen.vaultId))
+  const vaultId = defaultVaultId(screen.vaults, screen.vaultId)
+  const vault = screen.vaults.find(({ id }) => id === vaultId)
+  if (vault) void importSshConfig(vault)
 }
 
 export function edit(screen: Screen, entry: Group | Host): void {
