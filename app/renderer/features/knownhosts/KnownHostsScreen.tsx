@@ -14,8 +14,10 @@ import { Fact } from '../../kit/display/Fact.tsx'
 import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
 import { UsageList } from '../../kit/display/UsageList.tsx'
+import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { pickPath } from '../../kit/file-dialogs.ts'
 import { useSubmit } from '../../kit/forms/submit.ts'
+import { VaultNote } from '../../kit/forms/VaultNote.tsx'
 import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
 import { KnownHostsIcon, Spinner } from '../../kit/icons.tsx'
 import { type ConfirmDialogProps, ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
@@ -175,6 +177,7 @@ export function KnownHostsScreen() {
       />
       <Question
         subject={toRemove}
+        vaultIds={toRemove?.map(({ vaultId }) => vaultId)}
         title={t('confirm.removeTitle', removed)}
         description={t('confirm.removeDescription', removed)}
         confirmLabel={t('actions.remove')}
@@ -190,13 +193,19 @@ interface QuestionProps<Subject> extends Pick<
   'title' | 'description' | 'confirmLabel' | 'onCancel'
 > {
   subject: Subject | undefined
+  /** Of what is removed. */
+  vaultIds?: string[]
   act: (subject: Subject) => Promise<void>
 }
 
 /** A confirmation that stays open while its action runs, and after an error. */
-function Question<Subject>({ subject, act, ...dialog }: QuestionProps<Subject>) {
+function Question<Subject>({ subject, vaultIds, act, ...dialog }: QuestionProps<Subject>) {
   const { submit, isBusy } = useSubmit(true, async () => subject && attempt(() => act(subject)))
-  return <ConfirmDialog {...dialog} open={subject !== undefined} destructive busy={isBusy} onConfirm={submit} />
+  return (
+    <ConfirmDialog {...dialog} open={subject !== undefined} destructive busy={isBusy} onConfirm={submit}>
+      {vaultIds && <VaultNote vaultIds={vaultIds} use="delete" />}
+    </ConfirmDialog>
+  )
 }
 
 interface KnownHostItemProps extends RecordRowProps {
@@ -230,6 +239,7 @@ function KnownHostItem({ entry, links, readOnly, ...row }: KnownHostItemProps) {
       badge={
         <>
           <EntryBadges entry={entry} />
+          <VaultBadge vaultId={entry.vaultId} />
           {readOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>}
         </>
       }
@@ -266,7 +276,15 @@ function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostD
   const name = entryName(entry, linked)
   return (
     <DetailFrame label={name} onBack={onBack}>
-      <DetailTitle title={name} badges={<EntryBadges entry={entry} />} />
+      <DetailTitle
+        title={name}
+        badges={
+          <>
+            <EntryBadges entry={entry} />
+            <VaultBadge vaultId={entry.vaultId} />
+          </>
+        }
+      />
       <DetailActions actions={actions} />
       {readOnly && <ViewOnlyNotice />}
       {isHashed(entry) && <HelpText>{t('detail.hashedHint')}</HelpText>}

@@ -50,13 +50,16 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
   const [hasLinkConflict, setLinkConflict] = useState(false)
 
   const resolve = (draft: HostDraft) => resolveDraft(records, { ...draft, id, vaultId })
+  /** A jump host may inherit the chain that leads through it, and is then left out. */
+  const chainOf = (draft: HostDraft) =>
+    draft.config.hostChain ?? resolve(draft).effective.hostChain.value?.filter((hop) => hop !== id) ?? []
   const form = useForm({
     values: opened,
     validate: (draft): Errors => ({
       label: errorText(validateName(draft.label)),
       address: errorText(validateHostAddress(draft.address.trim())),
       ...configErrors(draft),
-      hostChain: chainError(id, resolve(draft).effective.hostChain.value ?? [], records.hosts),
+      hostChain: chainError(id, chainOf(draft), records.hosts),
       ...linkErrors(draft, { id, config: opened.config }, link),
     }),
     submit: (draft) => save(draft).catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
