@@ -32,7 +32,7 @@ export type HostEditorProps = Omit<HostsDialogProps<'hostEditor'>, 'library'>
 export type HostEditing = ReturnType<typeof useHostEditing>
 
 /** The form of an open host editor, its conflicts with the stored host and the ssh_config file, and saving. */
-export function useHostEditing({ host, place, prefill, onClose }: HostEditorProps) {
+export function useHostEditing({ host, place, prefill, onCreated, onClose }: HostEditorProps) {
   const vaultId = host?.vaultId ?? place.vaultId
   const records = useEditorRecords(vaultId)
   const viewOnly = useViewOnly(vaultId)
@@ -78,6 +78,7 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
     const record = live ?? base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
     const entity = { ...hostFromDraft(record, draft, tagIds), updatedAt: Date.now() }
     await invoke('entities.save', { entity, approve: true })
+    if (!host) onCreated?.(entity)
     onClose()
   }
 
