@@ -43,7 +43,7 @@ export function RestoreDialog({ plan, undoReason, busy, onRestore, onCancel, ...
       <div className="flex flex-col gap-3">
         {vaults.length === 0 && <p>{t('backups.planNothing')}</p>}
         {vaults.map((vault) => (
-          <section key={vault.id} aria-label={vault.name} className="flex flex-col gap-1">
+          <section key={vault.id} aria-label={vault.name} className="flex flex-col gap-2">
             {vault.isShared ? (
               <Checkbox
                 label={
