@@ -73,7 +73,7 @@ test("an owner's team vault is restored into the personal one, a member's only i
   const report = await restore(there, await here.app.exporter.backup('secret'))
   const message = '1 items of team vaults not on this device were not restored (they stay in their team)'
   expect(report).toMatchObject({ skipped: 1, warnings: [{ message }] })
-  expect(await there.entities.list('host')).toMatchObject([{ tagIds: [own!.id] }, { tagIds: [own!.id] }])
+  expect(await there.entities.listAll('host')).toMatchObject([{ tagIds: [own!.id] }, { tagIds: [own!.id] }])
 
   await here.setPolicy(joined, { 'items.copyOut': 'sameTeamOnly' })
   const without = await here.app.exporter.backup('secret')
@@ -131,17 +131,17 @@ test("a stranger's backup changes nothing beyond its records unless each such th
   await there.app.exporter.restore(previewId, { vaultIds: [], extras: [] }, { device })
   expect(there.settings.get()['ssh.agentForwarding']).toBe('off')
   expect(await there.entities.get(group.id)).toMatchObject({ config: {} })
-  expect((await there.entities.list('known_host')).map(({ publicKey }) => publicKey).sort()).toEqual([
+  expect((await there.entities.listAll('known_host')).map(({ publicKey }) => publicKey).sort()).toEqual([
     'NEWS',
     'TRUE',
     'TRUE',
   ])
-  expect(await there.entities.list('command_history')).toEqual([])
+  expect(await there.entities.listAll('command_history')).toEqual([])
 
   expect(await restore(there, file)).toMatchObject({ warnings: [] })
   await expect.poll(() => there.settings.get()['ssh.agentForwarding']).toBe('all-keys')
   expect(await there.entities.get(group.id)).toMatchObject({ config: { agentForwarding: 'all-keys' } })
-  expect(await there.entities.list('known_host')).toHaveLength(7)
+  expect(await there.entities.listAll('known_host')).toHaveLength(7)
 })
 
 test("the person's own backup needs no answer, and shared vaults are restored only if chosen", async () => {
@@ -151,7 +151,7 @@ test("the person's own backup needs no answer, and shared vaults are restored on
   const file = await app.exporter.backup('secret')
   await here.save({ ...mine, label: 'newer' }, { ...ours, label: 'newer' })
   const labels = async () =>
-    (await entities.list('host')).map(({ id, label }) => (id === ours.id ? `our ${label}` : label)).sort()
+    (await entities.listAll('host')).map(({ id, label }) => (id === ours.id ? `our ${label}` : label)).sort()
 
   const { previewId, vaults } = await app.exporter.previewBackup(file, 'secret')
   expect(vaults.toSorted((a, b) => a.name.localeCompare(b.name))).toMatchObject([

@@ -130,8 +130,8 @@ type IncomingKey = KnownHostDraft & { id: string }
 
 async function hostKeyExtras(entities: EntityService, incoming: readonly IncomingKey[]): Promise<FileExtra[]> {
   if (incoming.length === 0) return []
-  const saved = await entities.list('known_host')
-  const trusted = new SavedKeys(saved, await entities.list('host'))
+  const saved = await entities.listAll('known_host')
+  const trusted = new SavedKeys(saved, await entities.listAll('host'))
   const extras: FileExtra[] = []
   for (const { id, hostPattern: host, publicKey, marker } of incoming) {
     await yieldIfOverdue()

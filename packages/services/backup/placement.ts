@@ -48,7 +48,7 @@ export async function place(entities: EntityService, payload: BackupPayload): Pr
     if (!here || isSharedVault(here)) for (const { id } of targets) placement.foreignIds.add(id)
     placement.targets = placement.targets.concat(targets)
   }
-  return { ...placement, targets: mergeTags(placement.targets, await entities.list('tag')) }
+  return { ...placement, targets: mergeTags(placement.targets, await entities.listAll('tag')) }
 }
 
 /**
@@ -72,7 +72,7 @@ async function selfContained(entities: EntityService, records: Entity[], isShare
   const contained: Entity[] = []
   for (const record of records) {
     if (record.type === 'personal_credential' && (isShared || (await entities.get(record.targetHostId)))) continue
-    contained.push('config' in record || record.type === 'identity' ? remap(record, ownIds, null) : record)
+    contained.push(remap(record, ownIds, null))
   }
   return contained
 }

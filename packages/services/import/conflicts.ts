@@ -42,7 +42,7 @@ export async function findConflicts(
 
 /** The hosts that mirror the person's ssh_config file: any change of them would be written there. */
 export async function linkedHostIds(entities: EntityService): Promise<ReadonlySet<string>> {
-  return new Set((await entities.list('host')).filter(({ localOnly }) => localOnly).map(({ id }) => id))
+  return new Set((await entities.listAll('host')).filter(({ localOnly }) => localOnly).map(({ id }) => id))
 }
 
 function nameOf({ label, address }: Pick<Host, 'label' | 'address'>): string {

@@ -77,7 +77,7 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     const tagIds = await resolveTagIds(draft, vaultId)
     const record = live ?? base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
     const entity = { ...hostFromDraft(record, draft, tagIds), updatedAt: Date.now() }
-    await invoke('entities.save', { entity, approve: true })
+    await invoke('entities.save', { entity })
     if (!host) onCreated?.(entity)
     onClose()
   }
