@@ -155,6 +155,6 @@ test('the question before a deletion names the team, and who connects through th
   await openHostsScreen([gate, group, hostIn(TEAM, { label: 'db', parentGroupId: group.id }), hostIn(PERSONAL)])
   await chooseInMenu('gate', 'Delete')
   const question = page.getByRole('dialog')
-  await expect.element(question.getByText('db connects through')).toBeVisible()
-  await expect.element(question.getByText('everyone in Team')).toBeVisible()
+  await expect.element(question.getByText(/^db connects through/)).toBeVisible()
+  await expect.element(question.getByText(/everyone in Team/)).toBeVisible()
 })

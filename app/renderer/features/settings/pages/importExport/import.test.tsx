@@ -100,9 +100,9 @@ test('restoring a backup first shows what it would do, and allows only what is t
   })
   await page.getByLabelText('Password of the backup to restore', { exact: true }).fill('x')
   await button('Restore from backup').click()
-  const forwarding = page.getByRole('checkbox', { name: 'web.example.com' })
+  const forwarding = page.getByRole('checkbox', { name: /web.example.com/ })
   await expect.element(forwarding).not.toBeChecked()
-  await page.getByRole('checkbox', { name: 'Also restore Ops' }).click()
+  await page.getByRole('checkbox', { name: /Also restore Ops/ }).click()
   await forwarding.last().click()
   await button('Restore').click()
 
