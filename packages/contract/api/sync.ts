@@ -19,6 +19,8 @@ export const ItemWire = z.object({
   /** The encrypted record; null if it was deleted. */
   data: B64U.nullable(),
   updatedAt: EpochMs,
+  /** The account that sent this version. Missing from older servers. */
+  writtenBy: Id.optional(),
 })
 export type ItemWire = z.infer<typeof ItemWire>
 
