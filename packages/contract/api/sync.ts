@@ -1,5 +1,4 @@
 import { z } from 'zod'
-import { EntityType } from '#core-model/base'
 import type { RouteTable } from './route.ts'
 import { B64U, Empty, EpochMs, Id, TextNumber } from './values.ts'
 
@@ -49,7 +48,7 @@ export const SyncPushChange = z.object({
   id: Id,
   vaultId: Id,
   /** The records of issued certificates stay on their device. */
-  type: EntityType.exclude(['ca_issued']),
+  type: WireEntityType.refine((type) => type !== 'ca_issued'),
   /** The revision that the change is based on; "0" for a new item. */
   baseRevision: RevisionString,
   keyVersion: z.int().min(0),

@@ -40,6 +40,7 @@ import {
   chainError,
   configErrors,
   joinConfig,
+  rebaseDraft,
   splitConfig,
 } from './config/draft.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
@@ -76,14 +77,18 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   const { values: draft, change } = form
   const resolved = resolveDraft(records, { ...draft, id, vaultId, label: draft.name })
 
-  async function save({ cloud, name, parentGroupId, ...config }: GroupDraft): Promise<void> {
-    const sharesCloud = isSharedVault(vault) && cloud.enabled && !stored?.cloudSync?.enabled
+  async function save(draft: GroupDraft): Promise<void> {
+    const sharesCloud = isSharedVault(vault) && draft.cloud.enabled && !stored?.cloudSync?.enabled
     // Saving again while the question is shown is the person's answer.
     if (sharesCloud && !isAsking) return setAsking(true)
     setAsking(false)
-    const cloudSync = cloudSyncFromDraft(cloud, stored?.cloudSync)
+    const found = stored && (await invoke('entities.get', { id }))
+    const newest = found?.type === 'group' ? found : undefined
+    const merged = newest && group ? rebaseDraft(draft, initial, groupDraftFrom(newest)) : draft
+    const { cloud, name, parentGroupId, ...config } = merged
+    const cloudSync = cloudSyncFromDraft(cloud, newest?.cloudSync)
     const entity: Group = {
-      ...(stored ?? opened),
+      ...(newest ?? opened),
       type: 'group',
       name: name.trim(),
       parentGroupId,
