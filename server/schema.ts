@@ -264,6 +264,17 @@ const MIGRATIONS = [
   -- The account that sent the item. Null for items from before this column.
   ALTER TABLE items ADD COLUMN written_by TEXT;
   `,
+  `
+  -- Every handle that an account has had. Hosts go on fetching keys from its address, so nobody else ever gets it.
+  CREATE TABLE handles (
+    handle TEXT PRIMARY KEY,
+    user_id TEXT NOT NULL REFERENCES users
+  ) STRICT, WITHOUT ROWID;
+  INSERT INTO handles SELECT handle, id FROM users WHERE handle IS NOT NULL;
+
+  -- The team whose invitation the account was made with.
+  ALTER TABLE users ADD COLUMN invited_by TEXT;
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {
