@@ -232,11 +232,12 @@ export class TrustState {
   }
 
   /**
-   * Whether a server without statements for this team is merely an older version. This is also true for a team that was
-   * created here: if its first statement had been stored, the server would have returned statements.
+   * Whether a server without statements for this team is merely an older version. Devices that create teams or vaults
+   * sign them, so for these it withholds the statements.
    */
   mayBeLegacy(teamId: string): boolean {
-    return !this.#hasServed && !this.#heads.has(teamId)
+    const { created, createdVaults } = this.record(teamId)
+    return !this.#hasServed && !this.#heads.has(teamId) && !created && createdVaults.length === 0
   }
 
   isLegacy(teamId: string): boolean {
