@@ -43,6 +43,10 @@ class Entities implements EntityService {
     return this.#secrets.mergeAll(await withoutHeld(this.context, records))
   }
 
+  async listOf<Type extends EntityType>({ id: vaultId }: Pick<Vault, 'id'>, type: Type): Promise<RecordOf<Type>[]> {
+    return this.#secrets.mergeAll(await this.context.store.listItems({ type, vaultId }))
+  }
+
   async get(id: string): Promise<StoredRecord | undefined> {
     const held = await heldVaultIds(this.context)
     const record = await this.context.store.getItem(id)

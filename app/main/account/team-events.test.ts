@@ -125,3 +125,27 @@ test.each(['running', 'closed'])(
     expect(await hosts(again)).toEqual([])
   },
 )
+
+test.each(['removed', 'the team deleted'])(
+  'when a member is %s, its hosts and rules end, and a copy can still be saved',
+  async (event) => {
+    const { ada, ben, teamId, vault } = await teamOfTwo()
+    await ada.invoke('teams.policy.set', { teamId, key: 'localShell.allowed', value: false })
+    await syncAll(ben)
+    const rules = async () => (await ben.invoke('policy.device')).teams.flatMap(({ items }) => items)
+    expect(await rules()).toMatchObject([{ key: 'localShell.allowed' }])
+
+    if (event === 'removed') await ada.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
+    else await ada.invoke('teams.delete', { teamId, name: 'Ops' })
+    await ben.invoke('sync.now')
+    expect([await hosts(ben), await rules()]).toEqual([[], []])
+
+    const [gone] = await ben.invoke('teams.trust')
+    expect(gone).toMatchObject({ gone: true, savableVaults: [vault.id] })
+    const { exporter } = ben.container.app
+    const file = await exporter.backup(PASSWORD, { vaultIds: [vault.id] })
+    await ben.invoke('teams.forget', { teamId })
+    // The file holds the host, which goes back only to the team's own vault.
+    expect(await exporter.restore(file, PASSWORD)).toMatchObject({ skipped: 1 })
+  },
+)

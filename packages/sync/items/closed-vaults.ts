@@ -46,7 +46,7 @@ export async function hideVault(
   held: NonNullable<Vault['held']>,
 ): Promise<void> {
   if (vault.held === held) return
-  await write((store) => store.upsertVault({ ...vault, held, permission: 'view' }))
+  await write((store) => store.upsertVault({ ...vault, held }))
 }
 
 /** Called when the vault was removed from this device. */

@@ -32,6 +32,8 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
   }
   state.takeRecordedHeads((await readNotes(state)).heads)
   const teams = await state.teams.refresh()
+  for (const { teamId } of state.records)
+    await state.update(teamId, () => ({ isGone: !teams.some(({ id }) => id === teamId) }))
   await migrateOnce(state, vaults)
 
   const withheld = new Set<string>()

@@ -6,6 +6,7 @@ import type { TrustedStatement } from '#crypto/checker/accept'
 import { safetyNumber } from '#crypto/statements/safety-number'
 import type { Member } from '#crypto/statements/statement-v3'
 import { isMissingRoute, NETWORK, toVelmarchError } from '../client/errors.ts'
+import { appliedPolicy } from './device-policy.ts'
 import { fingerprintOf, formerKeyOf } from './member-keys.ts'
 import type { TeamRecord } from './records.ts'
 import { signedStateOf } from './signed-state.ts'
@@ -225,13 +226,17 @@ function ownersView(
 function viewKeptTeam(
   state: TrustState,
   record: TeamRecord,
-  [vault]: readonly Vault[],
+  vaults: readonly Vault[],
   verified: Verified,
 ): TeamTrustView {
+  const [vault] = vaults
   const head = state.heads.get(record.teamId)
   const ownerId = head?.statement.ownerId ?? record.legacyOwnerId ?? ''
   const members = (head?.statement.members ?? []).map(({ userId, role, fp }) =>
     viewMember({ userId, role, confirmed: true, fingerprint: fp }, verified),
+  )
+  const staysInTeam = appliedPolicy(state, record.teamId).some(
+    ({ key, value }) => key === 'items.copyOut' && value === 'sameTeamOnly',
   )
   return {
     ...commonOf(record, head),
@@ -245,5 +250,6 @@ function viewKeptTeam(
     ownerChanged: null,
     mine: ownerId === state.userId,
     gone: true,
+    savableVaults: ownerId === state.userId || !staysInTeam ? vaults.map(({ id }) => id) : [],
   }
 }
