@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
-import { computer, credentials, hosts, PASSWORD } from '../../../test/main/accounts.ts'
+import { computer, credentials, hosts, PASSWORD, personOn } from '../../../test/main/accounts.ts'
 import type { TestContainer } from '../../../test/main/container.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { amend } from '../../../test/servers/signed-team.ts'
 
 // What happens to a person, a device or a membership has to reach four places: the signed list, the server's rows, the
 // sealed keys, and the memory of each device. Each test is such an event, and looks at all that it changes.
@@ -106,7 +107,7 @@ test('a member who was away, and one whose account was reset meanwhile, follow w
 test.each(['running', 'closed'])(
   'a stolen laptop, %s when the password is changed, loses the team once it is removed',
   async (state) => {
-    const { proxy, ben, teamId } = await teamOfTwo()
+    const { ben, teamId } = await teamOfTwo()
     const laptop = computer('stolen')
     const stolen = await laptop.start()
     await stolen.invoke('account.login', credentials((await ben.invoke('account.status')).serverUrl!, 'ben'))
@@ -149,3 +150,48 @@ test.each(['removed', 'the team deleted'])(
     expect(await exporter.restore(file, PASSWORD)).toMatchObject({ skipped: 1 })
   },
 )
+
+test("a member's device notices that the team lists another key in their place", async () => {
+  const { server, ada, ben, teamId, view } = await teamOfTwo()
+  const owner = await personOn(ada, server.url)
+  const list = (fp: string) =>
+    amend(
+      owner,
+      teamId,
+      ({ members }) =>
+        void Object.assign(
+          members.find(({ userId }) => userId === ben.userId)!,
+          { fp },
+        ),
+    )
+  const { fingerprint } = (await view(ada))!.members.find(({ userId }) => userId === ben.userId)!
+  await list('a'.repeat(64))
+  expect(await ben.invoke('sync.now')).toMatchObject({ errors: ['TEAM_OWN_KEY_REPLACED'] })
+  expect(await view(ben)).toMatchObject({ state: 'blocked', problem: { code: 'TEAM_OWN_KEY_REPLACED' } })
+  await list(fingerprint!)
+  await syncAll(ben)
+  expect(await view(ben)).toMatchObject({ state: 'trusted', problem: null })
+})
+
+test('a member who left gets no new key, and returns with the access that the team still lists', async () => {
+  const { proxy, ada, ben, teamId, vault, save, invite } = await teamOfTwo()
+  await ben.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
+  expect(await hosts(ben)).toEqual([])
+  const sealedFor: string[] = []
+  proxy.on('vaults.rotate', (asked, forward) => {
+    sealedFor.push(...asked.body.keys.map(({ userId }) => userId))
+    return forward()
+  })
+  const recipients = await ada.invoke('teams.rotationRecipients', { vaultId: vault.id })
+  expect(recipients.map(({ userId }) => userId)).toEqual([ada.userId])
+  await ada.invoke('teams.rotate', { vaultId: vault.id })
+  expect(sealedFor).toEqual([ada.userId])
+
+  await save(ada, 'new')
+  await invite()
+  await syncAll(ada)
+  await ben.invoke('sync.now')
+  await ben.invoke('teams.acceptTeam', { teamId })
+  await syncAll(ben)
+  expect(await hosts(ben)).toEqual(['Ops: new, secret', 'Ops: web, secret'])
+})

@@ -15,6 +15,7 @@ const TRUST_CLOSE_CODES: ReadonlySet<string> = new Set([
   'TEAM_STATEMENTS_WITHHELD',
   'TEAM_VAULT_DELETED',
   'TEAM_DEVICE_GATED',
+  'TEAM_OWN_KEY_REPLACED',
 ])
 
 type Session = Pick<EngineContext, 'session'>
