@@ -170,6 +170,7 @@ export class SessionLayer {
       manager.onSessionRemoved((sessionId) => this.bridge.detach(sessionId)),
       manager.onState((event) => events.emit('session.state', event)),
       manager.onState(({ sessionId, state }) => state === 'ready' && manager.detectOs(sessionId)),
+      manager.onCutLine((sessionId, isCut) => events.emit('session.cutLine', { sessionId, isCut })),
       manager.progress.onChange((id, progress) => {
         events.emit('session.progress', { id, progress })
         if (!progress || hasAttemptEnded(progress)) this.prompts.cancelFor(id)

@@ -50,6 +50,8 @@ asRoot('a session behind a jump host comes back under its id, at its new size, w
   sessions.onState(({ state }) => void (state === 'reconnecting' && sessions.resize(id, 100, 30)))
   await terminal.type(CUT_THE_LINK)
   await untilState(layer, 'ready', 2)
+  // Until then, what is typed might be meant for the old shell.
+  await eventually(() => !sessions.typingProblem(id))
   await terminal.type('stty size; exit 3\r')
   await untilState(layer, 'closed')
   expect(terminal.text).toContain('30 100')

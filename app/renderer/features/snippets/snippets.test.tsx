@@ -126,7 +126,7 @@ test('AI asks before it replaces a script, and sets only an empty name', async (
 })
 
 test('variables are asked for before a run, and then the terminal is shown; a note can only be pasted', async () => {
-  const { main, open } = await openSnippets({
+  const { typed, open } = await openSnippets({
     'snippets.render': ({ values }) => ({ script: `tail -n ${values['lines']} ${values['file']}` }),
   })
   await open()
@@ -139,7 +139,7 @@ test('variables are asked for before a run, and then the terminal is shown; a no
   await field('file').fill('syslog')
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => useUiStore.getState().view).toBe('tabs')
-  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['tail -n 100 syslog\r'])
+  expect(typed()).toEqual(['tail -n 100 syslog⏎'])
 })
 
 test('a snippet cannot run in a terminal whose session has ended', async () => {
