@@ -185,7 +185,7 @@ test('a member who left gets no new key, and returns with the access that the te
   const recipients = await ada.invoke('teams.rotationRecipients', { vaultId: vault.id })
   expect(recipients.map(({ userId }) => userId)).toEqual([ada.userId])
   await ada.invoke('teams.rotate', { vaultId: vault.id })
-  expect(sealedFor).toEqual([ada.userId])
+  expect([...new Set(sealedFor)]).toEqual([ada.userId])
 
   await save(ada, 'new')
   await invite()

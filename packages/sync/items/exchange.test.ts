@@ -572,7 +572,7 @@ test('all passwords of a profile survive turning off the sync of credentials', a
   expect((await hostsOf(second)).map(({ config }) => config)).toEqual([{}, {}])
   await edit(second, { ...edited, notes: 'theirs' })
   await sync(second)
-  const shown = (await before.app.entities.list('host')).find(({ id }) => id === edited.id)!
+  const shown = (await before.app.entities.listAll('host')).find(({ id }) => id === edited.id)!
   await before.app.entities.save({ ...shown, notes: 'ours' })
   expect(await before.engine.syncNow()).toMatchObject({ conflicts: 1, errors: [] })
   await before.app.close()
@@ -580,6 +580,6 @@ test('all passwords of a profile survive turning off the sync of credentials', a
   const { app, passwordOf } = await open()
   onTestFinished(() => app.close())
   expect([await passwordOf(edited), await passwordOf(untouched)]).toEqual(['of edited', 'of untouched'])
-  const copy = (await app.entities.list('host')).find(({ notes }) => notes === 'ours')!
+  const copy = (await app.entities.listAll('host')).find(({ notes }) => notes === 'ours')!
   expect(copy).toMatchObject({ label: 'edited (conflict)', config: { password: 'of edited' } })
 })
