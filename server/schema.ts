@@ -261,6 +261,10 @@ const MIGRATIONS = [
   CREATE TABLE starts (last_revision INTEGER NOT NULL, next_revision INTEGER PRIMARY KEY) STRICT;
   `,
   `
+  -- The account that sent the item. Null for items from before this column.
+  ALTER TABLE items ADD COLUMN written_by TEXT;
+  `,
+  `
   -- The public keys that accounts had before they were reset: what they signed for their teams stays verifiable.
   CREATE TABLE earlier_keys (
     user_id TEXT NOT NULL REFERENCES users,

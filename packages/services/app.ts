@@ -12,7 +12,7 @@ import { AccountLink, type SyncSummary } from './account-link.ts'
 import { CertificateAuthorityService, type CertSigner } from './certificate-authority.ts'
 import { ClipboardService, type PlatformClipboard, scopeOfSecret } from './clipboard.ts'
 import type { EntityService, ImporterPort, ServiceContext } from './context.ts'
-import { applyCredentialPolicy } from './credential-policy.ts'
+import { applyCredentialPolicy, finishCredentialPolicy } from './credential-policy.ts'
 import { CredentialSecrets } from './credential-secrets.ts'
 import { createEntityService } from './entities.ts'
 import { ExportService } from './export.ts'
@@ -193,11 +193,16 @@ export class VelmarchApp {
     }
   }
 
-  /** Removes what earlier versions have left. Reads the whole library, so it should wait for the first window. */
+  /**
+   * Finishes what was interrupted, and removes what earlier versions have left. Reads the whole library, so it should
+   * wait for the first window.
+   */
   tidy(): Promise<void> {
-    return (this.#tidying ??= this.#dropRetiredSettings().catch((error: unknown) => {
-      logger.warn('dropping retired host settings failed', { error })
-    }))
+    const run = async () => {
+      await finishCredentialPolicy(this.entities)
+      await this.#dropRetiredSettings()
+    }
+    return (this.#tidying ??= run().catch((error: unknown) => logger.warn('tidying the library failed', { error })))
   }
 
   close(): Promise<void> {

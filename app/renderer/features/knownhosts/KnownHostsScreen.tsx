@@ -52,7 +52,9 @@ export function KnownHostsScreen() {
   const removed = { ...counted(toRemove?.length ?? 0), name: nameOf(toRemove?.[0]) }
 
   async function mark(entry: KnownHostView, marker: 'revoked' | 'none') {
-    await updateEntity(entry, (newest) => ({ ...newest, marker }))
+    await updateEntity(entry, ({ revokedFrom = 'none', ...newest }) =>
+      marker === 'revoked' ? { ...newest, marker, revokedFrom: newest.marker } : { ...newest, marker: revokedFrom },
+    )
     askRevoke(undefined)
     toast({
       title: t(marker === 'revoked' ? 'toast.revoked' : 'toast.unrevoked', { name: nameOf(entry) }),

@@ -23,7 +23,13 @@ export interface DialogFrameProps {
   onDismiss: () => void
 }
 
-const DIALOG_WIDTH = { md: 'w-dialog-md', lg: 'w-dialog-lg', xl: 'w-dialog-xl', full: 'h-full w-dialog-full' }
+const DIALOG_WIDTH = {
+  md: 'w-dialog-md',
+  lg: 'w-dialog-lg',
+  xl: 'w-dialog-xl',
+  wide: 'w-dialog-full',
+  full: 'h-full w-dialog-full',
+}
 
 /** A click on one of these does not count as outside the dialog. */
 const NOT_OUTSIDE = '[role=dialog], [data-window-chrome], [data-toast]'

@@ -37,6 +37,7 @@ import {
   chainError,
   configErrors,
   joinConfig,
+  rebaseDraft,
   splitConfig,
 } from './config/draft.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
@@ -71,10 +72,14 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   const { values: draft, change } = form
   const resolved = resolveDraft(records, { ...draft, id, vaultId, label: draft.name })
 
-  async function save({ cloud, name, parentGroupId, ...config }: GroupDraft): Promise<void> {
-    const cloudSync = cloudSyncFromDraft(cloud, stored?.cloudSync)
+  async function save(draft: GroupDraft): Promise<void> {
+    const found = stored && (await invoke('entities.get', { id }))
+    const newest = found?.type === 'group' ? found : undefined
+    const merged = newest && group ? rebaseDraft(draft, initial, groupDraftFrom(newest)) : draft
+    const { cloud, name, parentGroupId, ...config } = merged
+    const cloudSync = cloudSyncFromDraft(cloud, newest?.cloudSync)
     const entity: Group = {
-      ...(stored ?? opened),
+      ...(newest ?? opened),
       type: 'group',
       name: name.trim(),
       parentGroupId,

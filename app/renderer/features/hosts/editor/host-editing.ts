@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import type { EntityView } from '#contract/ipc/views/entities'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { newRecord } from '#core-model/base'
 import type { Host, Tag } from '#core-model/hosts/hosts'
@@ -22,7 +21,9 @@ import {
   advancedHasContent,
   chainError,
   configErrors,
+  hasClash,
   joinConfig,
+  rebaseDraft,
   splitConfig,
 } from './config/draft.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
@@ -72,10 +73,20 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
     }
     setLinkConflict(false)
     const tagIds = await resolveTagIds(draft, vaultId)
-    const record = live ?? base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
-    const entity = { ...hostFromDraft(record, draft, tagIds), updatedAt: Date.now() }
+    const stored = host && (await invoke('entities.get', { id }))
+    const newest = stored?.type === 'host' ? stored : undefined
+    const record = newest ?? base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
+    const edited = { ...draft, tagIds }
+    const merged = newest ? rebaseDraft(edited, opened, draftFrom(newest)) : edited
+    const entity = { ...hostFromDraft(record, merged), updatedAt: Date.now() }
     await invoke('entities.save', { entity })
     onClose()
+  }
+
+  /** Changes of fields that the person has not edited are kept when the form is saved, and need no question. */
+  function staleness(seen: Host): 'deleted' | 'changed' | undefined {
+    if (!live) return 'deleted'
+    return hasClash(form.values, opened, draftFrom(seen), draftFrom(live)) ? 'changed' : undefined
   }
 
   function keepMine(): void {
@@ -102,18 +113,13 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
     isAdvancedOpen,
     setAdvancedOpen,
     stored: live ?? base,
-    staleness: base && !viewOnly && !form.isBusy ? stalenessOf(base, live) : undefined,
+    staleness: base && !viewOnly && !form.isBusy ? staleness(base) : undefined,
     link,
     entry,
     hasLinkConflict,
     keepMine,
     reload,
   }
-}
-
-function stalenessOf(base: Host, live: EntityView<'host'> | undefined): 'deleted' | 'changed' | undefined {
-  if (!live) return 'deleted'
-  return live.updatedAt === base.updatedAt ? undefined : 'changed'
 }
 
 /** Fetches the tags again: an earlier save that failed may have created some of them. */
@@ -140,8 +146,8 @@ function draftFrom(host: Partial<Host> & Pick<Host, 'parentGroupId'>): HostDraft
   return { label, address, parentGroupId, tagIds, notes, newTagNames: [], osOverride, ...splitConfig(host.config) }
 }
 
-function hostFromDraft(base: Omit<Host, keyof HostDraft>, draft: HostDraft, tagIds: string[]): Host {
-  const { parentGroupId, notes, osOverride } = draft
+function hostFromDraft(base: Omit<Host, keyof HostDraft>, draft: HostDraft): Host {
+  const { parentGroupId, notes, osOverride, tagIds } = draft
   const [label, address] = [draft.label.trim(), draft.address.trim()]
   const host: Host = { ...base, label, address, parentGroupId, tagIds, notes, config: joinConfig(draft) }
   if (osOverride) host.osOverride = osOverride
