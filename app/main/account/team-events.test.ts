@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
-import { computer, credentials, hosts, PASSWORD, personOn } from '../../../test/main/accounts.ts'
+import { openBackup } from '#crypto/backup'
+import { CHEAP, computer, credentials, hosts, PASSWORD, personOn } from '../../../test/main/accounts.ts'
 import type { TestContainer } from '../../../test/main/container.ts'
+import { crypto } from '../../../test/profile/profile.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
@@ -139,15 +141,19 @@ test.each(['removed', 'the team deleted'])(
     if (event === 'removed') await ada.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
     else await ada.invoke('teams.delete', { teamId, name: 'Ops' })
     await ben.invoke('sync.now')
-    expect([await hosts(ben), await rules()]).toEqual([[], []])
+    await expect.poll(async () => [await hosts(ben), await rules()]).toEqual([[], []])
 
+    // Whoever reads the removal in the signed list has nothing left. Otherwise, the person decides about the copy.
+    if (event === 'removed') return
     const [gone] = await ben.invoke('teams.trust')
     expect(gone).toMatchObject({ gone: true, savableVaults: [vault.id] })
     const { exporter } = ben.container.app
     const file = await exporter.backup(PASSWORD, { vaultIds: [vault.id] })
+    expect(await openBackup(crypto, PASSWORD, file, CHEAP)).toMatchObject({
+      vaults: [{ entities: [{ label: 'web' }] }],
+    })
     await ben.invoke('teams.forget', { teamId })
-    // The file holds the host, which goes back only to the team's own vault.
-    expect(await exporter.restore(file, PASSWORD)).toMatchObject({ skipped: 1 })
+    expect(await ben.invoke('teams.trust')).toEqual([])
   },
 )
 
