@@ -16,7 +16,6 @@ import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
-import { takesKeys } from '../../kit/layers/focus.ts'
 import { reportError } from '../../kit/layers/toast.ts'
 import { type Prompt, usePromptsStore } from '../../state/prompts.ts'
 import { type Place, PlaceContext, Question } from './Question.tsx'
@@ -86,7 +85,6 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
     <Question
       title={title()}
       description={showUser && (sudo ? t('auth.sudoUser', { username }) : t('auth.user', { username }))}
-      startsOnCancel={prompts.length === 0}
       onRefuse={() => respond({ cancel: true })}
       buttons={
         <>
@@ -117,7 +115,6 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
             <Input
               id={`${id}-${at}`}
               type={echo ? 'text' : 'password'}
-              {...(at === 0 && takesKeys)}
               value={answers[at]}
               onChange={(event) => setAnswers(answers.with(at, event.target.value))}
             />
@@ -166,7 +163,6 @@ export function PassphrasePrompt({ prompt: { payload }, respond }: PromptProps<'
           <Input
             id={`${id}-text`}
             type="password"
-            {...takesKeys}
             value={passphrase}
             onChange={(event) => setPassphrase(event.target.value)}
           />
@@ -189,7 +185,6 @@ export function HostkeyNewPrompt({ prompt: { payload }, respond }: PromptProps<'
   const host = hostText(payload)
   return (
     <Question
-      startsOnCancel
       title={knownKey ? t('hostkeyOther.title', { host }) : t('hostkeyNew.title', { host })}
       description={!knownKey && t('hostkeyNew.body', { host: payload.host, port: payload.port })}
       onRefuse={() => respond({ accept: false })}
@@ -237,7 +232,6 @@ export function HostkeyChangedPrompt({ prompt: { payload }, respond }: PromptPro
   const host = hostText(payload)
   return (
     <Question
-      startsOnCancel
       title={t('hostkeyChanged.title', { host })}
       onRefuse={() => respond({ accept: false })}
       buttons={
