@@ -183,42 +183,60 @@ test('a host is woken by a magic packet, and only if it has an address for it', 
   expect(packet.toString('hex')).toBe('ff'.repeat(6) + '001122aabbcc'.repeat(16))
 })
 
-asRoot('tmux, without a UTF-8 locale: sessions are made, named, attached to, searched and ended', async () => {
-  const { main, hostId, open, inHome, server, sessions } = await start({}, { startupCommand: 'touch started' })
-  const tmux = (...args: string[]) =>
-    execFileSync('runuser', ['-u', server.username, '--', 'tmux', ...args], {
-      env: { PATH: process.env['PATH'], TMUX_TMPDIR: inHome('') },
-    })
-  const place = { hostId }
-  const change = (to: TmuxChange) => main.invoke('tmux.change', { place, change: to })
-  const list = async () => (await main.invoke('tmux.list', { place })).sessions
-  await change({ op: 'new-session', name: 'work' })
-  onTestFinished(() => void tmux('kill-server'))
+asRoot(
+  'tmux, without a UTF-8 locale: sessions are made, named, attached to, searched and ended, and none takes the place of another',
+  async () => {
+    const { main, hostId, open, inHome, server, sessions } = await start({}, { startupCommand: 'touch started' })
+    const tmux = (...args: string[]) =>
+      execFileSync('runuser', ['-u', server.username, '--', 'tmux', ...args], {
+        env: { PATH: process.env['PATH'], TMUX_TMPDIR: inHome('') },
+      })
+    const place = { hostId }
+    const change = (to: TmuxChange) => main.invoke('tmux.change', { place, change: to })
+    const list = async () => (await main.invoke('tmux.list', { place })).sessions
+    await change({ op: 'new-session', name: 'work' })
+    onTestFinished(() => void tmux('kill-server'))
 
-  const sessionId = await open({ tmuxSession: 'work' })
-  await eventually(async () => (await list())[0]?.attached)
-  await sessions.write([sessionId], String.raw`clear; printf 'An \303\251rror\n\043absent\n'` + '\r')
-  const search = () => main.invoke('tmux.search', { place: { sessionId }, query: ' AN ÉRROR ' })
-  await expect.poll(search).toEqual([{ paneId: '%0', line: 'An érror' }])
+    const sessionId = await open({ tmuxSession: 'work' })
+    await eventually(async () => (await list())[0]?.attached)
+    await sessions.write([sessionId], String.raw`clear; printf 'An \303\251rror\n\043absent\n'` + '\r')
+    const search = () => main.invoke('tmux.search', { place: { sessionId }, query: ' AN ÉRROR ' })
+    await expect.poll(search).toEqual([{ paneId: '%0', line: 'An érror' }])
 
-  await change({ op: 'split-pane', id: '%0', direction: 'vertical' })
-  for (const name of [`-t x' ; touch owned #`, '$(touch owned) `touch owned`!', '#(touch owned) #{pid} é;', ';']) {
-    await change({ op: 'rename-session', id: '$0', name })
-    await change({ op: 'rename-window', id: '@0', name })
-    await change({ op: 'rename-pane', id: '%0', name })
-    expect(await list()).toMatchObject([{ name, windowList: [{ name, panes: [{ title: name }, { id: '%1' }] }] }])
-  }
-  await change({ op: 'kill-pane', id: '%1' })
-  tmux('new-session', '-d', '-t', '$0', '-s', 'twin')
-  const shown = { preview: expect.arrayContaining(['An érror', '#absent']), windowList: [{ panes: [{ id: '%0' }] }] }
-  expect(await list()).toMatchObject([shown, shown])
+    const origin = async (name: string) => {
+      const { id, created } = (await list()).find((other) => other.name === name)!
+      return { id, created }
+    }
+    const session = await origin('work')
+    await change({ op: 'split-pane', id: '%0', session, direction: 'vertical' })
+    for (const name of [`-t x' ; touch owned #`, '$(touch owned) `touch owned`!', '#(touch owned) #{pid} é;', ';']) {
+      await change({ op: 'rename-session', id: '$0', session, name })
+      await change({ op: 'rename-window', id: '@0', session, name })
+      await change({ op: 'rename-pane', id: '%0', session, name })
+      expect(await list()).toMatchObject([{ name, windowList: [{ name, panes: [{ title: name }, { id: '%1' }] }] }])
+    }
+    await change({ op: 'kill-pane', id: '%1', session })
+    tmux('new-session', '-d', '-t', '$0', '-s', 'twin')
+    const shown = { preview: expect.arrayContaining(['An érror', '#absent']), windowList: [{ panes: [{ id: '%0' }] }] }
+    expect(await list()).toMatchObject([shown, shown])
 
-  await expect(change({ op: 'kill-window', id: '$0' })).rejects.toThrow('Not a tmux window id: "$0"')
-  await expect(change({ op: 'kill-pane', id: "%0'; touch owned; '" })).rejects.toThrow('Not a tmux pane id')
-  await expect(change({ op: 'kill-pane', id: '%1' })).rejects.toThrow('tmux did not do it')
-  await change({ op: 'kill-session', id: '$1' })
-  expect([(await list()).length, existsSync(inHome('owned')), existsSync(inHome('started'))]).toEqual([1, false, false])
-})
+    await expect(change({ op: 'kill-window', id: '$0', session })).rejects.toThrow('Not a tmux window id: "$0"')
+    await expect(change({ op: 'kill-pane', id: "%0'; touch owned; '", session })).rejects.toThrow('Not a tmux pane id')
+    await expect(change({ op: 'kill-pane', id: '%1', session })).rejects.toThrow('tmux did not do it')
+    await change({ op: 'kill-session', id: '$1', session: await origin('twin') })
+    expect([(await list()).length, existsSync(inHome('owned')), existsSync(inHome('started'))]).toEqual([
+      1,
+      false,
+      false,
+    ])
+
+    tmux('kill-server')
+    await change({ op: 'new-session', name: 'migration' })
+    await expect(change({ op: 'kill-session', id: '$0', session })).rejects.toThrow('tmux did not do it')
+    await expect(change({ op: 'kill-pane', id: '%0', session })).rejects.toThrow('tmux did not do it')
+    expect(await list()).toMatchObject([{ id: '$0', name: 'migration' }])
+  },
+)
 
 asRoot('a snippet is quoted only for a shell that was seen, and runs after what its host starts with', async () => {
   const config = { shellIntegration: true, startupCommand: 'mkdir first; cd first' }

@@ -67,7 +67,13 @@ test.each<[InvokeChannel, payload: object]>([
   ['entities.moveToGroup', { ids: [id], parentGroupId: null }],
   ['auth.sso.config', { serverUrl: 'https://example.org' }],
   ['auth.passkey.start', { serverUrl: 'https://example.org' }],
-  ['tmux.change', { place: { hostId: id }, change: { op: 'rename-window', id: '@1', name: 'a:b' } }],
+  [
+    'tmux.change',
+    {
+      place: { hostId: id },
+      change: { op: 'rename-window', id: '@1', session: { id: '$1', created: 1 }, name: 'a:b' },
+    },
+  ],
   ['teams.policy.set', { teamId: id, key: 'lock.required', value: null }],
 ])('%s accepts %j unchanged', (channel, payload) => {
   expect(invokeContract[channel].in.safeParse(payload).data).toEqual(payload)

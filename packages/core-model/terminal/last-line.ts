@@ -5,6 +5,9 @@ const PROMPT_WORD =
 const LOGIN_PROMPT = /(?:login|user ?name) ?:\s*$/i
 /** Does not match "50%", at which a download may pause. */
 const SHELL_PROMPT = /(?:[$#>❯›»➜]\s?|\D%|%\s)$/
+/** String sequences may lack their end. They then end at the next line or sequence. */
+const ESCAPE_SEQUENCE =
+  /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b\n]*(?:\x07|\x1b\\)?|[PX^_][^]*?(?:\x07|\x1b\\|$)|[ -/]*[0-Z\\-~])/g
 
 /** Output may be one endless line, but prompts are shorter than this. */
 const MAX_PROMPT = 1024
@@ -41,10 +44,6 @@ export function asksForLogin(line: string): boolean {
 export function isShellPrompt(line: string): boolean {
   return line.length <= MAX_SHELL_PROMPT && SHELL_PROMPT.test(line)
 }
-
-/** String sequences may lack their end. They then end at the next line or sequence. */
-const ESCAPE_SEQUENCE =
-  /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b\n]*(?:\x07|\x1b\\)?|[PX^_][^]*?(?:\x07|\x1b\\|$)|[ -/]*[0-Z\\-~])/g
 
 /** The output without the sequences that colour it, move the cursor or set a title. */
 export function withoutSequences(output: string): string {

@@ -1,4 +1,4 @@
-import type { TmuxChange } from '#contract/ipc/views/tmux'
+import type { TmuxChange, TmuxOrigin } from '#contract/ipc/views/tmux'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { isTmuxSessionName, tmuxLiteral, type TmuxNameKind, tmuxNameProblem } from '#core-model/hosts/tmux'
 
@@ -51,7 +51,15 @@ export function tmuxAttachLine(name: string): string {
 }
 
 export function tmuxChangeScript(change: TmuxChange): string {
-  return script(`${TMUX} ${commandOf(change)} && echo "#done"`)
+  const condition = 'session' in change ? `${isStillThere(change.session)} && ` : ''
+  return script(`${condition}${TMUX} ${commandOf(change)} && echo "#done"`)
+}
+
+/** While the session lives, so does its tmux server, and that gives no id twice. */
+function isStillThere({ id, created }: TmuxOrigin): string {
+  checkId('session', id)
+  const sessions = `${TMUX} list-sessions -F '#{session_id} #{session_created}' 2>/dev/null`
+  return `${sessions} | grep -qxF '${id} ${Math.floor(created / 1000)}'`
 }
 
 function commandOf(change: TmuxChange): string {
@@ -76,9 +84,13 @@ function commandOf(change: TmuxChange): string {
 }
 
 function target(kind: TmuxNameKind, id: string): string {
+  checkId(kind, id)
+  return `-t '${id}'`
+}
+
+function checkId(kind: TmuxNameKind, id: string): void {
   if (!TMUX_ID_RE.test(id) || !id.startsWith(ID_SIGNS[kind]))
     throw new Error(`Not a tmux ${kind} id: ${JSON.stringify(id)}`)
-  return `-t '${id}'`
 }
 
 /** tmux treats a semicolon at the end of a word as the end of the command. */

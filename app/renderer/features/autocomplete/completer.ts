@@ -184,15 +184,19 @@ export class Completer {
     return new Promise((resolve) => (this.#onTypedOn = () => resolve(undefined)))
   }
 
-  #show({ line, items, tokenStart, ghost: rest }: Answer): boolean {
+  #show({ line, items: found, tokenStart, ghost: rest }: Answer): boolean {
+    const before = suggestionsOf(this.#paneId)
+    const selected = before?.items[before.index]
+    const isSelected = (item: Suggestion) => item.kind === selected?.kind && item.line === selected.line
+    // A later answer for the same line must not take away what Enter would accept: Enter would run the line instead.
+    const isMissing = selected && this.#answered === line && !found.some(isSelected)
+    const items = isMissing ? [...found, selected] : found
     const isDismissed = this.#dismissed?.tokenStart === tokenStart && this.#dismissed.head === line.slice(0, tokenStart)
     const ghost = this.#ghostOf(rest)
     if (isDismissed || (items.length === 0 && !ghost) || !isEchoed(this.#runtime.ctl.raw, line)) return false
     this.#dismissed = undefined
     this.#answered = line
-    const before = suggestionsOf(this.#paneId)
-    const selected = before?.items[before.index]
-    const index = items.findIndex((item) => item.kind === selected?.kind && item.line === selected.line)
+    const index = items.findIndex(isSelected)
     // The list is the same, and need not render again.
     const isSame = JSON.stringify(before?.items) === JSON.stringify(items)
     show({

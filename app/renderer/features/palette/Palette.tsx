@@ -11,6 +11,7 @@ import { shortcutPlatform } from '../../commands/shortcuts.ts'
 import { getTabRenderer, registerOverlay, useRegistered } from '../../frame/registry.ts'
 import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { useHighlight } from '../../kit/controls/highlight.ts'
 import {
   ChevronIcon,
   HostsIcon,
@@ -134,16 +135,18 @@ interface PaletteSearchProps {
 function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchProps) {
   const { t } = useTranslation(['palette', 'common'])
   const [query, setQuery] = useState('')
-  const [highlightId, setHighlightId] = useState('')
   const [pickedIds, setPickedIds] = useState<string[]>([])
   const list = useRef<VirtualListHandle>(null)
   const listId = useId()
   const rowHeight = ROW_REM * UI_SCALE_ROOT_PX[useUiScale()]
 
   const { entries, hosts, isLoading } = usePaletteEntries(query, mode, hasTerminals)
-  const found = highlightId ? entries.indexOf(highlightId) : 0
-  const at = Math.max(0, found)
-  const highlighted = entries.at(at)
+  const highlight = useHighlight({
+    items: entries,
+    keyOf: ({ id }) => id,
+    indexOf: (id) => entries.indexOf(id),
+    isLoading,
+  })
   const isNewTab = mode === 'new-tab'
   const mod = shortcutPlatform() === 'darwin' ? '⌘' : 'Ctrl'
 
@@ -158,18 +161,16 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
 
   function search(text: string): void {
     setQuery(text)
-    setHighlightId('')
+    highlight.reset()
     list.current?.scrollToIndex(0)
   }
 
-  function step(delta: number): void {
-    if (entries.length === 0) return
-    const to = (at + delta + entries.length) % entries.length
-    setHighlightId(entries.at(to)!.id)
-    list.current?.scrollToIndex(to)
+  function step(delta: 1 | -1): void {
+    if (entries.length > 0) list.current?.scrollToIndex(highlight.step(delta))
   }
 
   function enter({ ctrlKey, metaKey, shiftKey }: KeyboardEvent): void {
+    const highlighted = highlight.item
     if (isNewTab && (ctrlKey || metaKey)) {
       if (highlighted?.hostId) pick(highlighted.hostId)
     } else if (shiftKey && picked.length > 0) openPicked()
@@ -195,7 +196,7 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
           aria-label={title}
           aria-expanded
           aria-controls={listId}
-          aria-activedescendant={highlighted && `${listId}-${at}`}
+          aria-activedescendant={highlight.item && `${listId}-${highlight.index}`}
           autoComplete="off"
           spellCheck={false}
           placeholder={t(isNewTab ? 'newTab.placeholder' : 'placeholder')}
@@ -222,7 +223,7 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
             entry={entry}
             position={[index + 1, entries.length]}
             heading={entry.group === entries.at(index - 1)?.group ? undefined : t(GROUPS[entry.group].heading)}
-            isHighlighted={index === at}
+            isHighlighted={index === highlight.index}
             pick={
               isNewTab &&
               entry.hostId !== undefined && {
@@ -231,7 +232,7 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
                 toggle: () => pick(entry.hostId!),
               }
             }
-            onHighlight={() => setHighlightId(entry.id)}
+            onHighlight={() => highlight.set(entry)}
             onChoose={() => closeThen(entry.run)}
           />
         )}

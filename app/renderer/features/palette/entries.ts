@@ -41,10 +41,10 @@ export async function prepareHosts(client: QueryClient): Promise<void> {
 
 /** The matching entries in display order. Hosts need a feature that shows terminals. */
 export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals: boolean) {
-  const { data: hosts = NO_HOSTS, isLoading } = useQuery({ ...HOSTS_QUERY, enabled: hasTerminals })
+  const { data: hosts = NO_HOSTS, isLoading: areHostsLoading } = useQuery({ ...HOSTS_QUERY, enabled: hasTerminals })
   const openTabs = useTabsStore((workspace) => workspace.tabs)
-  const { data: templates } = useEntities('workspace_template')
-  const { data: snippets = NO_SNIPPETS } = useQuery({
+  const { data: templates, isLoading: areTemplatesLoading } = useEntities('workspace_template')
+  const { data: snippets = NO_SNIPPETS, isLoading: areSnippetsLoading } = useQuery({
     ...entitiesQuery('snippet'),
     enabled: hasTerminals && mode === 'all',
   })
@@ -62,7 +62,7 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
     const ofSnippets = mode === 'all' ? snippetEntries(snippets, query) : listOf([])
     return [quick, saved, ofTabs, ofSnippets, ranked].reduce(joined)
   }, [query, mode, hasTerminals, hosts, tabsOpen, snippets, others])
-  return { entries, hosts, isLoading }
+  return { entries, hosts, isLoading: areHostsLoading || areTemplatesLoading || areSnippetsLoading }
 }
 
 /** For a link, an ssh command, or user@address of no saved host. A single word is only a search. */

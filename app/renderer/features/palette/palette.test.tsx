@@ -148,6 +148,19 @@ test('a selected host that is deleted meanwhile is left out', async () => {
   await expect.poll(() => tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['web 9'])
 })
 
+test('a highlighted host that is deleted meanwhile gives its place to no other', async () => {
+  const main = await openWithHosts()
+  await press('k')
+  await expect.element(page.getByRole('option', { name: /^db/ })).toHaveAttribute('aria-selected', 'true')
+  main.answers['entities.list'] = () => hosts.filter(({ label }) => label !== 'db')
+  main.emit('entities.changed', { types: ['host'], ids: [hosts[1]!.id] })
+  await expect.element(page.getByRole('option', { name: /^db/ })).not.toBeInTheDocument()
+  await userEvent.keyboard('{Enter}')
+  expect(tabs.listTabs()).toEqual([])
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  await expect.poll(() => tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['web 9'])
+})
+
 test('a snippet is found by its script, and is pasted, or run with Ctrl', async () => {
   const snippet = viewOf(snippetIn(vaultWith('owner'), { name: 'Load', script: 'uptime' }))
   const { main, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [snippet] : []) })

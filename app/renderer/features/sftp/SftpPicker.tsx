@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import type { Settings } from '#core-model/settings/settings'
@@ -6,6 +6,7 @@ import { byLabel } from '../../format/collate.ts'
 import { hostTarget } from '../../format/host-display.ts'
 import { navigateTo } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { useHighlight } from '../../kit/controls/highlight.ts'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
@@ -33,6 +34,13 @@ export function SftpPicker({ paneId }: { paneId: string }) {
   const index = useMemo(() => searchable(hosts), [hosts])
   const rows = useMemo(() => pickerRows(index, query, remembered), [index, query, remembered])
 
+  const found = useMemo(() => rows.filter((row) => typeof row !== 'string'), [rows])
+  const first = useHighlight({
+    items: found,
+    keyOf: ({ id }) => id,
+    indexOf: (key) => found.findIndex(({ id }) => id === key),
+  })
+
   const isOpen = ({ id }: PickerHost) => Object.values(panes).some((pane) => pane.kind === 'sftp' && pane.hostId === id)
 
   function choose(host: PickerHost): void {
@@ -41,9 +49,9 @@ export function SftpPicker({ paneId }: { paneId: string }) {
     tabs.closePane(paneId)
   }
 
-  function chooseFirst({ key }: KeyboardEvent): void {
-    const first = rows.find((row) => typeof row !== 'string')
-    if (key === 'Enter' && first && query.trim() !== '') choose(first)
+  function search(text: string): void {
+    setQuery(text)
+    first.reset()
   }
 
   const localButton = (
@@ -84,8 +92,8 @@ export function SftpPicker({ paneId }: { paneId: string }) {
           placeholder={t('start.search')}
           value={query}
           className="flex-1"
-          onChange={setQuery}
-          onKeyDown={chooseFirst}
+          onChange={search}
+          onKeyDown={({ key }) => key === 'Enter' && query.trim() !== '' && first.item && choose(first.item)}
         />
         {localButton}
       </div>

@@ -75,7 +75,32 @@ describe('a file pane', () => {
     await Promise.all([right.goTo('/srv/www'), right.refresh()])
     late.resolve()
     await slow
-    expect(right.state).toMatchObject({ status: 'ready', path: '/srv/www' })
+    expect(right.state).toMatchObject({ status: 'ready', folder: { path: '/srv/www' } })
+  })
+
+  test('acts on nothing from the moment that another folder is opened', async () => {
+    const { main, right } = await openHost()
+    const left = useBrowsers.getState()[right.owner]!.left
+    const late = Promise.withResolvers<void>()
+    main.answers['fs.list'] = (input) => late.promise.then(() => listing(input))
+    await row('notes.txt').click()
+    await row('www').dblClick()
+    await expect.element(button('Upload')).toBeDisabled()
+    await userEvent.keyboard('{Control>}a{/Control}{Delete}{F2}{Enter}')
+    await row('c.txt').click({ button: 'right', force: true })
+    await expect.element(page.getByRole('menuitem', { name: 'New folder' })).toHaveAttribute('data-disabled')
+    await userEvent.keyboard('{Escape}')
+    await expect.element(remote).toHaveFocus()
+    await userEvent.keyboard('{Backspace}')
+    late.resolve()
+    await expect
+      .poll(() => right.state)
+      .toMatchObject({ status: 'ready', folder: { path: '/srv', cursor: '/srv/www' } })
+    expect(left.state.folder?.selection.ids.size).toBe(1)
+
+    await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+    const question = page.getByRole('dialog', { name: 'Delete 4 items in /srv?' })
+    await expect.element(question.getByText('a.png')).toBeVisible()
   })
 
   test('keeps its folder after an error, and offers to reconnect only if its channel has closed', async () => {
@@ -90,7 +115,7 @@ describe('a file pane', () => {
     expect(await seriousFindings()).toEqual([])
     main.answers['fs.list'] = listing
     await button('Reconnect').click()
-    await expect.poll(() => right.state).toMatchObject({ path: '/srv', fsTarget: { sftpId: 's2' } })
+    await expect.poll(() => right.state).toMatchObject({ folder: { path: '/srv', target: { sftpId: 's2' } } })
   })
 
   test('shows the error of sudo, and can return from it', async () => {
@@ -102,7 +127,7 @@ describe('a file pane', () => {
     await expect.element(page.getByText('This account may not use sudo on this host.')).toBeVisible()
     main.answers['sftp.open'] = open
     right.toggleAdmin()
-    await expect.poll(() => right.state.path).toBe('/srv/www')
+    await expect.poll(() => right.state.folder?.path).toBe('/srv/www')
     expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
   })
 

@@ -99,7 +99,7 @@ function syncBrowser(record: SftpPane): void {
   const isSameHost = known?.record.hostId === record.hostId
   if (isSameHost && known.record.sessionId === record.sessionId)
     right.dispatch({ type: 'relabel', label: sftpLabel(record.title) })
-  else right.replace(targetOf(record), isSameHost ? right.folder : undefined)
+  else right.replace(targetOf(record), isSameHost ? right.lastPath : undefined)
 }
 
 function closeBrowser(paneId: string): void {

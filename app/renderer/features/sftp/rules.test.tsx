@@ -14,8 +14,9 @@ describe('a listing', () => {
     fileEntry('/b9', { size: 3 }),
     fileEntry('/z', { type: 'dir' }),
   ]
-  const after = (...actions: SftpPaneAction[]) =>
-    actions.reduce(reducer, reducer(initialState(), { type: 'loaded', path: '/', entries }))
+  const target = { kind: 'local' } as const
+  const loaded = (path: string, listed = entries) => ({ type: 'loaded', target, path, entries: listed }) as const
+  const after = (...actions: SftpPaneAction[]) => actions.reduce(reducer, reducer(initialState(), loaded('/')))
   const sort = (key: 'name' | 'size' | 'type') => ({ type: 'setSort', key }) as const
   const move = (delta: number, mode: 'select' | 'extend' | 'cursor') => ({ type: 'moveCursor', delta, mode }) as const
 
@@ -25,7 +26,7 @@ describe('a listing', () => {
     [[sort('name'), sort('size')], '/z /b10 /link /b9'],
     [[sort('type'), sort('type')], '/z /link /b9 /b10'],
   ])('after %j the order is %s', (actions, order) => {
-    expect(after(...actions).order.join(' ')).toBe(order)
+    expect(after(...actions).folder?.order.join(' ')).toBe(order)
   })
 
   test.each<[string, SftpPaneAction[], selected: string, cursor: string | null]>([
@@ -40,15 +41,15 @@ describe('a listing', () => {
     ['moves the cursor alone', [move(1, 'select'), move(1, 'cursor')], '/z', '/b9'],
     [
       'keeps what is still there',
-      [move(-1, 'select'), { type: 'selectAll' }, { type: 'loaded', path: '/', entries: entries.slice(2) }],
+      [move(-1, 'select'), { type: 'selectAll' }, loaded('/', entries.slice(2))],
       '/z /b9',
       null,
     ],
     ['keeps all after a failure', [move(1, 'select'), { type: 'error', message: 'no' }], '/z', '/z'],
-    ['keeps nothing in another folder', [move(1, 'select'), { type: 'loaded', path: '/z', entries }], '', null],
+    ['keeps nothing in another folder', [move(1, 'select'), loaded('/z')], '', null],
   ])('%s', (_name, actions, selected, cursor) => {
-    const state = after(...actions)
-    expect([[...state.selection.ids].join(' '), state.cursor]).toEqual([selected, cursor])
+    const { folder } = after(...actions)
+    expect([[...(folder?.selection.ids ?? [])].join(' '), folder?.cursor]).toEqual([selected, cursor])
   })
 })
 

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '../../commands/accelerators.ts'
+import { useHighlight } from './highlight.ts'
 import { CheckIcon, SearchIcon } from '../icons.tsx'
 import { type Option, rankOptions } from './options.ts'
 import { entryClass } from '../styles.ts'
@@ -20,21 +21,20 @@ export function ComboboxList<Item extends Option>({ label, options, chosen, onCh
   const [query, setQuery] = useState('')
   const found = useMemo(() => rankOptions(options, query), [options, query])
   const [start] = useState(() => (chosen ? options.indexOf(chosen) : 0))
-  const [highlight, setHighlight] = useState(start)
+  const highlight = useHighlight({
+    items: found,
+    keyOf: ({ value }) => value,
+    indexOf: (key) => found.findIndex(({ value }) => value === key),
+    initial: chosen?.value,
+  })
   useEffect(() => list.current?.scrollToIndex(start), [start])
 
-  function moveTo(index: number) {
-    setHighlight(index)
-    list.current?.scrollToIndex(index)
-  }
-
   function onKeyDown(event: KeyboardEvent) {
-    const option = found[highlight]
     if (isComposing(event.nativeEvent) || found.length === 0) return
-    if (event.key === 'ArrowDown') moveTo((highlight + 1) % found.length)
-    else if (event.key === 'ArrowUp') moveTo((highlight + found.length - 1) % found.length)
-    else if (event.key === 'Enter' && option) onChoose(option)
-    else return
+    if (event.key === 'ArrowDown') list.current?.scrollToIndex(highlight.step(1))
+    else if (event.key === 'ArrowUp') list.current?.scrollToIndex(highlight.step(-1))
+    else if (event.key !== 'Enter') return
+    else if (highlight.item) onChoose(highlight.item)
     event.preventDefault()
   }
 
@@ -47,7 +47,7 @@ export function ComboboxList<Item extends Option>({ label, options, chosen, onCh
           aria-expanded
           aria-controls={id}
           aria-autocomplete="list"
-          aria-activedescendant={found[highlight] && `${id}-${highlight}`}
+          aria-activedescendant={highlight.item && `${id}-${highlight.index}`}
           aria-label={t('picker.search')}
           placeholder={t('picker.search')}
           autoComplete="off"
@@ -56,7 +56,8 @@ export function ComboboxList<Item extends Option>({ label, options, chosen, onCh
           className="h-row min-w-0 flex-1 outline-none"
           onChange={({ target }) => {
             setQuery(target.value)
-            moveTo(0)
+            highlight.reset()
+            list.current?.scrollToIndex(0)
           }}
           onKeyDown={onKeyDown}
         />
@@ -76,16 +77,16 @@ export function ComboboxList<Item extends Option>({ label, options, chosen, onCh
           <div
             id={`${id}-${index}`}
             role="option"
-            aria-selected={index === highlight}
+            aria-selected={index === highlight.index}
             aria-posinset={index + 1}
             aria-setsize={found.length}
-            data-highlighted={index === highlight || undefined}
+            data-highlighted={index === highlight.index || undefined}
             className={entryClass}
-            onPointerMove={() => setHighlight(index)}
+            onPointerMove={() => highlight.set(option)}
             onClick={() => onChoose(option)}
           >
             <span className="flex-1 truncate">{option.label}</span>
-            {option === chosen && <CheckIcon className="size-3.5 text-primary" />}
+            {option.value === chosen?.value && <CheckIcon className="size-3.5 text-primary" />}
           </div>
         )}
       />

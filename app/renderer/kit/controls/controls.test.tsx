@@ -81,6 +81,26 @@ test.each<[control: keyof typeof CONTROLS, before: string, keys: string, after: 
   await expect.poll(ownedValue).toBe(after)
 })
 
+test('a list that changes while it is open keeps its highlighted entry, and Enter chooses no other in its place', async () => {
+  const chosen: string[] = []
+  const picker = (...labels: string[]) => (
+    <Combobox
+      options={labels.map((label) => ({ value: label, label }))}
+      value={undefined}
+      onValueChange={(value) => chosen.push(value)}
+    />
+  )
+  const { rerender } = await draw(picker('staging', 'web'))
+  await userEvent.keyboard('{Tab}{Enter}{ArrowDown}')
+  await rerender(picker('a new one', 'staging', 'web'))
+  await expect.element(page.getByRole('option', { name: 'web' })).toHaveAttribute('aria-selected', 'true')
+  await rerender(picker('a new one', 'staging'))
+  await userEvent.keyboard('{Enter}')
+  expect(chosen).toEqual([])
+  await userEvent.keyboard('{ArrowUp}{Enter}')
+  expect(chosen).toEqual(['staging'])
+})
+
 test('a select skips disabled options, and accepts an option with an empty value', async () => {
   await draw(
     <Owner initial="c">{(value, set) => <Select options={OPTIONS} value={value} onValueChange={set} />}</Owner>,

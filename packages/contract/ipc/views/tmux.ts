@@ -48,16 +48,20 @@ const tmuxName = (kind: TmuxNameKind) =>
   z.string().refine((name) => tmuxNameProblem(name, kind) === null, 'Not a tmux name')
 const change = <Op extends string, Fields extends z.ZodRawShape>(op: Op, fields: Fields) =>
   z.object({ op: z.literal(op), ...fields })
-const id = z.string()
+
+/** The session in which a person saw what is to be changed. tmux gives its ids again after it has ended. */
+export const TmuxOrigin = z.object({ id: z.string(), created: z.number() })
+export type TmuxOrigin = z.infer<typeof TmuxOrigin>
+const seen = { id: z.string(), session: TmuxOrigin }
 
 export const TmuxChange = z.discriminatedUnion('op', [
   change('new-session', { name: tmuxName('session') }),
-  change('rename-session', { id, name: tmuxName('session') }),
-  change('kill-session', { id }),
-  change('rename-window', { id, name: tmuxName('window') }),
-  change('kill-window', { id }),
-  change('split-pane', { id, direction: z.enum(['horizontal', 'vertical']) }),
-  change('rename-pane', { id, name: tmuxName('pane') }),
-  change('kill-pane', { id }),
+  change('rename-session', { ...seen, name: tmuxName('session') }),
+  change('kill-session', seen),
+  change('rename-window', { ...seen, name: tmuxName('window') }),
+  change('kill-window', seen),
+  change('split-pane', { ...seen, direction: z.enum(['horizontal', 'vertical']) }),
+  change('rename-pane', { ...seen, name: tmuxName('pane') }),
+  change('kill-pane', seen),
 ])
 export type TmuxChange = z.infer<typeof TmuxChange>

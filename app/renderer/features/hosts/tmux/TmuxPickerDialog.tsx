@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
-import type { TmuxChange, TmuxListing, TmuxPane, TmuxPlace, TmuxWindow } from '#contract/ipc/views/tmux'
+import type { TmuxChange, TmuxListing, TmuxOrigin, TmuxPane, TmuxPlace, TmuxWindow } from '#contract/ipc/views/tmux'
 import { isTmuxSessionName, tmuxNameProblem } from '#core-model/hosts/tmux'
 import { invoke } from '../../../bridge.ts'
 import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
@@ -105,9 +105,11 @@ export function TmuxPickerDialog({ host, onClose }: HostsDialogProps<'tmux'>) {
         <NameDialog
           naming={naming}
           sessionNames={sessions.map(({ name }) => name)}
-          onName={(name) =>
-            change(naming.op === 'new-session' ? { op: naming.op, name } : { op: naming.op, id: naming.id, name })
-          }
+          onName={(name) => {
+            if (naming.op === 'new-session') return change({ op: naming.op, name })
+            const { op, id, session } = naming
+            change({ op, id, session, name })
+          }}
           onAttach={attach}
           onCancel={() => askForName(undefined)}
         />
@@ -119,7 +121,7 @@ export function TmuxPickerDialog({ host, onClose }: HostsDialogProps<'tmux'>) {
           title={t('tmux.killTitle', { name: ending.what })}
           description={t(endsSession ? 'tmux.killSessionBody' : 'tmux.killPartBody')}
           confirmLabel={t(endsSession ? 'tmux.kill' : 'tmux.close')}
-          onConfirm={() => change({ op: ending.op, id: ending.id })}
+          onConfirm={() => change({ op: ending.op, id: ending.id, session: ending.session })}
           onCancel={() => askToEnd(undefined)}
         />
       )}
@@ -131,6 +133,7 @@ export function TmuxPickerDialog({ host, onClose }: HostsDialogProps<'tmux'>) {
 interface Ending {
   op: 'kill-session' | 'kill-window' | 'kill-pane'
   id: string
+  session: TmuxOrigin
   what: string
 }
 
@@ -151,7 +154,8 @@ function SessionEntry({
   on: TmuxActions
 }) {
   const { t } = useTranslation('hosts')
-  const { id, name, attached, preview, windowList } = session
+  const { id, name, created, attached, preview, windowList } = session
+  const origin: TmuxOrigin = { id, created }
   const facts = [
     t('tmux.windows', { count: session.windows }),
     attached > 0 ? t('tmux.attachedCount', { count: attached }) : t('tmux.detached'),
@@ -167,8 +171,13 @@ function SessionEntry({
         <Action variant="primary" disabled={!isTmuxSessionName(name)} onClick={() => on.attach(name)}>
           {t('tmux.attach')}
         </Action>
-        <Action onClick={() => on.askForName({ op: 'rename-session', id, current: name })}>{t('tmux.rename')}</Action>
-        <Action className="text-danger" onClick={() => on.askToEnd({ op: 'kill-session', id, what: name })}>
+        <Action onClick={() => on.askForName({ op: 'rename-session', id, session: origin, current: name })}>
+          {t('tmux.rename')}
+        </Action>
+        <Action
+          className="text-danger"
+          onClick={() => on.askToEnd({ op: 'kill-session', id, session: origin, what: name })}
+        >
           {t('tmux.kill')}
         </Action>
       </div>
@@ -176,7 +185,7 @@ function SessionEntry({
       {windowList.length > 0 && (
         <ul aria-label={t('tmux.windowsOf', { name })} className="text-sm">
           {windowList.map((window) => (
-            <WindowEntry key={window.id} window={window} on={on} />
+            <WindowEntry key={window.id} window={window} session={origin} on={on} />
           ))}
         </ul>
       )}
@@ -184,8 +193,9 @@ function SessionEntry({
   )
 }
 
-function WindowEntry({ window: { id, index, name, active, panes }, on }: { window: TmuxWindow; on: TmuxActions }) {
+function WindowEntry({ window, session, on }: { window: TmuxWindow; session: TmuxOrigin; on: TmuxActions }) {
   const { t } = useTranslation('hosts')
+  const { id, index, name, active, panes } = window
   return (
     <li>
       <div className="flex items-center">
@@ -193,38 +203,42 @@ function WindowEntry({ window: { id, index, name, active, panes }, on }: { windo
           {t('tmux.window', { index, name })}
           {active && <span className="font-normal text-muted"> · {t('tmux.active')}</span>}
         </span>
-        <Action onClick={() => on.askForName({ op: 'rename-window', id, current: name })}>{t('tmux.rename')}</Action>
-        <Action onClick={() => on.askToEnd({ op: 'kill-window', id, what: name })}>{t('tmux.close')}</Action>
+        <Action onClick={() => on.askForName({ op: 'rename-window', id, session, current: name })}>
+          {t('tmux.rename')}
+        </Action>
+        <Action onClick={() => on.askToEnd({ op: 'kill-window', id, session, what: name })}>{t('tmux.close')}</Action>
       </div>
       <ul className="ml-1 border-l pl-3">
         {panes.map((pane) => (
-          <PaneEntry key={pane.id} pane={pane} on={on} />
+          <PaneEntry key={pane.id} pane={pane} session={session} on={on} />
         ))}
       </ul>
     </li>
   )
 }
 
-function PaneEntry({ pane: { id, index, command, title }, on }: { pane: TmuxPane; on: TmuxActions }) {
+function PaneEntry(props: { pane: TmuxPane; session: TmuxOrigin; on: TmuxActions }) {
   const { t } = useTranslation('hosts')
+  const { session, on } = props
+  const { id, index, command, title } = props.pane
   const pane = t('tmux.pane', { index, command })
   return (
     <li className="flex items-center">
       <span className="flex-1 truncate text-muted">{title ? `${pane} — ${title}` : pane}</span>
       <Action
         aria-label={t('tmux.splitSideLabel', { pane })}
-        onClick={() => on.change({ op: 'split-pane', id, direction: 'horizontal' })}
+        onClick={() => on.change({ op: 'split-pane', id, session, direction: 'horizontal' })}
       >
         {t('tmux.splitSide')}
       </Action>
       <Action
         aria-label={t('tmux.splitStackLabel', { pane })}
-        onClick={() => on.change({ op: 'split-pane', id, direction: 'vertical' })}
+        onClick={() => on.change({ op: 'split-pane', id, session, direction: 'vertical' })}
       >
         {t('tmux.splitStack')}
       </Action>
-      <Action onClick={() => on.askForName({ op: 'rename-pane', id, current: '' })}>{t('tmux.rename')}</Action>
-      <Action onClick={() => on.askToEnd({ op: 'kill-pane', id, what: pane })}>{t('tmux.close')}</Action>
+      <Action onClick={() => on.askForName({ op: 'rename-pane', id, session, current: '' })}>{t('tmux.rename')}</Action>
+      <Action onClick={() => on.askToEnd({ op: 'kill-pane', id, session, what: pane })}>{t('tmux.close')}</Action>
     </li>
   )
 }
@@ -301,7 +315,7 @@ function PaneSearch({ place, sessions, onAttach }: PaneSearchProps) {
 
 type Naming =
   | { op: 'new-session' }
-  | { op: 'rename-session' | 'rename-window' | 'rename-pane'; id: string; current: string }
+  | { op: 'rename-session' | 'rename-window' | 'rename-pane'; id: string; session: TmuxOrigin; current: string }
 
 interface NameDialogProps {
   naming: Naming

@@ -73,5 +73,7 @@ test('ending a session asks first; the list is then refreshed, and stays if that
   await page.getByRole('dialog', { name: 'End work?' }).getByRole('button', { name: 'End' }).click()
   await expect.element(page.getByRole('alert')).toMatchTextContent('Could not list the tmux sessions: timed out')
   await expect.element(inSession('work', 'Attach')).toBeVisible()
-  expect(main.asked('tmux.change').map(({ change }) => change)).toEqual([{ op: 'kill-session', id: '$1' }])
+  expect(main.asked('tmux.change').map(({ change }) => change)).toEqual([
+    { op: 'kill-session', id: '$1', session: { id: '$1', created: 1 } },
+  ])
 })

@@ -43,7 +43,7 @@ const PreviewDialog = lazyNamed(() => import('../viewers/PreviewDialog.tsx'), 'P
 const TextEditorDialog = lazyNamed(() => import('../viewers/TextEditorDialog.tsx'), 'TextEditorDialog')
 
 /** A dialog only collects input: it closes on confirmation, and then the pane runs the operation. */
-export function PaneDialog({ pane, dialog }: OpenFileDialog) {
+export function PaneDialog({ pane, folder, dialog }: OpenFileDialog) {
   const { t } = useTranslation('sftp')
   useFocusAfterwards(pane)
   useEffect(holdTabsOpen, [])
@@ -55,19 +55,29 @@ export function PaneDialog({ pane, dialog }: OpenFileDialog) {
       void run(...result)
     }
   const common = { onClose: closeFileDialog }
-  const naming = { ...common, isTaken: (name: string) => pane.state.entries.some((entry) => entry.name === name) }
+  const naming = { ...common, isTaken: (name: string) => folder.entries.some((entry) => entry.name === name) }
   const creating = { ...naming, confirmLabel: t('dialog.create') }
   const { transport } = pane.state
 
   switch (dialog.kind) {
     case 'mkdir':
-      return <NameDialog {...creating} title={t('menu.newFolder')} onConfirm={closing((name) => mkdir(pane, name))} />
+      return (
+        <NameDialog
+          {...creating}
+          title={t('menu.newFolder')}
+          onConfirm={closing((name) => mkdir(pane, folder, name))}
+        />
+      )
     case 'newFile':
       return (
-        <NameDialog {...creating} title={t('menu.newFile')} onConfirm={closing((name) => createFile(pane, name))} />
+        <NameDialog
+          {...creating}
+          title={t('menu.newFile')}
+          onConfirm={closing((name) => createFile(pane, folder, name))}
+        />
       )
     case 'symlink':
-      return <SymlinkDialog {...naming} onConfirm={closing((name, target) => symlink(pane, name, target))} />
+      return <SymlinkDialog {...naming} onConfirm={closing((name, target) => symlink(pane, folder, name, target))} />
     case 'rename':
       return (
         <NameDialog
@@ -75,7 +85,7 @@ export function PaneDialog({ pane, dialog }: OpenFileDialog) {
           title={t('dialog.renameTitle', { name: shownName(dialog.entry.name) })}
           confirmLabel={t('dialog.rename')}
           initialName={shownName(dialog.entry.name)}
-          onConfirm={closing((name) => rename(pane, dialog.entry, name))}
+          onConfirm={closing((name) => rename(pane, folder, dialog.entry, name))}
         />
       )
     case 'permissions':
@@ -84,35 +94,42 @@ export function PaneDialog({ pane, dialog }: OpenFileDialog) {
           {...common}
           entries={dialog.entries}
           supportsOwner={transport === 'sftp' || (transport === 'local' && platform() !== 'win32')}
-          onApply={closing((change) => changePermissions(pane, dialog.entries, change))}
+          onApply={closing((change) => changePermissions(pane, folder, dialog.entries, change))}
         />
       )
     case 'delete':
       return (
         <DeleteDialog
           {...common}
+          place={folder.path}
           entries={dialog.entries}
           isLocal={transport === 'local'}
-          onConfirm={closing(() => remove(pane, dialog.entries))}
-          onTrash={canTrash(pane, dialog.entries) ? closing(() => moveToTrash(pane, dialog.entries)) : undefined}
+          onConfirm={closing(() => remove(pane, folder, dialog.entries))}
+          onTrash={
+            canTrash(pane, folder, dialog.entries)
+              ? closing(() => moveToTrash(pane, folder, dialog.entries))
+              : undefined
+          }
         />
       )
     case 'trashFailed':
-      return <TrashFailedDialog {...common} {...dialog} onConfirm={closing(() => remove(pane, dialog.entries))} />
+      return (
+        <TrashFailedDialog {...common} {...dialog} onConfirm={closing(() => remove(pane, folder, dialog.entries))} />
+      )
     case 'openWith':
       return (
         <OpenWithDialog
           {...common}
           path={dialog.entry.path}
-          onOpen={closing((choice) => editInPlace(pane, dialog.entry, choice))}
+          onOpen={closing((choice) => editInPlace(pane, folder, dialog.entry, choice))}
         />
       )
     case 'editText':
       return <TextEditorDialog {...common} pane={pane} path={dialog.path} />
     case 'preview':
-      return <PreviewDialog {...common} pane={pane} path={dialog.path} />
+      return <PreviewDialog {...common} pane={pane} folder={folder} path={dialog.path} />
     default:
-      return <TrashDialog {...common} pane={pane} />
+      return <TrashDialog {...common} pane={pane} folder={folder} />
   }
 }
 
@@ -186,11 +203,31 @@ interface DeletingProps {
   onClose: () => void
 }
 
-function DeleteDialog(props: DeletingProps & { isLocal: boolean; onTrash?: () => void }) {
-  const { entries, isLocal, onConfirm, onTrash, onClose } = props
+interface DeleteDialogProps extends DeletingProps {
+  place: string
+  isLocal: boolean
+  onTrash?: () => void
+}
+
+/** Up to this many entries are named. */
+const FEW = 6
+
+function DeleteDialog(props: DeleteDialogProps) {
+  const { place, entries, isLocal, onConfirm, onTrash, onClose } = props
   const { t } = useTranslation(['sftp', 'common'])
-  const named = { name: shownName(entries[0]!.name), count: entries.length }
-  const number = entries.length === 1 ? 'One' : 'Many'
+  const count = entries.length
+  const title = t(`delete.title${count === 1 ? 'One' : 'Many'}`, {
+    name: shownName(entries[0]!.name),
+    count,
+    place: shownName(place),
+  })
+  const names = count > 1 && count <= FEW && (
+    <ul className="max-h-48 overflow-y-auto wrap-anywhere whitespace-pre-wrap">
+      {entries.map(({ path, name }) => (
+        <li key={path}>{shownName(name)}</li>
+      ))}
+    </ul>
+  )
   const links = entries.filter(({ type }) => type === 'symlink')
   const withLinkNotes = (body: string) =>
     joinSentences(
@@ -204,19 +241,21 @@ function DeleteDialog(props: DeletingProps & { isLocal: boolean; onTrash?: () =>
       <ConfirmDialog
         open
         destructive
-        title={t(`delete.title${number}`, named)}
+        title={title}
         description={withLinkNotes(
           t(`delete.body${isLocal ? 'Local' : 'Remote'}${hasFolder(entries) ? 'Folders' : ''}`),
         )}
         confirmLabel={t('common:actions.delete')}
         onConfirm={onConfirm}
         onCancel={onClose}
-      />
+      >
+        {names}
+      </ConfirmDialog>
     )
   return (
     <Dialog
       open
-      title={t(`delete.trashTitle${number}`, named)}
+      title={title}
       description={withLinkNotes(t('delete.trashBody'))}
       onOpenChange={onClose}
       footer={
@@ -230,7 +269,9 @@ function DeleteDialog(props: DeletingProps & { isLocal: boolean; onTrash?: () =>
           </Button>
         </>
       }
-    />
+    >
+      {names}
+    </Dialog>
   )
 }
 

@@ -16,6 +16,7 @@ import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
 import { sftpIdOf } from '../../../workspace/files/targets.ts'
 import { reportFailure } from '../failures.ts'
 import type { PaneModel } from '../pane/pane-model.ts'
+import type { Folder } from '../pane/pane-state.ts'
 
 interface TrashAction {
   /** Resolves to the title of the success toast. */
@@ -25,9 +26,16 @@ interface TrashAction {
 
 const ROW_HEIGHT = 53
 
-export function TrashDialog({ pane, onClose }: { pane: PaneModel; onClose: () => void }) {
+interface TrashDialogProps {
+  pane: PaneModel
+  /** Receives what is restored without a known place. */
+  folder: Folder
+  onClose: () => void
+}
+
+export function TrashDialog({ pane, folder, onClose }: TrashDialogProps) {
   const { t } = useTranslation(['sftp', 'common'])
-  const [sftpId] = useState(sftpIdOf(pane.state.fsTarget) ?? '')
+  const sftpId = sftpIdOf(folder.target) ?? ''
   const [asked, setAsked] = useState<TrashItemView | 'all'>()
   const listing = useQuery({
     queryKey: ['sftp.trash', useId()],
@@ -46,7 +54,7 @@ export function TrashDialog({ pane, onClose }: { pane: PaneModel; onClose: () =>
   const restore = (item: TrashItemView): TrashAction => ({
     failureTitle: t('trash.restoreFailed', { name: shownName(item.name) }),
     async run() {
-      const dir = item.originalPath === null ? pane.state.path : undefined
+      const dir = item.originalPath === null ? folder.path : undefined
       const { path } = await invoke('sftp.trash.restore', { sftpId, item, dir })
       return t('trash.restored', { path: shownName(path) })
     },

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { FsEntry } from '#core-model/files/fs-entry'
 import type { PaneModel } from '../pane/pane-model.ts'
+import type { Folder } from '../pane/pane-state.ts'
 
 export type FileDialog =
   | { kind: 'mkdir' | 'newFile' | 'symlink' | 'trash' }
@@ -11,6 +12,8 @@ export type FileDialog =
 
 export interface OpenFileDialog {
   pane: PaneModel
+  /** What the person saw when the dialog opened. Its answer concerns this folder, even if the pane has moved on. */
+  folder: Folder
   dialog: FileDialog
 }
 
@@ -21,17 +24,18 @@ export interface OpenFileDialog {
 export const useFileDialogs = create<{ queue: OpenFileDialog[] }>(() => ({ queue: [] }))
 
 /** Ignores a second key press before the dialog has rendered. */
-export function openFileDialog(pane: PaneModel, dialog: FileDialog): void {
-  if (useFileDialogs.getState().queue.length === 0) queueFileDialog(pane, dialog)
+export function openFileDialog(pane: PaneModel, folder: Folder, dialog: FileDialog): void {
+  if (useFileDialogs.getState().queue.length === 0) queueFileDialog(pane, folder, dialog)
 }
 
 /** For a dialog opened by an answer: it must not replace one in which the person is typing. */
-export function queueFileDialog(pane: PaneModel, dialog: FileDialog): void {
-  useFileDialogs.setState(({ queue }) => ({ queue: [...queue, { pane, dialog }] }))
+export function queueFileDialog(pane: PaneModel, folder: Folder, dialog: FileDialog): void {
+  useFileDialogs.setState(({ queue }) => ({ queue: [...queue, { pane, folder, dialog }] }))
 }
 
-export function replaceFileDialog(pane: PaneModel, dialog: FileDialog): void {
-  useFileDialogs.setState(({ queue }) => ({ queue: queue.with(0, { pane, dialog }) }))
+/** Shows another dialog in place of the first one. */
+export function replaceFileDialog(dialog: FileDialog): void {
+  useFileDialogs.setState(({ queue }) => ({ queue: queue.with(0, { ...queue[0]!, dialog }) }))
 }
 
 export const closeFileDialog = (): void => useFileDialogs.setState(({ queue }) => ({ queue: queue.slice(1) }))

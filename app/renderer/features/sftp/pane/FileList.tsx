@@ -9,6 +9,7 @@ import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { FolderIcon, WarningIcon, icon } from '../../../kit/icons.tsx'
 import { ContextMenu } from '../../../kit/layers/ContextMenu.tsx'
 import { FLAT_ROW_HEIGHT, FlatRow } from '../../../kit/screens/FlatRow.tsx'
+import { EMPTY_SELECTION } from '../../../kit/screens/selection.ts'
 import { VirtualList, type VirtualListHandle } from '../../../kit/screens/VirtualList.tsx'
 import { isRemote } from '../../../workspace/files/targets.ts'
 import { otherPane, useOtherKind } from '../browsers.ts'
@@ -20,16 +21,18 @@ import { goInto, openEntry, renameSelected } from './pane-actions.ts'
 import { startDrag, useDrop } from './pane-drag.ts'
 import { blankMenuItems, menuItemsFor } from './pane-menus.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
-import { cursorEntry, isUsable, selectedEntries } from './pane-state.ts'
+import { type Folder, cursorEntry, selectedEntries, shownFolder } from './pane-state.ts'
 
 export function FileList({ pane }: { pane: PaneModel }) {
   const { t } = useTranslation('sftp')
-  const { target, status, path, sortedEntries, order, selection, cursor, error } = usePane(pane, (state) => state)
+  const state = usePane(pane, (current) => current)
+  const { target, status, folder, leaving, error } = state
+  const { path, sortedEntries, order, selection, cursor } = shownFolder(state) ?? NOTHING_LISTED
   const hasOtherPane = useOtherKind(pane) !== 'none'
   const { dropDir, dropProps } = useDrop(pane)
   const list = useRef<VirtualListHandle>(null)
   const cursorIndex = useMemo(() => (cursor === null ? -1 : order.indexOf(cursor)), [order, cursor])
-  const isBusy = status === 'connecting' || (status === 'loading' && path === '')
+  const isBusy = status === 'connecting' || (status === 'loading' && path === null)
 
   useEffect(() => {
     document.getElementById(listId(pane))?.scrollTo(0, 0)
@@ -58,7 +61,7 @@ export function FileList({ pane }: { pane: PaneModel }) {
 
   const hint = target.kind === 'local' || hasOtherPane ? t('table.emptyHint') : t('table.emptyHintPlain')
   return (
-    <ContextMenu items={blankMenuItems(pane)}>
+    <ContextMenu items={blankMenuItems(pane, folder)}>
       <div {...dropProps} className="relative min-h-0 flex-1">
         <VirtualList
           ref={list}
@@ -69,7 +72,12 @@ export function FileList({ pane }: { pane: PaneModel }) {
           aria-label={t('table.label', { place: isRemote(target) ? target.label : t('target.local') })}
           aria-activedescendant={cursorIndex >= 0 ? rowId(pane, cursorIndex) : undefined}
           // Only the focused list shows its cursor.
-          className="px-1 [scrollbar-gutter:stable] not-focus:**:[.outline-1]:outline-transparent"
+          className={cn(
+            'px-1 [scrollbar-gutter:stable] not-focus:**:[.outline-1]:outline-transparent',
+            // Not `inert`, which would take the focus from the list. A folder that opens at once does not flicker.
+            leaving &&
+              '**:[[role=option]]:pointer-events-none **:[[role=option]]:opacity-50 **:[[role=option]]:transition-opacity **:[[role=option]]:delay-150',
+          )}
           items={sortedEntries}
           estimateSize={FLAT_ROW_HEIGHT}
           inset={4}
@@ -96,13 +104,15 @@ export function FileList({ pane }: { pane: PaneModel }) {
         <div
           className={cn(
             'pointer-events-none absolute inset-1 rounded-md border-2 border-dashed border-primary bg-primary/5',
-            dropDir !== path && 'hidden',
+            (dropDir === undefined || dropDir !== path) && 'hidden',
           )}
         />
       </div>
     </ContextMenu>
   )
 }
+
+const NOTHING_LISTED = { path: null, sortedEntries: [], order: [], selection: EMPTY_SELECTION, cursor: null }
 
 /** Columns show by the width of the pane, not of the window. */
 const COLUMNS = {
@@ -231,12 +241,11 @@ const MENU_INDENT = 24
 function handleListKey(pane: PaneModel, event: KeyboardEvent): boolean {
   const { key, shiftKey, altKey } = event
   const hasModifier = event.ctrlKey || event.metaKey
-  const { state } = pane
+  const { folder } = pane.state
   const delta = STEPS[key]
 
-  if (key === 'Backspace' || (key === 'ArrowUp' && altKey)) {
-    if (isUsable(state)) pane.goUp()
-  } else if (delta !== undefined) {
+  if (key === 'Backspace' || (key === 'ArrowUp' && altKey)) pane.goUp()
+  else if (delta !== undefined) {
     const movesOnly = hasModifier && Math.abs(delta) !== PAGE_ROWS
     pane.dispatch({ type: 'moveCursor', delta, mode: shiftKey ? 'extend' : movesOnly ? 'cursor' : 'select' })
   } else if (key === 'F5') void pane.refresh()
@@ -244,24 +253,24 @@ function handleListKey(pane: PaneModel, event: KeyboardEvent): boolean {
   else if (key === 'Tab') return !hasModifier && !shiftKey && !altKey && focusOtherList(pane)
   else if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) return openMenuAtCursor(pane)
   else if (key === 'F2') return renameSelected(pane)
-  else return handleSelectionKey(pane, key) || handleCursorKey(pane, key)
+  else return folder !== null && (handleSelectionKey(pane, folder, key) || handleCursorKey(pane, folder, key))
   return true
 }
 
-function handleSelectionKey(pane: PaneModel, key: string): boolean {
-  if (pane.state.selection.ids.size === 0) return false
-  if (key === 'Delete') openFileDialog(pane, { kind: 'delete', entries: selectedEntries(pane.state) })
+function handleSelectionKey(pane: PaneModel, folder: Folder, key: string): boolean {
+  if (folder.selection.ids.size === 0) return false
+  if (key === 'Delete') openFileDialog(pane, folder, { kind: 'delete', entries: selectedEntries(folder) })
   else if (key === 'Escape') pane.dispatch({ type: 'clearSelection' })
   else return false
   return true
 }
 
-function handleCursorKey(pane: PaneModel, key: string): boolean {
-  const entry = cursorEntry(pane.state)
+function handleCursorKey(pane: PaneModel, folder: Folder, key: string): boolean {
+  const entry = cursorEntry(folder)
   if (!entry) return false
-  if (key === 'Enter') openEntry(pane, entry)
+  if (key === 'Enter') openEntry(pane, folder, entry)
   else if (key === ' ') pane.dispatch({ type: 'click', path: entry.path, toggle: true })
-  else if (key === 'F3' && isFileLike(entry)) openFileDialog(pane, { kind: 'preview', path: entry.path })
+  else if (key === 'F3' && isFileLike(entry)) openFileDialog(pane, folder, { kind: 'preview', path: entry.path })
   else return false
   return true
 }
@@ -272,7 +281,7 @@ function focusOtherList(pane: PaneModel): boolean {
 }
 
 function openMenuAtCursor(pane: PaneModel): boolean {
-  const { order, cursor } = pane.state
+  const { order, cursor } = pane.state.folder ?? NOTHING_LISTED
   const row = cursor !== null && document.getElementById(rowId(pane, order.indexOf(cursor)))
   if (!row) return false
   const { left, bottom } = row.getBoundingClientRect()

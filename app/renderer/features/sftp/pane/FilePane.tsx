@@ -18,6 +18,7 @@ import { otherPane, useOtherKind } from '../browsers.ts'
 import { ColumnHeaders, FileList } from './FileList.tsx'
 import { focusList, hasFocus, paneElementId } from './focus.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
+import { shownPath } from './pane-state.ts'
 import { PaneToolbar } from './PaneToolbar.tsx'
 
 interface FilePaneProps {
@@ -70,7 +71,7 @@ export interface LostNotice {
 export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }) {
   const { t } = useTranslation('sftp')
   const error = usePane(pane, (state) => state.error)
-  const isConnected = usePane(pane, ({ path, isChannelLost }) => path !== '' && !isChannelLost)
+  const isConnected = usePane(pane, (state) => shownPath(state) !== '' && !state.isChannelLost)
   if (error === null) return null
 
   const reconnect = { label: t('actions.reconnect'), run: () => pane.reconnect() }

@@ -24,7 +24,7 @@ import type { MenuEntry } from '../../../kit/layers/menu-entries.ts'
 import { Menu } from '../../../kit/layers/Menu.tsx'
 import { reportError } from '../../../kit/layers/toast.ts'
 import { LOCAL, type PaneTarget, isRemote } from '../../../workspace/files/targets.ts'
-import { useOtherKind } from '../browsers.ts'
+import { otherPane, useOtherKind } from '../browsers.ts'
 import { openFileDialog } from '../dialogs/file-dialog.ts'
 import { useSortedHosts } from '../SftpPicker.tsx'
 import { SORT_KEYS } from './entries.ts'
@@ -33,7 +33,7 @@ import { focusList } from './focus.ts'
 import { copyToOtherPane } from './pane-actions.ts'
 import { newMenuItems } from './pane-menus.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
-import { isUsable, selectedEntries } from './pane-state.ts'
+import { type Folder, selectedEntries, shownPath } from './pane-state.ts'
 import { breadcrumbs, rootOf } from './typed-path.ts'
 
 interface PaneToolbarProps {
@@ -45,9 +45,9 @@ export function PaneToolbar({ pane, onPickTarget }: PaneToolbarProps) {
   const { t } = useTranslation('sftp')
   const target = usePane(pane, (state) => state.target)
   const isScp = usePane(pane, ({ transport }) => transport === 'scp')
-  const isReady = usePane(pane, isUsable)
+  const folder = usePane(pane, (state) => state.folder)
+  const isShown = usePane(pane, (state) => shownPath(state) !== '')
   const problem = usePane(pane, ({ pathProblem }) => pathProblem)
-  const hasSelection = usePane(pane, ({ selection }) => selection.ids.size > 0)
 
   return (
     <div className="flex flex-col gap-1.5 px-2 pt-2 pb-1.5">
@@ -63,21 +63,21 @@ export function PaneToolbar({ pane, onPickTarget }: PaneToolbarProps) {
             <Badge tone="warning">{t('transport.scp')}</Badge>
           </span>
         )}
-        <IconButton size="sm" label={t('actions.up')} disabled={!isReady} onClick={() => pane.goUp()}>
+        <IconButton size="sm" label={t('actions.up')} disabled={!isShown} onClick={() => pane.goUp()}>
           <ArrowUpIcon />
         </IconButton>
         <PathBar pane={pane} />
         <RefreshButton pane={pane} />
       </div>
       {problem && <ErrorText small>{t(`path.problem.${problem}`)}</ErrorText>}
-      {hasSelection ? (
-        <SelectionBar pane={pane} />
+      {folder && folder.selection.ids.size > 0 ? (
+        <SelectionBar pane={pane} folder={folder} />
       ) : (
         <div className="flex items-center gap-1">
           <Menu
-            items={newMenuItems(pane)}
+            items={newMenuItems(pane, folder)}
             trigger={
-              <Button size="sm" disabled={!isReady}>
+              <Button size="sm" disabled={!folder}>
                 <PlusIcon className="size-3.5" />
                 {t('toolbar.new')}
               </Button>
@@ -190,7 +190,7 @@ function TargetIcon({ target }: { target: PaneTarget }) {
 /** The path as an editable field and as a list of parent folders. */
 function PathBar({ pane }: { pane: PaneModel }) {
   const { t } = useTranslation('sftp')
-  const path = usePane(pane, (state) => state.path)
+  const path = usePane(pane, shownPath)
   const draft = usePane(pane, ({ pathDraft }) => pathDraft)
   const isInvalid = usePane(pane, ({ pathProblem }) => pathProblem !== null)
   const isIdle = usePane(pane, ({ status }) => status === 'idle')
@@ -246,13 +246,13 @@ function PathBar({ pane }: { pane: PaneModel }) {
   )
 }
 
-function SelectionBar({ pane }: { pane: PaneModel }) {
+function SelectionBar({ pane, folder }: { pane: PaneModel; folder: Folder }) {
   const { t } = useTranslation(['sftp', 'common'])
-  const count = usePane(pane, ({ selection }) => selection.ids.size)
+  const hasDestination = usePane(otherPane(pane) ?? pane, (state) => state.folder !== null)
   const isLocal = usePane(pane, ({ target }) => target.kind === 'local')
   const other = useOtherKind(pane)
   const copyKind = isLocal === (other === 'local') ? 'copy' : isLocal ? 'upload' : 'download'
-  const selected = t('selection.count', { count })
+  const selected = t('selection.count', { count: folder.selection.ids.size })
 
   function clear(): void {
     pane.dispatch({ type: 'clearSelection' })
@@ -266,14 +266,18 @@ function SelectionBar({ pane }: { pane: PaneModel }) {
         {selected}
       </span>
       {other !== 'none' && (
-        <Button size="sm" onClick={() => copyToOtherPane(pane, selectedEntries(pane.state))}>
+        <Button
+          size="sm"
+          disabled={!hasDestination}
+          onClick={() => copyToOtherPane(pane, folder, selectedEntries(folder))}
+        >
           {t(`selection.${copyKind}`)}
         </Button>
       )}
       <Button
         size="sm"
         variant="caution"
-        onClick={() => openFileDialog(pane, { kind: 'delete', entries: selectedEntries(pane.state) })}
+        onClick={() => openFileDialog(pane, folder, { kind: 'delete', entries: selectedEntries(folder) })}
       >
         {t('common:actions.delete')}
       </Button>
@@ -287,9 +291,9 @@ function SelectionBar({ pane }: { pane: PaneModel }) {
 function ViewMenu({ pane }: { pane: PaneModel }) {
   const { t } = useTranslation('sftp')
   const target = usePane(pane, (state) => state.target)
-  const path = usePane(pane, (state) => state.path)
+  const path = usePane(pane, shownPath)
   const showHidden = usePane(pane, (state) => state.showHidden)
-  const hasTrash = usePane(pane, ({ fsTarget }) => fsTarget?.kind === 'sftp')
+  const folder = usePane(pane, (state) => state.folder)
   const roots = useLocalRoots(target.kind === 'local')
 
   const items: MenuEntry[] = [
@@ -306,8 +310,8 @@ function ViewMenu({ pane }: { pane: PaneModel }) {
         onSelect: () => void pane.goTo(root),
       })),
     )
-  if (hasTrash) {
-    const onSelect = () => openFileDialog(pane, { kind: 'trash' })
+  if (folder?.target.kind === 'sftp') {
+    const onSelect = () => openFileDialog(pane, folder, { kind: 'trash' })
     addGroup({ id: 'trash', label: t('toolbar.trash'), opensDialog: true, onSelect })
   }
   if (isRemote(target))

@@ -16,46 +16,47 @@ import { reportFailure } from '../failures.ts'
 import type { PermissionChange } from '../permissions.ts'
 import { pathsOf } from './entries.ts'
 import type { PaneModel } from './pane-model.ts'
+import type { Folder } from './pane-state.ts'
 
 // Each of these reports its own result and refreshes the folder. One for several entries stops at the first error.
 
-export const mkdir = (pane: PaneModel, name: string) =>
-  run(pane, 'sftp:error.mkdir', async (target) => {
-    await invoke('fs.mkdir', { target, path: joinPath(pane.state.path, name) })
+export const mkdir = (pane: PaneModel, folder: Folder, name: string) =>
+  run(pane, folder, 'sftp:error.mkdir', async (target) => {
+    await invoke('fs.mkdir', { target, path: joinPath(folder.path, name) })
     return created(name)
   })
 
-export const createFile = (pane: PaneModel, name: string) =>
-  run(pane, 'sftp:error.newFile', async (target) => {
-    await invoke('fs.writeFile', { target, path: joinPath(pane.state.path, name), data: '', overwrite: false })
+export const createFile = (pane: PaneModel, folder: Folder, name: string) =>
+  run(pane, folder, 'sftp:error.newFile', async (target) => {
+    await invoke('fs.writeFile', { target, path: joinPath(folder.path, name), data: '', overwrite: false })
     return created(name)
   })
 
-export const symlink = (pane: PaneModel, name: string, targetPath: string) =>
-  run(pane, 'sftp:error.symlink', async (target) => {
-    await invoke('fs.symlink', { target, linkPath: joinPath(pane.state.path, name), targetPath })
+export const symlink = (pane: PaneModel, folder: Folder, name: string, targetPath: string) =>
+  run(pane, folder, 'sftp:error.symlink', async (target) => {
+    await invoke('fs.symlink', { target, linkPath: joinPath(folder.path, name), targetPath })
     return created(name)
   })
 
-export const rename = (pane: PaneModel, { path, name }: FsEntry, newName: string) =>
-  run(pane, 'sftp:error.rename', async (target) => {
+export const rename = (pane: PaneModel, folder: Folder, { path, name }: FsEntry, newName: string) =>
+  run(pane, folder, 'sftp:error.rename', async (target) => {
     await invoke('fs.rename', { target, from: path, to: joinPath(parentPath(path), newName) })
     return i18n.t('sftp:toast.renamed', { from: shownName(name), to: shownName(newName) })
   })
 
-export const duplicate = (pane: PaneModel, { path }: FsEntry) =>
-  run(pane, 'sftp:error.duplicate', async (target) => {
+export const duplicate = (pane: PaneModel, folder: Folder, { path }: FsEntry) =>
+  run(pane, folder, 'sftp:error.duplicate', async (target) => {
     await invoke('fs.duplicate', { target, path })
   })
 
-export const remove = (pane: PaneModel, entries: FsEntry[]) =>
-  run(pane, 'sftp:error.delete', async (target) => {
+export const remove = (pane: PaneModel, folder: Folder, entries: FsEntry[]) =>
+  run(pane, folder, 'sftp:error.delete', async (target) => {
     for (const path of pathsOf(entries)) await invoke('fs.remove', { target, path, recursive: true })
     return i18n.t('sftp:toast.deleted', { count: entries.length })
   })
 
-export const changePermissions = (pane: PaneModel, entries: FsEntry[], change: PermissionChange) =>
-  run(pane, 'sftp:error.permissions', async (target) => {
+export const changePermissions = (pane: PaneModel, folder: Folder, entries: FsEntry[], change: PermissionChange) =>
+  run(pane, folder, 'sftp:error.permissions', async (target) => {
     const { mode, mask, only, recursive, uid, gid } = change
     const paths = pathsOf(entries)
     const bits = { mode, mask, ...(only !== 'all' && { only }) }
@@ -65,24 +66,23 @@ export const changePermissions = (pane: PaneModel, entries: FsEntry[], change: P
     return i18n.t('sftp:toast.permissions', { count: entries.length })
   })
 
-export function canTrash({ state: { fsTarget, home } }: PaneModel, entries: FsEntry[]): boolean {
-  const hasTrash = currentSettings()['sftp.trash'] && sftpIdOf(fsTarget) !== null
+export function canTrash({ state: { home } }: PaneModel, { target }: Folder, entries: FsEntry[]): boolean {
+  const hasTrash = currentSettings()['sftp.trash'] && sftpIdOf(target) !== null
   return hasTrash && !(home && entries.some(({ path }) => isInTrash(home, path)))
 }
 
 /** Offers to delete what cannot be moved to the trash. */
-export const moveToTrash = (pane: PaneModel, entries: FsEntry[]) =>
-  run(pane, 'sftp:error.trash', async (target) => {
+export const moveToTrash = (pane: PaneModel, folder: Folder, entries: FsEntry[]) =>
+  run(pane, folder, 'sftp:error.trash', async (target) => {
     if (target.kind !== 'sftp') throw new VelmarchError('VALIDATION', 'This pane has no trash')
     try {
       const views = entries.map(({ path, name, type, size }) => ({ path, name, type, size }))
       await invoke('sftp.trash.move', { sftpId: target.sftpId, entries: views })
       return i18n.t('sftp:toast.trashed', { count: entries.length })
     } catch (error) {
-      // If the pane now shows another machine, these paths would be other files.
-      if (!isVelmarchError(error, TRASH_MOVE_FAILED) || pane.state.fsTarget !== target) throw error
+      if (!isVelmarchError(error, TRASH_MOVE_FAILED)) throw error
       const left = entries.slice(Math.max(0, pathsOf(entries).indexOf(detailText(error, 'path') ?? '')))
-      queueFileDialog(pane, {
+      queueFileDialog(pane, folder, {
         kind: 'trashFailed',
         entries: left,
         reason: detailText(error, 'reason') ?? error.message,
@@ -94,13 +94,12 @@ export const moveToTrash = (pane: PaneModel, entries: FsEntry[]) =>
 /** `change` may return the title of the success toast. */
 async function run(
   pane: PaneModel,
+  { target }: Folder,
   failure: Extract<TextKey<'sftp'>, `sftp:error.${string}`>,
   change: (target: FsTarget) => Promise<string | void>,
 ): Promise<void> {
-  const { fsTarget, path } = pane.state
   try {
-    if (!fsTarget || !path) throw new VelmarchError('NOT_CONNECTED', 'Pane not connected')
-    const title = await pane.showWork(change(fsTarget))
+    const title = await pane.showWork(change(target))
     if (title) toast({ title, variant: 'success' })
   } catch (error) {
     reportFailure(i18n.t(failure), error)

@@ -16,7 +16,7 @@ import { openFileDialog, queueFileDialog } from '../dialogs/file-dialog.ts'
 import { reportFailure } from '../failures.ts'
 import { isDirLike, isFileLike, pathsOf } from './entries.ts'
 import type { PaneModel } from './pane-model.ts'
-import { selectedEntries } from './pane-state.ts'
+import { type Folder, selectedEntries } from './pane-state.ts'
 
 // Actions for keys, menus and drops that do not change the entries. Those that do are in file-operations.ts.
 
@@ -24,19 +24,21 @@ export function goInto(pane: PaneModel, entry: FsEntry): void {
   if (isDirLike(entry)) void pane.goTo(entry.path)
 }
 
-export function openEntry(pane: PaneModel, entry: FsEntry): void {
+export function openEntry(pane: PaneModel, folder: Folder, entry: FsEntry): void {
   const { path, name, size, type } = entry
   const isText = type === 'file' && size <= SFTP_TEXT_MAX_BYTES && !isPreviewMedia(name)
-  if (isText && sftpIdOf(pane.state.fsTarget)) openFileDialog(pane, { kind: 'editText', path })
-  else if (isFileLike(entry)) openFileDialog(pane, { kind: 'preview', path })
+  if (isText && sftpIdOf(folder.target)) openFileDialog(pane, folder, { kind: 'editText', path })
+  else if (isFileLike(entry)) openFileDialog(pane, folder, { kind: 'preview', path })
   else goInto(pane, entry)
 }
 
-/** Returns whether exactly one entry was selected. */
+/** Returns whether the request was for a file: exactly one is selected, or the person waits for the next folder. */
 export function renameSelected(pane: PaneModel): boolean {
-  const [entry, ...others] = selectedEntries(pane.state)
+  const { folder, leaving } = pane.state
+  if (!folder) return leaving !== null
+  const [entry, ...others] = selectedEntries(folder)
   if (!entry || others.length > 0) return false
-  openFileDialog(pane, { kind: 'rename', entry })
+  openFileDialog(pane, folder, { kind: 'rename', entry })
   return true
 }
 
@@ -47,18 +49,16 @@ export function requestTransfer(pane: PaneModel, src: TransferSource, dst: Trans
     .catch((error: unknown) => reportFailure(i18n.t('sftp:toast.startFailed'), error))
 }
 
-export function copyToOtherPane(pane: PaneModel, entries: FsEntry[]): void {
-  const [from, to] = [pane.state, otherPane(pane)?.state]
-  if (from.fsTarget && to?.fsTarget && to.path)
-    requestTransfer(pane, { target: from.fsTarget, paths: pathsOf(entries) }, { target: to.fsTarget, dir: to.path })
+export function copyToOtherPane(pane: PaneModel, { target }: Folder, entries: FsEntry[]): void {
+  const to = otherPane(pane)?.state.folder
+  if (to) requestTransfer(pane, { target, paths: pathsOf(entries) }, { target: to.target, dir: to.path })
 }
 
-export async function download(pane: PaneModel, entries: FsEntry[]): Promise<void> {
-  const { fsTarget } = pane.state
+export async function download(pane: PaneModel, { target }: Folder, entries: FsEntry[]): Promise<void> {
   const dir =
     currentSettings()['sftp.downloadDir'] ||
     (await pickPath({ directory: true, startIn: 'downloads', title: i18n.t('sftp:toast.downloadTo') }))
-  if (dir && fsTarget) requestTransfer(pane, { target: fsTarget, paths: pathsOf(entries) }, { target: LOCAL, dir })
+  if (dir) requestTransfer(pane, { target, paths: pathsOf(entries) }, { target: LOCAL, dir })
 }
 
 export function copyPaths(entries: FsEntry[]): void {
@@ -68,10 +68,11 @@ export function copyPaths(entries: FsEntry[]): void {
 /** Opens the file in a local program. If the system's default program is refused, the person has to choose one. */
 export async function editInPlace(
   pane: PaneModel,
+  folder: Folder,
   entry: FsEntry,
   openWith?: { app: string; remember: boolean },
 ): Promise<void> {
-  const sftpId = sftpIdOf(pane.state.fsTarget)
+  const sftpId = sftpIdOf(folder.target)
   if (!sftpId) return
   const path = shownName(entry.path)
   try {
@@ -84,6 +85,6 @@ export async function editInPlace(
     }
     const title = i18n.t('sftp:editInPlace.refused', { name: shownName(entry.name) })
     toast({ title, description: i18n.t('sftp:editInPlace.refusedHint'), variant: 'error' })
-    if (!openWith) queueFileDialog(pane, { kind: 'openWith', entry })
+    if (!openWith) queueFileDialog(pane, folder, { kind: 'openWith', entry })
   }
 }

@@ -6,7 +6,7 @@ import type { FsTarget } from '../../../workspace/files/transfers.ts'
 import { pathsOf } from './entries.ts'
 import { requestTransfer } from './pane-actions.ts'
 import type { PaneModel } from './pane-model.ts'
-import { scopeOf } from './pane-state.ts'
+import { type Folder, scopeOf } from './pane-state.ts'
 
 export const DND_MIME = 'application/x-velmarch-sftp'
 
@@ -16,10 +16,10 @@ interface Dragged {
   side: unknown
 }
 
-export function startDrag({ state, side }: PaneModel, entry: FsEntry, { dataTransfer }: DragEvent): void {
-  const { fsTarget } = state
-  if (!fsTarget) return
-  dataTransfer.setData(DND_MIME, JSON.stringify({ fsTarget, paths: pathsOf(scopeOf(state, entry)), side }))
+export function startDrag({ state: { folder }, side }: PaneModel, entry: FsEntry, { dataTransfer }: DragEvent): void {
+  if (!folder) return
+  const dragged: Dragged = { fsTarget: folder.target, paths: pathsOf(scopeOf(folder, entry)), side }
+  dataTransfer.setData(DND_MIME, JSON.stringify(dragged))
   dataTransfer.effectAllowed = 'copy'
 }
 
@@ -29,16 +29,17 @@ export function startDrag({ state, side }: PaneModel, entry: FsEntry, { dataTran
 export function useDrop(pane: PaneModel) {
   const [dropDir, setDropDir] = useState<string>()
 
-  function dirUnder({ target }: DragEvent): string {
+  function dirUnder({ path, order }: Folder, { target }: DragEvent): string {
     const index = target instanceof Element ? target.closest('[data-folder]')?.getAttribute('data-folder') : undefined
-    return (index && pane.state.order[Number(index)]) || pane.state.path
+    return (index && order[Number(index)]) || path
   }
 
   function onDragOver(event: DragEvent): void {
-    if (!isAccepted(event) || !pane.state.path) return
+    const { folder } = pane.state
+    if (!isAccepted(event) || !folder) return setDropDir(undefined)
     event.preventDefault()
     event.dataTransfer.dropEffect = 'copy'
-    setDropDir(dirUnder(event))
+    setDropDir(dirUnder(folder, event))
   }
 
   function onDragLeave({ currentTarget, relatedTarget }: DragEvent): void {
@@ -49,7 +50,8 @@ export function useDrop(pane: PaneModel) {
     setDropDir(undefined)
     if (!isAccepted(event)) return
     event.preventDefault()
-    copyDropped(pane, event.dataTransfer, dirUnder(event))
+    const { folder } = pane.state
+    if (folder) copyDropped(pane, folder, event.dataTransfer, dirUnder(folder, event))
   }
 
   return { dropDir, dropProps: { onDragEnter: onDragOver, onDragOver, onDragLeave, onDrop } }
@@ -57,16 +59,14 @@ export function useDrop(pane: PaneModel) {
 
 const isAccepted = ({ dataTransfer: { types } }: DragEvent) => types.includes('Files') || types.includes(DND_MIME)
 
-function copyDropped(pane: PaneModel, data: DataTransfer, dir: string): void {
-  const { fsTarget, path } = pane.state
-  if (!fsTarget || !dir) return
-  const destination = { target: fsTarget, dir }
+function copyDropped(pane: PaneModel, { target, path }: Folder, data: DataTransfer, dir: string): void {
+  const destination = { target, dir }
   // Items dragged out of a browser or an archive may not exist as files.
   const files = Array.from(data.files, pathForFile).filter(Boolean)
   if (files.length > 0) return requestTransfer(pane, { target: LOCAL, paths: files }, destination)
 
   const dragged = parseDragged(data.getData(DND_MIME))
-  if (!dragged || (dragged.side === pane.side && fsTargetsEqual(dragged.fsTarget, fsTarget) && dir === path)) return
+  if (!dragged || (dragged.side === pane.side && fsTargetsEqual(dragged.fsTarget, target) && dir === path)) return
   requestTransfer(pane, { target: dragged.fsTarget, paths: dragged.paths }, destination)
 }
 

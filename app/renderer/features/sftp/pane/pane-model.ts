@@ -16,7 +16,7 @@ import {
   setRememberedPath,
 } from '../../../workspace/files/targets.ts'
 import type { FsTarget } from '../../../workspace/files/transfers.ts'
-import { type SftpPaneAction, type SftpPaneState, initialState, reducer } from './pane-state.ts'
+import { type SftpPaneAction, type SftpPaneState, initialState, reducer, shownPath } from './pane-state.ts'
 import { expandHome, pathProblem } from './typed-path.ts'
 
 type Side = 'left' | 'right'
@@ -55,8 +55,8 @@ export class PaneModel {
   }
 
   /** The folder to start with when the same machine is reconnected. */
-  get folder(): string | undefined {
-    return this.state.path || this.#wanted
+  get lastPath(): string | undefined {
+    return shownPath(this.state) || this.#wanted
   }
 
   dispatch(action: SftpPaneAction): void {
@@ -78,12 +78,12 @@ export class PaneModel {
   reconnect(): void {
     const { target, fsTarget } = this.state
     forgetPaneTarget(target, fsTarget)
-    void this.#open(target, this.folder)
+    void this.#open(target, this.lastPath)
   }
 
   toggleAdmin(): void {
     const { target } = this.state
-    if (isRemote(target)) this.replace({ ...target, asRoot: !target.asRoot }, this.folder)
+    if (isRemote(target)) this.replace({ ...target, asRoot: !target.asRoot }, this.lastPath)
   }
 
   goTo(path: string): Promise<void> {
@@ -93,16 +93,19 @@ export class PaneModel {
 
   /** If another folder has been requested, refreshes that and not the one that it replaces. */
   async refresh(): Promise<void> {
-    const { status, path, home } = this.state
-    if (status !== 'connecting') await this.#list(this.#wanted ?? (path || home))
+    const { status, home } = this.state
+    if (status !== 'connecting') await this.#list(this.#wanted ?? (shownPath(this.state) || home))
   }
 
+  /** From the folder that is being opened, if there is one. */
   goUp(): void {
-    if (this.state.path) void this.goTo(parentPath(this.state.path))
+    const path = shownPath(this.state)
+    if (path) void this.goTo(parentPath(this.#wanted ?? path))
   }
 
   submitPathDraft(): void {
-    const { pathDraft, path, home } = this.state
+    const { pathDraft, home } = this.state
+    const path = shownPath(this.state)
     const problem = pathProblem(pathDraft ?? path)
     if (problem) this.dispatch({ type: 'pathProblem', problem })
     else void this.goTo(expandHome(pathDraft ?? path, home))
@@ -110,7 +113,7 @@ export class PaneModel {
 
   toggleHidden(): void {
     this.dispatch({ type: 'toggleHidden' })
-    if (this.state.status === 'loading' || this.state.path) void this.refresh()
+    if (this.state.status === 'loading' || this.state.folder) void this.refresh()
   }
 
   /** Shows the pane as busy until the work has ended. */
@@ -147,9 +150,9 @@ export class PaneModel {
     if (!fsTarget) return
     const number = ++this.#latest
     const keepsDraft = this.#wanted === undefined
-    this.dispatch({ type: 'loading' })
+    this.dispatch({ type: 'loading', path })
     const outcome = await listFolder(fsTarget, path, showHidden).then(
-      (listing) => ({ type: 'loaded', ...listing }) as const,
+      (listing) => ({ type: 'loaded', target: fsTarget, ...listing }) as const,
       (error: unknown) => ({ type: 'error', message: messageOf(error), isChannelLost: isChannelLost(error) }) as const,
     )
     if (number !== this.#latest) return

@@ -12,6 +12,19 @@ import type { FsTarget } from '../../../workspace/files/transfers.ts'
 import { type SortDir, type SortKey, pathsOf, sortEntries } from './entries.ts'
 import type { PathProblem } from './typed-path.ts'
 
+/** A listed folder, with what the person has marked in it. Whatever acts on files takes one of these. */
+export interface Folder {
+  readonly target: FsTarget
+  readonly path: string
+  /** Sorted by name. Comparing names is the slow part of sorting, and from here any other order needs only one pass. */
+  readonly entries: readonly FsEntry[]
+  /** In display order, with their paths. */
+  readonly sortedEntries: readonly FsEntry[]
+  readonly order: readonly string[]
+  readonly selection: Selection
+  readonly cursor: string | null
+}
+
 export interface SftpPaneState {
   target: PaneTarget
   status: 'idle' | 'connecting' | 'loading' | 'ready' | 'error'
@@ -19,16 +32,13 @@ export interface SftpPaneState {
   fsTarget: FsTarget | null
   home: string
   transport: OpenedTarget['transport'] | null
-  /** The folder shown; empty before the first listing. */
-  path: string
+  /** Null before the first listing, and from the moment that the person opens another folder. */
+  folder: Folder | null
+  /** The folder that the person leaves. It stays on the screen until the next one has been listed. */
+  leaving: Folder | null
   /** The text typed into the path field; null while that shows the path. */
   pathDraft: string | null
   pathProblem: PathProblem | null
-  /** Sorted by name. Comparing names is the slow part of sorting, and from here any other order needs only one pass. */
-  entries: readonly FsEntry[]
-  /** In display order, with their paths. */
-  sortedEntries: readonly FsEntry[]
-  order: readonly string[]
   error: string | null
   /** The error means that the channel has closed, so only a new one helps. */
   isChannelLost: boolean
@@ -37,19 +47,18 @@ export interface SftpPaneState {
   showHidden: boolean
   sortKey: SortKey
   sortDir: SortDir
-  selection: Selection
-  cursor: string | null
 }
 
+type Listing = Pick<Folder, 'target' | 'path' | 'entries'>
 type CursorMode = 'cursor' | 'extend' | 'select'
 
 export type SftpPaneAction =
   | { type: 'connecting'; target: PaneTarget }
   | ({ type: 'connected' } & OpenedTarget)
   | { type: 'relabel'; label: string }
-  | { type: 'loading' }
+  | { type: 'loading'; path: string }
   /** `keepsDraft`: the person did not ask for another folder, so the typed path stays. */
-  | { type: 'loaded'; path: string; entries: readonly FsEntry[]; keepsDraft?: boolean }
+  | ({ type: 'loaded'; keepsDraft?: boolean } & Listing)
   | { type: 'error'; message: string; isChannelLost?: boolean; keepsDraft?: boolean }
   | { type: 'working'; change: 1 | -1 }
   | { type: 'setPathDraft'; value: string | null }
@@ -57,6 +66,10 @@ export type SftpPaneAction =
   | { type: 'toggleHidden' }
   | { type: 'setSort'; key: SortKey }
   | { type: 'setSortDir'; dir: SortDir }
+  | MarkAction
+
+/** Does nothing while there is no `folder`. */
+type MarkAction =
   | ({ type: 'click'; path: string } & ClickModifiers)
   | { type: 'selectAll' | 'clearSelection' }
   | { type: 'moveCursor'; delta: number; mode: CursorMode }
@@ -69,23 +82,20 @@ export const initialState = (showHidden = false): SftpPaneState => ({
   fsTarget: null,
   home: '',
   transport: null,
-  path: '',
+  folder: null,
+  leaving: null,
   ...NO_DRAFT,
-  entries: [],
-  sortedEntries: [],
-  order: [],
   error: null,
   isChannelLost: false,
   working: 0,
   showHidden,
   sortKey: 'name',
   sortDir: 'asc',
-  selection: EMPTY_SELECTION,
-  cursor: null,
 })
 
 export function reducer(state: SftpPaneState, action: SftpPaneAction): SftpPaneState {
-  const { target, sortKey, sortDir, working, selection, order } = state
+  const { target, sortKey, sortDir, working } = state
+  const shown = shownFolder(state)
   switch (action.type) {
     case 'connecting': {
       const status = action.target.kind === 'none' ? 'idle' : 'connecting'
@@ -95,18 +105,20 @@ export function reducer(state: SftpPaneState, action: SftpPaneAction): SftpPaneS
       return { ...state, fsTarget: action.fsTarget, home: action.home, transport: action.transport }
     case 'relabel':
       return 'label' in target ? { ...state, target: { ...target, label: action.label } } : state
-    case 'loading':
-      return { ...state, status: 'loading', error: null, isChannelLost: false }
+    case 'loading': {
+      const stays = shown?.path === action.path
+      const folders = stays ? { folder: shown, leaving: null } : { folder: null, leaving: shown }
+      return { ...state, ...folders, status: 'loading', error: null, isChannelLost: false }
+    }
     case 'loaded': {
-      const { path } = action
-      const entries = sortEntries(action.entries, 'name', 'asc')
-      const next = sorted({ ...state, status: 'ready', path, entries })
-      if (path !== state.path) return { ...next, ...NO_DRAFT, selection: EMPTY_SELECTION, cursor: null }
-      return { ...next, ...(!action.keepsDraft && NO_DRAFT), ...stillListed(next) }
+      const isSame = shown?.path === action.path
+      const folder = listed(action, state, isSame ? shown : undefined)
+      return { ...state, ...(!(isSame && action.keepsDraft) && NO_DRAFT), status: 'ready', folder, leaving: null }
     }
     case 'error': {
       const { message: error, isChannelLost = false, keepsDraft } = action
-      return { ...state, ...(!keepsDraft && NO_DRAFT), status: state.path ? 'ready' : 'error', error, isChannelLost }
+      const status = shown ? 'ready' : 'error'
+      return { ...state, ...(!keepsDraft && NO_DRAFT), status, folder: shown, leaving: null, error, isChannelLost }
     }
     case 'working':
       return { ...state, working: working + action.change }
@@ -124,50 +136,69 @@ export function reducer(state: SftpPaneState, action: SftpPaneAction): SftpPaneS
       })
     case 'setSortDir':
       return sorted({ ...state, sortDir: action.dir })
-    case 'click':
-      return { ...state, selection: applyClick(selection, action.path, action, order), cursor: action.path }
-    case 'selectAll':
-      return { ...state, selection: selectAll(order) }
-    case 'clearSelection':
-      return { ...state, selection: EMPTY_SELECTION }
     default:
-      return moveCursor(state, action.delta, action.mode)
+      return { ...state, folder: state.folder && mark(state.folder, action) }
   }
 }
 
-/** Whether a folder is shown, even if a newer listing is loading. */
-export const isUsable = ({ status, path }: SftpPaneState): boolean =>
-  status === 'ready' || (status === 'loading' && path !== '')
+/** Only for showing it: what is done to files is done in `folder`. */
+export const shownFolder = ({ folder, leaving }: SftpPaneState): Folder | null => folder ?? leaving
+export const shownPath = (state: SftpPaneState): string => shownFolder(state)?.path ?? ''
 
-export const selectedEntries = ({ sortedEntries, selection }: SftpPaneState): FsEntry[] =>
+export const selectedEntries = ({ sortedEntries, selection }: Folder): FsEntry[] =>
   sortedEntries.filter(({ path }) => selection.ids.has(path))
 
 /** The entries that a row's menu or drag acts on. */
-export const scopeOf = (state: SftpPaneState, entry: FsEntry): FsEntry[] =>
-  state.selection.ids.has(entry.path) ? selectedEntries(state) : [entry]
+export const scopeOf = (folder: Folder, entry: FsEntry): FsEntry[] =>
+  folder.selection.ids.has(entry.path) ? selectedEntries(folder) : [entry]
 
-export const cursorEntry = (state: SftpPaneState): FsEntry | undefined =>
-  state.sortedEntries.find(({ path }) => path === state.cursor) ?? selectedEntries(state)[0]
+export const cursorEntry = (folder: Folder): FsEntry | undefined =>
+  folder.sortedEntries.find(({ path }) => path === folder.cursor) ?? selectedEntries(folder)[0]
 
-function sorted(state: SftpPaneState): SftpPaneState {
-  const { entries, sortKey, sortDir } = state
-  const sortedEntries = sortKey === 'name' && sortDir === 'asc' ? entries : sortEntries(entries, sortKey, sortDir)
-  return { ...state, sortedEntries, order: pathsOf(sortedEntries) }
+type Sorting = Pick<SftpPaneState, 'sortKey' | 'sortDir'>
+
+/** What was marked in an earlier listing of the folder stays marked. */
+function listed({ target, path, entries }: Listing, sorting: Sorting, before?: Folder): Folder {
+  const unmarked = { target, path, selection: EMPTY_SELECTION, cursor: null }
+  const folder = inOrder({ ...unmarked, entries: sortEntries(entries, 'name', 'asc') }, sorting)
+  if (!before) return folder
+  const { order } = folder
+  const { ids, anchor } = before.selection
+  const kept = (marked: string | null) => (marked !== null && order.includes(marked) ? marked : null)
+  const selection = { ids: new Set(order.filter((id) => ids.has(id))), anchor: kept(anchor) }
+  return { ...folder, selection, cursor: kept(before.cursor) }
 }
 
-function stillListed({ order, selection: { ids, anchor }, cursor }: SftpPaneState) {
-  const kept = (path: string | null) => (path !== null && order.includes(path) ? path : null)
-  return {
-    selection: { ids: new Set(order.filter((path) => ids.has(path))), anchor: kept(anchor) },
-    cursor: kept(cursor),
+function sorted(state: SftpPaneState): SftpPaneState {
+  const { folder, leaving } = state
+  return { ...state, folder: folder && inOrder(folder, state), leaving: leaving && inOrder(leaving, state) }
+}
+
+function inOrder(folder: Omit<Folder, 'sortedEntries' | 'order'>, { sortKey, sortDir }: Sorting): Folder {
+  const { entries } = folder
+  const sortedEntries = sortKey === 'name' && sortDir === 'asc' ? entries : sortEntries(entries, sortKey, sortDir)
+  return { ...folder, sortedEntries, order: pathsOf(sortedEntries) }
+}
+
+function mark(folder: Folder, action: MarkAction): Folder {
+  const { selection, order } = folder
+  switch (action.type) {
+    case 'click':
+      return { ...folder, selection: applyClick(selection, action.path, action, order), cursor: action.path }
+    case 'selectAll':
+      return { ...folder, selection: selectAll(order) }
+    case 'clearSelection':
+      return { ...folder, selection: EMPTY_SELECTION }
+    default:
+      return moveCursor(folder, action.delta, action.mode)
   }
 }
 
-function moveCursor(state: SftpPaneState, delta: number, mode: CursorMode): SftpPaneState {
-  const { order, selection, cursor: from } = state
+function moveCursor(folder: Folder, delta: number, mode: CursorMode): Folder {
+  const { order, selection, cursor: from } = folder
   const cursor = Number.isFinite(delta) ? stepCursor(order, from, delta) : (order.at(delta > 0 ? -1 : 0) ?? null)
-  if (cursor === null) return state
-  if (mode === 'cursor') return { ...state, cursor }
+  if (cursor === null) return folder
+  if (mode === 'cursor') return { ...folder, cursor }
   const anchored = { ...selection, anchor: selection.anchor ?? from }
-  return { ...state, cursor, selection: applyClick(anchored, cursor, { range: mode === 'extend' }, order) }
+  return { ...folder, cursor, selection: applyClick(anchored, cursor, { range: mode === 'extend' }, order) }
 }

@@ -20,14 +20,22 @@ import { replaceFileDialog } from '../dialogs/file-dialog.ts'
 import { isFileLike } from '../pane/entries.ts'
 import { download } from '../pane/pane-actions.ts'
 import { type PaneModel, usePane } from '../pane/pane-model.ts'
+import type { Folder } from '../pane/pane-state.ts'
 import { Opening } from './Opening.tsx'
 import { TextSurface, readOnlyText } from './TextSurface.tsx'
 
-export function PreviewDialog({ pane, path, onClose }: { pane: PaneModel; path: string; onClose: () => void }) {
+interface PreviewDialogProps {
+  pane: PaneModel
+  folder: Folder
+  path: string
+  onClose: () => void
+}
+
+export function PreviewDialog({ pane, folder, path, onClose }: PreviewDialogProps) {
   const { t } = useTranslation(['sftp', 'common'])
   const fsTarget = usePane(pane, (state) => state.fsTarget)
-  const entries = usePane(pane, ({ sortedEntries }) => sortedEntries)
-  const files = useMemo(() => entries.filter(isFileLike), [entries])
+  const entries = usePane(pane, (state) => state.folder?.sortedEntries)
+  const files = useMemo(() => entries?.filter(isFileLike) ?? [], [entries])
   const { info, error } = usePreview(fsTarget, path)
   const body = useRef<HTMLDivElement>(null)
   // A video would otherwise keep playing behind the lock screen.
@@ -41,7 +49,7 @@ export function PreviewDialog({ pane, path, onClose }: { pane: PaneModel; path: 
   function show(file: FsEntry | undefined): void {
     if (!file) return
     pane.dispatch({ type: 'click', path: file.path })
-    replaceFileDialog(pane, { kind: 'preview', path: file.path })
+    replaceFileDialog({ kind: 'preview', path: file.path })
   }
 
   // On the window, because nothing has the focus after the focused button was disabled.
@@ -91,10 +99,10 @@ export function PreviewDialog({ pane, path, onClose }: { pane: PaneModel; path: 
           </div>
           {entry && fsTarget?.kind === 'sftp' && (
             <>
-              <Button onClick={() => void download(pane, [entry])}>{t('menu.download')}</Button>
-              <Button onClick={() => replaceFileDialog(pane, { kind: 'openWith', entry })}>{t('menu.openWith')}</Button>
+              <Button onClick={() => void download(pane, folder, [entry])}>{t('menu.download')}</Button>
+              <Button onClick={() => replaceFileDialog({ kind: 'openWith', entry })}>{t('menu.openWith')}</Button>
               {info?.kind === 'text' && (
-                <Button onClick={() => replaceFileDialog(pane, { kind: 'editText', path })}>{t('menu.edit')}</Button>
+                <Button onClick={() => replaceFileDialog({ kind: 'editText', path })}>{t('menu.edit')}</Button>
               )}
             </>
           )}
