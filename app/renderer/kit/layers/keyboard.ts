@@ -96,7 +96,9 @@ export function holdKeys(): () => Promise<void> {
 /** Whether somebody types or is about to, so that nothing may take the focus by itself. */
 export function isKeyboardTaken(): boolean {
   const focused = document.activeElement ?? document.body
-  return menuOpen() || isMidLine(focused) || (isEditable(focused) && !focused.closest('[data-starting]'))
+  // Nothing is typed into a closed list of choices, nor yet into the terminal of a session that is starting.
+  const isField = isEditable(focused) && !focused.matches('button, [data-starting] *')
+  return menuOpen() || isMidLine(focused) || isField
 }
 
 interface Offer {
