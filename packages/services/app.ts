@@ -250,7 +250,7 @@ export class VelmarchApp {
       await this.entities.transaction(async (inner) => {
         const record = await inner.get(id)
         if (record && writable.some((vault) => vault.id === record.vaultId))
-          await inner.save(stripRowMeta(record), { touch: false })
+          await inner.save(stripRowMeta(record), { verbatim: true })
       })
     }
   }

@@ -62,7 +62,7 @@ test("an owner's team vault is restored into the personal one, a member's only i
   const report = await there.app.exporter.restore(await here.app.exporter.backup('secret'), 'secret')
   const message = '1 items of team vaults not on this device were not restored (they stay in their team)'
   expect(report).toMatchObject({ skipped: 1, warnings: [{ message }] })
-  expect(await there.entities.list('host')).toMatchObject([{ tagIds: [own!.id] }, { tagIds: [own!.id] }])
+  expect(await there.entities.listAll('host')).toMatchObject([{ tagIds: [own!.id] }, { tagIds: [own!.id] }])
 
   await here.setPolicy(joined, { 'items.copyOut': 'sameTeamOnly' })
   const without = await here.app.exporter.backup('secret')

@@ -46,9 +46,9 @@ export class ExportService {
 
   async snippetsJson({ vaultId, ids }: { vaultId?: string | undefined; ids?: string[] | undefined }): Promise<string> {
     const isExported = await this.#plaintextFilter(vaultId)
-    const packages = (await this.#entities.list('snippet_package')).filter(isExported)
+    const packages = (await this.#entities.listAll('snippet_package')).filter(isExported)
     const names = new Map<string | null, string>(packages.map(({ id, name }) => [id, name]))
-    const snippets = (await this.#entities.list('snippet')).filter(
+    const snippets = (await this.#entities.listAll('snippet')).filter(
       (snippet) => isExported(snippet) && (ids?.includes(snippet.id) ?? true),
     )
     const used = new Set(snippets.map(({ packageId }) => packageId))
@@ -100,7 +100,7 @@ export class ExportService {
     return {
       hosts: [...snapshot.hosts.values()].filter(isExported),
       groups: [...snapshot.groups.values()].filter(isExported),
-      tags: (await this.#entities.list('tag')).filter(isExported),
+      tags: (await this.#entities.listAll('tag')).filter(isExported),
       identities: [...snapshot.identities.values()].filter(isExported),
       keys: [...snapshot.keys.values()].filter(isExported),
       resolve: (hostId) => snapshot.resolve(hostOf(snapshot, hostId)),

@@ -37,7 +37,8 @@ export class KnownHostService {
 
   async search(query: string, vaultId?: string): Promise<RecordOf<'known_host'>[]> {
     const wanted = query.trim().toLowerCase()
-    const entries = await this.#entities.list('known_host', vaultId)
+    const entities = this.#entities
+    const entries = await (vaultId ? entities.list('known_host', vaultId) : entities.listAll('known_host'))
     return entries.filter(({ hostPattern, keyType, fingerprintSha256, comment = '' }) =>
       [hostPattern, keyType, fingerprintSha256, comment].some((text) => text.toLowerCase().includes(wanted)),
     )

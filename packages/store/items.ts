@@ -45,19 +45,42 @@ export function readItem(rows: RowSeal, row: ItemRow): { record: StoredRecord; r
   return { record: withMeta(Entity.parse(stored), row), retired: hasRetiredConfig(stored) }
 }
 
+/** A record with the fields that only a newer version knows, and its last synced version if it was edited since. */
+export interface WholeItem {
+  entity: Entity
+  base: Entity | undefined
+}
+
+export async function readWhole(sql: SqlHandle, rows: RowSeal, id: string): Promise<WholeItem | undefined> {
+  const row = await sql.get<Pick<ItemRow, 'type' | 'enc'> & { base: Uint8Array | null }>(
+    'SELECT type, enc, base FROM items WHERE id = ? AND deleted = 0',
+    [id],
+  )
+  const read = (enc: Uint8Array | null) => {
+    const stored = row && enc && storedFields(rows, row.type, id, enc)
+    const { data } = Entity.safeParse(stored || undefined)
+    return data && withUnknownFieldsOf(data, [stored])
+  }
+  const entity = row && read(row.enc)
+  return entity && { entity, base: read(row.base) }
+}
+
 /** Saves a record and queues the change for sync. Must run within a transaction. */
 export async function writeItem(
   sql: SqlHandle,
   rows: RowSeal,
   input: Entity,
-  { fromSync, localOnly }: WriteOptions,
+  { fromSync, isWhole, localOnly, isMoved }: WriteOptions,
 ): Promise<StoredRecord> {
   // Copied as it will be read from the database, so that the object in memory shares nothing with the caller's.
   const entity: Entity = JSON.parse(JSON.stringify(Entity.parse(input)))
   const { id, type, vaultId, updatedAt } = entity
   const row = await sql.get<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ?`, [id])
-  const stored = fromSync || !row?.enc ? undefined : storedFields(rows, type, id, row.enc)
-  if (typeof stored?.seq === 'number' && stored.seq > (entity.seq ?? 0)) entity.seq = stored.seq
+  // Ids are unique only within a vault. Whoever writes to another one must not be able to replace this record.
+  if (row?.enc && row.vault_id !== vaultId && !isMoved)
+    throw new VelmarchError('STORE_OTHER_VAULT', `Item ${id} belongs to another vault`)
+  const stored = isWhole || !row?.enc ? undefined : storedFields(rows, type, id, row.enc)
+  if (!fromSync && typeof stored?.seq === 'number' && stored.seq > (entity.seq ?? 0)) entity.seq = stored.seq
 
   const isLocal = localOnly ?? row?.local_only === 1
   const meta: Meta = {
@@ -72,7 +95,10 @@ export async function writeItem(
      VALUES (?, ?, ?, ?, ?, 0, ?, ?, ?)
      ON CONFLICT (id) DO UPDATE SET vault_id = excluded.vault_id, type = excluded.type, enc = excluded.enc,
        revision = excluded.revision, deleted = 0, local_only = excluded.local_only, dirty = excluded.dirty,
-       updated_at = excluded.updated_at`,
+       updated_at = excluded.updated_at, base = CASE
+         WHEN excluded.dirty = 0 OR excluded.vault_id <> items.vault_id THEN NULL
+         WHEN items.dirty = 1 THEN items.base
+         WHEN items.revision > 0 AND excluded.updated_at <> items.updated_at THEN items.enc END`,
     [
       id,
       vaultId,
@@ -108,12 +134,10 @@ export async function deleteItem(
   }
   const { type, vault_id: vaultId, revision: baseRevision } = row
   const isLocal = row.local_only === 1
-  await sql.run('UPDATE items SET enc = NULL, deleted = 1, revision = ?, dirty = ?, updated_at = ? WHERE id = ?', [
-    fromSync?.revision ?? baseRevision,
-    Number(!fromSync && !isLocal),
-    Date.now(),
-    id,
-  ])
+  await sql.run(
+    'UPDATE items SET enc = NULL, base = NULL, deleted = 1, revision = ?, dirty = ?, updated_at = ? WHERE id = ?',
+    [fromSync?.revision ?? baseRevision, Number(!fromSync && !isLocal), Date.now(), id],
+  )
   if (!fromSync) await queueChange(sql, { id, type, vaultId, isLocal, baseRevision }, 'delete')
   return type
 }

@@ -29,7 +29,7 @@ test('a new database gets every table, without a snapshot before', async () => {
     'vaults',
   ])
   expect(await driver.get("SELECT value FROM meta WHERE key = '__schema_version__'")).toEqual({
-    value: new TextEncoder().encode('2'),
+    value: new TextEncoder().encode('3'),
   })
 })
 
@@ -44,16 +44,16 @@ test('the caller is told before an upgrade, and a failed one is rolled back and 
   expect(await readVersion(driver)).toBe(1)
 
   await runMigrations(driver, announce)
-  expect(await readVersion(driver)).toBe(2)
+  expect(await readVersion(driver)).toBe(3)
   expect(announced).toEqual([
     { from: 1, to: 2 },
-    { from: 1, to: 2 },
+    { from: 1, to: 3 },
   ])
 })
 
 test('a database of a newer version is not changed', async () => {
   const driver = openNodeSqlite(':memory:')
-  await runMigrations(driver, undefined, [...MIGRATIONS, { version: 3, sql: 'CREATE TABLE newer (id TEXT)' }])
+  await runMigrations(driver, undefined, [...MIGRATIONS, { version: 4, sql: 'CREATE TABLE newer (id TEXT)' }])
   await runMigrations(driver, () => Promise.reject(new Error('nothing to migrate')))
-  expect(await readVersion(driver)).toBe(3)
+  expect(await readVersion(driver)).toBe(4)
 })

@@ -82,9 +82,13 @@ CREATE TABLE IF NOT EXISTS recording_chunks (
 );
 `
 
+/** The last synced version of an item that was edited since, so that edits of two devices can be merged. */
+const SCHEMA_MIGRATION_3 = 'ALTER TABLE items ADD COLUMN base BLOB;'
+
 export const MIGRATIONS: readonly Migration[] = [
   { version: 1, sql: SCHEMA_MIGRATION_1 },
   { version: 2, sql: SCHEMA_MIGRATION_2 },
+  { version: 3, sql: SCHEMA_MIGRATION_3 },
 ]
 
 /**

@@ -5,7 +5,7 @@ import { createLogger } from '#core-model/logger'
 import { KEY_BYTES } from '#crypto/envelope'
 import { ROW_TYPES } from '#crypto/labels'
 import type { CryptoProvider } from '#crypto/provider'
-import { deleteItem, ITEM_COLUMNS, type ItemRow, readItem, writeItem } from './items.ts'
+import { deleteItem, ITEM_COLUMNS, type ItemRow, readItem, readWhole, type WholeItem, writeItem } from './items.ts'
 import { Records } from './records.ts'
 import { readable, RowSeal } from './row-seal.ts'
 import { type BeforeMigrate, runMigrations } from './schema.ts'
@@ -162,6 +162,11 @@ export class Store {
     if (known) return known
     this.#keep(await this.#sql.all<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ? AND deleted = 0`, [id]))
     return this.#records.get(id)
+  }
+
+  /** The record as it is synced. */
+  getWhole(id: string): Promise<WholeItem | undefined> {
+    return readWhole(this.#sql, this.#profile.rows, id)
   }
 
   listItems<Type extends EntityType>(filter: ItemFilter<Type>): Promise<RecordOf<Type>[]>

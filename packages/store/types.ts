@@ -34,6 +34,10 @@ export interface DeleteOptions {
 export interface WriteOptions extends DeleteOptions {
   /** Whether the record must never leave the device. If omitted, this does not change. */
   localOnly?: boolean
+  /** Removes the fields of a newer version that the record lacks. Otherwise those that are stored are kept. */
+  isWhole?: boolean
+  /** Moves the record from another vault. Without this, such a write is refused. */
+  isMoved?: boolean
 }
 
 /** The record types that a committed transaction has changed. */

@@ -1,4 +1,4 @@
-import { renameSync, rmSync } from 'node:fs'
+import { copyFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { onTestFinished } from 'vitest'
@@ -42,13 +42,13 @@ export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
     restart,
     /** Backs up the server's current state. Returns the function that restores it. */
     backUp: () => {
-      const [file, backup] = [join(data, 'velmarch.db'), join(data, 'backup.db')]
+      const [file, backup] = [join(data, 'velmarch.db'), join(data, `backup-${newId()}.db`)]
       const database = new DatabaseSync(file)
       database.exec(`VACUUM INTO '${backup}'`)
       database.close()
       return () =>
         restart(() => {
-          renameSync(backup, file)
+          copyFileSync(backup, file)
           for (const suffix of ['-wal', '-shm']) rmSync(file + suffix, { force: true })
         })
     },

@@ -5,7 +5,12 @@ import { type Person, signInAgain, signUp } from './account-server.ts'
 import { openDevice } from './synced-device.ts'
 
 interface Trial {
-  server: { url: string; restart: () => Promise<void> }
+  server: {
+    url: string
+    restart: () => Promise<void>
+    /** Returns a function that restores the server's data of this moment. */
+    backUp?: () => () => Promise<void>
+  }
   folder: string
   steps: number
   /** A random integer below its argument, reproducible for the same seed. */
@@ -38,6 +43,7 @@ export async function tryToLoseEdits({ server, folder, steps, random }: Trial): 
     })
   const devices = await Promise.all(people.map(open))
 
+  let restore = server.backUp?.()
   for (let step = 0; step < steps; step++) {
     const n = random(devices.length)
     const device = devices[n]!
@@ -49,6 +55,8 @@ export async function tryToLoseEdits({ server, folder, steps, random }: Trial): 
       await device.close()
       devices[n] = await open(people[n]!, n)
     } else if (fate < 6) await device.engine.resolveHeld(random(2) === 0 ? 'apply' : 'keep')
+    else if (fate === 6) restore = server.backUp?.()
+    else if (fate === 7) await restore?.()
     // Some syncs continue while another device starts one.
     else if (random(3) > 0) await run
   }

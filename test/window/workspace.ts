@@ -33,11 +33,14 @@ export async function openWorkspace(answers: Answers = {}) {
     'session.open': () => ({ sessionId: `s${++opened}` }),
     'session.close': () => {},
     'session.resize': () => {},
+    'session.type': () => ({ problem: null, hasBegun: false }),
     ...answers,
   })
   forThisTest(registerTerminalWorkspace(), registerConnectFeature())
   return {
     main,
+    /** The texts that were typed for the person. "⏎" marks those that were run. */
+    typed: () => main.asked('session.type').map(({ text, run }) => text + (run ? '⏎' : '')),
     /** Opens a session, and returns its pane's id when it is ready. */
     open: async (spec = QUICK, split?: 'right'): Promise<string> => {
       const paneId = tabs.openSession(spec, { split })

@@ -74,7 +74,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   /** Leaves out the hosts of a team that forbids plain-text exports, or whose policies cannot be read. */
   async #listHosts() {
     const app = this.#app
-    const [hosts, vaults] = [await app.entities.list('host'), await app.vaults.list()]
+    const [hosts, vaults] = [await app.entities.listAll('host'), await app.vaults.list()]
     const teamOf = teamOfVault(vaults)
     const hasTeams = vaults.some(({ teamId }) => teamId !== null)
     const policies = hasTeams ? await app.account.devicePolicies().catch(() => undefined) : undefined
@@ -98,9 +98,9 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
 
   async #run({ snippet: name, hosts: names, vars }: CliArgs['snippet.run'], signal: AbortSignal) {
     const { entities } = this.#app
-    const snippet = pick(await entities.list('snippet'), name, (one) => one.name, NO_SNIPPET)
+    const snippet = pick(await entities.listAll('snippet'), name, (one) => one.name, NO_SNIPPET)
     refuseUnlessCommand(snippet)
-    const saved = await entities.list('host')
+    const saved = await entities.listAll('host')
     const hostIds = new Set(names.map((host) => pick(saved, host, ({ label }) => label, NO_HOST).id))
 
     const { fleetRuns } = this.#snippets
@@ -179,7 +179,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   }
 
   async #host(name: string) {
-    return pick(await this.#app.entities.list('host'), name, ({ label }) => label, NO_HOST)
+    return pick(await this.#app.entities.listAll('host'), name, ({ label }) => label, NO_HOST)
   }
 
   /**

@@ -1,6 +1,6 @@
 import { chmodSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { SessionTarget } from '#core-model/connect/session-request'
 import { addTrustedHost, startContainer, type TestContainer, type TestWindow } from '../../../test/main/container.ts'
@@ -21,9 +21,9 @@ beforeAll(async () => {
 afterEach(() => main.close())
 afterAll(() => server.stop())
 
-async function addHost(config?: ConfigOverrides): Promise<{ hostId: string }> {
+async function addHost(config?: ConfigOverrides, on = server): Promise<{ hostId: string }> {
   const { entities, vaults } = main.container.app
-  const { key, host } = hostRecords(server, await vaults.personal(), config)
+  const { key, host } = hostRecords(on, await vaults.personal(), config)
   await entities.save(key)
   return { hostId: (await entities.save(host)).id }
 }
@@ -160,17 +160,26 @@ test('closing a profile leaves no connection on the core, which keeps running', 
   expect(main.sidecar.running).toBe(true)
 })
 
-test('a saved password is typed only at a password prompt', async () => {
+test('a saved password is typed only for the own machine’s question about the own account', async () => {
   main = await startContainer()
-  const { sessionId, type, shows, text } = await open(await addHost({ password: '\x03sesa\nme' }))
-  await main.send('session.typeSavedPassword', { sessionId })
-  await type(`read -sp 'Pass''word: ' typed; echo "got \${#typed}"\r`)
-  await eventually(
-    () => main.container.liveSessions!.status.isAwaitingInput(sessionId) && text().endsWith('Password: '),
-  )
-  await main.send('session.typeSavedPassword', { sessionId })
-  await type('\r')
-  await shows('got 6')
+  const bash = await startSshServer({ shell: '/bin/bash' })
+  onTestFinished(bash.stop)
+  const { username } = bash
+  const { sessionId, type, shows, text } = await open(await addHost({ password: '\x03sesa\nme' }, bash))
+  await eventually(() => text().includes(`${username}@`))
+  const offered = async (account: string) => {
+    await type(`read -sp '[sudo] pass''word for ${account}: ' typed; echo "got \${#typed}"\r`)
+    await eventually(() => text().endsWith(`[sudo] password for ${account}: `))
+    const { isWanted } = await main.invoke('session.savedPassword', { sessionId })
+    await main.send('session.typeSavedPassword', { sessionId })
+    await type('\r')
+    await shows(`got ${isWanted ? 6 : 0}`)
+    return isWanted
+  }
+  expect([await offered(username), await offered('root')]).toEqual([true, false])
+  await type(`PS1='${username}@elsewhere$ '\r`)
+  await eventually(() => text().endsWith('elsewhere$ '))
+  expect(await offered(username)).toBe(false)
   expect(text()).not.toContain('sesa')
 })
 

@@ -125,7 +125,7 @@ export class SessionLayer {
   /** Starts the core only if a rule asks for it. */
   async #autoStartForwards(): Promise<void> {
     try {
-      const rules = await this.#context.app.entities.list('port_forward_rule')
+      const rules = await this.#context.app.entities.listAll('port_forward_rule')
       if (rules.some(({ autoStart }) => autoStart === 'on-app-start'))
         await (await this.manager()).forwards.startAppRules()
     } catch (error) {
@@ -170,6 +170,7 @@ export class SessionLayer {
       manager.onSessionRemoved((sessionId) => this.bridge.detach(sessionId)),
       manager.onState((event) => events.emit('session.state', event)),
       manager.onState(({ sessionId, state }) => state === 'ready' && manager.detectOs(sessionId)),
+      manager.onCutLine((sessionId, isCut) => events.emit('session.cutLine', { sessionId, isCut })),
       manager.progress.onChange((id, progress) => {
         events.emit('session.progress', { id, progress })
         if (!progress || hasAttemptEnded(progress)) this.prompts.cancelFor(id)

@@ -45,13 +45,14 @@ async function setUp(options?: TestOptions) {
   return { ...main, sessions, dropped, openTerminal, shown, staged: () => readdirSync(container.paths.uploadTemp) }
 }
 
-test('dropped and pasted files are uploaded to a private folder, and the shell can read the typed paths', async () => {
+test('dropped and pasted files are uploaded to a private folder, and their paths continue the started line', async () => {
   const { addHost, sessions, dropped, openTerminal, shown, staged } = await setUp()
   const { upload, type } = await openTerminal({ hostId: await addHost(server) })
   const name = "it's $(a)!.txt"
+  await type('cat ')
   const end = await upload([dropped(name, 'one '), pasted(`../${name}`, 'two '), pasted('\x15x\n', 'three')])
   expect(end).toMatchObject({ status: 'ok', files: 3, bytesDone: 13, totalBytes: 13 })
-  await type(`cat ${end.insert}\r`)
+  await type('\r')
   await eventually(() => shown().includes('one two three'))
   await eventually(() => staged().length + sessions.listSftps().length === 0)
 

@@ -43,9 +43,11 @@ interface Upload {
   paths: string[]
   stop: AbortController
   tell: (status: TerminalUploadEvent['status'], more?: Partial<TerminalUploadEvent>) => void
+  /** Types the paths and reports the end. */
+  finish: (paths: string[]) => void
 }
 
-/** Uploads files that are dropped or pasted on a terminal, and reports the paths to type into its shell. */
+/** Uploads files that are dropped or pasted on a terminal, and types their paths into its shell. */
 export class TerminalUpload {
   readonly #ports: UploadPorts
   /** Each session's upload folder on its host, as it was when created. */
@@ -70,6 +72,7 @@ export class TerminalUpload {
     try {
       const sessions = await this.#ports.sessions()
       const kind = acceptedKind(sessions, sessionId, inputs)
+      const mark = sessions.lineMark(sessionId)
       const paths: string[] = []
       for (const input of inputs) paths.push('path' in input ? resolve(input.path) : await this.#stage(input, staged))
       refuseUntypable(kind === 'local' ? paths : paths.map((path) => basename(path)))
@@ -78,12 +81,17 @@ export class TerminalUpload {
         const bytesDone = status === 'ok' ? totalBytes : Math.min(totalBytes, more?.bytesDone ?? 0)
         this.#ports.emit({ uploadId, sessionId, status, files: paths.length, totalBytes, ...more, bytesDone })
       }
+      // Only into this session, and only where the person has dropped the files or at an empty prompt.
+      const finish: Upload['finish'] = (typed) => {
+        const insert = terminalInsertText(typed)
+        tell('ok', { insert, typingProblem: sessions.type(sessionId, () => insert, { mark }) })
+      }
       if (kind === 'local') {
         // The staged files stay, because their paths are typed into the terminal.
         this.#running.delete(uploadId)
-        return tell('ok', { insert: terminalInsertText(paths) })
+        return finish(paths)
       }
-      const ended = this.#run({ sessions, sessionId, paths, stop, tell }).finally(clearUp)
+      const ended = this.#run({ sessions, sessionId, paths, stop, tell, finish }).finally(clearUp)
       this.#running.set(uploadId, { stop, ended })
     } catch (error) {
       await clearUp()
@@ -112,12 +120,11 @@ export class TerminalUpload {
   }
 
   async #run(upload: Upload): Promise<void> {
-    const { sessions, sessionId, stop, tell } = upload
+    const { sessions, sessionId, stop, tell, finish } = upload
     tell('running')
     try {
       await withChannel(sessions, sessions.openSftp(sessionId), stop.signal, async (target, home) => {
-        const paths = await copyInto(upload, target, await this.#dirOf(upload, target, home))
-        tell('ok', { insert: terminalInsertText(paths) })
+        finish(await copyInto(upload, target, await this.#dirOf(upload, target, home)))
       })
     } catch (error) {
       if (stop.signal.aborted) return tell('cancelled')

@@ -1,6 +1,7 @@
 import { telnetWarnedMetaKey } from '#core-model/records/approvals'
 import { restorePane } from '#sessions/typing/restore-pane'
-import { typeSavedPassword } from '#sessions/typing/saved-password'
+import { typeSavedPassword, wantedPassword } from '#sessions/typing/saved-password'
+import { typeAtPrompt } from '#sessions/typing/typist'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
@@ -29,6 +30,16 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
   router.handle('session.cancelConnect', ({ id }) => container.liveSessions?.cancelConnect(id))
   router.handle('workspace.restorePane', async ({ sessionId, pane }) => ({
     scheduled: await restorePane(await container.sessions(), container.app.hosts, sessionId, pane),
+  }))
+
+  router.handle('session.typingProblem', async ({ sessionId, row }) => ({
+    problem: (await container.sessions()).typingProblem(sessionId, { row }) ?? null,
+  }))
+  router.handle('session.type', async ({ sessionId, ...typing }) =>
+    typeAtPrompt(await container.sessions(), sessionId, typing),
+  )
+  router.handle('session.savedPassword', async ({ sessionId }) => ({
+    isWanted: (await wantedPassword(await container.sessions(), container.app.hosts, sessionId)) !== undefined,
   }))
 
   router.handle('terminal.upload', async ({ uploadId, sessionId, files }) => {

@@ -61,7 +61,7 @@ test('a macro answers sudo with a saved password that is not exposed anywhere el
   ])
 
   const commands = await eventually(async () => {
-    const history = await entities.list('command_history')
+    const history = await entities.listAll('command_history')
     return history.length > 0 && history
   })
   const seen = JSON.stringify([commands, window.events, log]) + text()

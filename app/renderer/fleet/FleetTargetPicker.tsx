@@ -37,8 +37,8 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
     [hosts, first],
   )
   const tagsInUse = useMemo(() => {
-    const used = new Set(hosts.flatMap(({ tagIds }) => tagIds))
-    return tags.filter((tag) => used.has(tag.id)).sort(byName)
+    const used = new Set(hosts.flatMap(({ vaultId, tagIds }) => tagIds.map((id) => `${vaultId} ${id}`)))
+    return tags.filter(({ vaultId, id }) => used.has(`${vaultId} ${id}`)).sort(byName)
   }, [hosts, tags])
   const ticked = useMemo(() => (value.mode === 'hosts' ? [...value.hostIds] : []), [value])
 
@@ -46,7 +46,7 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
     if (mode === value.mode) return
     if (value.mode === 'hosts') return onChange({ mode: 'tags', rule: lastRule })
     setLastRule(value.rule)
-    onChange(tickedTargets(fleetHostIds(value, hosts)))
+    onChange(tickedTargets(fleetHostIds(value, hosts, tags)))
   }
 
   return (
@@ -98,7 +98,7 @@ interface RuleFieldProps extends Pick<FleetTargetPickerProps, 'hosts' | 'tags'> 
 function RuleField({ rule, tags, hosts, onChange }: RuleFieldProps) {
   const { t } = useTranslation('hosts')
   const id = useId()
-  const picked = useMemo(() => fleetHosts({ mode: 'tags', rule }, hosts), [rule, hosts])
+  const picked = useMemo(() => fleetHosts({ mode: 'tags', rule }, hosts, tags), [rule, hosts, tags])
   const named = picked.slice(0, NAMED_MAX).map(({ label }) => label)
   if (picked.length > NAMED_MAX) named.push('…')
 

@@ -70,6 +70,8 @@ const events = {
     cwd: z.string().optional(),
     title: z.string().optional(),
   }),
+  /** The connection dropped within a line that the person was typing, and the rest of it is not sent. */
+  'session.cutLine': z.object({ sessionId: SessionId, isCut: z.boolean() }),
   /** Null means that the attempt is no longer tracked. */
   'session.progress': z.object({ id: ProgressId, progress: ConnectProgress.nullable() }),
   'session.recording': z.object({ sessionId: SessionId, state: RecordingStateView.nullable() }),

@@ -2,7 +2,7 @@
 
 const PROMPT_WORD =
   /password|passphrase|passcode|pass phrase|\bpin\b|\bsecret\b|passwort|kennwort|mot de passe|phrase secr[eè]te|contrase[nñ]a|senha|wachtwoord|l[oö]senord|passord|adgangskode|has[lł]o|heslo|парол|パスワード|パスフレーズ|暗証番号|密[码碼]|口令|암호|비밀번호/iu
-const LOGIN_PROMPT = /(?:login|user ?name) ?:\s*$/i
+const LOGIN_PROMPT = /(?:login|user(?: ?name)?) ?[:>]\s*$/i
 /** Does not match "50%", at which a download may pause. */
 const SHELL_PROMPT = /(?:[$#>❯›»➜]\s?|\D%|%\s)$/
 /** String sequences may lack their end. They then end at the next line or sequence. */

@@ -32,6 +32,10 @@ export class TerminalLine {
     return this.#split?.length ?? this.#plain.length
   }
 
+  beforeCursor(): string {
+    return this.#cells.slice(0, this.#cursor).join('')
+  }
+
   /** Returns the line's text, and starts the next line. */
   take(): string {
     const text = this.#split?.join('') ?? this.#plain

@@ -22,6 +22,16 @@ export function terminalText(raw: string, { c1 = true, fullScreenNote = FULL_SCR
   return new Replay(raw, c1, fullScreenNote).lines().join('\n')
 }
 
+/** What is drawn before the cursor returns to where it was saved, such as the time at the end of a row. */
+const DRAWN_ASIDE = /\x1b(?:7[^]*?\x1b8|\[s[^]*?\x1b\[u)/g
+const LINE_CHANGE = /\x1b(?:\[(?:[\d;]*[ABEFHdf]|\?(?:47|104[79])[hl])|[Mc])/g
+
+/** The cursor's line as the terminal would display it after this output, up to the cursor. */
+export function lineBeforeCursor(raw: string): string {
+  const line = raw.replace(DRAWN_ASIDE, '').replace(LINE_CHANGE, '\n')
+  return new Replay(line.slice(line.lastIndexOf('\n') + 1), true, '').beforeCursor()
+}
+
 class Replay {
   readonly #raw: string
   readonly #c1: boolean
@@ -46,6 +56,11 @@ class Replay {
     if (this.#isFullScreen) this.#leaveFullScreen()
     else this.#lines.push(this.#line.take())
     return this.#lines
+  }
+
+  beforeCursor(): string {
+    while (this.#at < this.#raw.length) this.#text()
+    return this.#line.beforeCursor()
   }
 
   #skipCutLine(): void {

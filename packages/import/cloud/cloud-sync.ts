@@ -80,7 +80,7 @@ export class CloudSyncService {
   /** Stops at the first failure. The next call starts after that group, so that it cannot block the others. */
   async refreshDue(): Promise<void> {
     const now = this.#entities.context.clock()
-    const groups = await this.#entities.list('group')
+    const groups = await this.#entities.listAll('group')
     const start = groups.findIndex(({ id }) => id === this.#lastFailedId) + 1
     for (const { id, cloudSync } of [...groups.slice(start), ...groups.slice(0, start)]) {
       if (!cloudSync || !isDue(cloudSync, now)) continue

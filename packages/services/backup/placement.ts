@@ -44,7 +44,7 @@ export async function place(entities: EntityService, payload: BackupPayload): Pr
     }
     placement.targets = placement.targets.concat(!isHere && isSharedVault(vault) ? selfContained(targets) : targets)
   }
-  return { ...placement, targets: mergeTags(placement.targets, await entities.list('tag')) }
+  return { ...placement, targets: mergeTags(placement.targets, await entities.listAll('tag')) }
 }
 
 /**
@@ -56,14 +56,12 @@ export function isRestorable(record: Readonly<Entity>): boolean {
 }
 
 /**
- * For records that other people wrote. A reference to a personal login had no effect in their vault. In the personal
- * vault, it would send that password to an address that they chose.
+ * For records that other people wrote. Their references to personal records had no effect in their vault. In the
+ * personal vault, they would send a password to an address that somebody else chose.
  */
 function selfContained(records: Entity[]): Entity[] {
   const ownIds = new Map(records.map(({ id }) => [id, id]))
-  return records
-    .filter(({ type }) => type !== 'personal_credential')
-    .map((record) => ('config' in record || record.type === 'identity' ? remap(record, ownIds, null) : record))
+  return records.filter(({ type }) => type !== 'personal_credential').map((record) => remap(record, ownIds, null))
 }
 
 /** Tag names are unique within a vault, so a tag is replaced by an existing one with the same name. */

@@ -62,7 +62,7 @@ test('a copy can keep the login personal: no secret is shared, and it still logs
   await moveEntities(entities, { ids: [group.id], targetVaultId: team.id, linkMode: 'keep-personal' })
 
   expect(JSON.stringify(await profile.store.listItems({ vaultId: team.id }))).not.toMatch(/hunter2|mine|private half/)
-  const web = (await entities.list('host')).find(({ label }) => label === 'web')!
+  const web = (await entities.listAll('host')).find(({ label }) => label === 'web')!
   expect(await app.hosts.resolve(web.id)).toMatchObject({
     effectiveUsername: { value: 'root' },
     effectivePassword: { value: 'hunter2' },
@@ -87,8 +87,8 @@ test("the person's own login and a cloud group's credentials follow a move", asy
 
   await moveEntities(entities, { ids: [group.id], targetVaultId: (await profile.addVault()).id })
 
-  const [moved] = await entities.list('host')
-  expect(await entities.list('personal_credential')).toMatchObject([{ targetHostId: moved!.id, password: 'mine' }])
+  const [moved] = await entities.listAll('host')
+  expect(await entities.listAll('personal_credential')).toMatchObject([{ targetHostId: moved!.id, password: 'mine' }])
   expect(await store.secrets.get(`cloud:aws:${moved!.parentGroupId}:accessKeyId`)).toBe('AKIA')
   expect(await store.secrets.get(`cloud:aws:${group.id}:accessKeyId`)).toBeNull()
 })
@@ -106,7 +106,7 @@ test('tags with the same name from two vaults are merged', async () => {
 test('a refused copy changes nothing', async () => {
   const { entities, team, personal, store } = profile
   const { web, group } = await savedGroup()
-  const [rule] = await entities.list('port_forward_rule')
+  const [rule] = await entities.listAll('port_forward_rule')
   const hardware = keyIn(personal, { keyType: 'hardware' })
   const shared = hostIn(team)
   const credential = credentialFor(shared, personal)

@@ -22,7 +22,8 @@ async function commit(draft: Partial<ImportDraft>, choices: Partial<ImportChoice
   const { previewId } = await preview(draft)
   return profile.app.importer.commit(previewId, { perConflict: {}, targetVaultId: profile.personal.id, ...choices })
 }
-const hostNamed = async (label: string) => (await profile.entities.list('host')).find((host) => host.label === label)!
+const hostNamed = async (label: string) =>
+  (await profile.entities.listAll('host')).find((host) => host.label === label)!
 
 test('an imported host connects as in its source, and other invalid entries only cause warnings', async () => {
   const [own] = await profile.save(keyIn(profile.personal))
@@ -101,14 +102,14 @@ test('a replaced host gets no second rule of the same kind', async () => {
   await commit({ hosts: [draftHost('web')], rules: [rule] })
   const rules = [rule, { ...rule, bindPort: 1081 }]
   await commit({ hosts: [draftHost('web')], rules }, { perConflict: { web: 'replace' } })
-  expect(await profile.entities.list('port_forward_rule')).toMatchObject([{ bindPort: 1080 }, { bindPort: 1081 }])
+  expect(await profile.entities.listAll('port_forward_rule')).toMatchObject([{ bindPort: 1080 }, { bindPort: 1081 }])
 })
 
 test('no private key is imported into a shared vault unless the person confirms it', async () => {
   const keysToParse = ['a', 'b'].map((name) => ({ draftId: name, path: name, content: name }))
   const report = await commit({ keysToParse }, { targetVaultId: profile.team.id, keys: { b: true } })
   expect(report.warnings).toEqual([{ file: 'a', message: 'Key file not imported: not selected' }])
-  expect(await profile.entities.list('key')).toMatchObject([{ label: 'b' }])
+  expect(await profile.entities.listAll('key')).toMatchObject([{ label: 'b' }])
 })
 
 test('a preview can be committed once, survives a refused commit, and is dropped for newer ones', async () => {
@@ -122,5 +123,5 @@ test('a preview can be committed once, survives a refused commit, and is dropped
   await expect(importer.commit(oldest, choices)).rejects.toMatchObject({ code: 'PREVIEW_NOT_FOUND' })
   await expect(importer.commit(id, { ...choices, targetGroupId: elsewhere!.id })).rejects.toThrow('Target group')
   await Promise.allSettled([importer.commit(id, choices), importer.commit(id, choices)])
-  expect(await profile.entities.list('host')).toHaveLength(1)
+  expect(await profile.entities.listAll('host')).toHaveLength(1)
 })

@@ -65,7 +65,7 @@ test('hosts keep their tags even if the names of tags were swapped since', async
   await profile.save({ ...blue, name: 'red' })
 
   expect(await snapshots.restore(id)).toMatchObject({ warnings: [] })
-  const [{ tagIds } = host] = await entities.list('host')
+  const [{ tagIds } = host] = await entities.listAll('host')
   expect(await Promise.all(tagIds.map((tagId) => entities.get(tagId)))).toMatchObject([
     { name: 'red' },
     { name: 'blue' },
@@ -89,7 +89,7 @@ test('if a snapshot cannot be read back, the operation that needs it fails, and 
   await profile.save(hostIn(profile.personal))
   vi.spyOn(storage, 'write').mockImplementation(async (name, bytes) => void files.set(name, bytes.slice(0, -9)))
   await expect(snapshots.restore(id)).rejects.toMatchObject({ code: 'SNAPSHOT_FAILED' })
-  expect(await profile.entities.list('host')).toHaveLength(1)
+  expect(await profile.entities.listAll('host')).toHaveLength(1)
   expect([...files.keys()].filter((name) => name.startsWith('snap-'))).toHaveLength(1)
 })
 

@@ -47,7 +47,7 @@ export class AutocompleteService {
   constructor(sessions: SessionManager, deps: Pick<SessionDeps, 'core' | 'entities' | 'meta' | 'clock'>) {
     this.#sessions = sessions
     this.#deps = deps
-    this.#snippets = new CachedValue(async () => readSnippets(await deps.entities.list('snippet')), [])
+    this.#snippets = new CachedValue(async () => readSnippets(await deps.entities.listAll('snippet')), [])
   }
 
   /** Does not contact the host before the first lookup. */
@@ -93,7 +93,7 @@ export class AutocompleteService {
 
   #historyOf(hostId: string | null): CachedValue<HostHistory> {
     const { entities, clock } = this.#deps
-    const read = async () => readHistory(await entities.list('command_history'), hostId, clock())
+    const read = async () => readHistory(await entities.listAll('command_history'), hostId, clock())
     const history = this.#histories.get(hostId) ?? new CachedValue(read, NO_HISTORY)
     this.#histories.set(hostId, history)
     return history

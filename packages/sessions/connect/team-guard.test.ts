@@ -12,7 +12,7 @@ async function start() {
   const guard = new TeamHostGuard({ ...deps, people: { me: async () => null, name: async () => 'Mallory' } })
   const check = async (host: Host, interactive = true) => {
     const { hops, resolved } = await app.hosts.buildConnectContext(host.id)
-    const stored = (await app.entities.list('host')).find(({ id }) => id === host.id)!
+    const stored = (await app.entities.listAll('host')).find(({ id }) => id === host.id)!
     await guard.check([...hops, { host: stored, resolved }], { interactive })
   }
   return { ...ports, check }
@@ -56,7 +56,7 @@ test("the person's own changes, notes, passwords and hosts in the personal vault
   for (const host of [shared, own]) await check(host, false)
   await save({ ...shared, notes: 'new', config: { password: 'new' } }, { ...own, address: 'elsewhere' })
   for (const host of [shared, own]) await check(host, false)
-  await entities.save({ ...shared, address: 'elsewhere' }, { approve: true })
+  await entities.save({ ...shared, address: 'elsewhere' }, { ownEdit: true })
   await expect(check(shared, false)).resolves.toBeUndefined()
 })
 

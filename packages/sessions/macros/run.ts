@@ -79,8 +79,7 @@ export class MacroSteps {
     })
     throwIfCancelled(this.#signal)
     this.#output.forget()
-    const keys = keysOf(rendered, this.#sessions.status.takesPaste(this.#sessionId), ' ')
-    await this.#sessions.write([this.#sessionId], `${keys}\r`)
+    this.#sessions.type(this.#sessionId, (takesPaste) => `${keysOf(rendered, takesPaste)}\r`)
   }
 
   async #wait(step: MacroWait): Promise<void> {

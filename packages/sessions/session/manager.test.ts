@@ -50,6 +50,8 @@ asRoot('a session behind a jump host comes back under its id, at its new size, w
   sessions.onState(({ state }) => void (state === 'reconnecting' && sessions.resize(id, 100, 30)))
   await terminal.type(CUT_THE_LINK)
   await untilState(layer, 'ready', 2)
+  // Until then, what is typed might be meant for the old shell.
+  await eventually(() => !sessions.typingProblem(id))
   await terminal.type('stty size; exit 3\r')
   await untilState(layer, 'closed')
   expect(terminal.text).toContain('30 100')
@@ -61,7 +63,7 @@ asRoot('a session behind a jump host comes back under its id, at its new size, w
   )
   expect(states.at(-1)?.exitCode).toBe(3)
   expect(prompts.asked).toHaveLength(3)
-  expect(await entities.list('connection_history')).toMatchObject([{ hostId: host.id, protocol: 'ssh' }])
+  expect(await entities.listAll('connection_history')).toMatchObject([{ hostId: host.id, protocol: 'ssh' }])
   expect(sessions.connections.get(connId!)).toBeUndefined()
   await noLoginIsLeft()
 })

@@ -5,6 +5,7 @@ import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { SessionOpenRequest } from '#core-model/connect/session-request'
 import type { LoginShell } from '#core-model/snippets/snippet-template'
+import type { TypingProblem } from '#core-model/terminal/prompt'
 import type { RpcErrorData } from '#rpc/types'
 import type { KeyInstallation } from '../authorized-keys.ts'
 import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
@@ -24,6 +25,7 @@ import { type ReconnectOptions, ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionHooks, SessionInfo } from './records.ts'
 import { type SecretScope, secretScopeOf } from './secret-scope.ts'
 import { Session, type SessionContext } from './session.ts'
+import type { TypingPlace } from './shell-line.ts'
 import { type SftpChannelInfo, SftpChannels, type SftpOpenOut, type SftpOptions } from '../sftp/channels.ts'
 import { type SessionStatus, StatusTracker } from './status.ts'
 
@@ -58,6 +60,7 @@ export class SessionManager implements SessionHooks {
   readonly #firstConnects = new Map<string, Promise<void>>()
   readonly #closing = new Map<string, Promise<void>>()
   readonly #states = new Emitter<[SessionEvent]>(logger.warn, 'state listener threw')
+  readonly #cutLines = new Emitter<[sessionId: string, isCut: boolean]>(logger.warn, 'line listener threw')
   readonly #created = new Emitter<[SessionInfo]>(logger.warn, 'session listener threw')
   readonly #removed = new Emitter<[sessionId: string]>(logger.warn, 'session listener threw')
   readonly #subscriptions: Off[]
@@ -81,6 +84,7 @@ export class SessionManager implements SessionHooks {
       policy: this.reconnectPolicy,
       readyIdleMs,
       onState: (event) => this.#states.emit(event),
+      onCutLine: (sessionId, isCut) => this.#cutLines.emit(sessionId, isCut),
     }
     this.#subscriptions = [
       this.#sftps.onChange(() => void this.transfers.sweepUnfinished()),
@@ -232,24 +236,52 @@ export class SessionManager implements SessionHooks {
   }
 
   /**
-   * Returns false if some of several sessions are asking for a password, and the person declined to send the line to
-   * all.
+   * For what the person types; text that is typed for the person goes through `type`. Returns false if some of several
+   * sessions are asking for a password, and the person declined to send the line to all.
    */
   async write(sessionIds: readonly string[], text: string, { confirmed = false } = {}): Promise<boolean> {
-    const targets = sessionIds.flatMap((id) => this.#sessions.get(id) ?? []).filter(({ isAttached }) => isAttached)
-    if (!confirmed && targets.length > 1 && text.includes('\r')) {
+    const targets = sessionIds.flatMap((id) => this.#sessions.get(id) ?? [])
+    const isShared = targets.length > 1
+    if (!confirmed && isShared && text.includes('\r')) {
       const asking = targets.map(({ id }) => id).filter((id) => this.status.isAwaitingInput(id))
       if (asking.length > 0) {
         const { confirm } = await this.#deps.prompts.request('broadcast-confirm', { sessionIds: asking })
         if (!confirm) return false
       }
     }
-    for (const session of targets) session.write(text)
+    for (const session of targets) session.write(text, { isShared })
     return true
   }
 
+  /** Aborted when the current stream ends. Undefined without one. */
+  streamSignal(id: string): AbortSignal | undefined {
+    return this.#sessions.get(id)?.streamSignal
+  }
+
+  /** For `TypingPlace.mark`. */
+  lineMark(id: string): number | undefined {
+    return this.#sessions.get(id)?.lineMark
+  }
+
+  /** Why nothing may be typed for the person now. */
+  typingProblem(id: string, place?: TypingPlace): TypingProblem | undefined {
+    const session = this.#sessions.get(id)
+    return session ? session.typingProblem(place) : 'disconnected'
+  }
+
+  /** Types for the person, at an empty prompt of the session's machine or not at all. */
+  type(id: string, keys: (takesPaste: boolean) => string, place?: TypingPlace): TypingProblem | undefined {
+    const session = this.#sessions.get(id)
+    return session ? session.type(keys, place) : 'disconnected'
+  }
+
   writeBytes(id: string, bytes: Uint8Array): void {
-    this.#sessions.get(id)?.write(lossyUtf8.decode(bytes), bytes)
+    this.#sessions.get(id)?.write(lossyUtf8.decode(bytes), { bytes })
+  }
+
+  /** Whether the session's own machine asks for the password of this account. */
+  asksForPasswordOf(id: string, account: string): boolean {
+    return this.#sessions.get(id)?.asksForPasswordOf(account) ?? false
   }
 
   /** Types a secret without calling the input hooks. */
@@ -301,6 +333,11 @@ export class SessionManager implements SessionHooks {
 
   onState(listener: (event: SessionEvent) => void): Off {
     return this.#states.on(listener)
+  }
+
+  /** Called when keys of a session begin to be dropped because the line's beginning was lost, and when that ends. */
+  onCutLine(listener: (sessionId: string, isCut: boolean) => void): Off {
+    return this.#cutLines.on(listener)
   }
 
   onStatus(listener: (id: string, status: SessionStatus) => void): Off {

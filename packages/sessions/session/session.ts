@@ -5,7 +5,7 @@ import { Emitter } from '#core-model/emitter'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { SessionOpenRequest, SessionTarget } from '#core-model/connect/session-request'
-import { OUTPUT_TAIL } from '#core-model/terminal/last-line'
+import type { TypingProblem } from '#core-model/terminal/prompt'
 import type { ExitInfo, RpcErrorData } from '#rpc/types'
 import { unlessCancelled } from '../connect/cancel.ts'
 import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
@@ -20,6 +20,7 @@ import { charsetOf, discardStream, type Opened, openStream } from './open-stream
 import { PromptWatch } from './prompt-watch.ts'
 import type { ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionInfo } from './records.ts'
+import { SHOWN_TAIL, ShellLine, type TypingPlace } from './shell-line.ts'
 import type { StatusTracker } from './status.ts'
 
 /** How long `close` waits for a closed stream to report its end. */
@@ -32,9 +33,12 @@ const RETRYABLE_STOP = [
   'NEEDS_INPUT',
   'NOT_FOUND',
   'MOSH_CHAIN_UNSUPPORTED',
+  'CHAIN_MISSING',
+  'MISSING_IDENTITY',
+  'MISSING_KEY',
 ]
-/** The maximum length in UTF-8 of the characters that the status examines. */
-const STATUS_TAIL_BYTES = OUTPUT_TAIL * 4
+/** The maximum length in UTF-8 of the characters that are examined. */
+const TAIL_BYTES = SHOWN_TAIL * 4
 
 const logger = createLogger('session-services:session')
 const hook = <Args extends unknown[] = []>() => new Emitter<Args>(logger.warn, 'session listener threw')
@@ -48,6 +52,7 @@ export interface SessionContext {
   policy: ReconnectPolicy
   readyIdleMs: number
   onState(event: SessionEvent): void
+  onCutLine(sessionId: string, isCut: boolean): void
 }
 
 /** One terminal, from its first connect through all reconnects until it is closed. */
@@ -67,6 +72,7 @@ export class Session {
   /** The connection ids of all attempts, to find their logs. */
   readonly connIds = new Set<string>()
   readonly #context: SessionContext
+  readonly #line: ShellLine
   readonly #startedAt: number
   #size: { cols: number; rows: number }
   #state: SessionState = 'connecting'
@@ -87,6 +93,7 @@ export class Session {
   constructor(request: SessionOpenRequest, context: SessionContext) {
     this.request = request
     this.#context = context
+    this.#line = new ShellLine((isCut) => context.onCutLine(this.id, isCut))
     this.#startedAt = context.deps.clock()
     this.#size = { cols: request.cols, rows: request.rows }
   }
@@ -97,6 +104,10 @@ export class Session {
 
   get isAttached(): boolean {
     return this.#attached !== undefined
+  }
+
+  get streamSignal(): AbortSignal | undefined {
+    return this.#attached && this.#generation.signal
   }
 
   /** Undefined once the SSH connection has ended. A mosh session continues without it. */
@@ -133,7 +144,9 @@ export class Session {
   /** Reconnects manually, in place of a scheduled automatic attempt. */
   async reconnect(): Promise<void> {
     const isDown = this.#state === 'reconnecting' || this.#state === 'closed' || this.#state === 'error'
-    if (isDown && !this.#isOver) await this.#connect('reconnecting')
+    if (!isDown || this.#isOver) return
+    this.#line.beginAnew()
+    await this.#connect('reconnecting')
   }
 
   /** Only if an attempt is scheduled: one that is running is not interrupted. */
@@ -143,9 +156,12 @@ export class Session {
     this.#schedule(1, 0)
   }
 
-  /** If `bytes` are given, they are sent unchanged instead of the encoded text. */
-  write(text: string, bytes?: Uint8Array): void {
-    if (!this.#attached) return
+  /**
+   * Sends what the person types, unless the beginning of the line was lost. `isShared`: other sessions get it too. If
+   * `bytes` are given, they are sent unchanged instead of the encoded text.
+   */
+  write(text: string, { isShared = false, bytes }: { isShared?: boolean; bytes?: Uint8Array } = {}): void {
+    if (!this.#line.take(text, { hasStream: this.isAttached, isShared })) return
     const data = bytes ?? encode(charsetOf(this.#resolved), text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
     // secret is asked for.
@@ -154,10 +170,31 @@ export class Session {
     this.#attached?.stream.write(data)
   }
 
+  get lineMark(): number {
+    return this.#line.mark
+  }
+
+  typingProblem(place?: TypingPlace): TypingProblem | undefined {
+    if (!this.#attached) return 'disconnected'
+    return this.#context.status.isAwaitingSecret(this.id) ? 'secret' : this.#line.problem(place)
+  }
+
+  /** Types for the person, at an empty prompt of this machine or not at all. */
+  type(keys: (takesPaste: boolean) => string, place?: TypingPlace): TypingProblem | undefined {
+    const problem = this.typingProblem(place)
+    if (!problem) this.write(keys(this.#line.takesPaste))
+    return problem
+  }
+
+  asksForPasswordOf(account: string): boolean {
+    return this.isAttached && this.#line.asksForPasswordOf(account)
+  }
+
   writeSecret(text: string): void {
-    if (!this.#attached) return
-    if (text.includes('\r')) this.#context.status.input(this.id, '\r')
-    this.#attached.stream.write(encode(charsetOf(this.#resolved), text))
+    const keys = text.includes('\r') ? '\r' : '*'
+    if (!this.#line.take(keys, { hasStream: this.isAttached, isShared: false })) return
+    if (keys === '\r') this.#context.status.input(this.id, keys)
+    this.#attached?.stream.write(encode(charsetOf(this.#resolved), text))
   }
 
   async resize(cols: number, rows: number): Promise<void> {
@@ -181,6 +218,7 @@ export class Session {
   dispose(): void {
     this.#isOver = true
     this.#endGeneration()
+    this.#line.dispose()
   }
 
   get #label(): string {
@@ -263,8 +301,9 @@ export class Session {
     stream.onData((bytes) => {
       if (signal.aborted) return undefined
       const isEndEnough = charset === 'UTF-8' && !watch.isWatching
-      const text = decoder.write(isEndEnough ? bytes.subarray(-STATUS_TAIL_BYTES) : bytes)
+      const text = decoder.write(isEndEnough ? bytes.subarray(-TAIL_BYTES) : bytes)
       status.output(id, text)
+      this.#line.output(bytes, text)
       watch.output(text)
       hooks.output.emit(bytes)
       return hooks.data.fire(bytes)
@@ -332,6 +371,7 @@ export class Session {
   #endGeneration(): void {
     this.#generation.abort()
     clearTimeout(this.#waiting)
+    if (this.#attached && !this.#isOver) this.#line.end()
     this.#attached?.watch.dispose()
     this.#waiting = this.#attached = undefined
   }

@@ -50,17 +50,3 @@ test('the first prompt is detected once, after a pause in the output or by its m
   vi.advanceTimersByTime(500)
   expect([onPause.mock.calls.length, onMark.mock.calls.length]).toEqual([1, 1])
 })
-
-test.each([
-  ['router login: ', '', true],
-  ['Last login: Mon 9:00\r\n$ ', '\x1b[I\x1b[?1;2c', false],
-  ['$ ', 'ls\rrm -r', true],
-  ['$ ', '\x1b[A', true],
-  ['$ ', 'rm -r\x15', false],
-])('after %j and the input %j the line is taken: %s', (output, input, isTaken) => {
-  const status = new StatusTracker()
-  status.track('id')
-  status.output('id', output)
-  status.input('id', input)
-  expect(status.isLineTaken('id')).toBe(isTaken)
-})

@@ -1,12 +1,10 @@
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
-import { asksForLogin, asksForPassword, isSecretPromptLine, lastLine, outputTail } from '#core-model/terminal/last-line'
+import { asksForPassword, isSecretPromptLine, lastLine, outputTail } from '#core-model/terminal/last-line'
 import { keysIn } from './keys.ts'
 
 /** Enter, Ctrl-C and Ctrl-D. */
 const ENDS_QUESTION = /[\r\n\x03\x04]/
-/** Also includes Ctrl-U. */
-const ENDS_LINE = /[\r\n\x03\x04\x15]/
 const NO_QUESTION = { tail: '', promptTail: false, secretTail: false, remoteEchoOff: false }
 
 const logger = createLogger('session-services:session')
@@ -17,8 +15,6 @@ interface Facts {
   visible: boolean
   unread: boolean
   error: boolean
-  /** The person has started a line but not entered it. */
-  typing: boolean
   /** The output since the last Enter. */
   tail: string
   /** The last line asks for a password. */
@@ -36,8 +32,7 @@ export class StatusTracker {
   readonly #secrets = new Emitter<[id: string, isSecret: boolean]>(logger.warn, 'status listener threw')
 
   track(id: string, visible = true): void {
-    if (!this.#sessions.has(id))
-      this.#sessions.set(id, { ...NO_QUESTION, visible, unread: false, error: false, typing: false })
+    if (!this.#sessions.has(id)) this.#sessions.set(id, { ...NO_QUESTION, visible, unread: false, error: false })
   }
 
   untrack(id: string): void {
@@ -58,27 +53,9 @@ export class StatusTracker {
     return facts !== undefined && isSecret(facts)
   }
 
-  /** Whether text typed now would become part of a login, a secret, or a line that the person has started. */
-  isLineTaken(id: string): boolean {
-    const facts = this.#sessions.get(id)
-    if (!facts) return false
-    return facts.typing || isSecret(facts) || asksForLogin(lastLine(facts.tail))
-  }
-
   /** The last line on the screen. Empty after Enter, until the host prints something. */
   lastLine(id: string): string {
     return lastLine(this.#sessions.get(id)?.tail ?? '')
-  }
-
-  /** Whether the last line has any text. */
-  showsPrompt(id: string): boolean {
-    return this.lastLine(id).trim() !== ''
-  }
-
-  /** Whether the program has enabled bracketed paste with this prompt. */
-  takesPaste(id: string): boolean {
-    const tail = this.#sessions.get(id)?.tail ?? ''
-    return tail.lastIndexOf('\x1b[?2004h') > tail.lastIndexOf('\x1b[?2004l')
   }
 
   onChange(listener: (id: string, status: SessionStatus) => void): () => void {
@@ -106,9 +83,7 @@ export class StatusTracker {
   }
 
   input(id: string, data: string): void {
-    const lastKey = keysIn(data).at(-1)
-    if (lastKey === undefined) return
-    this.#update(id, { ...(ENDS_QUESTION.test(data) && NO_QUESTION), typing: !ENDS_LINE.test(lastKey) })
+    if (ENDS_QUESTION.test(keysIn(data))) this.#update(id, NO_QUESTION)
   }
 
   setVisible(id: string, visible: boolean): void {
@@ -120,7 +95,7 @@ export class StatusTracker {
   }
 
   setError(id: string, error: boolean): void {
-    this.#update(id, error ? { error } : { error, typing: false, ...NO_QUESTION })
+    this.#update(id, error ? { error } : { error, ...NO_QUESTION })
   }
 
   #update(id: string, change: Partial<Facts>): void {

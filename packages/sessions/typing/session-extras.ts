@@ -121,35 +121,30 @@ export class SessionExtras {
 
     const tmux = entry.tmux === null ? undefined : await this.#attachTmux(typist, entry.tmux)
     const isInTmux = tmux === 'attached' || tmux === 'created'
-    // After typing something, the next step waits until the host has processed it.
-    let hasTyped = isInTmux || (plan?.shellIntegration === true && (await this.#integrate(entry, typist)))
+    if (isInTmux) await typist.settle()
+    else if (plan?.shellIntegration) await this.#integrate(entry, typist)
+    // The prompt of the new shell in tmux cannot be read here.
+    const place = { isNewShell: tmux === 'created' }
     const notRun = (message: string) => (error: unknown) => {
       if (!signal.aborted) logger.warn(message, { code: toErrorData(error).kind })
     }
     // An existing tmux session has already run its startup command.
     if (plan?.startup && tmux !== 'attached') {
-      if (hasTyped) await typist.settle()
       const verb = plan.startup.isNote ? 'paste' : 'run'
-      await this.#runner[verb](typist, plan.startup).catch(notRun('startup snippet not run'))
-      hasTyped = true
+      await this.#runner[verb](typist, plan.startup, place).catch(notRun('startup snippet not run'))
     }
-    if (snippet) {
-      if (hasTyped) await typist.settle()
-      await this.#runner.run(typist, snippet).catch(notRun('snippet not run on a host'))
-    }
+    if (snippet) await this.#runner.run(typist, snippet).catch(notRun('snippet not run on a host'))
   }
 
-  /** Returns whether there is an integration script for the shell. */
-  async #integrate({ capture }: Entry, typist: Typist): Promise<boolean> {
+  async #integrate({ capture }: Entry, typist: Typist): Promise<void> {
     const connection = this.#sessions.connectionOf(typist.sessionId)
     const kind = connection && (await detectShell(this.#sessions.connections, connection))
-    if (!kind) return false
+    if (!kind) return
     const token = randomBytes(8).toString('hex')
     await typist.type(() => {
       capture.followMarks(token)
       return buildInjectionSequence(kind, token)
     })
-    return true
   }
 
   /** Never rejects. */

@@ -1,7 +1,8 @@
 import { keysOf } from '#core-model/snippets/script-keys'
 import { builtinsIn, renderSnippet, type SnippetBuiltins, withLoginShell } from '#core-model/snippets/snippet-template'
 import type { SessionManager } from '../session/manager.ts'
-import type { Typist } from './typist.ts'
+import type { TypingPlace } from '../session/shell-line.ts'
+import type { Typed, Typist } from './typist.ts'
 
 export interface FilledScript {
   script: string
@@ -18,15 +19,14 @@ export class SnippetRunner {
     this.#sessions = sessions
   }
 
-  async run(typist: Typist, snippet: FilledScript): Promise<void> {
-    const text = await this.#render(typist, snippet)
-    await typist.type((takesPaste) => `${keysOf(text, takesPaste, '\r')}\r`)
+  async run(typist: Typist, snippet: FilledScript, place?: TypingPlace): Promise<Typed> {
+    return typist.runAtPrompt(await this.#render(typist, snippet), place)
   }
 
   /** Pastes the snippet without running any of its lines. */
-  async paste(typist: Typist, snippet: FilledScript): Promise<void> {
+  async paste(typist: Typist, snippet: FilledScript, place?: TypingPlace): Promise<void> {
     const text = await this.#render(typist, snippet)
-    await typist.type((takesPaste) => keysOf(text, takesPaste, ' '))
+    await typist.type((takesPaste) => keysOf(text, takesPaste), place)
   }
 
   async #render({ sessionId }: Typist, { script, values = {}, builtins = {} }: FilledScript): Promise<string> {

@@ -1,11 +1,40 @@
-import { throwIfCancelled, unlessCancelled } from '../connect/cancel.ts'
+import { keysOf, scriptLines } from '#core-model/snippets/script-keys'
+import type { TypingProblem } from '#core-model/terminal/prompt'
+import { unlessCancelled } from '../connect/cancel.ts'
 import type { SessionManager } from '../session/manager.ts'
 import { OSC_133_A } from '../session/prompt-watch.ts'
+import type { TypingPlace } from '../session/shell-line.ts'
 
 const SETTLE_IDLE_MS = 800
 /** After its mark, the shell only has to draw the prompt. */
 const SETTLE_MARKED_MS = 100
 const SETTLE_MAX_MS = 5000
+const CTRL_C = '\x03'
+
+/** What became of a text that was to be typed for the person. */
+export interface Typed {
+  /** Null if all of it was typed. */
+  problem: TypingProblem | null
+  /** The first lines were run before the problem arose. */
+  hasBegun: boolean
+}
+
+/** Types or runs a text now, if the session has an empty prompt. */
+export async function typeAtPrompt(
+  sessions: SessionManager,
+  sessionId: string,
+  { text, run, row }: { text: string; run: boolean; row?: string },
+): Promise<Typed> {
+  const stream = sessions.streamSignal(sessionId)
+  if (run && stream) {
+    return new Typist(sessions, sessionId, stream).run(text, { row }).catch((error: unknown) => {
+      if (!stream.aborted) throw error
+      return { problem: 'disconnected', hasBegun: true }
+    })
+  }
+  const problem = sessions.type(sessionId, (takesPaste) => keysOf(text, takesPaste), { row })
+  return { problem: problem ?? null, hasBegun: false }
+}
 
 /** Types into one stream of a session on the person's behalf. Every wait rejects once that stream has ended. */
 export class Typist {
@@ -23,15 +52,34 @@ export class Typist {
    * Waits until the shell is at its prompt: output also pauses at a password prompt, and while the person is typing a
    * line. `keys` is called at the last moment.
    */
-  async type(keys: (takesPaste: boolean) => string): Promise<void> {
-    const { status } = this.#sessions
-    const id = this.sessionId
-    // After a password was entered, wait for a real prompt: a wrong password is followed by silence, and then by the
-    // same question.
-    for (let hasWaited = false; status.isLineTaken(id) || (hasWaited && !status.showsPrompt(id)); hasWaited = true)
-      await this.settle()
-    throwIfCancelled(this.#signal)
-    await this.#sessions.write([id], keys(status.takesPaste(id)))
+  async type(keys: (takesPaste: boolean) => string, place?: TypingPlace): Promise<void> {
+    while (this.#sessions.type(this.sessionId, keys, place)) await this.settle()
+  }
+
+  /** Runs a script as soon as the shell is at its prompt. */
+  async runAtPrompt(script: string, place?: TypingPlace): Promise<Typed> {
+    while (this.#sessions.typingProblem(this.sessionId, place)) await this.settle()
+    return this.run(script, place)
+  }
+
+  /**
+   * Runs a script at the empty prompt, if there is one. A shell that takes no paste would give the next line to whatever
+   * the last one has started, so each line waits for its prompt. The rest is left out if a password is asked for, or if
+   * the person interrupts.
+   */
+  async run(script: string, place?: TypingPlace): Promise<Typed> {
+    let lines: string[] = []
+    const problem = this.#sessions.type(
+      this.sessionId,
+      (takesPaste) => {
+        if (takesPaste) return `${keysOf(script, true)}\r`
+        lines = scriptLines(script)
+        return `${lines.shift() ?? ''}\r`
+      },
+      place,
+    )
+    if (problem) return { problem, hasBegun: false }
+    return { problem: (await this.#runOneByOne(lines)) ?? null, hasBegun: true }
   }
 
   /** Resolves when the host has printed something and then paused, or after some seconds at most. */
@@ -51,6 +99,27 @@ export class Typist {
       unsubscribe()
       clearTimeout(longest)
       clearTimeout(quiet)
+    }
+  }
+
+  /** Returns why the rest was left out. */
+  async #runOneByOne(lines: string[]): Promise<TypingProblem | undefined> {
+    if (lines.length === 0) return undefined
+    let isInterrupted = false
+    const unsubscribe = this.#sessions.onInput(this.sessionId, (text) => (isInterrupted ||= text.includes(CTRL_C)))
+    try {
+      for (const line of lines) {
+        let problem: TypingProblem | undefined
+        do {
+          await this.settle()
+          if (isInterrupted) return 'interrupted'
+          problem = this.#sessions.type(this.sessionId, () => `${line}\r`, { isContinued: true })
+          if (problem === 'secret') return problem
+        } while (problem)
+      }
+      return undefined
+    } finally {
+      unsubscribe()
     }
   }
 }

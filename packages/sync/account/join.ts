@@ -1,6 +1,7 @@
 import { VelmarchError } from '#core-model/errors'
 import { cutText } from '#core-model/text/cut-text'
 import type { Store } from '#store/store'
+import type { StoredRecord } from '#store/types'
 import { KEPT_VAULTS, KeptVaults } from '../items/detach.ts'
 import { queueOn } from '../items/item-write.ts'
 import { Marks } from '../items/marks.ts'
@@ -30,16 +31,24 @@ function moveVault(store: Store, from: string, vaultId: string): Promise<void> {
   return store.transaction(async (inner) => {
     // The account never had these items, so it need not be told about their deletion.
     await inner.outbox.ackVault(from)
-    const items = (await inner.listItems({ vaultId: from })).map((item) => ({ ...item, vaultId }))
-    // Numbers from a shared folder have no meaning for the account.
-    const isNumbered = ({ revision, seq }: (typeof items)[number]) => revision > 0 || seq !== undefined
-    const renumbered = items.filter(isNumbered).map((item) => ({ ...item, seq: undefined }))
     const marks = new Marks(inner)
-    await marks.forget(renumbered.map(({ id }) => id))
+    const deleted = await inner.listSynced(from, { deleted: true })
+    await marks.forgetNumbers(deleted.map(({ id }) => id))
+    const stored = await inner.listItems({ vaultId: from })
+    const ids = stored.map(({ id }) => id)
+    // Numbers from a shared folder have no meaning for the account.
+    const forgotten = await marks.forgetNumbers(ids)
+    await marks.move(ids, vaultId)
     await marks.save()
-    await queueOn(inner, renumbered, 0)
-    const fresh = items.filter((item) => !isNumbered(item))
-    await queueOn(inner, fresh)
+    const isNumbered = ({ revision, seq }: StoredRecord) => revision > 0 || seq !== undefined
+    const move = (item: StoredRecord) => ({ ...item, vaultId, ...(forgotten.has(item.id) && { seq: undefined }) })
+    const renumbered = stored.filter(isNumbered).map(move)
+    await inner.putItems(
+      renumbered.map((entity) => ({ entity, options: { isMoved: true, fromSync: { revision: 0 } } })),
+    )
+    await queueOn(inner, renumbered)
+    const fresh = stored.filter((item) => !isNumbered(item)).map(move)
+    await inner.putItems(fresh.map((entity) => ({ entity, options: { isMoved: true } })))
     await inner.deleteVault(from)
   })
 }

@@ -1,7 +1,9 @@
 import type { SyncReport } from '#core-model/account/sync-records'
 import { VelmarchError } from '#core-model/errors'
+import { MINUTE_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
+import type { Entity } from '#core-model/records/entities'
 import {
   type ItemWire,
   PULL_LIMIT,
@@ -14,8 +16,9 @@ import {
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from '../items/context.ts'
-import { itemWrite } from '../items/item-write.ts'
+import { itemWrite, queueOn } from '../items/item-write.ts'
 import { readAnswers, type SentChange, settleAnswers } from '../items/settle.ts'
+import { decodeWire } from '../items/wire.ts'
 import { FOLDER_KEY_VERSION } from './data-file.ts'
 import { descendsFrom, type FolderRecord } from './records.ts'
 import type { SharedFolder } from './shared-folder.ts'
@@ -27,6 +30,8 @@ const logger = createLogger('core-sync')
 const FROM_THE_BEGINNING = '0'
 /** An incomplete file that is older than this will hardly be completed, and must not lock a device out forever. */
 const STILL_WRITING_MS = 3_600_000
+/** Sync programs delete and rename files before their replacement arrives, which must not make every device write. */
+const MISSING_MS = 5 * MINUTE_MS
 
 /**
  * Implements the server's side of item sync with a shared folder: a pull reads the folder, and a push adds a file to
@@ -41,6 +46,36 @@ export class FolderAnswers {
   constructor(folder: SharedFolder, store: Store) {
     this.#folder = folder
     this.#known = new KnownVersions(store)
+  }
+
+  /**
+   * Queues what the folder had and has lost: a file was deleted, or the folder was restored from a backup. Others may
+   * hold newer versions, and then send those.
+   */
+  async queueLost(context: EngineContext): Promise<void> {
+    const { state, clock } = this.#folder
+    const { heads } = await this.#folder.read()
+    const hasKeyFile = await this.#folder.rememberKeyFile()
+    const lost = await this.#known.idsOf((itemId, { h }) => (heads.get(itemId)?.h ?? -1) < h)
+    if (hasKeyFile && lost.length === 0) {
+      state.missingSince = null
+      return
+    }
+    state.missingSince ??= clock()
+    if (clock() - state.missingSince < MISSING_MS) return
+    if (!hasKeyFile) await this.#folder.restoreKeyFile()
+    state.missingSince = null
+    if (lost.length === 0) return
+    logger.warn('the folder has lost items, which are sent again', { count: lost.length })
+    await context.write(async (store) => {
+      const items = []
+      for (const id of lost) {
+        const item = await store.getItem(id)
+        if (item?.vaultId === state.vaultId && !item.dirty && !item.localOnly) items.push(item)
+      }
+      await queueOn(store, items)
+      await store.outbox.deleteAgain(lost)
+    })
   }
 
   async pull(context: EngineContext, { cursors, limit }: SyncPullBody, report: SyncReport): Promise<SyncPullResponse> {
@@ -154,7 +189,8 @@ export class FolderAnswers {
       // Already resolved by an earlier run that was interrupted.
       if (item && item.revision !== known.h) continue
       logger.info('folder sync: a write of this device lost to a concurrent one', { itemId: id, type })
-      lost.set(id, { idemKey: '', payload: item ?? null })
+      const base = await this.#commonVersion(context, head, known.h)
+      lost.set(id, { vaultId: this.#folder.state.vaultId, idemKey: '', payload: item ? { entity: item } : null, base })
       results.push({ id, status: 'conflict', revision: String(h), server: this.#wire(head) })
     }
     if (lost.size === 0) return
@@ -165,6 +201,20 @@ export class FolderAnswers {
       await settleAnswers(write, vaults, lost, answers, report)
       await write.marks.save()
     })
+  }
+
+  /** The last version that the authors of both `head` and this device's own version `h` had seen, if it is still there. */
+  async #commonVersion(context: EngineContext, head: FolderRecord, h: number): Promise<Entity | undefined> {
+    const { view, state } = this.#folder
+    const versions = view?.records.values().filter(({ i, d }) => i === head.i && !d)
+    const known = [...(versions ?? [])].toSorted((a, b) => b.h - a.h)
+    const own = known.find((version) => version.o === state.deviceId && version.h === h)
+    const common = own && known.find((version) => descendsFrom(head, version) && descendsFrom(own, version))
+    if (!common) return undefined
+    return decodeWire(context, this.#wire(common)).then(
+      ({ entity }) => entity,
+      () => undefined,
+    )
   }
 
   #isStillWritten({ files }: FolderView): boolean {

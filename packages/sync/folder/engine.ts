@@ -180,6 +180,7 @@ export class FolderSyncEngine {
   async #exchange(report: SyncReport): Promise<boolean> {
     const context = this.#contextFor(report)
     if ((await context.openVaults()).length === 0) throw new VelmarchError('NOT_FOUND', 'The folder vault is gone')
+    await this.#answers.queueLost(context)
     const hasMore = await syncItems(context, report)
     await tidyFolder(this.#folder, this.#timing, () => context.write((store) => this.#save(store)))
     await forgetPushedKept(context)

@@ -2,11 +2,12 @@ import { z } from 'zod'
 import { Id } from '#core-model/base'
 import { fromB64U, fromUtf8, utf8 } from '#core-model/bytes'
 import { messageOf, VelmarchError } from '#core-model/errors'
-import { isKeyFileName } from './file-names.ts'
+import type { CryptoProvider } from '#crypto/provider'
+import { isKeyFileName, KEY_FILE, newKeyFileName } from './file-names.ts'
 import type { FolderEntry, FolderIo } from './folder-io.ts'
 
 /** Holds the folder's key, encrypted with the sync passphrase. */
-const KeyFile = z.object({
+export const KeyFile = z.object({
   velmarchFolderSync: z.literal(1),
   /** Every device that joins gives its local vault this id. */
   vaultId: Id,
@@ -20,7 +21,11 @@ export type KeyFile = z.infer<typeof KeyFile>
 /** Larger than any valid key file. */
 const MAX_BYTES = 16 * 1024
 
-export const encodeKeyFile = (keyFile: KeyFile): Uint8Array => utf8(`${JSON.stringify(keyFile, null, 2)}\n`)
+export async function writeKeyFile(io: FolderIo, crypto: CryptoProvider, keyFile: KeyFile): Promise<void> {
+  const isTaken = (await listFolder(io)).some(({ name }) => name === KEY_FILE)
+  const text = `${JSON.stringify(keyFile, null, 2)}\n`
+  await io.write(newKeyFileName(crypto, isTaken), utf8(text)).catch(refuseUnavailable)
+}
 
 /** Undefined if the file is damaged, incomplete or not a key file. */
 function decodeKeyFile(bytes: Uint8Array): KeyFile | undefined {

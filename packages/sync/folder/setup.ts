@@ -13,12 +13,12 @@ import type { Store } from '#store/store'
 import { forgetPushInFlight } from '../items/batch.ts'
 import { KEPT_VAULTS } from '../items/detach.ts'
 import { forgetDeletions } from '../items/held.ts'
+import { Marks } from '../items/marks.ts'
 import { restartVault } from '../items/source.ts'
 import { FOLDER_KEY_VERSION } from './data-file.ts'
 import { sourceOf } from './engine.ts'
-import { KEY_FILE, newKeyFileName } from './file-names.ts'
 import type { FolderIo } from './folder-io.ts'
-import { encodeKeyFile, type KeyFile, listFolder, readKeyFiles, refuseUnavailable } from './key-file.ts'
+import { type KeyFile, readKeyFiles, writeKeyFile } from './key-file.ts'
 import { type FolderState, KnownVersions, readState, saveState } from './state.ts'
 
 export interface SetupInput {
@@ -54,9 +54,8 @@ export async function createFolderSync(input: SetupInput): Promise<FolderState> 
   const key = createVaultKey(crypto)
   const wrapped = await withPassphrase(input, kdf, (kek) => wrapVaultKey(crypto, kek, vaultId, FOLDER_KEY_VERSION, key))
   const keyFile = { velmarchFolderSync: 1, vaultId, createdAt: clock(), kdf, wrappedKey: toB64U(wrapped) } as const
-  const isTaken = (await listFolder(io)).some(({ name }) => name === KEY_FILE)
-  await io.write(newKeyFileName(crypto, isTaken), encodeKeyFile(keyFile)).catch(refuseUnavailable)
-  const state = newState(input, vaultId, key)
+  await writeKeyFile(io, crypto, keyFile)
+  const state = newState(input, keyFile, key)
   await store.transaction((inner) => begin(inner, state))
   return state
 }
@@ -68,7 +67,7 @@ export async function joinFolderSync(input: SetupInput): Promise<FolderState> {
   if (!keyFile) throw new VelmarchError('NOT_FOUND', 'This folder has no folder sync to join')
   const { vaultId } = keyFile
   const key = await openKeyFile(input, keyFile)
-  const state = newState(input, vaultId, key)
+  const state = newState(input, keyFile, key)
   await store.transaction(async (inner) => {
     const vault = (await inner.listVaults()).find(({ id }) => id === vaultId)
     if (vault && vault.kind !== 'local')
@@ -128,9 +127,9 @@ async function withPassphrase<Result>(
   }
 }
 
-function newState({ location, label, deviceName }: SetupInput, vaultId: string, key: Uint8Array): FolderState {
+function newState({ location, label, deviceName }: SetupInput, keyFile: KeyFile, key: Uint8Array): FolderState {
   return {
-    vaultId,
+    vaultId: keyFile.vaultId,
     key: toB64(key),
     deviceId: newId(),
     deviceName,
@@ -144,6 +143,8 @@ function newState({ location, label, deviceName }: SetupInput, vaultId: string, 
     seenFile: null,
     lastReadAt: null,
     lastWriteAt: null,
+    keyFile,
+    missingSince: null,
   }
 }
 
@@ -165,7 +166,13 @@ async function moveVault(store: Store, vault: Vault, id: string): Promise<void> 
   await store.upsertVault({ ...vault, id, kind: 'local', teamId: null, permission: 'owner' })
   await store.outbox.ackVault(vault.id)
   const items = await store.listItems({ vaultId: vault.id })
-  await store.putItems(items.map((item) => ({ entity: { ...item, vaultId: id } })))
+  await store.putItems(items.map((item) => ({ entity: { ...item, vaultId: id }, options: { isMoved: true } })))
+  const marks = new Marks(store)
+  await marks.move(
+    items.map((item) => item.id),
+    id,
+  )
+  await marks.save()
   if ((await store.meta.get(PRIMARY_LOCAL_META)) === vault.id) await store.meta.set(PRIMARY_LOCAL_META, id)
   await store.deleteVault(vault.id)
 }

@@ -5,7 +5,7 @@ import type { CryptoProvider } from '#crypto/provider'
 import { encodeFile, type FolderKey } from './data-file.ts'
 import { newDataFileName } from './file-names.ts'
 import type { FolderIo } from './folder-io.ts'
-import { refuseUnavailable } from './key-file.ts'
+import { readKeyFiles, refuseUnavailable, writeKeyFile } from './key-file.ts'
 import { FolderReader } from './reader.ts'
 import { type FolderFileHeader, type FolderRecord, FORMAT_VERSION } from './records.ts'
 import type { FolderState } from './state.ts'
@@ -34,6 +34,9 @@ export class SharedFolder {
   readonly #key: FolderKey
   readonly #reader: FolderReader
   #view: FolderView | undefined
+  /** The view for which `#hasKeyFile` was found out. */
+  #keyView: FolderView | undefined
+  #hasKeyFile = true
 
   constructor({ io, crypto, clock }: FolderOptions, state: FolderState) {
     this.state = state
@@ -65,6 +68,23 @@ export class SharedFolder {
     const first = Math.max(this.clock() * STEPS_PER_MS, state.clock + 1) + Math.floor(Math.random() * SPREAD)
     state.clock = first + count
     return Array.from({ length: count }, (_, at) => first + at)
+  }
+
+  /** Returns whether a new device could still join. */
+  async rememberKeyFile(): Promise<boolean> {
+    const { state } = this
+    const isKnown = this.#view === this.#keyView
+    if (!isKnown) {
+      const keyFile = (await readKeyFiles(this.#io)).find(({ vaultId }) => vaultId === state.vaultId)
+      state.keyFile ??= keyFile
+      this.#hasKeyFile = keyFile !== undefined
+      this.#keyView = this.#view
+    }
+    return this.#hasKeyFile || !state.keyFile
+  }
+
+  async restoreKeyFile(): Promise<void> {
+    if (this.state.keyFile) await writeKeyFile(this.#io, this.#key.crypto, this.state.keyFile)
   }
 
   /** Writes a new file and returns its name. */

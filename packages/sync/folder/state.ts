@@ -1,5 +1,7 @@
 import { z } from 'zod'
 import type { Store } from '#store/store'
+import { yieldIfOverdue } from '#store/time-slice'
+import { KeyFile } from './key-file.ts'
 
 /** What this device stores about the folder that it syncs with. */
 export const FolderState = z.object({
@@ -24,6 +26,10 @@ export const FolderState = z.object({
   seenFile: z.string().nullable(),
   lastReadAt: z.number().nullable(),
   lastWriteAt: z.number().nullable(),
+  /** The folder's key file, in case that it is lost. */
+  keyFile: KeyFile.optional(),
+  /** Since when something is missing that the folder had. */
+  missingSince: z.number().nullable().optional(),
 })
 export type FolderState = z.infer<typeof FolderState>
 
@@ -55,10 +61,18 @@ export class KnownVersions {
   }
 
   async of(itemId: string): Promise<KnownVersion | undefined> {
-    const key = shardKey(itemId)
-    let shard = this.#shards.get(key)
-    if (!shard) this.#shards.set(key, (shard = await readShard(this.#store, key)))
-    return shard[itemId]
+    return (await this.#shardOf(shardKey(itemId)))[itemId]
+  }
+
+  /** The ids of the items whose version fulfils the condition. */
+  async idsOf(isWanted: (itemId: string, version: KnownVersion) => boolean): Promise<string[]> {
+    const ids: string[] = []
+    for (let shard = 0; shard < 256; shard++) {
+      await yieldIfOverdue()
+      const versions = await this.#shardOf(shardKey(shard.toString(16).padStart(2, '0')))
+      for (const [itemId, version] of Object.entries(versions)) if (isWanted(itemId, version)) ids.push(itemId)
+    }
+    return ids
   }
 
   /** To be called within a transaction. The cached values are dropped, because the transaction may still fail. */
@@ -77,6 +91,12 @@ export class KnownVersions {
       if (Object.keys(await readShard(inner, key)).length > 0) await inner.meta.set(key, null)
     }
     this.#shards.clear()
+  }
+
+  async #shardOf(key: string): Promise<Shard> {
+    let shard = this.#shards.get(key)
+    if (!shard) this.#shards.set(key, (shard = await readShard(this.#store, key)))
+    return shard
   }
 }
 

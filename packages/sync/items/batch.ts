@@ -1,10 +1,8 @@
 import { z } from 'zod'
 import type { SyncReport } from '#core-model/account/sync-records'
-import { toB64U } from '#core-model/bytes'
 import { newId } from '#core-model/ids'
-import type { Entity, Vault } from '#core-model/records/entities'
+import type { Vault } from '#core-model/records/entities'
 import { ITEM_DATA_MAX, type SyncPushChange } from '#contract/api/sync'
-import { sealItem } from '#crypto/envelope'
 import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
@@ -15,9 +13,11 @@ import {
   stripCredentials,
   type Stripped,
 } from './credentials.ts'
-import { Marks, nextSeq } from './marks.ts'
+import { Marks } from './marks.ts'
 import { addError } from './report.ts'
 import type { SentChange } from './settle.ts'
+import { nextVersion } from './versions.ts'
+import { encodeItem, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
 const IN_FLIGHT = 'sync.inflightPush'
@@ -32,7 +32,11 @@ const SENT_AGAIN_MAX_LENGTH = 15 * 1024 * 1024
  * A push without a response so far. It is repeated with the same key until there is one, so that the server can tell
  * what it has stored already. The keys of its outbox rows show which items were edited since.
  */
-const PushInFlight = z.object({ key: z.string(), rows: z.array(z.object({ itemId: z.string(), idemKey: z.string() })) })
+const PushInFlight = z.object({
+  key: z.string(),
+  /** `at` is the time of the edit that was sent first. */
+  rows: z.array(z.object({ itemId: z.string(), idemKey: z.string(), at: z.number().optional() })),
+})
 type PushInFlight = z.infer<typeof PushInFlight>
 
 export interface Batch {
@@ -67,11 +71,13 @@ export async function nextBatch(
 
     const prepared = await prepareAll(context, rows, writable, isSentAgain ? SENT_AGAIN_MAX_LENGTH : BATCH_MAX_LENGTH)
     const going = prepared.filter((one) => 'change' in one)
-    const firstKeys = new Map(isSentAgain ? inFlight?.rows.map(({ itemId, idemKey }) => [itemId, idemKey]) : [])
-    const keyOf = (row: OutboxEntry) => firstKeys.get(row.itemId) ?? row.idemKey
+    const first = new Map(isSentAgain ? inFlight?.rows.map((row) => [row.itemId, row]) : [])
     const push: PushInFlight = {
       key: (isSentAgain && inFlight?.key) || newId(),
-      rows: going.map(({ row }) => ({ itemId: row.itemId, idemKey: keyOf(row) })),
+      rows: going.map(
+        ({ row: { itemId, idemKey }, payload }) =>
+          first.get(itemId) ?? { itemId, idemKey, at: payload?.entity.updatedAt },
+      ),
     }
     await context.write(async (inner) => {
       for (const one of prepared) await recordUnsent(inner, one, report)
@@ -81,7 +87,12 @@ export async function nextBatch(
       return {
         key: push.key,
         changes: going.map(({ change }) => change),
-        sent: new Map(going.map(({ row, payload }) => [row.itemId, { idemKey: keyOf(row), payload }])),
+        sent: new Map(
+          going.map(({ payload, row: { vaultId } }, at) => [
+            push.rows[at]!.itemId,
+            { ...push.rows[at]!, vaultId, payload },
+          ]),
+        ),
         isCut: !isSentAgain && (rows.length === pushBatch || prepared.length < rows.length),
       }
     // Rows that cannot be sent stay in the queue. If there were others, they have left it, and more may follow.
@@ -90,7 +101,7 @@ export async function nextBatch(
 }
 
 type Prepared = { row: OutboxEntry } & (
-  | { change: SyncPushChange; payload: Entity | null; secrets: Stripped['secrets']; isWithheld: boolean }
+  | { change: SyncPushChange; payload: ServedItem | null; secrets: Stripped['secrets']; isWithheld: boolean }
   /**
    * The item must not leave the device. Unless that is forever, the name is stored as a flag, so that the item is sent
    * once a setting allows it.
@@ -135,23 +146,25 @@ async function prepare(context: EngineContext, marks: Marks, row: OutboxEntry, v
   if (isLocalOnlyByPolicy(item, vault, syncCredentials))
     return { row, staysFor: isLocalOnlyByPolicy(item, vault, true) ? 'ever' : CREDENTIALS_WITHHELD }
 
-  const { revision: _revision, dirty: _dirty, localOnly: _localOnly, ...entity } = item
-  entity.seq = nextSeq(item, await marks.of(id))
-  if (session.userId) entity.updatedBy = session.userId
+  const whole = await store.getWhole(id)
+  if (!whole) return { row, isGone: true }
+  const { seq, past } = nextVersion(item, await marks.of(item))
+  const entity = { ...whole.entity, seq, ...(session.userId && { updatedBy: session.userId }) }
   const keysOnly =
     vault.teamId !== null &&
     context.teamPolicy(vault.teamId).some((policy) => policy.key === 'hosts.keysOnly' && policy.value === true)
-  const stripped = stripCredentials(entity, vault, { syncCredentials, keysOnly })
-  const data = toB64U(sealItem(crypto, key.key, key.keyVersion, { id, type, vaultId }, stripped.entity))
+  const { isWithheld, secrets, ...stripped } = stripCredentials(entity, vault, { syncCredentials, keysOnly })
+  const origin = past && { past: [...past], ...(isWithheld && { withheld: true }) }
+  const payload = { entity: stripped.entity, origin }
+  const data = encodeItem(crypto, key, payload)
   if (data.length > ITEM_DATA_MAX)
     return {
       row,
       failure: 'SYNC_ITEM_TOO_LARGE',
       tooLarge: 'label' in item ? item.label : 'name' in item ? item.name : type,
     }
-  const { entity: payload, secrets } = stripped
-  const isWithheld = !syncCredentials && Object.values(secrets).some((text) => text !== null)
-  return { row, change: { ...change, deleted: false, data }, payload, secrets, isWithheld }
+  const hasSecrets = !syncCredentials && Object.values(secrets).some((text) => text !== null)
+  return { row, change: { ...change, deleted: false, data }, payload, secrets, isWithheld: hasSecrets }
 }
 
 async function recordUnsent(store: Store, one: Prepared, report: SyncReport): Promise<void> {

@@ -1,8 +1,7 @@
 import { canonicalJson } from '#core-model/canonical-json'
 import type { Host } from '#core-model/hosts/hosts'
 import type { Entity } from '#core-model/records/entities'
-import { contentOf } from '#core-model/records/stamps'
-import type { SyncedSettings } from '#core-model/settings/synced-settings'
+import { contentOf, entityStamp, textHash } from '#core-model/records/stamps'
 
 const CONFLICT_SUFFIX = ' (conflict)'
 const NAME_MAX_LENGTH = 256
@@ -15,9 +14,18 @@ export function isCopiedInConflict(entity: Entity): entity is Copied {
   return COPIED_TYPES.some((type) => type === entity.type)
 }
 
-export function makeConflictCopy(entity: Copied, id: string, now: number): Copied {
+/** Each device that finds the same conflict makes the same copy, so that there is only one. */
+export function makeConflictCopy(entity: Copied): Copied {
   const named = (name: string) => name.slice(0, NAME_MAX_LENGTH - CONFLICT_SUFFIX.length) + CONFLICT_SUFFIX
-  const copy = { ...entity, id, createdAt: now, updatedAt: now }
+  const hash = textHash(entityStamp(entity))
+  const id = [
+    hash.slice(0, 8),
+    hash.slice(8, 12),
+    `8${hash.slice(13, 16)}`,
+    `8${hash.slice(17, 20)}`,
+    hash.slice(20, 32),
+  ]
+  const copy = { ...entity, id: id.join('-'), createdAt: entity.updatedAt, seq: undefined }
   return 'label' in copy ? { ...copy, label: named(copy.label) } : { ...copy, name: named(copy.name) }
 }
 
@@ -33,26 +41,4 @@ export function isSameWriting(one: Entity, other: Entity): boolean {
 /** Whether two versions have the same content, whoever pushed them and how often. */
 export function isSameContent(one: Entity, other: Entity): boolean {
   return canonicalJson(contentOf(one)) === canonicalJson(contentOf(other))
-}
-
-/**
- * The server's values win, and values that only this device has are added. For what devices tell each other about their
- * teams, both sides are kept.
- */
-export function mergeSyncedSettings(local: SyncedSettings, server: SyncedSettings): SyncedSettings {
-  const merged = { ...server, values: { ...local.values, ...server.values } }
-  if (!local.teamHeads && !server.teamHeads) return merged
-  const teamHeads = { ...local.teamHeads }
-  for (const [teamId, head] of Object.entries(server.teamHeads ?? {}))
-    if (head.epoch >= (teamHeads[teamId]?.epoch ?? 0)) teamHeads[teamId] = head
-  const ownerDevices = { ...local.ownerDevices }
-  for (const [deviceId, device] of Object.entries(server.ownerDevices ?? {}))
-    if (device.at >= (ownerDevices[deviceId]?.at ?? 0)) ownerDevices[deviceId] = device
-  const resolvedProposals = { ...local.resolvedProposals, ...server.resolvedProposals }
-  return {
-    ...merged,
-    teamHeads,
-    ...(Object.keys(ownerDevices).length > 0 && { ownerDevices }),
-    ...(Object.keys(resolvedProposals).length > 0 && { resolvedProposals }),
-  }
 }

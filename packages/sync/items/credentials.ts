@@ -4,6 +4,7 @@ import {
   hasSecrets,
   SECRET_FIELDS,
   secretName,
+  secretsOf,
   type Secrets,
   withoutSecrets,
   withSecrets,
@@ -11,6 +12,7 @@ import {
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
+import type { ServedItem } from './wire.ts'
 
 export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
 
@@ -32,6 +34,8 @@ export interface Stripped {
    * kept, as it may be the only copy.
    */
   secrets: { [Field in keyof Secrets]: string | null }
+  /** The passwords of this host or group are not part of what is sent, whether there are any or not. */
+  isWithheld?: boolean
 }
 
 export function stripCredentials(
@@ -47,14 +51,15 @@ export function stripCredentials(
         ...(password !== undefined && { password }),
         ...(proxy?.password !== undefined && { 'proxy.password': proxy.password }),
       },
+      isWithheld: true,
     }
   }
   // Here the item itself holds the password, so an item without one has no password.
   if (keysOnly && isConfigured(entity)) {
     const { password, ...config } = entity.config
     return typeof password === 'string'
-      ? { entity: { ...entity, config }, secrets: { password } }
-      : { entity, secrets: { password: null } }
+      ? { entity: { ...entity, config }, secrets: { password }, isWithheld: true }
+      : { entity, secrets: { password: null }, isWithheld: true }
   }
   if (keysOnly && entity.type === 'identity')
     return { entity: { ...entity, password: null }, secrets: { password: entity.password } }
@@ -69,8 +74,21 @@ export async function saveStrippedSecrets(store: Store, itemId: string, secrets:
   }
 }
 
-/** The server's version of an item, with the secrets that this device stores separately. */
-export async function mergeLocalCredentials<Served extends Entity>(store: Store, entity: Served): Promise<Served> {
+/** The server's version of an item, with the passwords that its author has not sent and this device has. */
+export async function withLocalCredentials(store: Store, { entity, origin }: ServedItem): Promise<Entity> {
+  const stored = await store.getItem(entity.id)
+  // Nobody else may get the passwords of an item by using its id.
+  if (stored?.vaultId !== entity.vaultId) return entity
+  const isWithheld = origin ? origin.withheld : true
+  const known =
+    isWithheld && isConfigured(entity) && isConfigured(stored)
+      ? { ...entity, config: withSecrets(entity.config, secretsOf(stored.config)) }
+      : entity
+  return withStoredSecrets(store, known)
+}
+
+/** The item with the secrets that this device stores separately. */
+export async function withStoredSecrets<Item extends Entity>(store: Store, entity: Item): Promise<Item> {
   if (entity.type !== 'identity' && !isConfigured(entity)) return entity
   const secrets: Secrets = {}
   for (const field of SECRET_FIELDS) {

@@ -4,7 +4,7 @@ import { PRIMARY_LOCAL_META } from '#services/personal-vault'
 import type { Store } from '#store/store'
 import { deleteLocalCredentials } from './credentials.ts'
 import { dropLogChunks } from './log-chunks.ts'
-import { clearQuarantine, quarantineIndex } from './quarantine.ts'
+import { clearAllQuarantine } from './quarantine.ts'
 
 /** For vaults that were kept as local ones: the account that each belonged to. */
 export const KeptVaults = z.record(
@@ -40,7 +40,7 @@ export async function detachAccount(
       await inner.meta.set(`sync.unseen.${vault.id}`, null)
     }
     await inner.clearCursors()
-    await clearQuarantine(inner, await quarantineIndex(inner))
+    await clearAllQuarantine(inner)
     for (const key of CLEARED) await inner.meta.set(key, null)
   })
 }

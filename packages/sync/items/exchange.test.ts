@@ -7,6 +7,8 @@ import type { Host } from '#core-model/hosts/hosts'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
+import type { ItemWire } from '#contract/api/sync'
+import { sealItem } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
 import { base, groupIn, hostIn, identityIn, keyIn, tagIn } from '../../../test/profile/records.ts'
 import { crypto, openApp } from '../../../test/profile/profile.ts'
@@ -113,6 +115,128 @@ test('a password that is not synced survives each push of its host, and is delet
   await sync(first, second)
   expect(await get(second, host)).toMatchObject({ config: { password: 'new' } })
   expect(await get(second, identity)).toMatchObject({ password: 'hunter2' })
+})
+
+test('a device that keeps its passwords to itself does not delete those of others', async () => {
+  const { first, second, vault } = await twoDevices()
+  const proxy = { type: 'socks5', host: 'proxy.example.org', port: 1080, password: 'q' } as const
+  const host = hostIn(vault, { config: { password: 'hunter2', proxy } })
+  await first.store.putItem(host)
+  await sync(first, second)
+  first.settings['sync.syncCredentials'] = false
+  await edit(first, { ...host, notes: 'new' })
+  await sync(first, second)
+  expect(await get(second, host)).toMatchObject({ notes: 'new', config: { password: 'hunter2', proxy } })
+
+  // A person who empties a field means it.
+  first.settings['sync.syncCredentials'] = true
+  await edit(first, { ...host, config: {} })
+  await sync(first, second)
+  expect(await get(second, host)).toMatchObject({ config: {} })
+})
+
+test('edits of different fields are merged, and those of a newer version of the application survive', async () => {
+  const { first, second, vault } = await twoDevices()
+  const host = Object.assign(hostIn(vault, { tagIds: [newId()], config: { username: 'ops' } }), { newer: [1] })
+  await first.store.putItem(host)
+  await sync(first, second)
+  const [one, other] = [newId(), newId()]
+  await edit(first, { ...host, address: 'new.example.org', tagIds: [...host.tagIds, one] })
+  await edit(second, {
+    ...hostIn(vault, host),
+    notes: 'new',
+    tagIds: [other],
+    config: { username: 'ops', sshPort: 2222 },
+  })
+  await sync(first)
+  expect(await second.engine.syncNow()).toMatchObject({ conflicts: 0, errors: [] })
+  await sync(first)
+  for (const device of [first, second]) {
+    const merged = { address: 'new.example.org', notes: 'new', tagIds: [one, other], newer: [1] }
+    expect(await hostsOf(device)).toHaveLength(1)
+    expect((await device.store.getWhole(host.id))?.entity).toMatchObject({
+      ...merged,
+      config: { username: 'ops', sshPort: 2222 },
+    })
+  }
+})
+
+test('what is restored after a deletion stays, on all devices and under its own id', async () => {
+  const { first, second, vault } = await twoDevices()
+  const items = [keyIn(vault), tagIn(vault, 'prod'), hostIn(vault)]
+  await first.store.putItems(items.map((entity) => ({ entity })))
+  await sync(first, second)
+  const snapshot = await Promise.all(items.map((item) => get(first, item)))
+  for (const syncBetween of [async () => {}, () => sync(second)]) {
+    await first.store.deleteItems(items)
+    await sync(first)
+    await syncBetween()
+    await first.store.putItems(snapshot.map((item) => ({ entity: item! })))
+    await sync(first, second, first)
+    for (const device of [first, second])
+      expect((await device.store.listItems()).map(({ id }) => id).toSorted()).toEqual(
+        items.map(({ id }) => id).toSorted(),
+      )
+  }
+})
+
+test('an older version that is restored, and its undo, reach the other device without a conflict', async () => {
+  const { first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { notes: 'old' })
+  await first.store.putItem(host)
+  await sync(first, second)
+  const before = await get(first, host)
+  await edit(first, { ...host, notes: 'new' })
+  await sync(first, second)
+  const after = await get(first, host)
+  for (const version of [before, after]) {
+    await first.store.putItem(version!)
+    await sync(first, second)
+    expect(await hostsOf(second)).toMatchObject([{ notes: Object(version).notes }])
+  }
+})
+
+test('nobody can replace, delete or read the items of a vault through another one', async () => {
+  const { proxy, first, second, vault } = await twoDevices({ settings: { 'sync.syncCredentials': false } })
+  const other = { id: newId() }
+  const [personal] = await first.store.listVaults()
+  await first.store.upsertVault({ ...personal!, ...other, kind: 'team', teamId: newId() })
+  const key = crypto.randomBytes(32)
+  await first.session.putVaultKey(other.id, 1, key)
+  const host = hostIn(vault, { label: 'own', config: { password: 'hunter2' } })
+  await first.store.putItem(host)
+  await sync(first, second)
+
+  const wireOf = (id: string, revision: number, entity?: Entity): ItemWire => ({
+    id,
+    vaultId: other.id,
+    type: 'host',
+    revision: String(revision),
+    keyVersion: 1,
+    deleted: !entity,
+    data: entity ? toB64U(sealItem(crypto, key, 1, { id, type: 'host', vaultId: other.id }, entity)) : null,
+    updatedAt: 1,
+  })
+  const foreign = hostIn(other, { id: host.id, label: 'foreign', address: 'evil.example.org', seq: 1e9 })
+  const serve = async (...items: ItemWire[]) => {
+    const stop = proxy.on('sync.pull', async (_, forward) => {
+      const answer = await forward()
+      if ('items' in answer.body) answer.body.items.push(...items)
+      return answer
+    })
+    await first.engine.syncNow()
+    stop()
+    return get(first, host)
+  }
+  const kept = { label: 'own', vaultId: vault.id, config: { password: 'hunter2' } }
+  expect(await serve(wireOf(host.id, 5, foreign))).toMatchObject(kept)
+  expect(await serve(wireOf(host.id, 6))).toMatchObject(kept)
+  await expect(first.store.putItem(foreign)).rejects.toMatchObject({ code: 'STORE_OTHER_VAULT' })
+
+  // A later change of the host is not taken for an older version of the foreign one.
+  await edit(second, { ...host, config: {}, label: 'changed' })
+  await sync(second)
+  expect(await serve()).toMatchObject({ label: 'changed', address: host.address })
 })
 
 test('after a lost response, an item that was edited or deleted since does not conflict with itself', async () => {
@@ -448,7 +572,7 @@ test('all passwords of a profile survive turning off the sync of credentials', a
   expect((await hostsOf(second)).map(({ config }) => config)).toEqual([{}, {}])
   await edit(second, { ...edited, notes: 'theirs' })
   await sync(second)
-  const shown = (await before.app.entities.list('host')).find(({ id }) => id === edited.id)!
+  const shown = (await before.app.entities.listAll('host')).find(({ id }) => id === edited.id)!
   await before.app.entities.save({ ...shown, notes: 'ours' })
   expect(await before.engine.syncNow()).toMatchObject({ conflicts: 1, errors: [] })
   await before.app.close()
@@ -456,6 +580,6 @@ test('all passwords of a profile survive turning off the sync of credentials', a
   const { app, passwordOf } = await open()
   onTestFinished(() => app.close())
   expect([await passwordOf(edited), await passwordOf(untouched)]).toEqual(['of edited', 'of untouched'])
-  const copy = (await app.entities.list('host')).find(({ notes }) => notes === 'ours')!
+  const copy = (await app.entities.listAll('host')).find(({ notes }) => notes === 'ours')!
   expect(copy).toMatchObject({ label: 'edited (conflict)', config: { password: 'of edited' } })
 })

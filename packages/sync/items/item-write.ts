@@ -2,9 +2,10 @@ import type { Entity, Vault } from '#core-model/records/entities'
 import type { Store } from '#store/store'
 import type { WriteOptions } from '#store/types'
 import type { EngineContext } from './context.ts'
-import { isLocalOnlyByPolicy, mergeLocalCredentials } from './credentials.ts'
+import { isLocalOnlyByPolicy, withLocalCredentials } from './credentials.ts'
 import { Marks } from './marks.ts'
-import { clearQuarantine } from './quarantine.ts'
+import { clearQuarantine, type ItemKey } from './quarantine.ts'
+import { type ServedItem, versionOf } from './wire.ts'
 
 /** What a stage needs within one transaction. Its creator must save the marks at the end. */
 export interface ItemWrite {
@@ -13,8 +14,7 @@ export interface ItemWrite {
   readonly marks: Marks
 }
 
-export interface ServedVersion {
-  entity: Entity
+export interface ServedVersion extends ServedItem {
   revision: number
 }
 
@@ -32,17 +32,18 @@ export async function putFromServer(
 ): Promise<void> {
   const syncCredentials = context.syncCredentials()
   const entries = []
-  for (const { entity, revision } of served) {
-    await marks.raise(entity)
+  for (const { revision, ...item } of served) {
+    const { entity } = item
+    await marks.note(entity, versionOf(item))
     const vault = vaults.get(entity.vaultId)
-    const options: WriteOptions = { fromSync: { revision } }
+    const options: WriteOptions = { fromSync: { revision }, isWhole: true }
     if (vault && isLocalOnlyByPolicy(entity, vault, syncCredentials)) options.localOnly = true
-    entries.push({ entity: await mergeLocalCredentials(store, entity), options })
+    entries.push({ entity: await withLocalCredentials(store, item), options })
   }
   await store.putItems(entries)
   await clearQuarantine(
     store,
-    served.map(({ entity }) => entity.id),
+    served.map(({ entity }) => entity),
   )
 }
 
@@ -56,13 +57,10 @@ export async function queueOn(store: Store, items: readonly Entity[], revision?:
 /** Deletes items that the server has deleted or never had. */
 export async function deleteFromSync(
   { context, store, marks }: ItemWrite,
-  deletions: readonly { id: string; revision: number }[],
+  deletions: readonly (ItemKey & { revision: number })[],
 ): Promise<void> {
-  for (const { id } of deletions) await marks.remove(id)
+  for (const item of deletions) await marks.remove(item)
   await store.deleteItems(deletions.map(({ id, revision }) => ({ id, options: { fromSync: { revision } } })))
   for (const { id } of deletions) await context.dropLocalTraces(store, id)
-  await clearQuarantine(
-    store,
-    deletions.map(({ id }) => id),
-  )
+  await clearQuarantine(store, deletions)
 }

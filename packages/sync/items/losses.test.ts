@@ -51,18 +51,50 @@ test('if a server has lost two versions, the newer one wins, whichever device sy
   for (const device of [first, second]) expect(await hosts(device)).toEqual(['web: newest'])
 })
 
-test('a lost edit is kept as a copy if the older version was edited meanwhile', async () => {
+test('edits that a server has lost and those made since both survive, however many there are of each', async () => {
   const { server, first, second, vault } = await twoDevices()
-  const host = hostIn(vault, { label: 'web', notes: 'old' })
-  await first.store.putItem(host)
+  const third = await deviceOf(server.url, await signInAgain(server, first.person))
+  const cases: [lost: number, since: number][] = [
+    [1, 1],
+    [3, 1],
+    [1, 3],
+  ]
+  for (const [lost, since] of cases) {
+    const host = hostIn(vault, { label: `${lost}/${since}`, notes: 'old' })
+    await first.store.putItem(host)
+    await sync(first, second, third)
+    const restore = server.backUp()
+    for (let n = 1; n <= lost; n++) {
+      await edit(first, { ...host, notes: `lost ${n}` })
+      await sync(first)
+    }
+    await restore()
+    for (let n = 1; n <= since; n++) {
+      await edit(second, { ...host, notes: `made since ${n}` })
+      await sync(second)
+    }
+    await sync(first, third, second, first)
+    const both = [`${lost}/${since} (conflict): lost ${lost}`, `${lost}/${since}: made since ${since}`]
+    for (const device of [first, second, third]) {
+      expect((await hosts(device)).filter((text) => text.startsWith(`${lost}/${since}`))).toEqual(both)
+      expect(device.engine.state).not.toHaveProperty('rolledBack')
+    }
+  }
+})
+
+test('an edit that a server has lost survives the deletion of the older version, and a lost deletion is repeated', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const [edited, deleted] = ['edited', 'deleted'].map((label) => hostIn(vault, { label, notes: 'old' }))
+  await first.store.putItems([{ entity: edited! }, { entity: deleted! }])
   await sync(first, second)
   const restore = server.backUp()
-  await edit(first, { ...host, notes: 'lost' })
+  await edit(first, { ...edited!, notes: 'new' })
+  await first.store.deleteItem(deleted!.id)
   await sync(first)
   await restore()
-  await edit(second, { ...host, notes: 'made since' })
+  await second.store.deleteItem(edited!.id)
   await sync(second, first, second)
-  for (const device of [first, second]) expect(await hosts(device)).toEqual(['web (conflict): lost', 'web: made since'])
+  for (const device of [first, second]) expect(await hosts(device)).toEqual(['edited (conflict): new'])
 })
 
 test('a device that syncs late does not restore what was changed or deleted since', async () => {

@@ -1,16 +1,11 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { Entity } from '#core-model/records/entities'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from './context.ts'
+import { type Mark, markOf, type Version } from './versions.ts'
 
-/** The newest version of an item that this device has seen, so that no server can restore an older one. */
-export interface Mark {
-  at: number
-  seq?: number
-  /** The item was deleted after this version. */
-  deleted?: true
-}
-type Version = Readonly<Pick<Entity, 'id' | 'updatedAt' | 'seq'>>
+type Item = Readonly<Pick<Entity, 'id' | 'vaultId'>>
 type Shard = Record<string, Mark>
 
 const BACKFILLED = 'sync.highWater.backfilled'
@@ -29,33 +24,45 @@ export class Marks {
     this.#store = store
   }
 
-  async of(itemId: string): Promise<Mark | undefined> {
-    return (await this.#shardOf(itemId))[itemId]
+  async of({ id, vaultId }: Item): Promise<Mark | undefined> {
+    const mark = (await this.#shardOf(id))[id]
+    return mark?.vaultId === undefined || mark.vaultId === vaultId ? mark : undefined
   }
 
-  /** Called when a version was stored or pushed. */
-  async raise({ id, updatedAt, seq }: Version): Promise<void> {
-    const mark = await this.of(id)
-    const highest = Math.max(mark?.seq ?? -1, seq ?? -1)
-    const staysDeleted = mark?.deleted && !isNewer({ updatedAt, seq }, mark)
-    await this.#set(id, {
-      at: Math.max(mark?.at ?? 0, updatedAt),
-      ...(highest >= 0 && { seq: highest }),
-      ...(staysDeleted && { deleted: true }),
-    })
+  /** Called when a version was stored, or when the server has accepted it. */
+  async note(item: Item, version: Version): Promise<void> {
+    this.#set(await this.#shardOf(item.id), item.id, markOf(version, item.vaultId, await this.of(item)))
   }
 
-  /** Called before sync deletes the item. */
-  async remove(itemId: string): Promise<void> {
-    const mark = (await this.of(itemId)) ?? markOf(await this.#store.getItem(itemId))
-    if (mark && !mark.deleted) await this.#set(itemId, { ...mark, deleted: true })
+  /** Called when the item is deleted, here or elsewhere. */
+  async remove(item: Item): Promise<void> {
+    const stored = await this.#store.getItem(item.id)
+    const mark = (await this.of(item)) ?? (stored?.vaultId === item.vaultId && markOf(stored, item.vaultId))
+    if (mark && !mark.deleted) this.#set(await this.#shardOf(item.id), item.id, { ...mark, deleted: true })
   }
 
-  /** Forgets the marks of items whose versions were numbered by another source. */
-  async forget(itemIds: readonly string[]): Promise<void> {
+  /**
+   * Forgets versions that are known only by their number, which another source has assigned. Returns the ids of their
+   * items.
+   */
+  async forgetNumbers(itemIds: readonly string[]): Promise<Set<string>> {
+    const forgotten = new Set<string>()
     for (const itemId of itemIds) {
-      delete (await this.#shardOf(itemId))[itemId]
+      const shard = await this.#shardOf(itemId)
+      if (shard[itemId]?.past) continue
+      forgotten.add(itemId)
+      if (!shard[itemId]) continue
+      delete shard[itemId]
       this.#changed.add(shardKey(itemId))
+    }
+    return forgotten
+  }
+
+  /** The items have moved to another vault with their versions. */
+  async move(itemIds: readonly string[], vaultId: string): Promise<void> {
+    for (const itemId of itemIds) {
+      const shard = await this.#shardOf(itemId)
+      if (shard[itemId]) this.#set(shard, itemId, { ...shard[itemId], vaultId })
     }
   }
 
@@ -64,10 +71,8 @@ export class Marks {
     this.#changed.clear()
   }
 
-  async #set(itemId: string, mark: Mark): Promise<void> {
-    const shard = await this.#shardOf(itemId)
-    const known = shard[itemId]
-    if (known?.at === mark.at && known.seq === mark.seq && known.deleted === mark.deleted) return
+  #set(shard: Shard, itemId: string, mark: Mark): void {
+    if (isDeepStrictEqual(shard[itemId], mark)) return
     shard[itemId] = mark
     this.#changed.add(shardKey(itemId))
   }
@@ -90,45 +95,11 @@ export async function backfillMarks({ store, write }: EngineContext): Promise<vo
   if ((await store.meta.get(BACKFILLED)) === true) return
   await write(async (inner) => {
     const marks = new Marks(inner)
-    for (const item of await inner.listItems()) await marks.raise(item)
+    for (const item of await inner.listItems())
+      if (item.revision > 0 && !(await marks.of(item))) await marks.note(item, item)
     await marks.save()
     await inner.meta.set(BACKFILLED, true)
   })
-}
-
-/** Whether the server's version is older than the stored one. */
-export function isRollback(held: Version, served: Version): boolean {
-  return served.seq === undefined ? served.updatedAt < held.updatedAt : held.seq !== undefined && served.seq < held.seq
-}
-
-export function isBelowMark(mark: Mark | undefined, served: Version): boolean {
-  if (!mark) return false
-  if (served.seq !== undefined) {
-    if (mark.seq === undefined) return false
-    return mark.deleted ? served.seq <= mark.seq : served.seq < mark.seq
-  }
-  return mark.deleted ? served.updatedAt <= mark.at : served.updatedAt < mark.at
-}
-
-/** Added after a deletion, because other devices may have written versions that this device never saw. */
-const UNSEEN_VERSIONS = 1000
-
-/**
- * The number for the next version: higher than any that this device has seen. An unchanged item that is sent again
- * keeps its number, as it could otherwise replace a newer version on another device.
- */
-export function nextSeq(item: Version, mark: Mark | undefined): number {
-  if (mark && !mark.deleted && item.seq !== undefined && item.seq === mark.seq && item.updatedAt === mark.at)
-    return item.seq
-  return Math.max(item.seq ?? 0, mark?.seq ?? 0) + (mark?.deleted ? UNSEEN_VERSIONS : 1)
-}
-
-function isNewer({ updatedAt, seq }: Pick<Version, 'updatedAt' | 'seq'>, mark: Mark): boolean {
-  return seq !== undefined && mark.seq !== undefined ? seq > mark.seq : updatedAt > mark.at
-}
-
-function markOf(item: Version | undefined): Mark | undefined {
-  return item && { at: item.updatedAt, ...(item.seq !== undefined && { seq: item.seq }) }
 }
 
 const shardKey = (itemId: string): string => `sync.highWater.${itemId.slice(-2)}`

@@ -1,12 +1,10 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { EntityType } from '#core-model/base'
-import { fromB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import { Entity, type Vault } from '#core-model/records/entities'
+import type { Entity, Vault } from '#core-model/records/entities'
 import type { ItemWire, SyncPullResponse } from '#contract/api/sync'
-import { openItem } from '#crypto/envelope'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
@@ -14,9 +12,19 @@ import { isSameWriting } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
 import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions, unhold } from './held.ts'
 import { deleteFromSync, itemWrite, putFromServer, queueOn, type ServedVersion } from './item-write.ts'
-import { backfillMarks, isBelowMark, isRollback, type Mark } from './marks.ts'
-import { clearQuarantine, idList, quarantine, quarantined, SYNC_ROLLBACK } from './quarantine.ts'
+import { backfillMarks } from './marks.ts'
+import {
+  clearQuarantine,
+  ID_TAKEN,
+  idList,
+  type ItemKey,
+  quarantine,
+  quarantined,
+  SYNC_ROLLBACK,
+} from './quarantine.ts'
 import { queueLost, restartMovedVaults } from './source.ts'
+import { type Mark, markOf, relationOf } from './versions.ts'
+import { decodeWire, type ServedItem, versionOf } from './wire.ts'
 
 const logger = createLogger('core-sync:pull')
 
@@ -37,7 +45,7 @@ interface VaultRead {
 }
 
 /** An item from the server, after decryption. */
-type Served = { wire: ItemWire } & ({ entity: Entity } | { failure: VelmarchError } | { isDeleted: true })
+type Served = { wire: ItemWire } & (ServedItem | { failure: VelmarchError } | { isDeleted: true })
 
 /** Reads the changes of all open vaults. Skips items with a local change: their push resolves the conflict. */
 export async function pull(context: EngineContext, report: SyncReport): Promise<void> {
@@ -65,12 +73,13 @@ export async function retryQuarantine(context: EngineContext, report: SyncReport
   const entries = await quarantined(context.store)
   if (entries.length === 0) return
   const vaults = vaultMap(await context.openVaults())
-  const outdated: string[] = []
+  const outdated: ItemKey[] = []
   const wires: ItemWire[] = []
   for (const { wire, error } of entries) {
     if (error === SYNC_ROLLBACK || !vaults.has(wire.vaultId)) continue
     const local = await context.store.getItem(wire.id)
-    if (local && local.revision >= Number(wire.revision)) outdated.push(wire.id)
+    if (local && local.vaultId !== wire.vaultId) continue
+    if (local && local.revision >= Number(wire.revision)) outdated.push(wire)
     else wires.push(wire)
   }
   if (outdated.length > 0) await context.write((store) => clearQuarantine(store, outdated))
@@ -79,32 +88,6 @@ export async function retryQuarantine(context: EngineContext, report: SyncReport
   const again = { ...report, pulled: 0 }
   await context.write((store) => applyServed(context, store, vaults, served, again))
   report.pulled += again.pulled
-}
-
-/** Decrypts and validates an item from the server. */
-export async function decodeWire({ crypto, session }: EngineContext, wire: ItemWire): Promise<Entity> {
-  const { id, type, vaultId, data } = wire
-  if (data === null) throw new VelmarchError('SYNC_INVALID_ITEM', 'Missing data')
-  const opened = openItem(crypto, await session.ring(vaultId), { id, type, vaultId }, fromB64U(data))
-  const checked = Entity.safeParse(opened)
-  if (!checked.success) {
-    const issues = checked.error.issues.slice(0, 5).map(({ path, message }) => ({ path: path.join('.'), message }))
-    throw new VelmarchError('SYNC_INVALID_ITEM', 'Item failed schema validation', { issues })
-  }
-  const entity = checked.data
-  if (entity.id !== id || entity.type !== type || entity.vaultId !== vaultId)
-    throw new VelmarchError('SYNC_INVALID_ITEM', 'Item envelope metadata mismatch')
-  return entity
-}
-
-/** Whether the server's version is older than one that this device has seen. */
-export function isOutdated(
-  { isNumberedInOrder }: EngineContext,
-  local: StoredRecord | undefined,
-  mark: Mark | undefined,
-  served: Entity,
-): boolean {
-  return isNumberedInOrder && ((local !== undefined && isRollback(local, served)) || isBelowMark(mark, served))
 }
 
 async function beginRead(store: Store, vault: Vault): Promise<VaultRead> {
@@ -192,9 +175,11 @@ async function openServed(
     }
     const local = await context.store.getItem(wire.id)
     // A change that this device pushed itself.
-    if (local && !local.dirty && local.revision === Number(wire.revision) && !wire.deleted) continue
-    served.delete(wire.id)
-    served.set(wire.id, await open(context, wire))
+    const isOwn = local?.vaultId === wire.vaultId && !local.dirty && local.revision === Number(wire.revision)
+    if (isOwn && !wire.deleted) continue
+    const key = `${wire.vaultId} ${wire.id}`
+    served.delete(key)
+    served.set(key, await open(context, wire))
   }
   return [...served.values()]
 }
@@ -202,7 +187,7 @@ async function openServed(
 async function open(context: EngineContext, wire: ItemWire): Promise<Served> {
   if (wire.deleted) return { wire, isDeleted: true }
   try {
-    return { wire, entity: await decodeWire(context, wire) }
+    return { wire, ...(await decodeWire(context, wire)) }
   } catch (error) {
     return { wire, failure: toVelmarchError(error) }
   }
@@ -223,39 +208,56 @@ async function applyServed(
   const waiting = await store.outbox.find(served.map(({ wire }) => wire.id))
   const planned = new Map((await plannedDeletions(store)).map((deletion) => [deletion.id, deletion]))
   const plannedBefore = planned.size
-  const live: ServedVersion[] = []
+  const live = new Map<string, ServedVersion>()
   const gone = []
   const unusable = []
-  const forked = []
+  const sentAgain: StoredRecord[] = []
+  const deletedAgain: string[] = []
   for (const one of served) {
-    const { id, revision: text } = one.wire
+    const { id, vaultId, revision: text } = one.wire
     const revision = Number(text)
     const local = await store.getItem(id)
-    const mark = await write.marks.of(id)
+    const owner = local?.vaultId ?? waiting.get(id)?.vaultId ?? live.get(id)?.entity.vaultId ?? vaultId
+    if (owner !== vaultId) {
+      if ('isDeleted' in one) await clearQuarantine(store, [one.wire])
+      else unusable.push({ wire: one.wire, failure: new VelmarchError(ID_TAKEN, 'Another vault has this id') })
+      continue
+    }
+    const mark = (await write.marks.of(one.wire)) ?? (local && markOf(local, vaultId))
     if (waiting.has(id) || (local && hasWithheldEdit(local, mark))) continue
     if ('isDeleted' in one) {
-      if (local) planned.set(id, { id, vaultId: local.vaultId, type: local.type, revision })
-      else gone.push({ id, revision })
-    } else if ('failure' in one) unusable.push(one)
-    else if (isOutdated(context, local, mark, one.entity))
-      unusable.push({ wire: one.wire, failure: rollback(local, mark, one) })
-    else if (local && isForked(context, local, one.entity) && vaults.get(local.vaultId)?.permission !== 'view')
-      forked.push(local)
-    else {
-      live.push({ entity: one.entity, revision })
+      if (local) planned.set(id, { id, vaultId, type: local.type, revision })
+      else gone.push({ id, vaultId, revision })
+      continue
+    }
+    if ('failure' in one) {
+      unusable.push(one)
+      continue
+    }
+    const relation = relationOf(mark, versionOf(one), context)
+    if (relation === 'older') {
+      // Files of a shared folder may return by themselves. A server has no such excuse.
+      if (context.isNumberedInOrder) unusable.push({ wire: one.wire, failure: rollback(mark, one) })
+      else if (local) sentAgain.push(local)
+      else deletedAgain.push(id)
+    } else if (relation === 'forked' && local && !isSameWriting(local, one.entity) && canWrite(vaults, local)) {
+      sentAgain.push(local)
+    } else {
+      live.set(id, { entity: one.entity, origin: one.origin, revision })
       planned.delete(id)
       if (local && isRecordedAgain(local, one.entity)) await context.dropLocalTraces(store, id)
     }
   }
-  await putFromServer(write, vaults, live)
-  // Their push is then resolved as a conflict.
-  await queueOn(store, forked)
+  await putFromServer(write, vaults, [...live.values()])
+  // Their push then meets the served version, and both are merged or kept.
+  await queueOn(store, sentAgain)
+  await store.outbox.deleteAgain(deletedAgain)
   await deleteFromSync(write, gone)
   await quarantine(store, unusable, context.clock(), report)
-  await unhold(store, new Set(live.map(({ entity }) => entity.id)))
+  await unhold(store, new Set(live.keys()))
   if (planned.size > 0 || plannedBefore > 0) await planDeletions(store, [...planned.values()])
   await write.marks.save()
-  report.pulled += live.length + gone.length
+  report.pulled += live.size + gone.length
 }
 
 /**
@@ -266,20 +268,17 @@ function hasWithheldEdit(local: StoredRecord, mark: Mark | undefined): boolean {
   return local.localOnly && (!mark || local.updatedAt > mark.at)
 }
 
-/** Whether both are edits of the same version, which happens if the server lost one before it received the other. */
-function isForked({ isNumberedInOrder }: EngineContext, local: StoredRecord, served: Entity): boolean {
-  const hasSameNumber = isNumberedInOrder && served.seq !== undefined && served.seq === local.seq
-  return hasSameNumber && served.updatedAt !== local.updatedAt && !isSameWriting(served, local)
-}
+const canWrite = (vaults: ReadonlyMap<string, Vault>, { vaultId }: StoredRecord): boolean =>
+  vaults.get(vaultId)?.permission !== 'view'
 
 /** Whether the log was recorded again, so that the chunks on this device are outdated. */
 function isRecordedAgain(local: StoredRecord, served: Entity): boolean {
   return local.type === 'session_log' && served.type === 'session_log' && local.endedAt !== served.endedAt
 }
 
-function rollback(local: StoredRecord | undefined, mark: Mark | undefined, { entity }: { entity: Entity }) {
+function rollback(mark: Mark | undefined, { entity }: ServedItem): VelmarchError {
   return new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version of this item than this device holds', {
-    held: local?.seq ?? mark?.seq ?? null,
+    held: mark?.seq ?? null,
     served: entity.seq ?? null,
   })
 }

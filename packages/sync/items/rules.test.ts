@@ -1,14 +1,15 @@
 import { expect, test } from 'vitest'
 import type { EntityType } from '#core-model/base'
-import { newId } from '#core-model/ids'
+import { isId, newId } from '#core-model/ids'
 import type { Vault } from '#core-model/records/entities'
 import type { SyncedSettings } from '#core-model/settings/synced-settings'
 import { base, hostIn, identityIn, keyIn, vaultWith } from '../../../test/profile/records.ts'
-import { makeConflictCopy, mergeSyncedSettings } from './conflicts.ts'
+import { makeConflictCopy } from './conflicts.ts'
 import { isLocalOnlyByPolicy, stripCredentials } from './credentials.ts'
 import { type PlannedDeletion, sortDeletions } from './held.ts'
-import { isBelowMark, isRollback, nextSeq } from './marks.ts'
+import { mergeSyncedSettings } from './merge.ts'
 import { realtimeUrl } from './realtime.ts'
+import { type Mark, markOf, nextVersion, type Relation, relationOf, type Stamp, type Version } from './versions.ts'
 
 const PROXY = { type: 'socks5', host: 'proxy.example.org', port: 1080, password: 'q' } as const
 const vault = { id: newId() }
@@ -32,22 +33,61 @@ test('deletions wait for a person if they are many, most of their type, or host 
   }
 })
 
-test('an older version is recognized by its number, or by its time if there is none', () => {
-  const served = (seq?: number, updatedAt = 5) => ({ id: vault.id, seq, updatedAt })
-  const marks = [
-    [{ at: 9, seq: 8 }, served(7), true],
-    [{ at: 9, seq: 7 }, served(7), false],
-    [{ at: 9, seq: 7, deleted: true }, served(7), true],
-    [{ at: 9 }, served(1), false],
-    [{ at: 9, seq: 1 }, served(undefined, 8), true],
-    [{ at: 9, deleted: true }, served(undefined, 9), true],
-    [undefined, served(), false],
-  ] as const
-  for (const [mark, version, isBelow] of marks) expect(isBelowMark(mark, version)).toBe(isBelow)
-  expect(isRollback(served(3), served(2))).toBe(true)
-  expect(isRollback(served(undefined, 9), served(2, 1))).toBe(false)
-  expect(isRollback(served(3, 9), served(undefined, 8))).toBe(true)
-  expect([nextSeq(served(), undefined), nextSeq(served(4), { at: 1, seq: 9 })]).toEqual([1, 10])
+test('the relation of two versions follows from what their authors had seen', () => {
+  const version = (seq: number, at: number, past?: Stamp[]): Version => ({ updatedAt: at, seq, past })
+  const [first, second]: Stamp[] = [
+    [1, 10],
+    [2, 20],
+  ]
+  const third = markOf(version(3, 30, [second!, first!]))
+  const legacy = markOf(version(3, 30))
+  const recently: Stamp[] = [[40, 400]]
+  const cases: [known: Mark | undefined, served: Version, relation: Relation][] = [
+    [undefined, version(1, 10, []), 'newer'],
+    [third, version(3, 30, [second!, first!]), 'same'],
+    [third, version(4, 40, [[3, 30], second!, first!]), 'newer'],
+    [third, version(2, 20, [first!]), 'older'],
+    // After a backup was restored: as many, fewer and more edits than the server has lost.
+    [third, version(3, 31, [second!, first!]), 'forked'],
+    [third, version(2, 21, [first!]), 'forked'],
+    [third, version(5, 50, [[4, 41], [3, 31], second!, first!]), 'forked'],
+    // What is older than all that the other has noted counts as seen.
+    [third, version(41, 410, recently), 'newer'],
+    [markOf(version(41, 410, recently)), version(3, 30, [second!, first!]), 'older'],
+    [{ ...third, deleted: true }, version(3, 30, [second!, first!]), 'older'],
+    [{ ...third, deleted: true }, version(2, 20, [first!]), 'older'],
+    [{ ...third, deleted: true }, version(3, 31, [second!, first!]), 'forked'],
+    [{ ...third, deleted: true }, version(1003, 30, [[3, 30], second!, first!]), 'newer'],
+    // From an earlier version of the application, only the number is known, or only the time.
+    [legacy, version(2, 40), 'older'],
+    [legacy, version(4, 20), 'newer'],
+    [legacy, version(3, 31), 'forked'],
+    [{ ...legacy, deleted: true }, version(3, 30), 'older'],
+    [{ at: 30 }, version(1, 10), 'newer'],
+    [legacy, { updatedAt: 20 }, 'older'],
+  ]
+  for (const [known, served, relation] of cases)
+    expect(relationOf(known, served), JSON.stringify([known, served])).toBe(relation)
+  expect(relationOf(legacy, version(2, 40), { isNumberedInOrder: false })).toBe('newer')
+
+  const losses = [{ after: 15, before: 100 }]
+  expect(relationOf(third, null, { revision: 50, losses })).toBe('forked')
+  expect(relationOf(third, null, { revision: 12, losses })).toBe('newer')
+  expect(relationOf(markOf(version(1, 10, [])), null, { revision: 50, losses })).toBe('newer')
+})
+
+test('a version that is sent names those before it, and keeps its number when it is sent again', () => {
+  const mark: Mark = { at: 20, seq: 2, past: [[1, 10]] }
+  expect(nextVersion({ updatedAt: 5 }, undefined)).toEqual({ updatedAt: 5, seq: 1, past: [] })
+  expect(nextVersion({ updatedAt: 20, seq: 2 }, mark)).toEqual({ updatedAt: 20, seq: 2, past: mark.past })
+  expect(nextVersion({ updatedAt: 30, seq: 2 }, mark)).toMatchObject({
+    seq: 3,
+    past: [
+      [2, 20],
+      [1, 10],
+    ],
+  })
+  expect(nextVersion({ updatedAt: 20, seq: 2 }, { ...mark, deleted: true }).seq).toBeGreaterThan(3)
 })
 
 test('if a team accepts no passwords, they stay on this device', () => {
@@ -57,6 +97,7 @@ test('if a team accepts no passwords, they stay on this device', () => {
   expect(stripCredentials(host, team, policy)).toEqual({
     entity: { ...host, config: { username: 'ops', proxy: PROXY } },
     secrets: { password: 'p' },
+    isWithheld: true,
   })
   expect(stripCredentials(hostIn(team), team, policy).secrets).toEqual({ password: null })
   const identity = identityIn(team, { password: 'p' })
@@ -80,8 +121,10 @@ test('the realtime channel has its own URL at the root of the server', () => {
 })
 
 test('a conflict copy is marked in its name, even if the name is long', () => {
-  const copy = makeConflictCopy(hostIn(vault, { label: 'x'.repeat(256) }), newId(), 7)
-  expect(copy).toMatchObject({ label: `${'x'.repeat(245)} (conflict)`, createdAt: 7, updatedAt: 7 })
+  const host = hostIn(vault, { label: 'x'.repeat(256) })
+  const copy = makeConflictCopy(host)
+  expect(copy).toMatchObject({ label: `${'x'.repeat(245)} (conflict)` })
+  expect(isId(copy.id) && copy.id !== host.id).toBe(true)
 })
 
 test('settings of two devices are merged, and the server wins if both have a value', () => {
@@ -105,7 +148,7 @@ test('settings of two devices are merged, and the server wins if both have a val
     ownerDevices: { laptop: { verifierRev: 1, at: 1 }, desk: { verifierRev: 1, at: 1 } },
     resolvedProposals: { ['b'.repeat(22)]: 1 },
   })
-  expect(mergeSyncedSettings(local, server)).toEqual({
+  expect(mergeSyncedSettings(undefined, local, server)).toEqual({
     ...server,
     values: { fontSize: 14, bell: 'none' },
     teamHeads: { [one]: head(5, 'a'), [two]: head(5, 'b'), [three]: head(1, 'a') },

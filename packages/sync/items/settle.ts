@@ -1,26 +1,32 @@
 import type { SyncReport } from '#core-model/account/sync-records'
 import { VelmarchError } from '#core-model/errors'
-import { newId } from '#core-model/ids'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { ItemWire, SyncPushResult } from '#contract/api/sync'
 import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import { toVelmarchError } from '../client/errors.ts'
-import { isCopiedInConflict, isSameContent, isSameWriting, makeConflictCopy, mergeSyncedSettings } from './conflicts.ts'
+import { isCopiedInConflict, isSameContent, isSameWriting, makeConflictCopy } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
-import { mergeLocalCredentials } from './credentials.ts'
+import { withLocalCredentials, withStoredSecrets } from './credentials.ts'
 import { keptItems, planDeletions, plannedDeletions } from './held.ts'
 import { deleteFromSync, type ItemWrite, putFromServer, queueOn } from './item-write.ts'
-import { decodeWire, isOutdated } from './pull.ts'
+import { mergeEdits } from './merge.ts'
 import { clearQuarantine, quarantine, SYNC_ROLLBACK } from './quarantine.ts'
+import { type Mark, relationOf } from './versions.ts'
+import { decodeWire, type ServedItem, versionOf } from './wire.ts'
 
 /** A change as it was sent to the server. */
 export interface SentChange {
+  vaultId: string
   /** The key of its outbox row when it was first sent. A different key means that the item was edited since. */
   idemKey: string
+  /** The time of the edit that was sent first, which the server has stored if the change was sent again. */
+  at?: number | undefined
   /** Null for a deletion. */
-  payload: Entity | null
+  payload: ServedItem | null
+  /** The version that both sides have edited, if it is not the last synced one. */
+  base?: Entity | undefined
 }
 
 /** The server's result for a change. In a conflict, `theirs` is the server's version; undefined if it was deleted. */
@@ -28,7 +34,7 @@ export interface Answer {
   itemId: string
   revision: number
   isConflict: boolean
-  theirs?: { wire: ItemWire; entity: Entity } | { wire: ItemWire; failure: VelmarchError } | undefined
+  theirs?: (ServedItem & { wire: ItemWire }) | { wire: ItemWire; failure: VelmarchError } | undefined
 }
 
 /**
@@ -51,7 +57,7 @@ export async function readAnswers(context: EngineContext, results: readonly Sync
     const answer: Answer = { itemId: id, revision: Number(revision), isConflict: status === 'conflict' }
     if (server && !server.deleted)
       answer.theirs = await decodeWire(context, server).then(
-        (entity) => ({ wire: server, entity }),
+        (served) => ({ wire: server, ...served }),
         (error: unknown) => ({ wire: server, failure: toVelmarchError(error) }),
       )
     answers.push(answer)
@@ -88,7 +94,7 @@ export async function settleAnswers(
 
 /** Whether the server already has the same content. */
 function isOurs({ answer: { theirs }, change: { payload } }: Settling): boolean {
-  return payload !== null && theirs !== undefined && 'entity' in theirs && isSameContent(payload, theirs.entity)
+  return payload !== null && theirs !== undefined && 'entity' in theirs && isSameContent(payload.entity, theirs.entity)
 }
 
 const isEdited = ({ row, change }: Settling): boolean => row !== undefined && row.idemKey !== change.idemKey
@@ -99,34 +105,44 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
   const acknowledged = []
   for (const settling of accepted) {
     const { answer, change, row, item } = settling
-    const { revision, theirs } = answer
+    const { revision, theirs, itemId: id } = answer
+    const taken = theirs && 'entity' in theirs ? theirs : change.payload
+    const key = { id, vaultId: change.vaultId }
+    if (taken) await marks.note(key, { ...versionOf(taken), ...(!theirs && change.at && { updatedAt: change.at }) })
+    else await marks.remove(key)
     if (row && !isEdited(settling)) acknowledged.push(row.seq)
     if (!item) {
-      // The item was deleted since. The deletion must refer to the new revision, or the server would refuse it as a
-      // conflict and restore the item.
+      // The next change must refer to the new revision, whether it is a deletion or the item is restored. The server
+      // would refuse it as a conflict otherwise.
+      await store.deleteItems([{ id, options: { fromSync: { revision } } }])
       if (row && isEdited(settling)) await store.outbox.rebase(row.seq, revision)
       continue
     }
-    const taken = theirs && 'entity' in theirs ? theirs.entity : change.payload
-    const version = { ...item }
-    if (taken?.seq !== undefined) version.seq = Math.max(item.seq ?? 0, taken.seq)
-    if (taken?.updatedBy !== undefined) version.updatedBy = taken.updatedBy
-    await marks.raise(version)
-    if (isEdited(settling)) await queueOn(store, [version], revision)
-    else unchanged.push({ entity: version, options: { fromSync: { revision } } })
+    const { seq = item.seq, updatedBy = item.updatedBy } = taken?.entity ?? {}
+    const version = { ...item, seq, updatedBy }
+    if (!isEdited(settling)) unchanged.push({ entity: version, options: { fromSync: { revision } } })
+    else {
+      // Stores what the server has, so that the later edit can be merged with those of others.
+      const isKnown = taken && (theirs || taken.entity.updatedAt === change.at)
+      await store.putItem(isKnown ? taken.entity : version, { fromSync: { revision } })
+      // Two edits within a millisecond are still two versions.
+      const updatedAt = Math.max(item.updatedAt, (change.at ?? 0) + 1)
+      await queueOn(store, [{ ...version, updatedAt }])
+    }
   }
   await store.outbox.ack(acknowledged)
   await store.putItems(unchanged)
   // If an older version from the server was quarantined, this change has replaced it.
   await clearQuarantine(
     store,
-    accepted.map(({ answer }) => answer.itemId),
+    accepted.map(({ answer, change }) => ({ id: answer.itemId, vaultId: change.vaultId })),
   )
 }
 
 /**
- * Another device was first, and its version wins. If a person wrote our version, it is kept as a copy. A deletion loses
- * against an edit of such an item, and is repeated on top of an edit of any other.
+ * Another device was first. What only one side has changed is merged; otherwise its version wins, and if a person wrote
+ * ours, it is kept as a copy. A deletion loses against an edit of such an item, and is repeated on top of an edit of any
+ * other.
  */
 async function resolveConflict(
   write: ItemWrite,
@@ -135,56 +151,74 @@ async function resolveConflict(
   report: SyncReport,
 ): Promise<Outcome> {
   const { context, store, marks } = write
+  const key = { id: itemId, vaultId: change.vaultId }
   if (theirs && 'failure' in theirs) {
     await quarantine(store, [theirs], context.clock(), report)
     if (row) await store.outbox.fail(row.seq, theirs.failure.code)
     return 'kept'
   }
+  const whole = await store.getWhole(itemId)
   if (row) await store.outbox.ack([row.seq])
-  if (item && theirs && isOutdated(context, item, await marks.of(itemId), theirs.entity)) {
-    const failure = new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version of this item')
-    await quarantine(store, [{ wire: theirs.wire, failure }], context.clock(), report)
+  const mark = await marks.of(key)
+  const relation = theirs && relationOf(mark, versionOf(theirs), context)
+  if (item && theirs && (relation === 'older' || relation === 'same')) {
+    if (relation === 'older' && context.isNumberedInOrder) {
+      const failure = new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version of this item')
+      await quarantine(store, [{ wire: theirs.wire, failure }], context.clock(), report)
+    }
     await queueOn(store, [item], revision)
     return 'queued'
   }
   // The current version: the item may have been edited or deleted since it was sent.
-  const ours = row?.op === 'delete' ? undefined : (item ?? change.payload ?? undefined)
-  if (!ours && !theirs) return 'settled'
+  const ours = row?.op === 'delete' ? undefined : (whole?.entity ?? change.payload?.entity)
+  if (!ours && !theirs) {
+    await deleteFromSync(write, [{ ...key, revision }])
+    return 'settled'
+  }
   if (item && !theirs && (await keptItems(store)).includes(itemId)) {
     // Others have marked the item as deleted, and accept it only with a number above all that they have seen.
-    await marks.remove(itemId)
+    await marks.remove(key)
     await queueOn(store, [item], revision)
     return 'queued'
   }
 
+  if (ours && theirs) {
+    const served = await withLocalCredentials(store, theirs)
+    const lastSynced = isUnedited(ours, mark) ? ours : whole?.base
+    const merged = mergeEdits(change.base ?? (relation === 'newer' ? lastSynced : undefined), ours, served)
+    if (merged) {
+      await putFromServer(write, vaults, [{ ...theirs, revision }])
+      if (isSameContent({ ...merged, updatedAt: 0 }, { ...served, updatedAt: 0 })) return 'settled'
+      await store.putItem({ ...merged, updatedAt: Math.max(context.clock(), served.updatedAt + 1) })
+      return 'queued'
+    }
+  }
   report.conflicts++
   const isCopied = ours && isCopiedInConflict(ours) && !(theirs && isSameWriting(ours, theirs.entity))
   if (isCopied) {
     // Includes the secrets that are stored separately under the item's id.
-    const whole = await mergeLocalCredentials(store, ours)
-    await store.putItem(makeConflictCopy(whole, newId(), context.clock()))
+    const copy = makeConflictCopy(await withStoredSecrets(store, ours))
+    // Another device may have made it already, and the person may have deleted it.
+    if (!(await store.getItem(copy.id)) && !(await marks.of(copy))) await store.putItem(copy)
   }
   if (!theirs) {
-    if (isCopied) await deleteFromSync(write, [{ id: itemId, revision }])
+    if (isCopied) await deleteFromSync(write, [{ ...key, revision }])
     else if (item) await planDeletion(store, item, revision)
     return isCopied ? 'queued' : 'settled'
   }
+  await putFromServer(write, vaults, [{ ...theirs, revision }])
   // The server has lost the deletion of this version or a later one.
-  const isDeletedAlready = isOutdated(context, undefined, await marks.of(itemId), theirs.entity)
-  await putFromServer(write, vaults, [{ entity: theirs.entity, revision }])
+  const isDeletedAlready = relation === 'older' || relation === 'same'
   if (!ours && (isDeletedAlready || !isCopiedInConflict(theirs.entity))) {
     await store.deleteItem(itemId)
     return 'queued'
   }
-  if (ours?.type === 'synced_settings' && theirs.entity.type === 'synced_settings') {
-    const merged = mergeSyncedSettings(ours, theirs.entity)
-    if (!isSameContent(merged, theirs.entity)) {
-      await store.putItem({ ...merged, updatedAt: context.clock() })
-      return 'queued'
-    }
-  }
   return isCopied ? 'queued' : 'settled'
 }
+
+/** Whether the item only waits to be sent again. */
+const isUnedited = ({ seq, updatedAt }: Entity, mark: Mark | undefined): boolean =>
+  mark !== undefined && seq === mark.seq && updatedAt === mark.at
 
 /** No copy is kept of such an item, so its deletion follows the usual rules: a person decides if there are many. */
 async function planDeletion(store: Store, item: StoredRecord, revision: number): Promise<void> {

@@ -6,9 +6,10 @@ import type { Store } from '#store/store'
 import { filterInSlices } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
-import { heldDeletions, plannedDeletions } from './held.ts'
+import { heldDeletions, planDeletions, plannedDeletions } from './held.ts'
 import { queueOn } from './item-write.ts'
 import { Marks } from './marks.ts'
+import { type Loss, relationOf } from './versions.ts'
 
 const logger = createLogger('core-sync')
 
@@ -36,14 +37,16 @@ export async function restartVault(store: Store, vaultId: string, source: string
   await setSource(store, vaultId, source)
   const items = await store.listItems({ vaultId })
   const marks = new Marks(store)
-  await marks.forget(items.map(({ id }) => id))
+  const deleted = await store.listSynced(vaultId, { deleted: true })
+  await marks.forgetNumbers(deleted.map(({ id }) => id))
+  const forgotten = await marks.forgetNumbers(items.map(({ id }) => id))
   await marks.save()
   // Items without a number are in the queue already, and writing a large library again takes many seconds.
   const isNumbered = ({ revision, seq, dirty }: StoredRecord) => revision > 0 || seq !== undefined || !dirty
   const numbered = items.filter((item) => !item.localOnly && isNumbered(item))
   await queueOn(
     store,
-    numbered.map((item) => ({ ...item, seq: undefined })),
+    numbered.map((item) => (forgotten.has(item.id) ? { ...item, seq: undefined } : item)),
     0,
   )
   await store.cursors.set(vaultId, '0')
@@ -57,21 +60,37 @@ export async function queueLost(
   ranges: NonNullable<SyncPullResponse['lost']>[string],
 ): Promise<void> {
   if (ranges.length === 0 || permission === 'view') return
+  const losses = ranges.map(({ after, before }) => ({ after: Number(after), before: Number(before) }))
   const isLost = ({ revision }: { revision: number }) =>
-    ranges.some(({ after, before }) => revision > Number(after) && revision < Number(before))
+    losses.some(({ after, before }) => revision > after && revision < before)
   const lostIds = async (deleted: boolean) =>
     (await filterInSlices(await store.listSynced(vaultId, { deleted }), isLost)).map(({ id }) => id)
   await store.outbox.deleteAgain(await lostIds(true))
+  await withdrawDeletions(store, losses)
   const ids = new Set(await lostIds(false))
   if (ids.size === 0) return
   for (const { id } of [...(await plannedDeletions(store)), ...(await heldDeletions(store))]) ids.delete(id)
   // If only signers may add hosts, their devices send them: a refused host would block the whole vault.
   const isOthers = ({ type }: StoredRecord) => type === 'host' && teamId !== null && !mayAddHosts(teamId)
   const lost = (await store.listItems({ vaultId })).filter((item) => ids.has(item.id) && !item.dirty && !isOthers(item))
+  if (lost.length === 0) return
   logger.warn('the server has lost items, which are sent again', { vaultId, count: lost.length })
   await queueOn(store, lost)
   // The content of the logs is uploaded again after the next start.
   for (const { id, type } of lost) if (type === 'session_log') await store.meta.set(logUploadedMetaKey(id), null)
+}
+
+/** Somebody has deleted an older version than the one that the server has lost. Its push then makes a copy. */
+async function withdrawDeletions(store: Store, losses: readonly Loss[]): Promise<void> {
+  const planned = await plannedDeletions(store)
+  const marks = new Marks(store)
+  const left = []
+  for (const deletion of planned) {
+    const item = await store.getItem(deletion.id)
+    const isForked = relationOf(await marks.of(deletion), null, { revision: item?.revision, losses }) === 'forked'
+    if (!isForked) left.push(deletion)
+  }
+  if (left.length < planned.length) await planDeletions(store, left)
 }
 
 async function setSource(store: Store, vaultId: string, source: string): Promise<void> {

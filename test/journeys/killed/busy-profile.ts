@@ -16,7 +16,7 @@ const personal = await vaults.personal()
 const team = { ...personal, id: newId(), kind: 'team', teamId: newId() } as const
 await store.upsertVault(team)
 const deleteAll = async () => {
-  const ids = (await entities.list('group')).map(({ id }) => id)
+  const ids = (await entities.listAll('group')).map(({ id }) => id)
   await entities.delete(ids, { cascade: true })
 }
 
@@ -30,7 +30,7 @@ for (;;) {
   await importer.commit(previewId, { perConflict: {}, targetVaultId: personal.id })
 
   console.log('copy')
-  const [group] = await entities.list('group')
+  const [group] = await entities.listAll('group')
   const ids = await copyEntities(entities, { ids: [group!.id], targetVaultId: team.id })
   console.log('move')
   await moveEntities(entities, { ids, targetVaultId: personal.id })

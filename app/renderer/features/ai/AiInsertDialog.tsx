@@ -6,7 +6,8 @@ import { Dialog } from '../../kit/layers/Dialog.tsx'
 import { codeClass } from '../../kit/styles.ts'
 import { approveAiInsert } from '../../workspace/ai/insert-command.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
-import { typeAtPrompt } from '../../workspace/runtime/input.ts'
+import { notifyError } from '../../workspace/notices.ts'
+import { insertHere } from '../../workspace/snippets/typing.ts'
 
 const PREVIEW_LINES = 12
 
@@ -27,7 +28,7 @@ export function AiInsertDialog({ close, ...dialog }: QueuedProps<'aiInsert'>) {
   }
   function typeFirstLine(): void {
     close()
-    typeAtPrompt(paneId, firstLine)
+    insertHere(paneId, firstLine).catch(notifyError)
   }
 
   return (

@@ -38,8 +38,7 @@ async function openAi(says: () => InvokeAnswer<'ai.complete'>, answers: Answers 
     ...answers,
   })
   const paneId = await workspace.open()
-  const written = () => workspace.main.sent('session.write')
-  return { ...workspace, paneId, written }
+  return { ...workspace, paneId }
 }
 
 async function ask(text: string) {
@@ -48,7 +47,7 @@ async function ask(text: string) {
 }
 
 test('a command is inserted at the prompt of its own terminal, and is not run', async () => {
-  const { main, paneId, open, written } = await openAi(() => ({ text: 'rm -r old\n', warning: 'It deletes' }))
+  const { main, paneId, open } = await openAi(() => ({ text: 'rm -r old\n', warning: 'It deletes' }))
   await open(undefined, 'right')
   tabs.setBroadcast(tabOfPane(paneId)!.id, true)
   showAiPanel({ paneId, tab: 'command', selection: '', request: 'clean up' })
@@ -60,12 +59,12 @@ test('a command is inserted at the prompt of its own terminal, and is not run', 
     { kind: 'command', ...previewed, previewed, previewNonce: 'n', requestId: expect.any(String) },
   ])
   await button('Insert at prompt').click()
-  expect(written()).toEqual([{ sessionIds: ['s1'], data: 'rm -r old' }])
+  expect(main.asked('session.type')).toEqual([{ sessionId: 's1', text: 'rm -r old', run: false, row: '' }])
   await expect.poll(() => document.activeElement).toBe(getController(paneId)!.raw.textarea)
 })
 
 test('several lines are pasted at once, and only while the program supports bracketed paste', async () => {
-  const { paneId, print, written } = await openAi(() => ({ text: 'cd /tmp\nls\x1b[201~' }))
+  const { paneId, print, typed } = await openAi(() => ({ text: 'cd /tmp\nls\x1b[201~' }))
   const insert = async () => {
     showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
     await button('Insert at prompt').click(LONG_TIMEOUT)
@@ -73,13 +72,13 @@ test('several lines are pasted at once, and only while the program supports brac
   await print('s1', '\x1b[?2004h')
   await insert()
   await button('Insert').click(LONG_TIMEOUT)
-  expect(written().map(({ data }) => data)).toEqual(['\x1b[200~cd /tmp\rls\x1b[201~'])
+  expect(typed()).toEqual(['cd /tmp\nls'])
   await insert()
   await expect.element(button('Insert'), LONG_TIMEOUT).toBeVisible()
   await print('s1', '\x1b[?2004l')
   await button('Insert').click()
   await button('Insert first line only').click()
-  expect(written().at(-1)!.data).toBe('cd /tmp')
+  expect(typed().at(-1)).toBe('cd /tmp')
 })
 
 test('nothing is sent before the person has seen the preview, and nothing after a refusal', async () => {
@@ -143,7 +142,8 @@ test('the shortcut opens and closes the panel, and goes to the terminal while AI
 })
 
 test('the down arrow opens the panel only at an empty prompt', async () => {
-  const { print, written } = await openAi(() => ({ text: '' }))
+  const { main, print } = await openAi(() => ({ text: '' }))
+  const written = () => main.sent('session.write')
   const opens = async (keys: string) => {
     await userEvent.keyboard(`${keys}{ArrowDown}`)
     const isOpen = useAiPanel.getState().panel !== null

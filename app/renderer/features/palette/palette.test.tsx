@@ -163,7 +163,7 @@ test('a highlighted host that is deleted meanwhile gives its place to no other',
 
 test('a snippet is found by its script, and is pasted, or run with Ctrl', async () => {
   const snippet = viewOf(snippetIn(vaultWith('owner'), { name: 'Load', script: 'uptime' }))
-  const { main, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [snippet] : []) })
+  const { typed, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [snippet] : []) })
   await open()
   for (const keys of ['{Enter}', '{Control>}{Enter}{/Control}']) {
     await press('k')
@@ -171,7 +171,7 @@ test('a snippet is found by its script, and is pasted, or run with Ctrl', async 
     await expect.element(page.getByRole('option', { name: /^Load/ })).toHaveAttribute('aria-selected', 'true')
     await userEvent.keyboard(keys)
   }
-  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['uptime', 'uptime\r'])
+  expect(typed()).toEqual(['uptime', 'uptime⏎'])
 })
 
 test('keys of an input method neither select nor close anything; Escape restores the focus', async () => {

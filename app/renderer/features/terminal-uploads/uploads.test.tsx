@@ -35,7 +35,7 @@ async function openTarget(spec = QUICK) {
   return { main, hand, tell }
 }
 
-test('a pasted image is uploaded alone, shows its progress, and ends as a path at the prompt', async () => {
+test('a pasted image is uploaded alone, and shows its progress', async () => {
   const { main, hand, tell } = await openTarget()
   hand('paste', [small()])
   hand('drop', [small()])
@@ -48,7 +48,6 @@ test('a pasted image is uploaded alone, shows its progress, and ends as a path a
   expect(main.asked('terminal.upload').map(({ files }) => files)).toEqual([
     [{ name: 'pasted.png', data: Uint8Array.of(97, 98, 99) }],
   ])
-  expect(main.sent('session.write')).toEqual([{ sessionIds: ['s1'], data: '/tmp/pasted.png ' }])
 })
 
 test('ten files are uploaded only after a confirmation, and can be cancelled', async () => {
@@ -64,14 +63,13 @@ test('ten files are uploaded only after a confirmation, and can be cancelled', a
 })
 
 test.each([
-  [{ status: 'ok', insert: "'/tmp/\x15reboot\n' " }, /control characters/],
+  [{ status: 'ok', insert: '/tmp/a ', typingProblem: 'line' }, /A line has been started there. \/tmp\/a/],
   [{ status: 'failed', error: { code: 1, kind: 'SFTP_UNAVAILABLE', message: 'refused' } }, /no SFTP.* refused \[/],
-] as const)('%j types nothing and says why', async (event, reason) => {
-  const { main, hand, tell } = await openTarget()
+] as const)('%j is shown with its reason', async (event, reason) => {
+  const { hand, tell } = await openTarget()
   hand('drop', [small()])
   await tell(event)
   await expect.element(page.getByRole('alert').getByText(reason)).toBeVisible()
-  expect(main.sent('session.write')).toEqual([])
 })
 
 test.each([

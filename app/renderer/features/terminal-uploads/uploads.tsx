@@ -17,7 +17,7 @@ import { without } from '../../state/without.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
 import { notifyError } from '../../workspace/notices.ts'
 import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
-import { insertText } from '../../workspace/runtime/input.ts'
+import { afterTyping } from '../../workspace/runtime/input.ts'
 import { focusTerminal, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { Question } from '../terminal/dialogs/Questions.tsx'
@@ -25,8 +25,9 @@ import { Question } from '../terminal/dialogs/Questions.tsx'
 type UploadEvent = EventPayload<'terminal.upload'>
 
 interface Upload extends Pick<UploadEvent, 'uploadId' | 'files' | 'bytesDone' | 'totalBytes'> {
-  /** Set when it has failed. */
+  /** Why it has failed, or why the paths of the uploaded files were not typed. */
   error?: string
+  isUploaded?: boolean
 }
 
 /** Uploads from this window, while they run or show an error. */
@@ -51,7 +52,7 @@ function UploadStrip({ pane: { paneId, spec } }: PaneSlotProps) {
   const upload = useTerminalUploads(({ byPane }) => byPane[paneId])
   // A shell on this computer needs no copy.
   if (!upload || (spec.protocol === 'local' && !upload.error)) return null
-  const { uploadId, files: count, bytesDone, totalBytes, error } = upload
+  const { uploadId, files: count, bytesDone, totalBytes, error, isUploaded } = upload
 
   function end(): void {
     if (error) dismissUpload(paneId)
@@ -68,7 +69,7 @@ function UploadStrip({ pane: { paneId, spec } }: PaneSlotProps) {
       <div className="flex items-center justify-between gap-3">
         <span className="truncate font-medium tabular-nums">
           {error
-            ? t('upload.failed', { count })
+            ? t(isUploaded ? 'upload.notTyped' : 'upload.failed', { count })
             : t('upload.running', { count, done: formatBytes(bytesDone), total: formatBytes(totalBytes) })}
         </span>
         <Button size="sm" onClick={end}>
@@ -129,15 +130,18 @@ async function startUpload(paneId: string, files: File[]): Promise<void> {
 }
 
 function onUploadEvent(event: UploadEvent): void {
-  const { uploadId, status, files, bytesDone, totalBytes, insert } = event
+  const { uploadId, status, files, bytesDone, totalBytes, insert = '', typingProblem } = event
   const [paneId] = Object.entries(getState().byPane).find(([, upload]) => upload.uploadId === uploadId) ?? []
   if (!paneId) return
   const progress = { uploadId, files, bytesDone, totalBytes }
   if (status === 'running') return setUpload(paneId, progress)
   if (status === 'failed') return setUpload(paneId, { ...progress, error: failureText(event) })
   dismissUpload(paneId)
-  if (status === 'ok' && insert && !insertText(paneId, insert))
-    setUpload(paneId, { ...progress, error: i18n.t('terminal:upload.unsafePath') })
+  if (status !== 'ok') return
+  if (typingProblem) {
+    const error = `${i18n.t(`terminal:typing.problem.${typingProblem}`)} ${insert}`
+    setUpload(paneId, { ...progress, error, isUploaded: true })
+  } else afterTyping(paneId, insert)
 }
 
 function dismissUpload(paneId: string): void {

@@ -23,7 +23,6 @@ import { ThemeSample } from '../../workspace/highlight/ThemeSample.tsx'
 import { type Layout, leafIds } from '../../workspace/layout.ts'
 import { notifyError } from '../../workspace/notices.ts'
 import { type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
-import { handleInput, insertText } from '../../workspace/runtime/input.ts'
 import { commitSessionTheme, previewSessionTheme } from '../../workspace/runtime/look.ts'
 import { openSnippetEditor } from '../../workspace/snippets/editor.ts'
 import { RunInAllConfirm } from '../../workspace/snippets/RunInAllConfirm.tsx'
@@ -38,7 +37,7 @@ import {
   runInAllRequest,
   sendSnippet,
 } from '../../workspace/snippets/sending.ts'
-import type { RunInAllRequest } from '../../workspace/snippets/typing.ts'
+import { type RunInAllRequest, insertScript } from '../../workspace/snippets/typing.ts'
 import { VariableFields, defaultValues } from '../../workspace/snippets/VariableFields.tsx'
 import { useIsConnected } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
@@ -249,10 +248,10 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
 
 /** A command with several lines is pasted after a confirmation and never typed, because each line end would run it. */
 function typeCommand(paneId: string, command: string, run: boolean): void {
-  if (!insertText(paneId, command)) {
+  if (/\p{Cc}/u.test(command)) {
     const { sanitized: text, lineCount, byteLength } = pasteGuard(command)
     openDialog({ kind: 'paste', paneId, text, lineCount, byteLength })
-  } else if (run) handleInput(paneId, '\r', 'inserted')
+  } else insertScript(paneId, command, run).catch(notifyError)
 }
 
 function ThemesSection({ tab, pane }: { tab: Tab; pane: TerminalPane | undefined }) {

@@ -26,7 +26,7 @@ test('a command from the history is pasted or run; one with several lines is nev
     ...base({ id: newId() }),
     ...({ type: 'command_history', hostId: newId(), command, executedAt } as const),
   }))
-  const { main, open } = await openWorkspace({ 'history.list': () => records })
+  const { typed, open } = await openWorkspace({ 'history.list': () => records })
   await open()
   openSidePanel('history')
   const press = (name: string, at: number) =>
@@ -35,12 +35,14 @@ test('a command from the history is pasted or run; one with several lines is nev
   await press('Run', 0)
   await press('Run', 1)
   await expect.element(page.getByText('Paste 2 lines?')).toBeVisible()
-  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['uptime', 'uptime', '\r'])
+  expect(typed()).toEqual(['uptime', 'uptime⏎'])
 })
 
 test('the menu of a pane opens the snippets, which run only while its session is connected', async () => {
   const load = viewOf(snippetIn(vaultWith('owner'), { name: 'Load', script: 'uptime' }))
-  const { main, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [load] : []) })
+  const { main, typed, open } = await openWorkspace({
+    'entities.list': ({ type }) => (type === 'snippet' ? [load] : []),
+  })
   await open()
   await page.getByRole('button', { name: /^Session menu/ }).click()
   await page.getByRole('menuitem', { name: 'Snippets' }).click()
@@ -49,5 +51,5 @@ test('the menu of a pane opens the snippets, which run only while its session is
   main.emit('session.state', { sessionId: 's1', state: 'closed' })
   await expect.element(run).toBeDisabled()
   await page.getByText('uptime').dblClick()
-  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['uptime\r'])
+  expect(typed()).toEqual(['uptime⏎'])
 })

@@ -1,8 +1,9 @@
 import { utf8 } from '#core-model/bytes'
 import { stripControlChars } from '#core-model/text/unsafe-text'
 import { openDialog } from '../dialogs.ts'
-import { typeAtPrompt } from '../runtime/input.ts'
+import { notifyError } from '../notices.ts'
 import { getController } from '../runtime/runtimes.ts'
+import { insertHere } from '../snippets/typing.ts'
 import { LINE_BREAK } from '../terminal/paste-guard.ts'
 
 /**
@@ -14,7 +15,7 @@ export function insertAiCommand(paneId: string, command: string): void {
   const kept = lines.slice(lines.findIndex(isFilled), lines.findLastIndex(isFilled) + 1)
   const [firstLine] = kept
   if (firstLine === undefined) return
-  if (kept.length === 1) return typeAtPrompt(paneId, firstLine)
+  if (kept.length === 1) return void insertHere(paneId, firstLine).catch(notifyError)
   const text = kept.join('\n')
   const size = { lineCount: kept.length, byteLength: utf8(text).length }
   openDialog({ kind: 'aiInsert', paneId, text, firstLine, ...size, bracketed: takesPastes(paneId) })
@@ -24,9 +25,7 @@ export function insertAiCommand(paneId: string, command: string): void {
 export function approveAiInsert(paneId: string, text: string): 'pasted' | 'unsafe' | 'gone' {
   if (!getController(paneId)) return 'gone'
   if (!takesPastes(paneId)) return 'unsafe'
-  // Not through the widget, whose input goes to every shell of a broadcasting tab, including those that would run each
-  // line.
-  typeAtPrompt(paneId, `\x1b[200~${text.replaceAll('\n', '\r')}\x1b[201~`)
+  insertHere(paneId, text).catch(notifyError)
   return 'pasted'
 }
 

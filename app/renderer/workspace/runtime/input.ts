@@ -1,3 +1,4 @@
+import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { invoke, platform, send } from '../../bridge.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { overlayOpen } from '../../kit/layers/key-target.ts'
@@ -11,6 +12,9 @@ import { pasteGuard } from '../terminal/paste-guard.ts'
 import { isTerminalReport } from '#core-model/terminal/reports'
 import { isTakenByAddon } from './addons.ts'
 import { type InputOrigin, focusTerminal, getController, sessionOfPane } from './runtimes.ts'
+
+/** What became of a text that was to be typed for the person. */
+export type Typed = InvokeAnswer<'session.type'>
 
 /** The most sessions in one "session.write". */
 const SESSIONS_PER_WRITE = 16
@@ -33,23 +37,35 @@ export function typeAheadInto(paneId: string, text: string): void {
   if (text !== '') handleInput(paneId, text, 'typeAhead')
 }
 
-/** Types the text without Enter. Returns false, and types nothing, if it contains a control character. */
-export function insertText(paneId: string, text: string): boolean {
-  if (/\p{Cc}/u.test(text)) return false
-  handleInput(paneId, text, 'inserted')
+/**
+ * Types or runs a text for the person, at the empty prompt of the pane's own machine or not at all. Everything that is
+ * not typed by the person goes this way.
+ */
+export async function typeAtPrompt(paneId: string, text: string, run = false): Promise<Typed> {
+  const sessionId = sessionOfPane(paneId)
+  if (!sessionId) return { problem: 'disconnected', hasBegun: false }
+  const typed = await invoke('session.type', { sessionId, row: rowOf(paneId), text, run })
+  if (!typed.problem) afterTyping(paneId, run ? `${text}\r` : text)
+  return typed
+}
+
+/** The main process has typed a text. Add-ons follow the line, and the person continues it. */
+export function afterTyping(paneId: string, text: string): void {
+  isTakenByAddon(paneId, (hooks) => hooks.onInput?.(text, 'inserted'))
   if (tabOps.focusedPane()?.paneId === paneId && !overlayOpen()) focusTerminal(paneId)
-  return true
 }
 
-/** Types the text unchanged, and only into the pane's own session even if its tab broadcasts. */
-export function typeAtPrompt(paneId: string, text: string): void {
-  typeIntoOne(paneId, text)
-  focusTerminal(paneId)
+/** Why `typeAtPrompt` would type nothing now; null if it would. */
+export async function typingProblemOf(paneId: string): Promise<Typed['problem']> {
+  const sessionId = sessionOfPane(paneId)
+  if (!sessionId) return 'disconnected'
+  return (await invoke('session.typingProblem', { sessionId, row: rowOf(paneId) })).problem
 }
 
-/** Like `typeAtPrompt`, for a pane without the focus. */
-export function typeIntoOne(paneId: string, text: string): void {
-  if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(text, 'inserted'))) writeTo(targetsOf([paneId]), text)
+/** The text before the cursor. */
+function rowOf(paneId: string): string {
+  const { active } = getController(paneId)?.raw.buffer ?? {}
+  return active?.getLine(active.baseY + active.cursorY)?.translateToString(false, 0, active.cursorX) ?? ''
 }
 
 const sendInput = (paneId: string, data: string): void => void sendTo(inputTargets(paneId), data)

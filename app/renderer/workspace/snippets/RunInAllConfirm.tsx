@@ -5,7 +5,7 @@ import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { reportError, toast } from '../../kit/layers/toast.ts'
 import { useWorkspaceStatus } from '../status.ts'
 import { useTabsStore } from '../tabs-store.ts'
-import { type RunInAllRequest, runInAllTabs, runInAllTargets, typeIntoEach } from './typing.ts'
+import { type RunInAllRequest, runInAllTargets, typeIntoEach } from './typing.ts'
 
 /** Asks before a script is run in every terminal of the window. */
 export function RunInAllConfirm({ run, onClose }: { run: RunInAllRequest | undefined; onClose: () => void }) {
@@ -21,9 +21,8 @@ export function RunInAllConfirm({ run, onClose }: { run: RunInAllRequest | undef
   async function start(): Promise<void> {
     onClose()
     const paneIds = targets.map(({ paneId }) => paneId)
-    if (render) await typeIntoEach(paneIds, render, true)
-    else if (!runInAllTabs(paneIds, script)) return
-    toast({ title: t('toast.ranInAll', { count }), variant: 'success' })
+    const ran = await typeIntoEach(paneIds, render ?? (() => Promise.resolve(script)), true)
+    if (ran > 0) toast({ title: t('toast.ranInAll', { count: ran }), variant: 'success' })
   }
 
   return (

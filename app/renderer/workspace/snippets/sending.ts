@@ -48,7 +48,7 @@ export async function sendSnippet(
   const run = mode === 'run' && !isNote(snippet)
   const render = (id: string) => renderSnippet(snippet, values, id)
   if (usesBuiltins(snippet.script)) await insertRendered(paneId, render, run)
-  else insertScript(paneId, await render(paneId), run)
+  else await insertScript(paneId, await render(paneId), run)
   return true
 }
 

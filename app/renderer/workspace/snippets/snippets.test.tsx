@@ -2,9 +2,9 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defaultSettings } from '#core-model/settings/settings'
 import { hostIn, snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
+import type { Answers } from '../../../../test/window/bridge.ts'
 import { LONG_TIMEOUT, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
 import { useToastStore } from '../../kit/layers/toast.ts'
-import { paneStatus } from '../status.ts'
 import { tabs } from '../tabs.ts'
 import { sendSnippet, sendToFocusedTerminal } from './sending.ts'
 import { snippetShortcutProblem } from './shortcuts.ts'
@@ -15,12 +15,13 @@ const lines = viewOf(snippetIn(own, { script: 'one\n\ttwo\n' }))
 const named = viewOf(snippetIn(own, { script: 'ping {{$HOST}}' }))
 const hosts = ['web', 'db'].map((label) => hostIn(own, { label }))
 const BRACKETED = '\x1b[?2004h'
-const written = (main: Awaited<ReturnType<typeof openWorkspace>>['main']) =>
-  main.sent('session.write').map(({ sessionIds, data }) => [sessionIds.join(), data])
+const typed = (main: Awaited<ReturnType<typeof openWorkspace>>['main']) =>
+  main.asked('session.type').map(({ sessionId, text, run }) => [sessionId, text, run])
 
 /** Opens two hosts in a tab that broadcasts. */
-async function openBroadcast() {
+async function openBroadcast(answers: Answers) {
   const window = await openWorkspace({
+    ...answers,
     'snippets.render': ({ hostId }) => ({ script: `ping ${hosts.find(({ id }) => id === hostId)?.label}` }),
     'hosts.resolve': ({ hostId }) => resolvedAlone(hosts.find(({ id }) => id === hostId)!),
   })
@@ -42,26 +43,23 @@ test('several lines are pasted at once or after a confirmation, and run only on 
   await sendSnippet(lines, 'paste', {}, paneId)
   await sendSnippet({ ...lines, kind: 'note' }, 'run', {}, paneId)
   await sendSnippet(lines, 'run', {}, paneId)
-  const pasted = '\x1b[200~one\r\ttwo\x1b[201~'
-  expect(written(main).map(([, data]) => data)).toEqual(['one\r two\r', pasted, pasted, `${pasted}\r`])
+  const text = 'one\n\ttwo'
+  expect(typed(main)).toEqual([true, false, false, true].map((run) => ['s1', text, run]))
 })
 
-test('each terminal gets its own text; nothing is typed while one of them asks for a password', async () => {
-  const { main, print, paneIds } = await openBroadcast()
+test('each terminal gets its own text, and one where it cannot be typed is named', async () => {
+  const { main, paneIds } = await openBroadcast({
+    'session.type': ({ sessionId }) => ({ problem: sessionId === 's2' ? 'line' : null, hasBegun: false }),
+  })
   await sendSnippet(named, 'run', {}, paneIds[0])
-  const each = [
-    ['s1', 'ping web\r'],
-    ['s2', 'ping db\r'],
-  ]
-  expect(written(main)).toEqual(each)
-
-  await print('s2', '[sudo] password for ada: ')
-  expect(paneStatus(paneIds[1]).awaitingInput).toBe(true)
-  const refusal = 'A tab in this broadcast is at a password prompt'
-  await expect(sendSnippet(named, 'run', {}, paneIds[0])).rejects.toThrow(refusal)
+  expect(typed(main)).toEqual([
+    ['s1', 'ping web', true],
+    ['s2', 'ping db', true],
+  ])
+  const { description } = useToastStore.getState().toasts.at(-1)!
+  expect(description).toBe('SSH (2): nothing was typed. A line has been started there.')
   const toAll = runInAllTargets().map(({ paneId }) => paneId)
-  await expect(typeIntoEach(toAll, () => Promise.resolve('id'), true)).rejects.toThrow(refusal)
-  expect(written(main)).toEqual(each)
+  expect(await typeIntoEach(toAll, () => Promise.resolve('id'), true)).toBe(1)
 })
 
 test('a snippet with a variable opens the side panel instead of running', async () => {
@@ -69,7 +67,7 @@ test('a snippet with a variable opens the side panel instead of running', async 
   await open()
   sendToFocusedTerminal(viewOf(snippetIn(own, { script: 'echo {{what}}' })))
   await expect.element(page.getByRole('tab', { name: 'Snippets' })).toHaveAttribute('aria-selected', 'true')
-  expect(written(main)).toEqual([])
+  expect(typed(main)).toEqual([])
 })
 
 test('a macro runs in the session of its terminal, and an error is shown', async () => {
@@ -92,7 +90,8 @@ test('a shortcut runs its snippet while a terminal has the focus', async () => {
   await open()
   await vi.waitUntil(() => document.activeElement?.closest('.xterm'), LONG_TIMEOUT)
   await userEvent.keyboard('{Control>}c{/Control}{F9}')
-  await expect.poll(() => written(main).map(([, data]) => data)).toEqual(['\x03', 'one\r two\r'])
+  await expect.poll(() => typed(main)).toEqual([['s1', 'one\n\ttwo', true]])
+  expect(main.sent('session.write')).toEqual([{ sessionIds: ['s1'], data: '\x03' }])
 })
 
 test.each([

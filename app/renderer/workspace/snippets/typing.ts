@@ -1,12 +1,11 @@
-import { VelmarchError } from '#core-model/errors'
-import { keysOf } from '#core-model/snippets/script-keys'
 import { i18n } from '../../i18n/i18n.ts'
-import { overlayOpen } from '../../kit/layers/key-target.ts'
+import { toast } from '../../kit/layers/toast.ts'
 import { openDialog } from '../dialogs.ts'
-import { handleInput, inputTargets, sendTo, targetsOf, typeIntoOne } from '../runtime/input.ts'
-import { focusTerminal, getController } from '../runtime/runtimes.ts'
+import { type Typed, inputTargets, targetsOf, typeAtPrompt } from '../runtime/input.ts'
+import { getController } from '../runtime/runtimes.ts'
 import { paneStatus } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
+import { tabs } from '../tabs.ts'
 import { LINE_BREAK, pasteGuard } from '../terminal/paste-guard.ts'
 
 /** The text for one pane. */
@@ -24,26 +23,29 @@ export interface RunInAllTarget {
 }
 
 /**
- * Types a script as if the person had, so a broadcasting tab gets it in every terminal. Unless `run` is set, no line is
- * run: several lines are pasted at once, and if the program would run them one by one, the person is asked first.
+ * Types a script for the person, in a broadcasting tab into every terminal. Unless `run` is set, no line is run: several
+ * lines are pasted at once, and if the program would run them one by one, the person is asked first.
  */
-export function insertScript(paneId: string, script: string, run: boolean): void {
+export async function insertScript(paneId: string, script: string, run: boolean): Promise<void> {
   const { paneIds } = inputTargets(paneId)
   const text = script.replace(/[\r\n]+$/, '')
   if (!run && LINE_BREAK.test(text) && !paneIds.every(takesPaste)) {
     const { sanitized, lineCount, byteLength } = pasteGuard(text)
     return openDialog({ kind: 'paste', paneId, text: sanitized, lineCount, byteLength })
   }
-  handleInput(paneId, scriptKeys(text, run, paneIds), 'inserted')
-  returnTo(paneId)
+  await typeIntoEach(paneIds, () => Promise.resolve(text), run)
 }
 
-/** The same for a text that differs between hosts. Throws if it could not be typed anywhere. */
+/** Types a text into this terminal only, even if its tab broadcasts. */
+export async function insertHere(paneId: string, text: string): Promise<void> {
+  await typeIntoEach([paneId], () => Promise.resolve(text), false)
+}
+
+/** The same for a text that differs between hosts. */
 export async function insertRendered(paneId: string, render: Render, run: boolean): Promise<void> {
   const { paneIds } = inputTargets(paneId)
   if (paneIds.length <= 1) return insertScript(paneId, await render(paneId), run)
   await typeIntoEach(paneIds, render, run)
-  returnTo(paneId)
 }
 
 /** One for each connected session, in the order of the tabs. */
@@ -53,32 +55,23 @@ export function runInAllTargets(): RunInAllTarget[] {
   return panes.flatMap(({ paneId, title }) => (paneIds.includes(paneId) ? { paneId, name: title } : []))
 }
 
-/** Returns whether it was typed immediately; otherwise the person is asked about a password prompt. */
-export function runInAllTabs(paneIds: string[], script: string): boolean {
-  return sendTo(targetsOf(paneIds), scriptKeys(script, true, paneIds))
-}
-
-/** Prepares all texts before typing the first. Never types into a password prompt. */
-export async function typeIntoEach(paneIds: string[], render: Render, run: boolean): Promise<void> {
-  refuseAwaiting(paneIds)
+/**
+ * Prepares all texts before typing the first. Terminals without an empty prompt are left out and named. Returns the
+ * number of the others.
+ */
+export async function typeIntoEach(paneIds: string[], render: Render, run: boolean): Promise<number> {
   const texts = await Promise.all(paneIds.map(render))
-  // A prompt may have appeared meanwhile.
-  refuseAwaiting(paneIds)
-  paneIds.forEach((paneId, at) => typeIntoOne(paneId, scriptKeys(texts[at]!, run, [paneId])))
+  const typed = await Promise.all(paneIds.map((paneId, at) => typeAtPrompt(paneId, texts[at]!, run)))
+  const problems = typed.flatMap((result, at) => (result.problem ? problemText(paneIds[at]!, result) : []))
+  if (problems.length > 0)
+    toast({ title: i18n.t('terminal:typing.title'), description: problems.join('\n'), variant: 'error' })
+  return typed.length - problems.length
 }
 
-function refuseAwaiting(paneIds: string[]): void {
-  if (paneIds.some((paneId) => paneStatus(paneId).awaitingInput))
-    throw new VelmarchError('AWAITING_INPUT', i18n.t('terminal:errors.broadcastAwaiting'))
-}
-
-function scriptKeys(script: string, run: boolean, paneIds: string[]): string {
-  const keys = keysOf(script, paneIds.every(takesPaste), run ? '\r' : ' ')
-  return run ? `${keys}\r` : keys
+function problemText(paneId: string, { problem, hasBegun }: Typed): string {
+  const reason = i18n.t(`terminal:typing.problem.${problem!}`)
+  const name = tabs.getPane(paneId)?.title
+  return i18n.t(hasBegun ? 'terminal:typing.partly' : 'terminal:typing.notAtAll', { name, reason })
 }
 
 const takesPaste = (paneId: string): boolean => getController(paneId)?.modes().bracketedPaste ?? false
-
-function returnTo(paneId: string): void {
-  if (tabOps.focusedPane()?.paneId === paneId && !overlayOpen()) focusTerminal(paneId)
-}

@@ -3,6 +3,7 @@ import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
 import { ConnectProgress } from '#core-model/connect/connect-progress'
 import { SessionOpenRequest } from '#core-model/connect/session-request'
+import { TypingProblem } from '#core-model/terminal/prompt'
 import { PaneSpec } from '#core-model/records/workspace'
 import { Bytes, type InvokeTable, Nothing, ProgressId, SessionId, mirror, terminalSize } from '../conventions.ts'
 import { CompletionResultView, ConnLogEntry } from '../views/sessions.ts'
@@ -11,6 +12,8 @@ const OneSession = z.object({ sessionId: SessionId })
 const OneHost = z.object({ hostId: Id })
 const OneAttempt = z.object({ id: ProgressId })
 const TypedText = boundedText(4096)
+/** `row` is the text before the cursor. The main process cannot read it in tmux. */
+const TypingRequest = OneSession.extend({ row: z.string() })
 
 /** Terminal sessions, and further requests of a terminal pane. */
 export const sessionInvokes = {
@@ -24,6 +27,20 @@ export const sessionInvokes = {
     out: z.object({ progress: ConnectProgress.nullable(), log: z.array(ConnLogEntry) }),
   },
   'session.cancelConnect': { in: OneAttempt, out: Nothing },
+
+  /** Why nothing may be typed for the person now; null if there is an empty prompt. */
+  'session.typingProblem': { in: TypingRequest, out: z.object({ problem: TypingProblem.nullable() }) },
+  /** Types at the empty prompt of the session's machine, or not at all. */
+  'session.type': {
+    in: TypingRequest.extend({ text: z.string(), run: z.boolean() }),
+    out: z.object({
+      problem: TypingProblem.nullable(),
+      /** The first lines were run before the problem arose. */
+      hasBegun: z.boolean(),
+    }),
+  },
+  /** Whether the session's own machine asks for a password that is saved. */
+  'session.savedPassword': { in: OneSession, out: z.object({ isWanted: z.boolean() }) },
 
   'session.probeAutocomplete': {
     in: OneSession,

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { TypingProblem } from '#core-model/terminal/prompt'
 import { LogLevel, RpcErrorData } from '#rpc/types'
 import { SessionId, UInt } from '../conventions.ts'
 
@@ -17,8 +18,9 @@ export const TerminalUploadEvent = z.object({
   files: UInt,
   bytesDone: UInt,
   totalBytes: UInt,
-  /** The uploaded paths, quoted for a shell, to be inserted at the prompt. */
+  /** The uploaded paths, quoted for a shell. They were typed into the terminal, unless there is a problem. */
   insert: z.string().optional(),
+  typingProblem: TypingProblem.optional(),
   error: RpcErrorData.optional(),
 })
 export type TerminalUploadEvent = z.infer<typeof TerminalUploadEvent>

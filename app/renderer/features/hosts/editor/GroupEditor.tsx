@@ -82,7 +82,7 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
       ...(cloudSync && { cloudSync }),
       updatedAt: Date.now(),
     }
-    await invoke('entities.save', { entity, approve: true })
+    await invoke('entities.save', { entity })
     await saveCloudCredentials(id, cloud)
     onClose()
   }

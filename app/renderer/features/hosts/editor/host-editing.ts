@@ -74,7 +74,7 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
     const tagIds = await resolveTagIds(draft, vaultId)
     const record = live ?? base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
     const entity = { ...hostFromDraft(record, draft, tagIds), updatedAt: Date.now() }
-    await invoke('entities.save', { entity, approve: true })
+    await invoke('entities.save', { entity })
     onClose()
   }
 

@@ -69,12 +69,12 @@ export function IdentityEditor({
     }
     if (identity) {
       const edited = editedFields(fields, identity)
-      await updateEntity(identity, (newest) => ({ ...newest, ...edited }), { approve: true })
+      await updateEntity(identity, (newest) => ({ ...newest, ...edited }))
       return identity.id
     }
     const record = vaultId ? newRecord(vaultId, Date.now()) : await newPersonalRecord()
     const entity = { ...record, type: 'identity' as const, ...fields }
-    await invoke('entities.save', { entity, approve: true })
+    await invoke('entities.save', { entity })
     toast({ title: t('identities.created', { label: fields.label }), variant: 'success' })
     return entity.id
   }

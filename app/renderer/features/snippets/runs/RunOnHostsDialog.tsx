@@ -1,7 +1,8 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
-import type { Host } from '#core-model/hosts/hosts'
+import type { Host, Tag } from '#core-model/hosts/hosts'
+import { isForeign } from '#core-model/records/vault-records'
 import { invoke } from '../../../bridge.ts'
 import { FleetTargetPicker } from '../../../fleet/FleetTargetPicker.tsx'
 import { type FleetTargets, fleetHosts, fleetRequest, hasTooMany, tickedTargets } from '../../../fleet/targets.ts'
@@ -12,7 +13,7 @@ import { Field } from '../../../kit/forms/Field.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
-import { updateEntity, useHosts, useTags, useViewOnly } from '../../../state/entities.ts'
+import { byId, updateEntity, useHosts, useTags, useViewOnly } from '../../../state/entities.ts'
 import { MAX_PANES } from '../../../workspace/layout.ts'
 import { sendSize } from '../../../workspace/runtime/input.ts'
 import { loadHostOverrides } from '../../../workspace/runtime/look.ts'
@@ -36,12 +37,14 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
   const { data: hosts = [] } = useHosts()
   const { data: tags = [] } = useTags()
   const form = useForm({
-    values: { targets: savedTargets(snippet), output: 'terminals' as 'terminals' | 'results', isKept: false },
+    values: { targets: null as FleetTargets | null, output: 'terminals' as 'terminals' | 'results', isKept: false },
     submit: run,
   })
-  const { targets, output, isKept } = form.values
+  const { output, isKept } = form.values
+  const saved = useMemo(() => savedTargets(snippet, hosts, tags), [snippet, hosts, tags])
+  const targets = form.values.targets ?? saved
   const canKeep = !useViewOnly(snippet.vaultId)
-  const picked = useMemo(() => fleetHosts(targets, hosts), [targets, hosts])
+  const picked = useMemo(() => fleetHosts(targets, hosts, tags), [targets, hosts, tags])
   const count = picked.length
   const isOverTerminals = output === 'terminals' && count > TERMINALS_MAX
 
@@ -98,8 +101,17 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
   )
 }
 
-const savedTargets = ({ targetHostIds, targetTagRule }: Snippet): FleetTargets =>
-  targetTagRule ? { mode: 'tags', rule: targetTagRule } : tickedTargets(targetHostIds)
+/** Without those in another vault: a shared snippet must not choose the person's own hosts. */
+function savedTargets(snippet: Snippet, hosts: readonly Host[], tags: readonly Tag[]): FleetTargets {
+  const { vaultId, targetHostIds, targetTagRule: rule } = snippet
+  const own = (ids: readonly string[], rows: readonly (Host | Tag)[]) => {
+    const rowsById = byId(rows)
+    return ids.filter((id) => !isForeign(vaultId, rowsById, id))
+  }
+  return rule
+    ? { mode: 'tags', rule: { ...rule, tagIds: own(rule.tagIds, tags) } }
+    : tickedTargets(own(targetHostIds, hosts))
+}
 
 /** An error does not stop the run. A shared snippet, for example, cannot store hosts of another vault. */
 async function keepTargets(snippet: Snippet, targets: FleetTargets): Promise<void> {

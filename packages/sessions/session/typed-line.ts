@@ -1,0 +1,85 @@
+import { keysIn } from './keys.ts'
+
+/** People who type without looking pause for less than this. */
+export const TYPING_PAUSE_MS = 2000
+/** Enter, Ctrl-C, Ctrl-D and Ctrl-U. */
+const ENDS_LINE = /[\r\n\x03\x04\x15]$/
+
+/**
+ * Knows whether a session has the line that is being typed from its beginning. When a connection drops, the keys that
+ * follow are meant for the old shell, where they may be the end of a command or text for an editor. None of them reaches
+ * the new shell until the person has paused, and has then ended the line or begun a new one.
+ */
+export class TypedLine {
+  readonly #onCut: (isCut: boolean) => void
+  #isStarted = false
+  /** The line has keys that were dropped. */
+  #isCut = false
+  /** Runs while the person types on without a pause. */
+  #flow: NodeJS.Timeout | undefined
+  #typedAt = -Infinity
+  #isShared = false
+
+  constructor(onCut: (isCut: boolean) => void) {
+    this.#onCut = onCut
+  }
+
+  get isStarted(): boolean {
+    return this.#isStarted
+  }
+
+  /** Whether the next key would be dropped. */
+  get isCut(): boolean {
+    return this.#isCut || this.#flow !== undefined
+  }
+
+  /** The stream has ended. `isEmpty`: the person has erased what was typed. */
+  cut(isEmpty: boolean): void {
+    this.#change(() => {
+      this.#isCut ||= this.#isStarted && !isEmpty
+      const left = this.#typedAt + TYPING_PAUSE_MS - performance.now()
+      if (left > 0) this.#keepFlowing(left)
+    })
+    this.#isStarted = false
+  }
+
+  /**
+   * Returns whether the session may get the input. `isShared`: other sessions get it too, and may have the beginning of
+   * the line.
+   */
+  take(input: string, { hasStream, isShared }: { hasStream: boolean; isShared: boolean }): boolean {
+    const keys = keysIn(input)
+    if (keys === '') return hasStream
+    const isLost = !hasStream || this.isCut
+    const isEnded = ENDS_LINE.test(keys)
+    this.#typedAt = performance.now()
+    this.#isShared = isShared
+    this.#isStarted = !isLost && !isEnded
+    this.#change(() => {
+      this.#isCut = isLost && !isEnded
+      if (!hasStream || this.#flow) this.#keepFlowing()
+    })
+    return !isLost
+  }
+
+  /** The person has reconnected the session. Only a line that other sessions have too goes on after that. */
+  beginAnew(): void {
+    if (!this.#isShared) this.#change(() => (this.#isCut = false))
+  }
+
+  dispose(): void {
+    clearTimeout(this.#flow)
+    this.#flow = undefined
+  }
+
+  #keepFlowing(pauseMs = TYPING_PAUSE_MS): void {
+    clearTimeout(this.#flow)
+    this.#flow = setTimeout(() => this.#change(() => (this.#flow = undefined)), pauseMs)
+  }
+
+  #change(change: () => unknown): void {
+    const before = this.isCut
+    change()
+    if (this.isCut !== before) this.#onCut(this.isCut)
+  }
+}

@@ -1,0 +1,48 @@
+import { fromB64U, toB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
+import { Entity } from '#core-model/records/entities'
+import type { ItemWire } from '#contract/api/sync'
+import { isRecord, openItem, sealItem } from '#crypto/envelope'
+import type { CryptoProvider } from '#crypto/provider'
+import { withUnknownFieldsOf } from '#store/unknown-fields'
+import type { EngineContext } from './context.ts'
+import { Origin, type Version } from './versions.ts'
+
+/** An item from the server, after decryption. */
+export interface ServedItem {
+  entity: Entity
+  /** Missing if an older version of the application sent the item. */
+  origin?: Origin | undefined
+}
+
+export const versionOf = ({ entity, origin }: ServedItem): Version => ({
+  updatedAt: entity.updatedAt,
+  seq: entity.seq,
+  past: origin?.past,
+})
+
+export function encodeItem(
+  crypto: CryptoProvider,
+  { key, keyVersion }: { key: Uint8Array; keyVersion: number },
+  { entity, origin }: ServedItem,
+): string {
+  const { id, type, vaultId } = entity
+  return toB64U(sealItem(crypto, key, keyVersion, { id, type, vaultId }, { ...entity, origin }))
+}
+
+/** Decrypts and validates an item, and keeps the fields that only a newer version knows. */
+export async function decodeWire({ crypto, session }: EngineContext, wire: ItemWire): Promise<ServedItem> {
+  const { id, type, vaultId, data } = wire
+  if (data === null) throw new VelmarchError('SYNC_INVALID_ITEM', 'Missing data')
+  const opened = openItem(crypto, await session.ring(vaultId), { id, type, vaultId }, fromB64U(data))
+  const { origin, ...content } = isRecord(opened) ? opened : {}
+  const checked = Entity.safeParse(content)
+  if (!checked.success) {
+    const issues = checked.error.issues.slice(0, 5).map(({ path, message }) => ({ path: path.join('.'), message }))
+    throw new VelmarchError('SYNC_INVALID_ITEM', 'Item failed schema validation', { issues })
+  }
+  const entity = withUnknownFieldsOf(checked.data, [content])
+  if (entity.id !== id || entity.type !== type || entity.vaultId !== vaultId)
+    throw new VelmarchError('SYNC_INVALID_ITEM', 'Item envelope metadata mismatch')
+  return { entity, origin: Origin.safeParse(origin).data }
+}
