@@ -283,6 +283,7 @@ const INVOKES = {
   'shell.openExternal': 'unlocked',
   'clipboard.writeSecret': 'unlocked',
   'window.setContentProtection': 'unlocked',
+  'window.setUnsaved': 'always',
   'window.new': 'unlocked',
   'window.chrome': 'always',
   'window.control': 'always',

@@ -167,6 +167,10 @@ export const NOTIFY_TEXT = {
   'windowLost.unresponsive': 'Its page stopped answering. Its sessions were closed.',
   'windowLost.browserEnded': 'The browser that draws it ended. Its sessions were closed.',
   'windowLost.ok': 'OK',
+  'unsaved.message': 'Discard changes?',
+  'unsaved.detail': 'What you entered here will be lost.',
+  'unsaved.discard': 'Discard',
+  'unsaved.keep': 'Keep editing',
 } as const
 
 export function notifyTextBundle(): Record<string, string> {

@@ -1,4 +1,4 @@
-import { type ReactNode, createContext, use, useId, useRef } from 'react'
+import { type ReactNode, createContext, use, useEffect, useEffectEvent, useId, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../kit/controls/Button.tsx'
 import { AnswerKey } from '../../kit/layers/AnswerKey.tsx'
@@ -36,8 +36,12 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
   const titleId = useId()
   const place = use(PlaceContext)
   const { job } = useCoveredJob()
-  const root = useRef<HTMLDivElement>(null)
   const footerRow = useRef<HTMLDivElement>(null)
+  const question = useRef<HTMLDivElement>(null)
+  const reportTyped = () => question.current && place?.onDirty(holdsText(question.current))
+  const reportFirst = useEffectEvent(reportTyped)
+  // After a look elsewhere it opens with what was typed before.
+  useEffect(() => void reportFirst(), [])
   const footer = (
     <>
       {job && !place && (
@@ -57,11 +61,11 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
     )
   return (
     <div
-      ref={root}
+      ref={question}
       role="group"
       aria-labelledby={titleId}
       className="group flex flex-col gap-3"
-      onInput={({ currentTarget }) => place.onDirty(holdsText(currentTarget))}
+      onInput={reportTyped}
     >
       <header className="flex flex-col gap-1">
         {place.asks && <p className={`${captionClass} text-warning`}>{place.asks}</p>}
@@ -73,7 +77,7 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
       {children}
       <div ref={footerRow} className="mt-1 flex flex-wrap items-center justify-end gap-2">
         {place.isInFocusedPane && (
-          <AnswerKey onPress={() => (firstField(root.current) ?? firstControl(footerRow.current))?.focus()} />
+          <AnswerKey onPress={() => (firstField(question.current) ?? firstControl(footerRow.current))?.focus()} />
         )}
         {footer}
       </div>
