@@ -29,7 +29,8 @@ import { useTerminalTheme } from '../colour/terminal-look.ts'
 import { useSettingsPage } from '../context.ts'
 import { APP_THEME_KEY } from '../presets.ts'
 import { ChoiceRow, Row, SettingChoice, SettingSwitch, useSettingRow } from '../rows.tsx'
-import { CustomThemesPanel, useThemeEdit } from './themes/CustomThemesPanel.tsx'
+import { CustomThemesPanel } from './themes/CustomThemesPanel.tsx'
+import { useThemeEdit } from './themes/edit.ts'
 import { ThemePreview } from './themes/ThemePreview.tsx'
 
 export function AppearancePage() {

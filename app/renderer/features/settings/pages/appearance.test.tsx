@@ -55,6 +55,7 @@ test('a theme in its editor outlives a look at another page, and only its edited
   await expect.element(button('Save')).not.toBeInTheDocument()
   stored.customThemes = [{ ...theme('a'), foreground: '#eeeeee' }]
   main.emit('settings.changed', stored)
+  expect(main.asked('window.setUnsaved')).toEqual([{ unsaved: true }])
   openSettingsSection('appearance')
   await button('Save').click()
   await expect

@@ -16,10 +16,8 @@ import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { DiscardDialog } from '../../../../kit/layers/DiscardDialog.tsx'
 import { toast } from '../../../../kit/layers/toast.ts'
 import { PageFrame } from '../../../../kit/screens/PageFrame.tsx'
-import { useUnsaved } from '../../../../kit/unsaved.ts'
 import { ScreenHeader } from '../../../../kit/screens/ScreenHeader.tsx'
 import { sectionTitleClass } from '../../../../kit/styles.ts'
-import { useKept } from '../../../../state/kept.ts'
 import { useSetting } from '../../../../state/settings.ts'
 import { normalizeHex } from '../../../../theme/colour.ts'
 import {
@@ -47,10 +45,8 @@ import {
   toStored,
   withTheme,
 } from './draft.ts'
+import { useThemeEdit } from './edit.ts'
 import { ThemePreview } from './ThemePreview.tsx'
-
-/** The theme in the editor outlives a look at another page. */
-export const useThemeEdit = () => useKept<ThemeEdit | undefined>('settings', 'theme', undefined)
 
 export function CustomThemesPanel({ onBack }: { onBack: () => void }) {
   const { t } = useTranslation('settings')
@@ -166,7 +162,6 @@ function ThemeEditor({ edit: { initial, draft, isNew }, onChange, onSave, onCanc
   const colour = effectiveColor(selected, draft)
   const problem = findProblem()
   const isChanged = differs(draft, initial)
-  useUnsaved(isChanged)
 
   function findProblem(): string | undefined {
     if (isBlank(draft.name)) return t('customThemes.nameRequired')
