@@ -134,6 +134,17 @@ test('a deletion neither changes records of another vault that refer to the dele
   expect(await store.listItems()).toEqual(before)
 })
 
+test('the duplicate of a host has the personal login of the original', async () => {
+  const { entities, save, team, personal } = await openProfile()
+  const host = hostIn(team, { config: { credentialsFromPersonal: true } })
+  await save(host, ruleFor(host), credentialFor(host, personal, { username: 'ada', password: 'mine' }))
+  const { id } = await entities.duplicate(host.id)
+  const logins = await entities.list('personal_credential', personal.id)
+  expect(new Map(logins.map(({ targetHostId, password }) => [targetHostId, password]))).toEqual(
+    new Map([host.id, id].map((hostId) => [hostId, 'mine'])),
+  )
+})
+
 test('a deletion that fails half-way deletes nothing', async () => {
   const { entities, personal, addVault, store } = await openProfile()
   const [host, viewed] = [await entities.save(hostIn(personal)), await addVault({ permission: 'view' })]

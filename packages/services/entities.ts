@@ -137,9 +137,17 @@ class Entities implements EntityService {
     }
   }
 
-  async duplicate(id: string): Promise<StoredRecord> {
-    const { seq: _seq, updatedBy: _updatedBy, ...source } = await this.require(id)
-    return this.save({ ...copyOf(source), id: newId(), createdAt: this.context.clock() })
+  duplicate(id: string): Promise<StoredRecord> {
+    return this.transaction(async (inner) => {
+      const original = await inner.require(id)
+      const createdAt = this.context.clock()
+      const { seq: _seq, updatedBy: _updatedBy, ...source } = original
+      const copy = await inner.save({ ...copyOf(source), id: newId(), createdAt })
+      for (const login of await dependantsIn(inner)(original))
+        if (login.type === 'personal_credential')
+          await inner.save({ ...login, id: newId(), createdAt, targetHostId: copy.id })
+      return copy
+    })
   }
 
   transaction<Result>(body: (entities: EntityService) => Promise<Result>): Promise<Result> {

@@ -41,6 +41,11 @@ test('a group contains the instances of all pages, once each, and keeps changes 
   aws.pages = [page(instance('i-1', '<privateIpAddress>10.0.0.1</privateIpAddress>'))]
   expect(await sync()).toEqual({ added: [], removed: [added[1]] })
   expect(await hosts()).toEqual(['mine 10.0.0.1'])
+
+  const stopped = '<instanceState><code>80</code><name>stopped</name></instanceState>'
+  aws.pages = [page(instance('i-1', stopped) + instance('i-3', stopped))]
+  expect(await sync()).toEqual({ added: [], removed: [] })
+  expect(await hosts()).toEqual(['mine 10.0.0.1'])
 })
 
 test('an answer that is an error, truncated or no list deletes no host', async () => {

@@ -117,10 +117,18 @@ export class Windows {
     else this.#unsaved.delete(pageId)
   }
 
-  /** Asks before windows close with input that was not saved. The question names nothing, since they may be locked. */
+  /**
+   * Asks before windows close with input that was not saved, and before the last one ends what runs on hosts. The
+   * questions name nothing, since the windows may be locked.
+   */
   async mayLose(windows: readonly ShellWindow[]): Promise<boolean> {
     const window = windows.find(({ pageId }) => this.#unsaved.has(pageId))
-    if (!window) return true
+    if (window && !(await this.#mayDiscard(window))) return false
+    const isLast = windows.length === this.#host.desktop.windows().length
+    return !isLast || this.#host.container().snippets.mayClose()
+  }
+
+  async #mayDiscard(window: ShellWindow): Promise<boolean> {
     const tr = this.#host.language.notify()
     const texts = { message: tr('unsaved.message'), detail: tr('unsaved.detail') }
     const buttons = [tr('unsaved.discard'), tr('unsaved.keep')]

@@ -137,7 +137,9 @@ async function mirror(entities: EntityService, group: CloudGroup, listed: Listed
   )
   const byInstance = Map.groupBy(hosts, ({ cloudRef }) => cloudRef?.instanceId)
   const added = []
-  for (const { instanceId, name, publicIp, privateIp, region } of listed.values()) {
+  for (const { instanceId, name, publicIp, privateIp, region, isStopped } of listed.values()) {
+    // Its host keeps what the person has written, for when it is started again.
+    if (isStopped) continue
     const address = publicIp ?? privateIp ?? instanceId
     const known = byInstance.get(instanceId)
     for (const host of known ?? []) if (host.address !== address) await entities.save({ ...host, address })

@@ -56,6 +56,23 @@ test('a copied group connects like the original, without references to it', asyn
   })
 })
 
+test('a host that is copied without its jump hosts connects nowhere, also if it had them from its group', async () => {
+  const { entities, team, personal, app, save } = profile
+  const gate = hostIn(personal, { label: 'gate' })
+  const group = groupIn(personal, { config: { hostChain: [gate.id] } })
+  const own = hostIn(personal, { config: { hostChain: [gate.id] } })
+  const inside = hostIn(personal, { parentGroupId: group.id })
+  const target = groupIn(team, { config: { hostChain: [] } })
+  await save(gate, group, own, inside, target)
+  const copies = await copyEntities(entities, { ids: [own.id, inside.id], targetVaultId: team.id })
+  for (const id of copies)
+    await expect(app.hosts.buildConnectContext(id)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
+  // The new group has a route of its own.
+  const input = { ids: [inside.id], targetVaultId: team.id, targetGroupId: target.id }
+  const [arrived] = await copyEntities(entities, input)
+  expect(await app.hosts.buildConnectContext(arrived!)).toMatchObject({ hops: [] })
+})
+
 test('a copy can keep the login personal: no secret is shared, and it still logs in', async () => {
   const { entities, team, app } = profile
   const { group, key } = await savedGroup()

@@ -186,7 +186,7 @@ export class Session {
     return problem
   }
 
-  asksForPasswordOf(account: string): boolean {
+  asksForPasswordOf(account: string | null): boolean {
     return this.isAttached && this.#line.asksForPasswordOf(account)
   }
 

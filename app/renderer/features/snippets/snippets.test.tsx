@@ -178,7 +178,7 @@ test('new terminals show the sessions that the main process has opened, each in 
   await button('Run on hosts…').click()
   for (const name of ['web', 'db', 'gate']) await dialog.getByRole('checkbox', { name }).click()
   expect(await seriousFindings()).toEqual([])
-  await inDialog('Run').click()
+  await inDialog('Run on 3 hosts').click()
   await expect.element(page.getByText('Could not start on 1 host')).toBeVisible()
   expect(tabOps.allTerminalPanes().map(({ title, sessionId }) => [title, sessionId])).toEqual([
     ['db', `for ${db.id}`],
@@ -218,9 +218,11 @@ test('a run that ends before its request is answered is shown as ended, with its
   await row('Shared').click()
   await button('Run on hosts…').click()
   await dialog.getByRole('radio', { name: 'Collect results' }).click()
-  await inDialog('Run').click()
-  await expect.element(dialog).toMatchTextContent('Finished on 1 host: 0 done, 1 failed')
-  expect(main.asked('fleet.run.start')).toEqual([{ snippetId: shared.id, values: {}, hostIds: [lab.id] }])
+  await inDialog('Run on 1 host').click()
+  await expect.element(dialog).toMatchTextContent('Finished on 1 host. Failed: 1')
+  expect(main.asked('fleet.run.start')).toEqual([
+    { snippetId: shared.id, script: shared.script, values: {}, hostIds: [lab.id] },
+  ])
   expect(await seriousFindings()).toEqual([])
   await dialog.getByRole('button', { name: /^Show output/ }).click()
   await expect.element(dialog).toMatchTextContent('<b>ada</b> bob')

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
+import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
 import type { Host, Tag } from '#core-model/hosts/hosts'
 import { isForeign } from '#core-model/records/vault-records'
 import { invoke } from '../../../bridge.ts'
@@ -23,6 +24,7 @@ import { bindSession } from '../../../workspace/status.ts'
 import { tabOps } from '../../../workspace/tab-ops.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { askForRun } from './store.ts'
+import { noteTerminalRun } from './TerminalRunBar.tsx'
 
 interface RunOnHostsDialogProps {
   snippet: Snippet
@@ -56,7 +58,10 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
       await runInNewTerminals(snippet, values, picked)
       return onClose()
     }
-    const request = { snippetId: snippet.id, values, ...fleetRequest(chosen) }
+    // The script and the hosts as shown here, whatever is saved meanwhile. Only more than a request can name are found
+    // by their tags again.
+    const target = fleetRequest(count > FLEET_HOSTS_MAX ? chosen : tickedTargets(picked.map(({ id }) => id)))
+    const request = { snippetId: snippet.id, script: snippet.script, values, ...target }
     onRun(await askForRun(() => invoke('fleet.run.start', request)))
   }
 
@@ -66,7 +71,7 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
       onOpenChange={onClose}
       size="lg"
       title={t('runOnHosts.title', { name: snippet.name })}
-      submitLabel={t('runOnHosts.run')}
+      submitLabel={t('runOnHosts.run', { count })}
       submitDisabled={count === 0 || isOverTerminals || hasTooMany(targets)}
       {...form.dialog}
       error={isOverTerminals ? t('runOnHosts.tooManyTerminals', { max: TERMINALS_MAX }) : form.error}
@@ -137,22 +142,27 @@ interface Started {
 
 /** Opens a terminal for each host. The main process types the snippet once the shell is ready. */
 async function runInNewTerminals(
-  { id: snippetId }: Snippet,
+  { id: snippetId, name, script }: Snippet,
   values: SnippetValues,
   hosts: readonly Host[],
 ): Promise<void> {
   // Loaded first, because output that arrives before its terminal exists is lost.
   await import('../../../workspace/terminal/widget.ts')
-  const { results } = await invoke('snippets.runOnHosts', { snippetId, values, hostIds: hosts.map(({ id }) => id) })
+  const { results } = await invoke('snippets.runOnHosts', {
+    snippetId,
+    script,
+    values,
+    hostIds: hosts.map(({ id }) => id),
+  })
   const started = results.flatMap(({ sessionId, hostId }): Started[] => {
     const host = hosts.find(({ id }) => id === hostId)
     return sessionId && host ? [{ sessionId, host }] : []
   })
-  for (let at = 0; at < started.length; at += MAX_PANES) openTab(started.slice(at, at + MAX_PANES))
+  for (let at = 0; at < started.length; at += MAX_PANES) openTab(name, started.slice(at, at + MAX_PANES))
 
+  // Whether it ran is shown in each terminal.
   const t = i18n.getFixedT(null, 'snippets')
   const failed = results.filter(({ error }) => error)
-  if (started.length > 0) toast({ title: t('runOnHosts.started', { count: started.length }), variant: 'success' })
   if (failed.length > 0)
     toast({
       title: t('runOnHosts.someFailed', { count: failed.length }),
@@ -162,7 +172,7 @@ async function runInNewTerminals(
 }
 
 /** Connects panes and sessions in one step: a pane without a session would open one of its own. */
-function openTab(started: readonly Started[]): void {
+function openTab(name: string, started: readonly Started[]): void {
   const tabId = tabOps.openWorkspace(
     started.map(({ host: { id: hostId, label: title } }) => ({ target: { hostId }, protocol: 'ssh', title })),
   )
@@ -170,6 +180,7 @@ function openTab(started: readonly Started[]): void {
     const { sessionId } = started[at]!
     tabs.attachSession(paneId, sessionId)
     bindSession(paneId, sessionId)
+    noteTerminalRun(paneId, { name, sessionId })
     void showSession(paneId)
   })
 }
