@@ -79,7 +79,7 @@ export class MacroSteps {
     })
     throwIfCancelled(this.#signal)
     this.#output.forget()
-    this.#sessions.type(this.#sessionId, (takesPaste) => `${keysOf(rendered, takesPaste)}\r`)
+    this.#sessions.type(this.#sessionId, ({ takesPaste }) => `${keysOf(rendered, takesPaste)}\r`)
   }
 
   async #wait(step: MacroWait): Promise<void> {
