@@ -260,6 +260,10 @@ const MIGRATIONS = [
   -- For each start of the server: the newest revision before it, and the first one assigned after it.
   CREATE TABLE starts (last_revision INTEGER NOT NULL, next_revision INTEGER PRIMARY KEY) STRICT;
   `,
+  `
+  -- The account that sent the item. Null for items from before this column.
+  ALTER TABLE items ADD COLUMN written_by TEXT;
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

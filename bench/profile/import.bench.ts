@@ -39,9 +39,9 @@ for (const kind of ImportKind.options) {
 const choices = { perConflict: {}, targetVaultId: (await app.vaults.personal()).id }
 for (const kind of ['csv', 'ssh_config'] as const) {
   const commit = () => invoke('import.commit', { previewId: previews.get(kind)!, choices })
-  const before = new Set((await app.entities.list('host')).map(({ id }) => id))
+  const before = new Set((await app.entities.listAll('host')).map(({ id }) => id))
   console.log((await time(`${kind} committed (5 s at most)`, commit)).created)
-  await app.entities.delete((await app.entities.list('host')).flatMap(({ id }) => (before.has(id) ? [] : id)))
+  await app.entities.delete((await app.entities.listAll('host')).flatMap(({ id }) => (before.has(id) ? [] : id)))
 }
 
 await time('20,000 hosts as ssh_config', () => app.exporter.sshConfig())
@@ -51,7 +51,7 @@ await time('20,000 hosts linked', async () => {
   await app.settings.set({ 'ssh.configLink': true })
   await invoke('sshConfig.state')
 })
-const linked = (await app.entities.list('host')).find(({ label }) => label === 'h10000')!
+const linked = (await app.entities.listAll('host')).find(({ label }) => label === 'h10000')!
 await time('one of them edited, written and read again', async () => {
   await app.entities.save({ ...linked, address: 'moved.example.com' })
   await invoke('sshConfig.state')

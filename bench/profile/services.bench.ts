@@ -8,7 +8,7 @@ import { fillProfile } from '../shared/profile.ts'
 const folder = mkdtempSync(join(tmpdir(), 'velmarch-services-'))
 const app = await openApp(join(folder, 'velmarch.db'))
 await fillProfile(app)
-const hosts = await app.entities.list('host')
+const hosts = await app.entities.listAll('host')
 
 async function timeEach<Input>(what: string, inputs: readonly Input[], run: (input: Input) => Promise<unknown>) {
   const times = []

@@ -17,8 +17,8 @@ async function fill() {
 
 async function work() {
   const app = await time('open (1000 ms at most)', () => openApp(path))
-  const hosts = await time('first list (500 ms at most)', () => app.entities.list('host'))
-  await time('list again', () => app.entities.list('host'))
+  const hosts = await time('first list (500 ms at most)', () => app.entities.listAll('host'))
+  await time('list again', () => app.entities.listAll('host'))
   await time('1000 saves, one after the other (2000 ms at most)', async () => {
     for (const host of hosts.slice(0, 1000)) await app.entities.save({ ...host, config: { password: 'secret' } })
   })

@@ -75,7 +75,8 @@ async function openAndStart(client: Client, program: Program, signal: AbortSigna
   }
 }
 
-async function endOf(channel: Channel, limitMs: number): Promise<void> {
+/** Settles when the program has ended and nothing writes to its output any more, or at the limit. */
+export async function endOf(channel: Channel, limitMs: number): Promise<void> {
   if (isClosed(channel) || limitMs === 0) return
   // After the limit, the next program starts anyway.
   await once(channel, 'close', { signal: AbortSignal.timeout(limitMs) }).catch(() => {})

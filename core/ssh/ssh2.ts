@@ -375,11 +375,10 @@ export function exitOf(channel: Channel): Channel['_exit'] {
   return channel._exit
 }
 
-/** Kills a started program. The channel's own `signal` does nothing once its input has ended. */
-export function kill(client: Client, channel: Channel): void {
+/** Sends a signal to a started program. The channel's own `signal` does nothing once its input has ended. */
+export function sendSignal(client: Client, channel: Channel, name: 'TERM' | 'KILL'): void {
   const { id, state } = channel.outgoing
-  if (isConnected(client) && (state === 'open' || state === 'eof')) client._protocol.signal(id, 'KILL')
-  abandon(channel)
+  if (isConnected(client) && (state === 'open' || state === 'eof')) client._protocol.signal(id, name)
 }
 
 /**

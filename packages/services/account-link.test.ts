@@ -137,7 +137,7 @@ test('logging is turned off on the server first, and only then are the logs dele
   const state = async () => [
     (await app.vaults.list()).find(({ id }) => id === vault.id)?.loggingEnabled,
     app.settings.get()['logging.byVault'][vault.id],
-    (await entities.list('session_log')).length,
+    (await entities.listAll('session_log')).length,
   ]
 
   await expect(app.vaults.setLogging(vault.id, false)).rejects.toThrow('offline')

@@ -4,7 +4,7 @@ import type { EntityService } from './context.ts'
 
 /** All secrets in the vaults. They are removed from whatever is sent to an AI provider. */
 export async function aiVaultSecrets(entities: EntityService): Promise<string[]> {
-  const lists = await Promise.all(AI_SECRET_ENTITY_TYPES.map((type) => entities.list(type)))
+  const lists = await Promise.all(AI_SECRET_ENTITY_TYPES.map((type) => entities.listAll(type)))
   const records = lists.flat()
   const cloudSecrets = await Promise.all(
     records

@@ -75,7 +75,7 @@ test(
     for (let kill = 1; kill <= KILLS; kill++) {
       await killWhileWriting(WRITER, import.meta.dirname, [path], 100)
       const app = await openApp(path)
-      const hosts = await app.entities.list('host')
+      const hosts = await app.entities.listAll('host')
       await app.close()
       expect(hosts.length).toBeGreaterThanOrEqual(kill * BATCH)
       expect(hosts.length % BATCH).toBe(0)

@@ -12,7 +12,7 @@ import { AccountLink, type SyncSummary } from './account-link.ts'
 import { CertificateAuthorityService, type CertSigner } from './certificate-authority.ts'
 import { ClipboardService, type PlatformClipboard, scopeOfSecret } from './clipboard.ts'
 import type { EntityService, ImporterPort, ServiceContext } from './context.ts'
-import { applyCredentialPolicy } from './credential-policy.ts'
+import { applyCredentialPolicy, finishCredentialPolicy } from './credential-policy.ts'
 import { CredentialSecrets } from './credential-secrets.ts'
 import { createEntityService } from './entities.ts'
 import { ExportService } from './export.ts'
@@ -131,7 +131,11 @@ export class VelmarchApp {
     this.exporter = new ExportService(entities, { importer, backupKdf, beforeOverwrite: beforeImport })
     this.snapshots = new SnapshotService(entities, options.snapshots)
     this.lock = new AppLock(context, settings, options.secretStoreFallback ? 'passphrase' : 'pin', options.lockKdf)
-    this.lock.onChange(({ locked }) => locked && this.importer.forgetPreviews())
+    this.lock.onChange(({ locked }) => {
+      if (!locked) return
+      this.importer.forgetPreviews()
+      this.exporter.forgetBackup()
+    })
     const announceAll = () => this.#changes.emit({ types: [...ENTITY_TYPES], ids: [] })
     this.#link = new AccountLink({
       context,
@@ -193,11 +197,16 @@ export class VelmarchApp {
     }
   }
 
-  /** Removes what earlier versions have left. Reads the whole library, so it should wait for the first window. */
+  /**
+   * Finishes what was interrupted, and removes what earlier versions have left. Reads the whole library, so it should
+   * wait for the first window.
+   */
   tidy(): Promise<void> {
-    return (this.#tidying ??= this.#dropRetiredSettings().catch((error: unknown) => {
-      logger.warn('dropping retired host settings failed', { error })
-    }))
+    const run = async () => {
+      await finishCredentialPolicy(this.entities)
+      await this.#dropRetiredSettings()
+    }
+    return (this.#tidying ??= run().catch((error: unknown) => logger.warn('tidying the library failed', { error })))
   }
 
   close(): Promise<void> {
@@ -250,7 +259,7 @@ export class VelmarchApp {
       await this.entities.transaction(async (inner) => {
         const record = await inner.get(id)
         if (record && writable.some((vault) => vault.id === record.vaultId))
-          await inner.save(stripRowMeta(record), { touch: false })
+          await inner.save(stripRowMeta(record), { verbatim: true })
       })
     }
   }

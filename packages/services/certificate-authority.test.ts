@@ -53,7 +53,7 @@ test('OpenSSH accepts a certificate that was signed here', async () => {
   expect(String(execFileSync('ssh', ['-i', at('ann'), ...options.map((option) => `-o${option}`), target, 'id']))).toBe(
     'in\n',
   )
-  expect(await profile.entities.list('ca_issued')).toEqual([])
+  expect(await profile.entities.listAll('ca_issued')).toEqual([])
 })
 
 test('nothing is saved if the person declines, or if the authority changes meanwhile', async () => {
@@ -77,10 +77,10 @@ test("a member can sign within the team's rules, and each signing stays recorded
   })
   state.now -= 31 * DAY_SEC * 1000
   const old = await service.sign({ ...request, certType: 'host', forceCommand: 'left out' })
-  expect(await entities.list('ca_issued')).toMatchObject([{ serial: old.serial, device: 'test' }])
+  expect(await entities.listAll('ca_issued')).toMatchObject([{ serial: old.serial, device: 'test' }])
   state.now = Date.now()
   const { serial } = await service.sign(request)
-  expect(await entities.list('ca_issued')).toMatchObject([{ serial }])
+  expect(await entities.listAll('ca_issued')).toMatchObject([{ serial }])
   expect(await entities.get(request.caKeyId)).toMatchObject({ ca: { lastSerial: serial } })
 })
 

@@ -58,7 +58,7 @@ export class CertificateAuthorityService {
       throw validationError(
         'A key on a security key or other hardware cannot be a certificate authority here: its private key is not on this device',
       )
-    if (!key.ca && (await this.loggedInWith(keyId)))
+    if (!key.ca && (await this.#isLogin(key)))
       throw validationError(
         'Hosts log in with this key: a key that signs certificates should do nothing else. Generate a new key for the CA',
         { field: 'keyId' },
@@ -70,12 +70,6 @@ export class CertificateAuthorityService {
   async removeAuthority(keyId: string): Promise<void> {
     const key = await this.#entities.require(keyId)
     if (key.type === 'key' && key.ca) await this.#entities.save({ ...key, ca: undefined })
-  }
-
-  async loggedInWith(keyId: string): Promise<boolean> {
-    const types = ['host', 'group', 'identity', 'personal_credential'] as const
-    const lists = await Promise.all(types.map((type) => this.#entities.list(type)))
-    return lists.flat().some((record) => ('config' in record ? record.config : record).keyId === keyId)
   }
 
   async sign(request: CertSignRequest, approve?: (summary: CertSignSummary) => Promise<boolean>): Promise<Certificate> {
@@ -167,6 +161,12 @@ export class CertificateAuthorityService {
     )
     if (!trusted) throw validationError('The CA could not be trusted')
     return trusted
+  }
+
+  async #isLogin({ id, vaultId }: SshKey): Promise<boolean> {
+    const types = ['host', 'group', 'identity', 'personal_credential'] as const
+    const lists = await Promise.all(types.map((type) => this.#entities.list(type, vaultId)))
+    return lists.flat().some((record) => ('config' in record ? record.config : record).keyId === id)
   }
 
   /** The longest validity that a team allows its members to grant. Throws if they may not sign this key at all. */

@@ -31,10 +31,13 @@ export interface ServiceContext {
 export interface SaveOptions {
   /** The record is never synced. */
   localOnly?: boolean
-  /** The person saved the record in an editor, so this does not count as a change by another member. */
-  approve?: boolean
-  /** If false, the record keeps its own times, as in a restore. */
-  touch?: boolean
+  /**
+   * The person made exactly this change. It does not need their approval later, unlike the changes of other members
+   * that the record already had.
+   */
+  ownEdit?: boolean
+  /** For copies and restores: the record keeps its own times, and references to records that are missing. */
+  verbatim?: boolean
 }
 
 /**
@@ -43,7 +46,19 @@ export interface SaveOptions {
  */
 export interface EntityService {
   readonly context: ServiceContext
-  list<Type extends EntityType>(type: Type, vaultId?: string): Promise<RecordOf<Type>[]>
+  list<Type extends EntityType>(type: Type, vaultId: string): Promise<RecordOf<Type>[]>
+  /** Of all vaults. Only for lists that show or change them all: a record acts only in its own vault. */
+  listAll<Type extends EntityType>(type: Type): Promise<RecordOf<Type>[]>
+  /**
+   * Follows a reference of a record in this vault. Undefined if there is no such record in the same vault: otherwise,
+   * somebody who can write in one vault could make records of another act for them.
+   */
+  find<Type extends EntityType>(
+    type: Type,
+    id: string | null | undefined,
+    vaultId: string,
+  ): Promise<RecordOf<Type> | undefined>
+  /** By an id that the person has chosen, in any vault. */
   get(id: string): Promise<StoredRecord | undefined>
   /** Throws if there is no such record. */
   require(id: string): Promise<StoredRecord>

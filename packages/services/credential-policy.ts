@@ -7,6 +7,9 @@ import { hasSecrets } from './credential-secrets.ts'
 
 const logger = createLogger('core-services:entities')
 
+/** The choice that all stored records follow. */
+const APPLIED = 'cred.policyApplied'
+
 export const CREDENTIAL_TYPES: ReadonlySet<EntityType> = new Set([
   'identity',
   'key',
@@ -24,12 +27,20 @@ export function isBoundToDevice(entity: Readonly<Entity>): boolean {
   return entity.type === 'ca_issued' || (entity.type === 'key' && entity.keyType === 'hardware')
 }
 
+/** Finishes a change of that choice if it was interrupted. */
+export async function finishCredentialPolicy(entities: EntityService): Promise<void> {
+  const { context } = entities
+  if ((await context.store.meta.get(APPLIED)) !== context.settings()['sync.syncCredentials'])
+    await applyCredentialPolicy(entities)
+}
+
 /**
  * Applies the person's choice of where to keep credentials to all stored records. A record that cannot be changed is
  * logged, and does not block the others.
  */
 export function applyCredentialPolicy(entities: EntityService): Promise<void> {
   return entities.transaction(async (inner) => {
+    await inner.context.store.meta.set(APPLIED, inner.context.settings()['sync.syncCredentials'])
     for (const vault of (await visibleVaults(inner.context)).filter(isPersonalKind)) {
       const isActive = credentialPolicyActive(inner.context, vault)
       const types = [...CREDENTIAL_TYPES, 'group', 'host'] as const

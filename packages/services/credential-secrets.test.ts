@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openProfile } from '../../test/profile/profile.ts'
 import { groupIn, hostIn, identityIn, keyIn } from '../../test/profile/records.ts'
+import { finishCredentialPolicy } from './credential-policy.ts'
 import { CredentialSecrets } from './credential-secrets.ts'
 
 const proxy = { type: 'socks5', host: 'proxy.example.com', port: 1080 } as const
@@ -26,6 +27,17 @@ test('passwords that stay on the device are stored separately from their record,
   expect((await entities.save({ ...host, config: { password: null } })).config).toEqual({ password: null })
   expect(await store.meta.get('cred.index')).toEqual([])
   expect(await store.secrets.get(`cred:${host.id}:proxy.password`)).toBeNull()
+})
+
+test('a change of the setting that was interrupted is finished later', async () => {
+  const { entities, personal, settings, store } = await openProfile()
+  const host = await entities.save(hostIn(personal, { config }))
+  settings.afterSet = () => Promise.reject(new Error('the disk is full'))
+  await expect(settings.set({ 'sync.syncCredentials': false })).rejects.toThrow('the disk is full')
+  expect(JSON.stringify(await store.getItem(host.id))).toMatch('horse')
+  await finishCredentialPolicy(entities)
+  expect(JSON.stringify(await store.getItem(host.id))).not.toMatch('horse')
+  expect(await entities.get(host.id)).toMatchObject({ config })
 })
 
 test('changing the setting moves the stored passwords, and changes nothing else', async () => {

@@ -1,8 +1,10 @@
 import type { EntityType } from '#core-model/base'
 import type { Entity } from '#core-model/records/entities'
+import { findIn } from '#core-model/records/vault-records'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from './context.ts'
+import { getPersonalVault } from './personal-vault.ts'
 
 const DEPENDANT_TYPES: { readonly [Type in EntityType]?: readonly EntityType[] } = {
   group: ['group', 'host'],
@@ -31,20 +33,24 @@ export function ownerIdOf(record: Readonly<Entity>): string | null {
 }
 
 /**
- * Returns a function that finds the content and the dependants of a record; those of a host may be in any vault. Each
- * type is read once, when it is first needed.
+ * Returns a function that finds the content and the dependants of a record, which are in the same vault, except for the
+ * person's own logins. Each type is read once, when it is first needed.
  */
 export function dependantsIn(entities: EntityService): (owner: StoredRecord) => Promise<StoredRecord[]> {
   const byOwner = new Map<EntityType, Map<string | null, StoredRecord[]>>()
+  const personal = getPersonalVault(entities.context)
   return async (owner) => {
     const found = []
     for (const type of DEPENDANT_TYPES[owner.type] ?? []) {
       const records =
-        byOwner.get(type) ?? Map.groupBy<string | null, StoredRecord>(await entities.list(type), ownerIdOf)
+        byOwner.get(type) ?? Map.groupBy<string | null, StoredRecord>(await entities.listAll(type), ownerIdOf)
       byOwner.set(type, records)
       found.push(...(records.get(owner.id) ?? []))
     }
-    return found.filter(({ vaultId }) => owner.type === 'host' || vaultId === owner.vaultId)
+    const { id: personalId } = await personal
+    return found.filter(
+      ({ type, vaultId }) => vaultId === owner.vaultId || (type === 'personal_credential' && vaultId === personalId),
+    )
   }
 }
 
@@ -60,10 +66,12 @@ type Records = ReadonlyMap<string, StoredRecord>
 export async function outlivingRecords(entities: EntityService, deleted: Records): Promise<StoredRecord[]> {
   const deletedTypes = new Set(deleted.values().map(({ type }) => type))
   const isConcerned = (record: StoredRecord) =>
-    deleted.has(ownerIdOf(record) ?? '') || (record.type === 'host' && record.tagIds.some((id) => deleted.has(id)))
+    [ownerIdOf(record), ...(record.type === 'host' ? record.tagIds : [])].some((id) =>
+      findIn(record.vaultId, deleted, id),
+    )
   const outliving = []
   for (const type of new Set([...deletedTypes].flatMap((deletedType) => OUTLIVING_TYPES[deletedType] ?? [])))
-    for (const record of await entities.list(type)) {
+    for (const record of await entities.listAll(type)) {
       await yieldIfOverdue()
       if (!deleted.has(record.id) && isConcerned(record)) outliving.push(withoutDeleted(record, deleted))
     }

@@ -7,6 +7,7 @@ import {
   validateWorkspace,
 } from '#core-model/records/entity-rules'
 import type { Group, Host } from '#core-model/hosts/hosts'
+import { findIn } from '#core-model/records/vault-records'
 import { isId } from '#core-model/ids'
 import { isHeld, isPersonalKind, throwIfInvalid, validationError } from './vault-rules.ts'
 import type { Store } from '#store/store'
@@ -16,20 +17,22 @@ interface Write {
   entity: Entity
   vault: Vault
   stored: StoredRecord | undefined
+  /** Whether the record may refer to missing records. Whatever needs them then says so. */
+  keepsMissing: boolean
 }
 
 /**
  * Refuses a write that would make the library inconsistent. Values that the record already had are not checked again:
  * otherwise a deleted jump host, or conflicting changes by two devices, would block every other change of the record.
  */
-export async function validateDomain(store: Store, { entity, vault, stored }: Write): Promise<void> {
+export async function validateDomain(store: Store, { entity, vault, stored, keepsMissing }: Write): Promise<void> {
   const targets = await referencedBy(entity, store)
   const held = new Set((await store.listVaults()).filter(isHeld).map(({ id }) => id))
   const knownIds = idsIn(stored)
   for (const { id, vaultId } of targets.values())
     if (held.has(vaultId) && !knownIds.has(id))
       throw validationError('The referenced item is in a vault that is not in use on this device', { id })
-  throwIfInvalid(validateVaultRefs(entity, (id) => targets.get(id)))
+  if (!keepsMissing) throwIfInvalid(validateVaultRefs(entity, (id) => (knownIds.has(id) ? null : targets.get(id))))
 
   switch (entity.type) {
     case 'group':
@@ -38,8 +41,9 @@ export async function validateDomain(store: Store, { entity, vault, stored }: Wr
       if (entity.parentGroupId !== (before?.parentGroupId ?? null)) await validateParent(store, entity)
       const { hostChain = [] } = entity.config
       const hasNewChain = hostChain.join() !== before?.config.hostChain?.join()
-      const hosts = new Map([...targets].filter(([, { type }]) => type === 'host'))
-      if (hasNewChain) throwIfInvalid(validateHostChain(entity, hostChain, hosts))
+      const hosts = [...targets.values()].filter(({ type, vaultId }) => type === 'host' && vaultId === vault.id)
+      const known = keepsMissing ? hostChain.map((id) => ({ id })) : hosts
+      if (hasNewChain) throwIfInvalid(validateHostChain(entity, hostChain, known))
       return
     }
     case 'tag': {
@@ -50,7 +54,7 @@ export async function validateDomain(store: Store, { entity, vault, stored }: Wr
     case 'workspace_template':
       return throwIfInvalid(validateWorkspace(entity))
     case 'port_forward_rule':
-      if (targets.get(entity.hostId)?.type === 'host') return
+      if (findIn(vault.id, targets, entity.hostId)?.type === 'host') return
       throw validationError('Forwarding rule must reference an existing host', { path: 'hostId' })
     case 'personal_credential':
       if (isPersonalKind(vault)) return

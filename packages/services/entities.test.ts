@@ -23,7 +23,7 @@ test('a saved record keeps its creation time, and its modification time always i
   state.now -= 1000
   const second = await entities.save({ ...first, createdAt: 6, label: 'mail' })
   expect(second).toMatchObject({ createdAt: 5, updatedAt: first.updatedAt + 1, label: 'mail' })
-  const restored = await entities.save({ ...second, createdAt: 3, updatedAt: 4 }, { touch: false })
+  const restored = await entities.save({ ...second, createdAt: 3, updatedAt: 4 }, { verbatim: true })
   expect(restored).toMatchObject({ createdAt: 3, updatedAt: 4 })
 })
 
@@ -90,7 +90,7 @@ test('records of a hidden vault are neither listed, found nor deleted', async ()
   const { entities, team, store } = await openProfile()
   const host = await entities.save(hostIn(team))
   await store.upsertVault({ ...team, held: 'deleted' })
-  expect([await entities.list('host'), await entities.get(host.id)]).toEqual([[], undefined])
+  expect([await entities.listAll('host'), await entities.get(host.id)]).toEqual([[], undefined])
   await expect(entities.require(host.id)).rejects.toMatchObject({ code: 'NOT_FOUND' })
   await entities.delete([host.id, newId()])
   expect(await store.getItem(host.id)).toBeDefined()
@@ -117,16 +117,32 @@ test('dependants of a deleted record are deleted too, and the content of a group
   expect(await entities.get(snippet.id)).toMatchObject({ packageId: null })
 
   await entities.delete([top.id], { cascade: true })
-  expect(await entities.list('host')).toEqual([])
+  expect(await entities.listAll('host')).toEqual([])
 })
 
-test('deleting a host deletes its forwarding rules in all writable vaults', async () => {
-  const { entities, personal, team, addVault, store } = await openProfile()
-  const host = await entities.save(hostIn(team))
+test('a deletion neither changes records of another vault that refer to the deleted ones, nor fails on them', async () => {
+  const { entities, personal, team, addVault, store, save } = await openProfile()
+  const [group, tag] = [groupIn(personal), tagIn(personal, 'prod')]
+  const host = hostIn(personal, { parentGroupId: group.id, tagIds: [tag.id] })
+  const shared = hostIn(team)
+  await save(group, tag, host, shared, ruleFor(host), credentialFor(shared, personal))
   const viewed = await addVault({ permission: 'view' })
-  for (const { id: vaultId } of [personal, viewed]) await store.putItem(ruleFor(host, { vaultId }))
-  await entities.delete([host.id])
-  expect(await store.listItems()).toMatchObject([{ vaultId: viewed.id }])
+  const planted = [ruleFor(host, { vaultId: viewed.id }), { ...host, id: newId(), vaultId: viewed.id }]
+  for (const record of planted) await store.putItem(record)
+  const before = await store.listItems({ vaultId: viewed.id })
+  await entities.delete([tag.id, group.id, host.id, shared.id])
+  expect(await store.listItems()).toEqual(before)
+})
+
+test('the duplicate of a host has the personal login of the original', async () => {
+  const { entities, save, team, personal } = await openProfile()
+  const host = hostIn(team, { config: { credentialsFromPersonal: true } })
+  await save(host, ruleFor(host), credentialFor(host, personal, { username: 'ada', password: 'mine' }))
+  const { id } = await entities.duplicate(host.id)
+  const logins = await entities.list('personal_credential', personal.id)
+  expect(new Map(logins.map(({ targetHostId, password }) => [targetHostId, password]))).toEqual(
+    new Map([host.id, id].map((hostId) => [hostId, 'mine'])),
+  )
 })
 
 test('a deletion that fails half-way deletes nothing', async () => {
@@ -159,15 +175,16 @@ test('a copy gets its own name, within the length limit, and does not listen on 
   expect(await entities.duplicate(rule.id)).toMatchObject({ hostId: host.id, autoStart: 'none' })
 })
 
-test('a change in a shared vault that the person approved counts as their own', async () => {
+test('only own edits of shared records are noted, with the versions that they were based on', async () => {
   const { entities, personal, team, store } = await openProfile()
-  const stamps = () => store.meta.get('device.teamHosts.ownWrites')
-  await entities.save(hostIn(personal), { approve: true })
+  const edits = () => store.meta.get('device.teamHosts.ownWrites')
+  await entities.save(hostIn(personal), { ownEdit: true })
   await entities.save(hostIn(team))
-  expect(await stamps()).toBeUndefined()
-  const [one, two] = await entities.transaction(async (inner) => [
-    await inner.save(hostIn(team), { approve: true }),
-    await inner.save(hostIn(team), { approve: true }),
-  ])
-  expect(await stamps()).toEqual({ [one!.id]: entityStamp(one!), [two!.id]: entityStamp(two!) })
+  expect(await edits()).toBeUndefined()
+  const [first, second] = await entities.transaction(async (inner) => {
+    const created = await inner.save(hostIn(team), { ownEdit: true })
+    return [created, await inner.save({ ...created, notes: 'new' }, { ownEdit: true })]
+  })
+  const versions = { version: entityStamp(second!), since: [entityStamp(first!), ''] }
+  expect(await edits()).toEqual({ [first!.id]: versions })
 })

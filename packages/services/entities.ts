@@ -4,7 +4,7 @@ import { Entity, type Vault } from '#core-model/records/entities'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { isSharedVault } from '#core-model/records/approvals'
-import { entityStamp, OWN_WRITES_META, STAMPED_TYPES } from '#core-model/records/stamps'
+import { entityStamp, OWN_EDITS_META, STAMPED_TYPES, withOwnEdit } from '#core-model/records/stamps'
 import { isRecord } from '#crypto/envelope'
 import { assertWritable, getVault, heldVaultIds, validationError, withoutHeld } from './vault-rules.ts'
 import type { Store } from '#store/store'
@@ -23,24 +23,41 @@ export function createEntityService(context: ServiceContext, secrets: Credential
 
 const COPY_SUFFIX = ' (copy)'
 
-/** The versions of the records that the person has saved in a transaction. */
-type Approved = Map<string, string>
+/** An edit of a shared record by the person. */
+interface OwnEdit {
+  id: string
+  /** Undefined if the person has created the record. */
+  before: string | undefined
+  version: string
+}
 
 class Entities implements EntityService {
   readonly context: ServiceContext
   readonly #secrets: CredentialSecrets
   /** Set only within a transaction. */
-  readonly #approved: Approved | undefined
+  readonly #ownEdits: OwnEdit[] | undefined
 
-  constructor(context: ServiceContext, secrets: CredentialSecrets, approved?: Approved) {
+  constructor(context: ServiceContext, secrets: CredentialSecrets, ownEdits?: OwnEdit[]) {
     this.context = context
     this.#secrets = secrets
-    this.#approved = approved
+    this.#ownEdits = ownEdits
   }
 
-  async list<Type extends EntityType>(type: Type, vaultId?: string): Promise<RecordOf<Type>[]> {
-    const records = await this.context.store.listItems({ type, ...(vaultId && { vaultId }) })
-    return this.#secrets.mergeAll(await withoutHeld(this.context, records))
+  async list<Type extends EntityType>(type: Type, vaultId: string): Promise<RecordOf<Type>[]> {
+    return this.#listed(await this.context.store.listItems({ type, vaultId }))
+  }
+
+  async listAll<Type extends EntityType>(type: Type): Promise<RecordOf<Type>[]> {
+    return this.#listed(await this.context.store.listItems({ type }))
+  }
+
+  async find<Type extends EntityType>(
+    type: Type,
+    id: string | null | undefined,
+    vaultId: string,
+  ): Promise<RecordOf<Type> | undefined> {
+    const record = id ? await this.get(id) : undefined
+    return record?.vaultId === vaultId && isOfType<Type>(record, type) ? record : undefined
   }
 
   async get(id: string): Promise<StoredRecord | undefined> {
@@ -56,8 +73,8 @@ class Entities implements EntityService {
   }
 
   async save<Saved extends Entity>(record: Saved, options: SaveOptions = {}): Promise<RecordOf<Saved['type']>> {
-    const approved = this.#approved
-    if (!approved) return this.transaction((inner) => inner.save(record, options))
+    const ownEdits = this.#ownEdits
+    if (!ownEdits) return this.transaction((inner) => inner.save(record, options))
 
     const { context } = this
     const { store } = context
@@ -68,9 +85,10 @@ class Entities implements EntityService {
     const stored = await store.getItem(id)
     if (stored && stored.type !== type) throw validationError(`Entity ${id} is a ${stored.type}, not a ${type}`)
     if (stored && stored.vaultId !== vault.id) throw validationError('Changing an entity vault requires move()', { id })
-    await validateDomain(store, { entity, vault, stored })
+    const { verbatim = false } = options
+    await validateDomain(store, { entity, vault, stored, keepsMissing: verbatim })
 
-    if (options.touch ?? true) {
+    if (!verbatim) {
       entity.createdAt = stored?.createdAt ?? entity.createdAt
       // Increases even if the clock stands still or is set back.
       entity.updatedAt = Math.max(context.clock(), stored ? stored.updatedAt + 1 : 0)
@@ -85,12 +103,13 @@ class Entities implements EntityService {
 
     const saved = await this.require(id)
     if (!isOfType<Saved['type']>(saved, type)) throw new TypeError(`${id} was stored as a ${saved.type}`)
-    if (options.approve && STAMPED_TYPES.has(type) && isSharedVault(vault)) approved.set(id, entityStamp(saved))
+    if (options.ownEdit && STAMPED_TYPES.has(type) && isSharedVault(vault))
+      ownEdits.push({ id, before: stored && entityStamp(stored), version: entityStamp(saved) })
     return saved
   }
 
   async delete(ids: readonly string[], { cascade = false }: { cascade?: boolean } = {}): Promise<void> {
-    if (!this.#approved) return this.transaction((inner) => inner.delete(ids, { cascade }))
+    if (!this.#ownEdits) return this.transaction((inner) => inner.delete(ids, { cascade }))
     const { context } = this
     const { store } = context
     const dependantsOf = dependantsIn(this)
@@ -100,20 +119,15 @@ class Entities implements EntityService {
       const record = await this.get(id)
       if (record) doomed.set(id, record)
     }
-    const viewOnly = new Set(
-      (await store.listVaults()).filter(({ permission }) => permission === 'view').map(({ id }) => id),
-    )
     // The loop also visits the entries that it adds.
     for (const record of doomed.values()) {
       await yieldIfOverdue()
       assertWritable(await getVault(context, record.vaultId))
       const outlived = !cascade && (record.type === 'group' || record.type === 'snippet_package')
-      for (const dependant of outlived ? [] : await dependantsOf(record))
-        // Records that others have put into a view-only vault must not prevent the person from deleting their own host.
-        if (!viewOnly.has(dependant.vaultId)) doomed.set(dependant.id, dependant)
+      for (const dependant of outlived ? [] : await dependantsOf(record)) doomed.set(dependant.id, dependant)
     }
 
-    for (const record of await outlivingRecords(this, doomed)) await this.save(record)
+    for (const record of await outlivingRecords(this, doomed)) await this.save(record, { ownEdit: true })
     await store.deleteItems([...doomed.keys()].map((id) => ({ id })))
     for (const { id, type } of doomed.values()) {
       await yieldIfOverdue()
@@ -123,19 +137,31 @@ class Entities implements EntityService {
     }
   }
 
-  async duplicate(id: string): Promise<StoredRecord> {
-    const { seq: _seq, updatedBy: _updatedBy, ...source } = await this.require(id)
-    return this.save({ ...copyOf(source), id: newId(), createdAt: this.context.clock() })
+  duplicate(id: string): Promise<StoredRecord> {
+    return this.transaction(async (inner) => {
+      const original = await inner.require(id)
+      const createdAt = this.context.clock()
+      const { seq: _seq, updatedBy: _updatedBy, ...source } = original
+      const copy = await inner.save({ ...copyOf(source), id: newId(), createdAt })
+      for (const login of await dependantsIn(inner)(original))
+        if (login.type === 'personal_credential')
+          await inner.save({ ...login, id: newId(), createdAt, targetHostId: copy.id })
+      return copy
+    })
   }
 
   transaction<Result>(body: (entities: EntityService) => Promise<Result>): Promise<Result> {
     return this.#secrets.transaction(async (store, secrets) => {
-      const approved: Approved = new Map()
-      const result = await body(new Entities({ ...this.context, store }, secrets, approved))
-      if (this.#approved) for (const [id, stamp] of approved) this.#approved.set(id, stamp)
-      else if (approved.size > 0) await noteOwnWrites(store, approved)
+      const ownEdits: OwnEdit[] = []
+      const result = await body(new Entities({ ...this.context, store }, secrets, ownEdits))
+      if (this.#ownEdits) for (const edit of ownEdits) this.#ownEdits.push(edit)
+      else if (ownEdits.length > 0) await noteOwnEdits(store, ownEdits)
       return result
     })
+  }
+
+  async #listed<Type extends EntityType>(records: RecordOf<Type>[]): Promise<RecordOf<Type>[]> {
+    return this.#secrets.mergeAll(await withoutHeld(this.context, records))
   }
 
   async #staysOnDevice(entity: Entity, vault: Vault, stored: StoredRecord | undefined): Promise<boolean> {
@@ -187,8 +213,10 @@ function isOfType<Type extends EntityType>(record: StoredRecord, type: EntityTyp
   return record.type === type
 }
 
-async function noteOwnWrites({ meta }: Store, approved: Approved): Promise<void> {
-  const key = `device.${OWN_WRITES_META}`
-  const stamps = await meta.get(key)
-  await meta.set(key, { ...(isRecord(stamps) && stamps), ...Object.fromEntries(approved) })
+async function noteOwnEdits({ meta }: Store, edits: readonly OwnEdit[]): Promise<void> {
+  const key = `device.${OWN_EDITS_META}`
+  const stored = await meta.get(key)
+  const known = new Map(isRecord(stored) ? Object.entries(stored) : [])
+  for (const { id, before, version } of edits) known.set(id, withOwnEdit(known.get(id), before, version))
+  await meta.set(key, Object.fromEntries(known))
 }

@@ -1,7 +1,22 @@
 import { expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { openProfile } from '../../test/profile/profile.ts'
-import { base } from '../../test/profile/records.ts'
+import { base, hostIn } from '../../test/profile/records.ts'
+
+test("a host's history is that of its own vault", async () => {
+  const { app, save, store, personal, team } = await openProfile()
+  const host = hostIn(personal)
+  await save(host)
+  for (const vault of [personal, team])
+    await store.putItem({
+      ...base(vault),
+      type: 'command_history',
+      hostId: host.id,
+      command: vault.name,
+      executedAt: 1,
+    })
+  expect((await app.history.list('command', host.id)).map(({ command }) => command)).toEqual(['Personal'])
+})
 
 test("clearing a host's history keeps that of other hosts, and records in view-only vaults", async () => {
   const { app, store, personal, addVault } = await openProfile()

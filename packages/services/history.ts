@@ -16,9 +16,11 @@ export class HistoryService {
   /** Newest first. */
   list<Kind extends HistoryKind>(kind: Kind, hostId?: string): Promise<RecordOf<`${Kind}_history`>[]>
   async list(kind: HistoryKind, hostId?: string): Promise<HistoryRecord[]> {
-    const records = await this.#entities.list(`${kind}_history`)
+    const records = await this.#entities.listAll(`${kind}_history`)
+    const host = hostId === undefined ? undefined : await this.#entities.get(hostId)
     return records
       .filter((record) => hostId === undefined || record.hostId === hostId)
+      .filter((record) => !host || record.vaultId === host.vaultId)
       .sort((a, b) => timeOf(b) - timeOf(a))
   }
 

@@ -28,7 +28,7 @@ test('a bulk edit can be undone exactly, and redone', async () => {
   })
   const after = await library()
   expect(
-    (await entities.list('host')).map(({ tagIds, config, parentGroupId }) => [tagIds, config, parentGroupId]),
+    (await entities.listAll('host')).map(({ tagIds, config, parentGroupId }) => [tagIds, config, parentGroupId]),
   ).toEqual([
     [[kept.id, added.id], { identityId: null, password: 'hunter2' }, group.id],
     [[added.id], { identityId: null }, group.id],
@@ -54,9 +54,9 @@ test('two groups can be swapped in one step, and deleted records are skipped', a
     kind: 'setParent',
     changes: [...changes, { id: hostIn(personal).id, parentGroupId: null }],
   })
-  expect(await entities.list('group')).toMatchObject(changes)
+  expect(await entities.listAll('group')).toMatchObject(changes)
   await undo(entities, inverse)
-  expect(await entities.list('group')).toMatchObject([{ parentGroupId: null }, { parentGroupId: outer.id }])
+  expect(await entities.listAll('group')).toMatchObject([{ parentGroupId: null }, { parentGroupId: outer.id }])
 })
 
 test('an edit that fails anywhere changes no host', async () => {

@@ -62,7 +62,7 @@ interface Move {
 async function applyParents(entities: EntityService, moves: Move[]): Promise<InverseOp> {
   for (const vaultId of new Set(moves.map(({ record }) => record.vaultId)))
     assertWritable(await getVault(entities.context, vaultId))
-  const groups = new Map<string, Group>((await entities.list('group')).map((group) => [group.id, group]))
+  const groups = new Map<string, Group>((await entities.listAll('group')).map((group) => [group.id, group]))
   const moved = moves.map(({ record, parentGroupId }) => ({ ...record, parentGroupId }))
   for (const record of moved) {
     const parent = record.parentGroupId === null ? record : groups.get(record.parentGroupId)
@@ -76,7 +76,7 @@ async function applyParents(entities: EntityService, moves: Move[]): Promise<Inv
   // have.
   const order = new Map(sortForWrite([...groups.values()]).map(({ id }, index) => [id, index]))
   moved.sort((a, b) => (order.get(a.id) ?? order.size) - (order.get(b.id) ?? order.size))
-  for (const record of moved) await entities.save(record)
+  for (const record of moved) await entities.save(record, { ownEdit: true })
   return { kind: 'setParent', changes: moves.map(({ record: { id, parentGroupId } }) => ({ id, parentGroupId })) }
 }
 
@@ -123,7 +123,7 @@ async function applyHostFields(entities: EntityService, changes: HostFields[]): 
     if (host?.type !== 'host') continue
     const config = { ...host.config, ...set }
     for (const key of clear) delete config[key]
-    await entities.save({ ...host, tagIds, parentGroupId, config }, { approve: true })
+    await entities.save({ ...host, tagIds, parentGroupId, config }, { ownEdit: true })
     before.push(hostFieldsOf(host))
   }
   return { kind: 'hostFields', changes: before }

@@ -4,10 +4,18 @@ import { validateHostChain } from '#core-model/records/entity-rules'
 import { VelmarchError } from '#core-model/errors'
 import { searchHosts } from '#core-model/hosts/host-search'
 import type { Group, Host } from '#core-model/hosts/hosts'
-import { type ConnectContext, hostResolver, type ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import {
+  type ConnectContext,
+  type ConnectLeg,
+  hostResolver,
+  type MissingRef,
+  type ResolvedHostConfig,
+} from '#core-model/hosts/resolve-host'
+import type { Vault } from '#core-model/records/entities'
+import { findIn } from '#core-model/records/vault-records'
 import type { Snippet } from '#core-model/snippets/snippets'
 import { hostsForTagRule } from '#core-model/records/tags'
-import { throwIfInvalid, withoutHeld } from './vault-rules.ts'
+import { getVault, isPersonalKind, throwIfInvalid, withoutHeld } from './vault-rules.ts'
 import type { RecordOf, StoredRecord } from '#store/types'
 import type { EntityService } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'
@@ -22,6 +30,7 @@ export interface ResolveSnapshot {
   identities: ById<Identity>
   keys: ById<SshKey>
   snippets: ById<Snippet>
+  /** Without those that another vault has for a key. */
   certificates: readonly Certificate[]
   /** The newest credentials in the personal vault, by host. */
   personalCredentials: ById<PersonalCredential>
@@ -29,7 +38,7 @@ export interface ResolveSnapshot {
 }
 
 export async function loadResolveSnapshot(entities: EntityService): Promise<ResolveSnapshot> {
-  return snapshotOf(entities, (type) => entities.list(type), await personalCredentialsOf(entities))
+  return snapshotOf(entities, (type) => entities.listAll(type), await personalCredentialsOf(entities))
 }
 
 /** Reads only the records that this host refers to, so that connecting takes the same time in a library of any size. */
@@ -74,13 +83,14 @@ async function snapshotOf(
   list: List,
   personalCredentials: ById<PersonalCredential>,
 ): Promise<ResolveSnapshot> {
+  const keys = byId(await list('key'))
   const snapshot = {
     hosts: byId(await list('host')),
     groups: byId(await list('group')),
     identities: byId(await list('identity')),
-    keys: byId(await list('key')),
+    keys,
     snippets: byId(await list('snippet')),
-    certificates: await entities.list('certificate'),
+    certificates: (await entities.listAll('certificate')).filter(({ vaultId, keyId }) => findIn(vaultId, keys, keyId)),
     personalCredentials,
   }
   const resolve = hostResolver({
@@ -122,13 +132,17 @@ export class HostService {
     // The stored records without their passwords remain the same objects until they change, which the search index
     // relies on.
     const hosts = await withoutHeld(context, await context.store.listItems({ type: 'host', vaultId }))
-    const groupIds = groupId === undefined ? undefined : subtreeOf(groupId, await this.#entities.list('group'))
-    const inScope = groupIds ? hosts.filter(({ parentGroupId }) => groupIds.has(parentGroupId)) : hosts
-    const tagged = tagIds.length > 0 ? hostsForTagRule(inScope, { tagIds, match: 'all' }) : inScope
+    const group = groupId === undefined ? undefined : await this.#entities.get(groupId)
+    const groupIds = group && subtreeOf(group.id, await this.#entities.list('group', group.vaultId))
+    const inScope = groupIds
+      ? hosts.filter(({ parentGroupId, vaultId }) => vaultId === group.vaultId && groupIds.has(parentGroupId))
+      : hosts
+    const tags = byId(await this.#entities.listAll('tag'))
+    const tagged = tagIds.length > 0 ? hostsForTagRule(inScope, { tagIds, match: 'all' }, tags) : inScope
     const isUnchanged =
       tagged.length === this.#searched.length && tagged.every((host, at) => host === this.#searched[at])
     if (!isUnchanged) this.#searched = tagged
-    return searchHosts(query, this.#searched, byId(await this.#entities.list('tag'))).map(({ id }) => id)
+    return searchHosts(query, this.#searched, tags).map(({ id }) => id)
   }
 
   /** Everything that a connection to the host needs, including secrets in plain text. */
@@ -137,23 +151,57 @@ export class HostService {
     const host = hostOf(snapshot, hostId)
     const resolved = withoutItself(host, snapshot.resolve(host))
     const chain = resolved.hostChain.value ?? []
-    const neighbours = [...snapshot.hosts.values()].filter(({ vaultId }) => vaultId === host.vaultId)
-    throwIfInvalid(validateHostChain(host, chain, neighbours))
-    const hops = chain.map((id) => {
-      const hop = hostOf(snapshot, id)
-      return { host: hop, resolved: snapshot.resolve(hop) }
-    })
+    const named = chain.map((id) => ({ id }))
+    throwIfInvalid(validateHostChain(host, chain, named))
+    const hops: ConnectContext['hops'] = []
+    for (const id of chain) {
+      const hop = findIn(host.vaultId, snapshot.hosts, id)
+      if (!hop) throw missingJump(host, snapshot.hosts.get(id))
+      hops.push({ host: hop, ...(await this.#leg(hop, snapshot.resolve(hop))) })
+    }
     const keyIds = new Set(
       [resolved, ...hops.map((hop) => hop.resolved)].map(({ effectiveKeyId }) => effectiveKeyId.value),
     )
     return {
-      resolved,
+      ...(await this.#leg(host, resolved)),
       hops,
       keys: [...keyIds].flatMap((id) => snapshot.keys.get(id ?? '') ?? []),
       certificates: snapshot.certificates.filter(({ keyId }) => keyIds.has(keyId)),
       personalCredential: (resolved.credentialsFromPersonal.value && snapshot.personalCredentials.get(hostId)) || null,
     }
   }
+
+  async #leg({ vaultId }: Host, resolved: ResolvedHostConfig): Promise<ConnectLeg> {
+    const { context } = this.#entities
+    const loginVault = resolved.credentialsFromPersonal.value
+      ? await getPersonalVault(context)
+      : await getVault(context, vaultId)
+    for (const { field, id } of resolved.missingRefs) {
+      const type = LOGIN_TYPES[field]
+      if (type && (await this.#isGone(id, type, loginVault))) return { resolved, missingLogin: type }
+    }
+    return { resolved }
+  }
+
+  /** The identities and keys of a personal vault may also be on another device only. */
+  async #isGone(id: string, type: 'identity' | 'key', vault: Vault): Promise<boolean> {
+    const { store } = this.#entities.context
+    if (!isPersonalKind(vault) || (await store.getItem(id))) return true
+    return (await store.listTombstones(type)).some((deleted) => deleted.id === id)
+  }
+}
+
+const LOGIN_TYPES: { readonly [Field in MissingRef['field']]?: 'identity' | 'key' } = {
+  identityId: 'identity',
+  keyId: 'key',
+  'identity.keyId': 'key',
+}
+
+function missingJump({ label, id: hostId }: Host, elsewhere: Host | undefined): VelmarchError {
+  const reason = elsewhere
+    ? `The jump host ${elsewhere.label} is in another vault than ${label}`
+    : `A jump host of ${label} no longer exists`
+  return new VelmarchError('CHAIN_MISSING', `${reason}. Choose the jump hosts of ${label} again.`, { hostId })
 }
 
 export function hostOf({ hosts }: ResolveSnapshot, id: string): Host {

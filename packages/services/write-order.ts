@@ -34,17 +34,3 @@ export function sortForWrite<Sorted extends Readonly<Entity>>(records: readonly 
     .sort((a, b) => a.rank - b.rank || a.depth - b.depth)
     .map(({ record }) => record)
 }
-
-/**
- * Jump hosts cannot always be saved first, because a group's jump host may be one of its own hosts. Such records are
- * saved twice.
- */
-export function hasChain(record: Readonly<Entity>): boolean {
-  return 'config' in record && (record.config.hostChain?.length ?? 0) > 0
-}
-
-export function withoutChain(record: Entity): Entity {
-  if (!('config' in record) || !hasChain(record)) return record
-  const { hostChain: _hostChain, ...config } = record.config
-  return { ...record, config }
-}

@@ -2,7 +2,7 @@ import type { ItemWire } from '#contract/api/sync'
 
 /** The columns of `ItemRow`. */
 export const ITEM_COLUMNS =
-  'id, vault_id AS vaultId, type, revision, key_version AS keyVersion, data, updated_at AS updatedAt'
+  'id, vault_id AS vaultId, type, revision, key_version AS keyVersion, data, updated_at AS updatedAt, written_by AS writtenBy'
 
 export type ItemRow = {
   id: string
@@ -12,12 +12,14 @@ export type ItemRow = {
   keyVersion: number
   data: string | null
   updatedAt: number
+  writtenBy: string | null
 }
 
 export const toWire = (item: ItemRow): ItemWire => ({
   ...item,
   revision: String(item.revision),
   deleted: item.data === null,
+  writtenBy: item.writtenBy ?? undefined,
 })
 
 /**

@@ -45,7 +45,7 @@ export function push(
       results.push({ id: change.id, status: 'conflict', revision: String(current.revision), server: toWire(current) })
       continue
     }
-    const revision = String(store(context, change))
+    const revision = String(store(context, session, change))
     stored[change.id] = revision
     changed.add(change.vaultId)
     results.push({ id: change.id, status: 'ok', revision })
@@ -103,6 +103,7 @@ function readItem({ database }: ServerContext, { vaultId, id }: SyncPushChange):
  */
 function store(
   { database, now }: ServerContext,
+  { userId }: Session,
   { id, vaultId, type, keyVersion, deleted, data }: SyncPushChange,
 ): number {
   if (!deleted && data === null) refuse('VALIDATION', 'A change holds the sealed item, or deletes it')
@@ -112,9 +113,10 @@ function store(
     vaultId,
   )!
   database.run(
-    `INSERT INTO items (vault_id, id, type, revision, key_version, data, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?)
+    `INSERT INTO items (vault_id, id, type, revision, key_version, data, updated_at, written_by)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET type = excluded.type, revision = excluded.revision, key_version = excluded.key_version,
-       data = excluded.data, updated_at = excluded.updated_at`,
+       data = excluded.data, updated_at = excluded.updated_at, written_by = excluded.written_by`,
     vaultId,
     id,
     type,
@@ -122,6 +124,7 @@ function store(
     keyVersion,
     deleted ? null : data,
     now(),
+    userId,
   )
   if (deleted && type === 'session_log')
     database.run('DELETE FROM log_chunks WHERE vault_id = ? AND log_id = ?', vaultId, id)

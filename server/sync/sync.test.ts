@@ -46,7 +46,9 @@ test('one device pulls, page by page, what the other has pushed', async () => {
   expect(await pull(other, cursor)).toMatchObject({ items: [], cursors: { [other.vault.id]: cursor }, hasMore: false })
 
   await push(other, [changeIn(ada, { id: seen[0]!, baseRevision: results[0]!.revision, deleted: true, data: null })])
-  expect((await pull(ada, cursor)).items).toMatchObject([{ id: seen[0], deleted: true, data: null }])
+  expect((await pull(ada, cursor)).items).toMatchObject([
+    { id: seen[0], deleted: true, data: null, writtenBy: ada.userId },
+  ])
 })
 
 test('large items are sent on separate pages', async () => {

@@ -57,7 +57,7 @@ export async function addHost({ container }: TestContainer, label: string) {
 export async function hosts({ container }: TestContainer) {
   const { entities, vaults } = container.app
   const names = new Map((await vaults.list()).map(({ id, name }) => [id, name]))
-  const lines = (await entities.list('host')).map(
+  const lines = (await entities.listAll('host')).map(
     ({ label, config, vaultId }) => `${names.get(vaultId)}: ${label}, ${config.password}`,
   )
   return lines.toSorted((a, b) => a.localeCompare(b))

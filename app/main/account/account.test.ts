@@ -88,7 +88,7 @@ test('changes while signed out reach the account, even with another account in b
   expect(await first.invoke('account.status')).toEqual({ mode: 'local', locked: false })
   const { entities } = first.container.app
   await entities.delete([deleted.id])
-  const [old] = await entities.list('host')
+  const [old] = await entities.listAll('host')
   await entities.save({ ...old!, label: 'edited' })
   await addHost(first, 'new')
 

@@ -1,5 +1,7 @@
 import { basename } from 'node:path'
 import { unlessMissing } from '#core-model/errors'
+import type { Vault } from '#core-model/records/entities'
+import { personalVault } from '#core-model/records/personal-vault'
 import type { Snippet } from '#core-model/snippets/snippets'
 import type { CliArgs } from '#cli/bridge/arguments'
 import { checkDownloadTarget, checkUploadSource } from '#cli/bridge/copy-paths'
@@ -74,7 +76,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   /** Leaves out the hosts of a team that forbids plain-text exports, or whose policies cannot be read. */
   async #listHosts() {
     const app = this.#app
-    const [hosts, vaults] = [await app.entities.list('host'), await app.vaults.list()]
+    const [hosts, vaults] = [await app.entities.listAll('host'), await app.vaults.list()]
     const teamOf = teamOfVault(vaults)
     const hasTeams = vaults.some(({ teamId }) => teamId !== null)
     const policies = hasTeams ? await app.account.devicePolicies().catch(() => undefined) : undefined
@@ -98,10 +100,11 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
 
   async #run({ snippet: name, hosts: names, vars }: CliArgs['snippet.run'], signal: AbortSignal) {
     const { entities } = this.#app
-    const snippet = pick(await entities.list('snippet'), name, (one) => one.name, NO_SNIPPET)
+    const vaults = await this.#app.vaults.list()
+    const snippet = pick(await entities.listAll('snippet'), name, (one) => one.name, NO_SNIPPET, vaults)
     refuseUnlessCommand(snippet)
-    const saved = await entities.list('host')
-    const hostIds = new Set(names.map((host) => pick(saved, host, ({ label }) => label, NO_HOST).id))
+    const saved = await entities.listAll('host')
+    const hostIds = new Set(names.map((host) => pick(saved, host, ({ label }) => label, NO_HOST, vaults).id))
 
     const { fleetRuns } = this.#snippets
     let run = await this.#snippets.runOnHosts(snippet, vars, [...hostIds])
@@ -179,7 +182,8 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   }
 
   async #host(name: string) {
-    return pick(await this.#app.entities.list('host'), name, ({ label }) => label, NO_HOST)
+    const { entities, vaults } = this.#app
+    return pick(await entities.listAll('host'), name, ({ label }) => label, NO_HOST, await vaults.list())
   }
 
   /**
@@ -199,22 +203,32 @@ interface Kind {
 const NO_HOST: Kind = { what: 'host', none: 'No host has that name or id (see `velmarch-cli hosts`)' }
 const NO_SNIPPET: Kind = { what: 'snippet', none: 'No snippet has that name or id (see `velmarch-cli help`)' }
 
-/** By id, else by its exact name, else by its name in any letter case. */
-export function pick<Item extends { id: string }>(
+/**
+ * By id, else by its name in the personal vault, else in the others. An exact name comes before one in another letter
+ * case, but never before one's own record.
+ */
+export function pick<Item extends { id: string; vaultId: string }>(
   items: readonly Item[],
   given: string,
   nameOf: (item: Item) => string,
   { what, none }: Kind,
+  vaults: readonly Vault[],
 ): Item {
   const byId = items.find(({ id }) => id === given)
   if (byId) return byId
-  const exact = items.filter((item) => nameOf(item) === given)
-  const alike = (item: Item) => nameOf(item).toLowerCase() === given.toLowerCase()
-  const [found, ...others] = exact.length > 0 ? exact : items.filter(alike)
+  const alike = items.filter((item) => nameOf(item).toLowerCase() === given.toLowerCase())
+  const own = alike.filter(({ vaultId }) => vaultId === personalVault(vaults)?.id)
+  const named = own.length > 0 ? own : alike
+  const exact = named.filter((item) => nameOf(item) === given)
+  const [found, ...others] = exact.length > 0 ? exact : named
   if (!found) throw new CliHandlerError('NOT_FOUND', none)
-  if (others.length > 0)
-    throw new CliHandlerError('AMBIGUOUS', `More than one ${what} has that name: name it by its id`)
-  return found
+  if (others.length === 0) return found
+  const vaultNames = new Map(vaults.map(({ id, name }) => [id, name]))
+  const matches = [found, ...others].map((item) => `${nameOf(item)} in ${vaultNames.get(item.vaultId)} (${item.id})`)
+  throw new CliHandlerError(
+    'AMBIGUOUS',
+    `More than one ${what} has that name, choose one by its id: ${matches.join(', ')}`,
+  )
 }
 
 function refuseUnlessCommand({ kind = 'command' }: Snippet): void {
@@ -228,13 +242,13 @@ function folderOf({ folder }: CliContext['token']): string {
   throw new CliHandlerError('FORBIDDEN', message)
 }
 
-/** Truncated so that the answer fits: if it failed, a script would run everything again. */
+/** Only the ends, so that the answer fits: if it failed, a script would run everything again. */
 export function fitted<Result extends { output: string; truncated: boolean }>(results: Result[]): Result[] {
   // The rest of an answer is small, and JSON writes one character as at most six.
   const share = Math.floor(MAX_RESPONSE / 2 / results.length)
   return results.map((result) =>
     JSON.stringify(result.output).length <= share
       ? result
-      : { ...result, output: result.output.slice(0, Math.floor(share / 6)), truncated: true },
+      : { ...result, output: result.output.slice(-Math.floor(share / 6)), truncated: true },
   )
 }

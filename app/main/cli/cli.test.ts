@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { addTrustedHost, containerForTest } from '../../../test/main/container.ts'
 import { eventually } from '../../../test/core/sessions.ts'
-import { snippetIn } from '../../../test/profile/records.ts'
+import { hostIn, snippetIn, vaultWith } from '../../../test/profile/records.ts'
 import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { fitted, pick } from './bridge.ts'
@@ -162,11 +162,14 @@ test('unauthorized requests are refused, each with a reason in a sentence', asyn
   })
 })
 
-test('an ambiguous name is refused, unless an id or the exact name matches', () => {
-  const hosts = ['Web', 'WEB', 'a'].map((label, index) => ({ id: index === 2 ? 'Web' : `${index}`, label }))
-  const find = (name: string) => pick(hosts, name, ({ label }) => label, { what: 'host', none: 'none' }).label
-  expect([find('Web'), find('WEB')]).toEqual(['a', 'WEB'])
-  expect(() => find('web')).toThrow('More than one host has that name')
+test('a name means the own host before a shared one, and matches in any letter case; several are named', () => {
+  const vaults = [vaultWith('view'), { ...vaultWith('owner'), name: 'Mine' }] as const
+  const [team, own] = vaults
+  const hosts = [hostIn(team, { label: 'db' }), hostIn(own, { label: 'DB' }), hostIn(team, { label: 'x' })]
+  hosts.push(hostIn(own, { label: 'Web' }), hostIn(own, { label: 'WEB' }))
+  const find = (name: string) => pick(hosts, name, ({ label }) => label, { what: 'host', none: 'none' }, vaults)
+  expect(['db', 'x', 'WEB', hosts[0]!.id].map(find)).toEqual([hosts[1], hosts[2], hosts[4], hosts[0]])
+  expect(() => find('web')).toThrow(`Web in Mine (${hosts[3]!.id}), WEB in Mine (${hosts[4]!.id})`)
 })
 
 test('the output of many hosts is truncated to fit into the answer', () => {

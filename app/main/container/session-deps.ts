@@ -9,7 +9,9 @@ export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<Sess
   return {
     entities: {
       get: (id) => app().entities.get(id),
+      find: (type, id, vaultId) => app().entities.find(type, id, vaultId),
       list: (type, vaultId) => app().entities.list(type, vaultId),
+      listAll: (type) => app().entities.listAll(type),
     },
     writer: {
       save: (entity, options) => app().entities.save(entity, options),

@@ -125,7 +125,7 @@ export class SessionLayer {
   /** Starts the core only if a rule asks for it. */
   async #autoStartForwards(): Promise<void> {
     try {
-      const rules = await this.#context.app.entities.list('port_forward_rule')
+      const rules = await this.#context.app.entities.listAll('port_forward_rule')
       if (rules.some(({ autoStart }) => autoStart === 'on-app-start'))
         await (await this.manager()).forwards.startAppRules()
     } catch (error) {

@@ -1,4 +1,4 @@
-import { chmodSync, chownSync, readdirSync, readFileSync } from 'node:fs'
+import { chmodSync, chownSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { containerWithHosts } from '../../../test/main/files.ts'
@@ -25,4 +25,19 @@ test('if the disk of the host is full, the old text stays complete', async () =>
   chownSync(path, 0, 0)
   chmodSync(path, 0o666)
   await expectRefusal()
+})
+
+test('a file that was changed or removed since it was read is not overwritten unasked', async () => {
+  const server = await startSshServer()
+  onTestFinished(() => server.stop())
+  const { invoke, addHost } = await containerWithHosts()
+  const { sftpId } = await invoke('sftp.open', { hostId: await addHost(server) })
+  const path = join(makeFolder(server), 'notes')
+  await invoke('sftp.writeText', { sftpId, path, text: 'ours' })
+  await invoke('sftp.writeText', { sftpId, path, text: 'ours too', before: 'ours' })
+  const save = () => invoke('sftp.writeText', { sftpId, path, text: 'ours again', before: 'ours too' })
+  for (const change of [() => writeFileSync(path, 'theirs'), () => writeFileSync(path, '\0'), () => rmSync(path)]) {
+    change()
+    await expect(save()).rejects.toMatchObject({ code: 'FILE_CHANGED' })
+  }
 })

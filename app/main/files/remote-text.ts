@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { VelmarchError } from '#core-model/errors'
+import { VelmarchError, isVelmarchError, unlessMissing } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
 import { newId } from '#core-model/ids'
 import { decodeBase64 } from '#rpc/base64'
@@ -19,6 +19,15 @@ export async function readText(
   if (!isUtf8(bytes)) throw new VelmarchError('NOT_TEXT', 'The file is not UTF-8 text', { path })
   if (bytes.includes(0)) throw new VelmarchError('NOT_TEXT', 'The file is binary', { path })
   return { text: new TextDecoder().decode(bytes), size: bytes.length }
+}
+
+/** Refuses if somebody has changed or removed the file since it had this text. */
+export async function expectText(core: CoreClient, sftpId: string, path: string, text: string): Promise<void> {
+  const current = await unlessMissing(readText(core, sftpId, path)).catch((error: unknown) => {
+    if (isVelmarchError(error, 'FILE_TOO_LARGE') || isVelmarchError(error, 'NOT_TEXT')) return undefined
+    throw error
+  })
+  if (current?.text !== text) throw new VelmarchError('FILE_CHANGED', 'The file has changed on the host', { path })
 }
 
 export async function writeText(

@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect } from 'vitest'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
@@ -80,7 +80,7 @@ test('each host gets its own values in its own shell, is reported, and can be ru
 test('four hosts run at a time; cancelling lets them finish and starts no more', async () => {
   const { invoke, until, snippet, ended, addHosts, noLoginIsLeft } = await setUp()
   const hostIds = await addHosts(['a', 'b', 'c', 'd', 'e', 'f'])
-  const snippetId = await snippet(`sh -c 'touch begun; until [ -e go ]; do sleep 0.05; done; touch finished'`)
+  const snippetId = await snippet(`sh -c 'echo once >> begun; until [ -e go ]; do sleep 0.05; done; touch finished'`)
   const begun = invoke('fleet.run.start', { snippetId, values: {}, hostIds: [...hostIds, hostIds[0]!] })
   const { runId } = await begun
   const have = (name: string) => servers.filter((server) => existsSync(join(homeOf(server), name))).length
@@ -96,13 +96,16 @@ test('four hosts run at a time; cancelling lets them finish and starts no more',
   await invoke('fleet.run.cancel', { runId })
   for (const server of servers) writeFileSync(join(homeOf(server), 'go'), '')
   const end = await ended(begun)
-  expect(end.statuses).toEqual(Array(6).fill('cancelled'))
+  expect(end.statuses).toEqual([...Array(4).fill('done'), 'cancelled', 'cancelled'])
   expect(end.hosts.map(({ exitCode }) => exitCode)).toEqual([0, 0, 0, 0, null, null])
   expect([have('begun'), have('finished')]).toEqual([4, 4])
+  const again = await ended(invoke('fleet.run.rerun', { runId }))
+  expect(again.hosts.map(({ exitCode }) => exitCode)).toEqual(Array(6).fill(0))
+  expect(readFileSync(join(homeOf(servers[0]!), 'begun'), 'utf8')).toBe('once\n')
   await noLoginIsLeft()
 })
 
-test('long output is truncated, and a command without an exit code counts as failed', async () => {
+test('the end of long output is kept, and a command without an exit code is never done', async () => {
   const { invoke, snippet, ended, addHosts } = await setUp()
   const [hostId = ''] = await addHosts(['a'])
   const run = async (script: string) => {
@@ -111,9 +114,11 @@ test('long output is truncated, and a command without an exit code counts as fai
     )
     return { ...hosts[0]!, runId }
   }
-  const large = await run('head -c 1000000 /dev/zero | tr "\\0" x')
-  expect(large).toMatchObject({ status: 'done', truncated: true, preview: [`${'x'.repeat(200)}…`] })
-  expect((await invoke('fleet.run.output', { runId: large.runId, hostId })).text).toBe('x'.repeat(65_536))
+  const large = await run('head -c 1000000 /dev/zero | tr "\\0" x; sleep 0.1; echo reason >&2; exit 1')
+  expect(large).toMatchObject({ status: 'failed', truncated: true, preview: [`${'x'.repeat(200)}…`, 'reason'] })
+  expect((await invoke('fleet.run.output', { runId: large.runId, hostId })).text).toBe(
+    `${'x'.repeat(65_529)}\nreason\n`,
+  )
   const killed = { status: 'failed', exitCode: null, durationMs: null, preview: ['half'] }
   expect(await run('echo half; kill -KILL $$')).toMatchObject({
     ...killed,
@@ -122,33 +127,51 @@ test('long output is truncated, and a command without an exit code counts as fai
   const dropped = run('touch here; echo half; sleep 600')
   await eventually(() => existsSync(join(homeOf(servers[0]!), 'here')))
   servers[0]!.dropConnections()
-  expect(await dropped).toMatchObject({ status: 'failed', exitCode: null, error: { kind: 'CONNECTION_LOST' } })
+  const { runId, ...unknown } = await dropped
+  expect(unknown).toMatchObject({ status: 'unknown', exitCode: null, error: { kind: 'CONNECTION_LOST' } })
+  await expect(invoke('fleet.run.rerun', { runId })).rejects.toThrow('No host to run again')
   expect(await run('{{empty:}}')).toMatchObject({ status: 'failed', error: { message: 'Nothing to run' } })
 })
 
-test('a command is stopped at its time limit, and only the newest runs are kept', async () => {
-  const { container, addHosts } = await setUp()
+test('a command is stopped only on request, and one that goes on regardless still counts as running', async () => {
+  const { invoke, until, snippet, ended, addHosts } = await setUp()
+  const [hostId = ''] = await addHosts(['a'])
+  const home = homeOf(servers[0]!)
+  const start = async (script: string) => {
+    rmSync(join(home, 'inside'), { force: true })
+    const begun = invoke('fleet.run.start', { snippetId: await snippet(script), values: {}, hostIds: [hostId] })
+    const { runId } = await begun
+    await eventually(() => existsSync(join(home, 'inside')))
+    void invoke('fleet.run.stop', { runId, hostId })
+    return begun
+  }
+  const stopped = start('touch inside; sleep 600')
+  expect((await ended(stopped)).hosts).toMatchObject([{ status: 'failed', error: { kind: 'STOPPED' } }])
+
+  // No signal reaches another session, as with a command under sudo.
+  const other = start(`setsid -w sh -c 'touch inside; until [ -e end ]; do sleep 0.05; done'`)
+  const { hosts } = await until('fleet.run.state', (view) => view.hosts[0]!.stop === 'refused')
+  expect(hosts).toMatchObject([{ status: 'running' }])
+  writeFileSync(join(home, 'end'), '')
+  expect((await ended(other)).hosts).toMatchObject([{ status: 'unknown', error: { kind: 'STOPPED' } }])
+})
+
+test('only the newest runs are kept', async () => {
+  const { container } = await setUp()
   const ends: FleetRunView[] = []
-  const runs = new FleetRuns(
-    {
-      core: () => container.core(),
-      sessions: () => container.sessions(),
-      label: async () => 'a',
-      emit: (view) => view.running || ends.push(view),
-    },
-    500,
-  )
-  const run = async (hostIds: string[]) => {
-    const { runId } = await runs.start({ title: '', hostIds, command: async () => 'sleep 600' })
+  const runs = new FleetRuns({
+    core: () => container.core(),
+    sessions: () => container.sessions(),
+    label: async () => 'a',
+    emit: (view) => view.running || ends.push(view),
+  })
+  const run = async () => {
+    const { runId } = await runs.start({ title: '', hostIds: [newId()], command: async () => 'true' })
     return eventually(() => ends.find((view) => view.runId === runId))
   }
-  const { runId, hosts } = await run(await addHosts(['a']))
-  const message = 'The command did not end within 0.5 seconds and was stopped'
-  expect(hosts).toMatchObject([{ status: 'failed', exitCode: null, durationMs: null, error: { message } }])
-
-  const second = await run([newId()])
+  const [{ runId }, second] = [await run(), await run()]
   runs.rerun(runId)
-  for (let more = 0; more < 19; more++) await run([newId()])
+  for (let more = 0; more < 19; more++) await run()
   await eventually(() => runs.list().every(({ running }) => !running))
   expect(runs.list()).toHaveLength(20)
   expect(runs.list()[0]).toMatchObject({ runId })

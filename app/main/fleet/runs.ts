@@ -1,25 +1,25 @@
 import type { FleetRunView } from '#contract/ipc/views/fleet'
-import { VelmarchError } from '#core-model/errors'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { outputPreview } from '#core-model/snippets/output-preview'
 import type { LoginShell } from '#core-model/snippets/snippet-template'
 import type { Result } from '#rpc/methods'
 import { validationError } from '#services/vault-rules'
 import { throwIfCancelled } from '#sessions/connect/cancel'
-import { connectionLost } from '#sessions/connect/errors'
+import { toErrorData } from '#sessions/connect/errors'
 import { withHostConnection } from '#sessions/session/host-ops'
 import { waitForCleanup } from '../files/copying.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from './job.ts'
 
-/** For each host. A command that asks a question gets no input, and some wait for it anyway. */
-const FLEET_RUN_TIMEOUT_MS = 120_000
-/** The output kept of each host, in bytes. */
+/** The output kept of each host, in bytes. The reason for a failure is at the end. */
 const FLEET_RUN_MAX_OUTPUT = 65_536
 
 const RUN_PARALLEL = 4
 /** Each may hold the output of hundreds of hosts. */
 const FINISHED_KEPT = 20
 const NOT_RUN = { exitCode: null, durationMs: null, preview: [], truncated: false }
+
+type Host = FleetRunView['hosts'][number]
 
 interface RunRequest {
   title: string
@@ -38,13 +38,11 @@ interface Run {
 /** Runs a command on many hosts, each on a channel of its own. Nothing is typed into a terminal. */
 export class FleetRuns {
   readonly #ports: FleetPorts<FleetRunView>
-  readonly #timeoutMs: number
   /** In the order in which they were started. */
   readonly #runs = new Map<string, Run>()
 
-  constructor(ports: FleetPorts<FleetRunView>, timeoutMs = FLEET_RUN_TIMEOUT_MS) {
+  constructor(ports: FleetPorts<FleetRunView>) {
     this.#ports = ports
-    this.#timeoutMs = timeoutMs
   }
 
   async start({ title, hostIds, command }: RunRequest): Promise<FleetRunView> {
@@ -70,7 +68,7 @@ export class FleetRuns {
     return job.start()
   }
 
-  /** Runs the same command again. Without `hostIds`, on those that failed or were cancelled. */
+  /** Runs the same command again. Without `hostIds`, where it failed or never started. */
   rerun(runId: string, hostIds?: string[]): FleetRunView {
     const run = this.#run(runId)
     const view = run.job.retry(hostIds)
@@ -83,6 +81,22 @@ export class FleetRuns {
   /** A command that is already running finishes: stopped half way, it could leave its host in any state. */
   cancel(runId: string): void {
     this.#run(runId).job.cancel()
+  }
+
+  /** Ends the command that runs on the host. A part of it that runs as another user may go on. */
+  async stop(runId: string, hostId: string): Promise<void> {
+    const { job } = this.#run(runId)
+    const host = job.view.hosts.find((one) => one.hostId === hostId)
+    if (host?.status !== 'running') return
+    job.update(host, { stop: 'requested' })
+    const core = await this.#ports.core()
+    const { stopped } = await core.request('exec.stop', { execId: execIdOf(runId, hostId) })
+    if (!stopped && host.status === 'running') job.update(host, { stop: 'refused' })
+  }
+
+  /** The number of commands that would be killed if the profile closed now. */
+  get runningCount(): number {
+    return this.list().flatMap(({ hosts }) => hosts.filter(({ status }) => status === 'running')).length
   }
 
   list(): FleetRunView[] {
@@ -104,7 +118,7 @@ export class FleetRuns {
 
   async #runOn(
     { job, command: commandFor, output }: Run,
-    host: FleetRunView['hosts'][number],
+    host: Host,
     signal: AbortSignal,
     closing: AbortSignal,
   ): Promise<void> {
@@ -117,32 +131,34 @@ export class FleetRuns {
         const command = await commandFor(hostId, () => osDetect.loginShell(connection))
         if (command.trim() === '') throw validationError('Nothing to run')
         throwIfCancelled(signal)
-        job.update(host, { status: 'running' })
         const startedAt = performance.now()
-        const limits = { timeoutMs: this.#timeoutMs, maxOutputBytes: FLEET_RUN_MAX_OUTPUT }
-        const result = await connections.exec(connection, { command, ...limits }, closing)
-        const durationMs = Math.round(performance.now() - startedAt)
-
-        const text = joinOutput(result)
-        output.set(hostId, text)
-        const { exitCode, truncated } = result
-        job.update(host, { preview: outputPreview(text), truncated })
-        if (exitCode === null) throw this.#unfinished(result, durationMs)
-        const status = exitCode === 0 ? 'done' : 'failed'
-        job.update(host, { status: signal.aborted ? 'cancelled' : status, exitCode, durationMs })
+        job.update(host, { status: 'running', runningSince: Date.now() })
+        const request = {
+          command,
+          execId: execIdOf(job.view.runId, hostId),
+          maxOutputBytes: FLEET_RUN_MAX_OUTPUT,
+          keepEnd: true,
+        }
+        let end: Partial<Host>
+        try {
+          const result = await connections.exec(connection, request, closing)
+          const text = joinOutput(result)
+          output.set(hostId, text)
+          end = {
+            ...endOf(result, host.stop),
+            ...(result.exitCode !== null && { durationMs: Math.round(performance.now() - startedAt) }),
+            preview: outputPreview(text),
+            truncated: result.truncated,
+          }
+        } catch (error) {
+          const isRefused = isVelmarchError(error) && error.code === 'CHANNEL_OPEN_FAILED'
+          end = isRefused ? { status: 'failed', error: toErrorData(error) } : LOST
+        }
+        // Also in a cancelled run: what has ended keeps its result.
+        job.update(host, { ...end, runningSince: undefined, stop: undefined })
       },
       signal,
     )
-  }
-
-  /** Why there is no exit code. */
-  #unfinished({ signal }: Result<'exec.run'>, durationMs: number): VelmarchError {
-    if (signal) return new VelmarchError('SIGNAL', `The command was ended by the signal ${signal}`, { signal })
-    if (durationMs < this.#timeoutMs) return connectionLost('The connection ended before the command did')
-    const seconds = this.#timeoutMs / 1000
-    return new VelmarchError('TIMEOUT', `The command did not end within ${seconds} seconds and was stopped`, {
-      seconds,
-    })
   }
 
   #run(runId: string): Run {
@@ -155,6 +171,27 @@ export class FleetRuns {
     const finished = [...this.#runs].filter(([, { job }]) => !job.view.running)
     for (const [runId] of finished.slice(0, -FINISHED_KEPT)) this.#runs.delete(runId)
   }
+}
+
+const execIdOf = (runId: string, hostId: string): string => `${runId}/${hostId}`
+
+const unknownEnd = (kind: string, message: string): Partial<Host> => ({
+  status: 'unknown',
+  error: toErrorData(new VelmarchError(kind, message)),
+})
+
+/** The command may have gone on without its connection, so it is neither done nor failed. */
+const LOST = unknownEnd('CONNECTION_LOST', 'The connection ended while the command was running. It may have gone on.')
+
+function endOf({ exitCode, signal }: Result<'exec.run'>, stop: Host['stop']): Partial<Host> {
+  if (exitCode !== null) return { status: exitCode === 0 ? 'done' : 'failed', exitCode }
+  if (!signal) return LOST
+  if (stop === 'refused')
+    return unknownEnd('STOPPED', 'Only a part of the command could be stopped. The rest went on to its end.')
+  const error = stop
+    ? new VelmarchError('STOPPED', 'Stopped before its end')
+    : new VelmarchError('SIGNAL', `The command was ended by the signal ${signal}`, { signal })
+  return { status: 'failed', error: toErrorData(error) }
 }
 
 function joinOutput({ stdout, stderr }: Pick<Result<'exec.run'>, 'stdout' | 'stderr'>): string {

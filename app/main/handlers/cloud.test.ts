@@ -22,7 +22,7 @@ async function start() {
   const keyless = await entities.save(groupIn(vault, { cloudSync: { provider: 'aws-ec2', enabled: true } }))
   const { id: groupId } = await entities.save(groupIn(vault))
   await invoke('cloud.credentials.set', { groupId, ...KEYS })
-  const hosts = async () => (await entities.list('host')).map(({ label, address }) => `${label} ${address}`).sort()
+  const hosts = async () => (await entities.listAll('host')).map(({ label, address }) => `${label} ${address}`).sort()
   const sync = () => invoke('cloud.group.sync', { groupId })
   return { aws, invoke, container, entities, groupId, keyless, hosts, sync }
 }
@@ -36,10 +36,15 @@ test('a group contains the instances of all pages, once each, and keeps changes 
   const [{ added }] = await Promise.all([sync(), sync()])
   expect(await hosts()).toEqual(['R&D 192.0.2.1', 'i-2 i-2'])
 
-  const first = (await entities.list('host')).find(({ id }) => id === added[0])!
+  const first = (await entities.listAll('host')).find(({ id }) => id === added[0])!
   await entities.save({ ...first, label: 'mine' })
   aws.pages = [page(instance('i-1', '<privateIpAddress>10.0.0.1</privateIpAddress>'))]
   expect(await sync()).toEqual({ added: [], removed: [added[1]] })
+  expect(await hosts()).toEqual(['mine 10.0.0.1'])
+
+  const stopped = '<instanceState><code>80</code><name>stopped</name></instanceState>'
+  aws.pages = [page(instance('i-1', stopped) + instance('i-3', stopped))]
+  expect(await sync()).toEqual({ added: [], removed: [] })
   expect(await hosts()).toEqual(['mine 10.0.0.1'])
 })
 

@@ -17,7 +17,7 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
 
   router.handle('vaults.list', () => container.app.vaults.list())
   router.handle('entities.list', async ({ type, vaultId }) =>
-    mapInSlices(await entities().list(type, vaultId), redactEntity),
+    mapInSlices(vaultId ? await entities().list(type, vaultId) : await entities().listAll(type), redactEntity),
   )
   router.handle('entities.get', async ({ id }) => {
     const record = await entities().get(id)
@@ -25,11 +25,11 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
   })
   router.handle('hosts.resolve', async ({ hostId }) => maskResolved(await container.app.hosts.resolve(hostId)))
 
-  router.handle('entities.save', async ({ entity, approve = false }) => {
+  router.handle('entities.save', async ({ entity }) => {
     await checkKeysOnly(container.app, entity)
     // In one transaction, or a secret that another window saves between the two would be lost.
     const saved = await entities().transaction(async (inner) =>
-      inner.save(restoreSecrets(entity, await inner.get(entity.id)), { approve }),
+      inner.save(restoreSecrets(entity, await inner.get(entity.id)), { ownEdit: true }),
     )
     if (saved.type === 'port_forward_rule')
       await allowAutoStart(

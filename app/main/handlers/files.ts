@@ -1,7 +1,7 @@
 import { INVOKE_CHANNELS, type InvokeChannel } from '#contract/ipc/channels'
 import { SftpTrash } from '#sessions/trash'
 import type { AppContainer } from '../container/container.ts'
-import { readText, writeText } from '../files/remote-text.ts'
+import { expectText, readText, writeText } from '../files/remote-text.ts'
 import type { Router } from '../ipc/router.ts'
 
 /** The core's methods of the same names. None of them reads a file's content. */
@@ -33,9 +33,11 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
     router.handle(method, async (input) => (await container.core()).request(method, input))
 
   router.handle('sftp.readText', async ({ sftpId, path }) => readText(await container.core(), sftpId, path))
-  router.handle('sftp.writeText', async ({ sftpId, path, text }) =>
-    writeText(await container.core(), sftpId, path, text),
-  )
+  router.handle('sftp.writeText', async ({ sftpId, path, text, before }) => {
+    const core = await container.core()
+    if (before !== undefined) await expectText(core, sftpId, path, before)
+    return writeText(core, sftpId, path, text)
+  })
 
   router.handle('sftp.editInPlace', ({ sftpId, path, openWith }) => editInPlace.open(sftpId, path, openWith))
 

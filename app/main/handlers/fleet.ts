@@ -32,7 +32,8 @@ export async function fleetHosts(
 ): Promise<string[]> {
   if (hostIds && !tagRule) return hostIds
   if (hostIds || !tagRule) throw validationError('Name the hosts or a tag rule, not both')
-  const hosts = hostsForTagRule(await app.entities.list('host'), tagRule)
+  const tags = new Map((await app.entities.listAll('tag')).map((tag) => [tag.id, tag]))
+  const hosts = hostsForTagRule(await app.entities.listAll('host'), tagRule, tags)
   if (hosts.length === 0) throw validationError('No host has these tags now')
   return hosts.sort((one, other) => one.label.localeCompare(other.label)).map(({ id }) => id)
 }

@@ -40,7 +40,7 @@ export function registerRecordingHandlers(router: Router, container: AppContaine
     const { app } = container
     const file = saveGrants.take(senderId, path)
     const [connections, logs, stored] = await Promise.all([
-      app.entities.list('connection_history'),
+      app.entities.listAll('connection_history'),
       listLogs(app),
       recordings.stored.list(),
     ])

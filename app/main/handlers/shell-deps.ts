@@ -30,6 +30,7 @@ export interface ShellDeps {
   openWindow(): Promise<number>
   /** Returns false where the system cannot keep a window out of screenshots. */
   setContentProtection(senderId: number, enabled: boolean): boolean
+  setUnsaved(senderId: number, isUnsaved: boolean): void
   windowChrome: WindowChrome
   menu: Pick<AppMenu, 'model' | 'run'>
   cli: Pick<CliLink, 'status'>

@@ -13,8 +13,8 @@ import { builtinsOf } from '../snippets/service.ts'
 const FIRST_SIZE = { cols: 120, rows: 32 }
 
 export function registerSnippetHandlers(router: Router, container: AppContainer): void {
-  router.handle('snippets.render', async ({ snippetId, values, hostId }) => {
-    const { script } = await snippetById(container.app, snippetId)
+  router.handle('snippets.render', async ({ values, hostId, ...request }) => {
+    const { script } = await snippetOf(container.app, request)
     const builtins = await container.snippets.builtins(
       hostId,
       script,
@@ -23,8 +23,8 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
     return { script: renderSnippet(script, values, builtins, { interactive: true }) }
   })
 
-  router.handle('snippets.runOnHosts', async ({ snippetId, hostIds, values }) => {
-    const { script } = await commandById(container.app, snippetId)
+  router.handle('snippets.runOnHosts', async ({ hostIds, values, ...request }) => {
+    const { script } = await commandOf(container.app, request)
     const { manager, extras } = await container.sessionLayer.wiring()
     const builtinsFor = async (hostId: string) => {
       const builtins = await builtinsOf(container.app, hostId)
@@ -34,7 +34,7 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
     const runOn = (hostId: string, builtins: SnippetBuiltins): string => {
       const paneId = `snippet-${newId()}`
       const sessionId = manager.start({ target: { hostId }, protocol: 'ssh', ...FIRST_SIZE, paneId })
-      extras.runOnReady(sessionId, { script, values, builtins })
+      void container.snippets.runInNewTerminal(extras, sessionId, { script, values, builtins })
       return sessionId
     }
     // Everything slow comes first: a window can show a session's output only after it has got the answer.
@@ -47,17 +47,27 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
     })
     return { results }
   })
+  router.handle('snippets.cancelRun', ({ sessionId }) => container.snippets.cancelRun(sessionId))
 }
 
-export async function snippetById({ entities }: VelmarchApp, id: string): Promise<Snippet> {
+interface SnippetRequest {
+  snippetId: string
+  script?: string | undefined
+}
+
+/** The snippet with the script that the person has seen, whatever was saved meanwhile. */
+export async function snippetOf(
+  { entities }: VelmarchApp,
+  { snippetId: id, script }: SnippetRequest,
+): Promise<Snippet> {
   const snippet = await entities.get(id)
   if (snippet?.type !== 'snippet') throw new VelmarchError('NOT_FOUND', `Snippet ${id} not found`, { id })
-  return snippet
+  return script === undefined ? snippet : { ...snippet, script }
 }
 
 /** A snippet that can run on hosts. */
-export async function commandById(app: VelmarchApp, id: string): Promise<Snippet> {
-  const snippet = await snippetById(app, id)
+export async function commandOf(app: VelmarchApp, request: SnippetRequest): Promise<Snippet> {
+  const snippet = await snippetOf(app, request)
   if (snippet.kind === 'note') throw validationError('A note is pasted, never run: it cannot be run on hosts')
   if (snippet.kind === 'macro') throw validationError('A macro runs in one terminal: it cannot be run on hosts')
   return snippet

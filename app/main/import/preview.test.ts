@@ -39,7 +39,7 @@ test('an imported host connects with its key through its jump host', async () =>
   const preview = await main.invoke('import.preview', { kind: 'ssh_config', path: '~/.ssh/config' })
   expect(JSON.stringify(preview)).not.toContain('PRIVATE KEY')
   expect([known.warnings, (await main.commit(preview)).created]).toEqual([[], { key: 2, group: 1, host: 2 }])
-  const web = (await main.app.entities.list('host')).find(({ label }) => label === 'web')!
+  const web = (await main.app.entities.listAll('host')).find(({ label }) => label === 'web')!
   await (await main.container.sessions()).withHostConnection(web.id, async () => {})
   await expect.poll(() => [gate.accepted(), target.accepted()]).toEqual([1, 1])
 })
@@ -56,7 +56,7 @@ test('every format is imported completely, with passwords that the window never 
     expect(host + known, kind).toBeGreaterThan(0)
     expect([host, rule, report.warnings]).toEqual([stats.hosts, stats.rules, warnings])
   }
-  const passwords = (await main.app.entities.list('host')).flatMap(
+  const passwords = (await main.app.entities.listAll('host')).flatMap(
     ({ config }) => config.password ?? config.proxy?.password ?? [],
   )
   expect(passwords.sort()).toEqual(['=secret', 'secret', 'secret\\'])

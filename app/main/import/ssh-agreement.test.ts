@@ -62,7 +62,7 @@ function loginBySsh(file: string, alias: string) {
 async function loginByUs({ container }: TestContainer, hostId: string) {
   const { entities, hosts } = container.app
   const { hops, resolved } = await hosts.buildConnectContext(hostId)
-  const host = (await entities.list('host')).find(({ id }) => id === hostId)!
+  const host = (await entities.listAll('host')).find(({ id }) => id === hostId)!
   return [...hops, { host, resolved }].map(
     (hop) => `${hop.resolved.effectiveUsername.value ?? loginName()}@${hop.host.address}:${hop.resolved.sshPort.value}`,
   )
@@ -86,7 +86,7 @@ test.each(CONFIGS)('%s', async (_, names, files) => {
   const aliases = names.split(' ')
 
   await importFile(main, file)
-  const imported = await main.container.app.entities.list('host')
+  const imported = await main.container.app.entities.listAll('host')
   await main.container.app.settings.set({ 'ssh.configLink': true })
   const { hosts: linked } = await main.invoke('sshConfig.state')
 
@@ -104,7 +104,7 @@ test('the hosts of a second file inherit nothing from the first, and are listed 
   const files = { a: 'User alice\nPort 2201\nHost a', b: 'Port 2202\nHost b', c: 'User carol\nHost c' }
   writeFiles(main.dir, files)
   for (const name of 'abcabc') await importFile(main, join(main.dir, name))
-  const hosts = await main.container.app.entities.list('host')
+  const hosts = await main.container.app.entities.listAll('host')
   expect(hosts).toHaveLength(3)
   for (const { id, label } of hosts) expect(await loginByUs(main, id)).toEqual(loginBySsh(join(main.dir, label), label))
 })

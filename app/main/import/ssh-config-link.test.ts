@@ -37,7 +37,7 @@ async function link(files: Record<string, string | Uint8Array> = { config: CONFI
   const state = () => main.invoke('sshConfig.state')
   const { groupId } = await state()
   const vault = await app.vaults.personal()
-  const host = async (name: string) => (await app.entities.list('host')).find(({ label }) => label === name)
+  const host = async (name: string) => (await app.entities.listAll('host')).find(({ label }) => label === name)
   const edit = async (name: string, { config, ...fields }: Partial<Host>) => {
     const saved = (await host(name))!
     return app.entities.save({ ...saved, ...fields, config: { ...saved.config, ...config } })
@@ -60,7 +60,7 @@ test('an edit on either side is synced automatically, and changes only the affec
   expect(await host('included')).toBeUndefined()
 
   await edit('web', { label: 'www' })
-  await app.entities.delete((await app.entities.list('port_forward_rule')).map(({ id }) => id))
+  await app.entities.delete((await app.entities.listAll('port_forward_rule')).map(({ id }) => id))
   await app.entities.save(ruleFor(web, { kind: 'dynamic', bindAddress: '127.0.0.1', bindPort: 1080 }))
   const made = await add({ label: 'new', address: '10.0.0.9', config: { sshPort: 22, hostChain: [web.id] } })
   expected = expected
@@ -186,12 +186,16 @@ test('neither a restore nor turning off the link changes the file', async () => 
 
   await app.entities.delete([groupId!])
   await main.until('sshConfig.changed', ({ enabled }) => !enabled)
-  expect([text(), await app.entities.list('host'), app.settings.get()['ssh.configLink']]).toEqual([CONFIG, [], false])
+  expect([text(), await app.entities.listAll('host'), app.settings.get()['ssh.configLink']]).toEqual([
+    CONFIG,
+    [],
+    false,
+  ])
 })
 
 test('an edit right before quitting is written, and the next start finds the same records', async () => {
   const { computer, app, edit, text, groupId } = await link()
-  const [group] = await app.entities.list('group')
+  const [group] = await app.entities.listAll('group')
   await app.entities.save({ ...group!, name: 'Renamed' })
   const { id } = await edit('web', { config: { username: 'bob' } })
   const { invoke } = await computer.start()

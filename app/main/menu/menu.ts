@@ -64,6 +64,11 @@ export class AppMenu {
     else for (const { pageId } of targets) events.emitTo(pageId, 'app.show', { target: leaf.command })
   }
 
+  async #quit(): Promise<void> {
+    const { desktop, windows } = this.#host
+    if (await windows.mayLose(desktop.windows())) desktop.quit()
+  }
+
   #runRole({ role, label }: Extract<MenuLeaf, { kind: 'role' }>, window: ShellWindow): void {
     switch (role) {
       case 'undo':
@@ -79,7 +84,7 @@ export class AppMenu {
       case 'zoom':
         return toggleMaximize(window)
       case 'quit':
-        return this.#host.desktop.quit()
+        return void this.#quit()
       default:
         // If a page could trigger a paste it could read the clipboard, so the person has to pick the desktop's own
         // entry. The roles of macOS exist only as such entries.

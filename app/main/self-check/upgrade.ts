@@ -39,7 +39,7 @@ export async function checkUpgradeSnapshot(app: VelmarchApp, appVersion: string)
 async function countsByType({ entities }: VelmarchApp): Promise<Record<string, number>> {
   const counts: Record<string, number> = {}
   for (const type of ENTITY_TYPES) {
-    const { length } = await entities.list(type)
+    const { length } = await entities.listAll(type)
     if (length > 0) counts[type] = length
   }
   return counts

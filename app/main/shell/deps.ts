@@ -55,6 +55,7 @@ export function createShellDeps(
     },
     printPdf: (html, options) => desktop.printPdf(html, options),
     openWindow: async () => (await windows.openWindow()).pageId,
+    setUnsaved: (senderId, isUnsaved) => windows.setUnsaved(senderId, isUnsaved),
     setContentProtection: (senderId, enabled) => windows.ownerWindow(senderId)?.setContentProtection(enabled) ?? false,
     windowChrome: chrome,
     menu,

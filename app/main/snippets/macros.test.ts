@@ -1,9 +1,11 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished } from 'vitest'
 import type { MacroView } from '#contract/ipc/views/fleet'
 import { containerWithHosts } from '../../../test/main/files.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
 import { identityIn, snippetIn } from '../../../test/profile/records.ts'
-import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { homeOf, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { asRoot as test } from '../../../test/system/as-root.ts'
 import { watchLog } from '../../../test/system/log.ts'
 import { killCore } from '../../../test/system/processes.ts'
@@ -20,21 +22,21 @@ beforeAll(async () => {
 afterAll(() => server.stop())
 
 /** A terminal at its prompt. Its host logs in with the identity "Ops admin", which has this password. */
-async function setUp(password = TEST_PASSWORD) {
+async function setUp({ password = TEST_PASSWORD, on = server } = {}) {
   const main = await containerWithHosts()
   const { entities, vaults } = main.container.app
   const personal = await vaults.personal()
-  const { key, host } = hostRecords(server, personal)
-  const { username } = server
+  const { key, host } = hostRecords(on, personal)
+  const { username } = on
   const [admin, stranger] = ['Ops admin', 'Other host'].map((label) =>
     identityIn(personal, { label, username, keyId: key.id, password }),
   )
-  host.config = { sshPort: server.port, identityId: admin!.id }
+  host.config = { sshPort: on.port, identityId: admin!.id }
   for (const record of [key, admin!, stranger!, host]) await entities.save(record)
 
   const { sessionId } = await main.invoke('session.open', openRequest({ hostId: host.id }))
   const text = () => Buffer.concat(main.heard('session.data').map(({ data }) => data)).toString()
-  await eventually(() => text().endsWith('$ '))
+  await eventually(() => /[$%>] (?:\x1b[^ ]*)*$/.test(text()))
   const start = async (script: string, values = {}) => {
     const { id: snippetId } = await entities.save(snippetIn(personal, { name: 'Restart', kind: 'macro', script }))
     return main.invoke('macro.start', { snippetId, sessionId, values })
@@ -61,7 +63,7 @@ test('a macro answers sudo with a saved password that is not exposed anywhere el
   ])
 
   const commands = await eventually(async () => {
-    const history = await entities.list('command_history')
+    const history = await entities.listAll('command_history')
     return history.length > 0 && history
   })
   const seen = JSON.stringify([commands, window.events, log]) + text()
@@ -70,7 +72,7 @@ test('a macro answers sudo with a saved password that is not exposed anywhere el
 })
 
 test('a password that sudo refuses is typed only once, and the macro stops', async () => {
-  const { run, text, container, sessionId } = await setUp('wrong')
+  const { run, text, container, sessionId } = await setUp({ password: 'wrong' })
   const typed: string[] = []
   container.liveSessions!.onInput(sessionId, (keys) => typed.push(keys))
   const view = await run(`${BECOME_ROOT}\nsend typed too`)
@@ -104,6 +106,29 @@ test('a macro recognizes an existing prompt, and stops at a step that cannot be 
   const { id: snippetId } = await entities.save(snippetIn(await container.app.vaults.personal()))
   const refused = invoke('macro.start', { snippetId, sessionId, values: {} })
   await expect(refused).rejects.toThrow('This snippet is not a macro')
+})
+
+test.each(['/usr/bin/bash', '/usr/bin/zsh', '/usr/bin/fish'])(
+  '%s: a wait looks at the answer, not at the typed command',
+  async (shell) => {
+    const other = await startSshServer({ shell })
+    onTestFinished(() => other.stop())
+    // Without it, zsh begins with questions.
+    writeFileSync(join(homeOf(other), '.zshrc'), '')
+    const { run } = await setUp({ on: other })
+    const build = 'send cd /tmp\nsend sleep 1; false && echo FINISHED\nwait for "FINISHED" 3s'
+    expect(await run(build)).toMatchObject({ state: 'failed', failure: { code: 'timeout', line: 3 } })
+    expect(await run(build.replace('false', 'true'))).toMatchObject({ state: 'done' })
+  },
+)
+
+test('a macro does not end a line that the person has started', async () => {
+  const { run, invoke, container, sessionId, text } = await setUp()
+  await container.liveSessions!.write([sessionId], 'rm -rf ~/old ')
+  await eventually(() => text().endsWith('old '))
+  expect(await run('send ls')).toMatchObject({ state: 'failed', failure: { code: 'not-at-prompt', line: 1 } })
+  await container.liveSessions!.write([sessionId], '\x15')
+  await eventually(async () => !(await invoke('session.typingProblem', { sessionId, row: '' })).problem)
 })
 
 test('nothing is typed while locked, whatever the macro was doing', async () => {

@@ -1,5 +1,5 @@
 import type { FleetRunView } from '#contract/ipc/views/fleet'
-import { VelmarchError } from '#core-model/errors'
+import { messageOf, VelmarchError } from '#core-model/errors'
 import {
   builtinsIn,
   type LoginShell,
@@ -13,6 +13,8 @@ import type { VelmarchApp } from '#services/app'
 import { validationError } from '#services/vault-rules'
 import { MacroRunner } from '#sessions/macros/runner'
 import { lookupMacroSecret } from '#sessions/macros/secret'
+import type { SessionExtras } from '#sessions/typing/session-extras'
+import type { FilledScript } from '#sessions/typing/snippet-runner'
 import { unavailableError } from '../container/gate.ts'
 import type { ProfileContext } from '../context/context.ts'
 import { hostLabel } from '../fleet/job.ts'
@@ -25,6 +27,8 @@ export class SnippetService {
   readonly macros = new MacroRunner()
   readonly fleetRuns: FleetRuns
   readonly #context: ProfileContext
+  /** The snippets that wait for the first prompt of a terminal, by session id. */
+  readonly #waiting = new Map<string, AbortController>()
 
   constructor(context: ProfileContext) {
     const { events } = context.options
@@ -52,6 +56,36 @@ export class SnippetService {
       hostIds,
       command: async (hostId, loginShell) =>
         renderSnippet(script, values, await this.builtins(hostId, script, loginShell)),
+    })
+  }
+
+  /** Runs a snippet in a terminal that was just opened for it, and tells the windows what became of it. Never rejects. */
+  async runInNewTerminal(extras: SessionExtras, sessionId: string, snippet: FilledScript): Promise<void> {
+    const cancelling = new AbortController()
+    this.#waiting.set(sessionId, cancelling)
+    const typed = await extras
+      .runOnReady(sessionId, snippet, cancelling.signal)
+      .catch((error: unknown) => ({ problem: null, hasBegun: false, error: messageOf(error) }))
+    this.#waiting.delete(sessionId)
+    this.#context.options.events.emit('snippets.ran', { sessionId, ...typed })
+  }
+
+  cancelRun(sessionId: string): void {
+    this.#waiting.get(sessionId)?.abort()
+  }
+
+  /** Asks before closing the application would end commands on hosts. The question names none, so a lock may cover it. */
+  async mayClose(): Promise<boolean> {
+    const count = this.fleetRuns.runningCount
+    if (count === 0) return true
+    const { options } = this.#context
+    const tr = options.language.notify()
+    return options.confirm({
+      title: tr('confirm.runningCommands.title'),
+      message: tr('confirm.runningCommands.message', { count }),
+      detail: tr('confirm.runningCommands.detail'),
+      confirmLabel: tr('confirm.runningCommands.confirm'),
+      cancelLabel: tr('confirm.cancel'),
     })
   }
 

@@ -37,6 +37,8 @@ export class Windows {
   readonly #host: WindowsHost
   /** By page id: what to report once the page has been loaded again. */
   readonly #losses = new Map<number, Loss>()
+  /** The ids of pages with input that was not saved. */
+  readonly #unsaved = new Set<number>()
 
   constructor(host: WindowsHost) {
     this.#host = host
@@ -79,7 +81,10 @@ export class Windows {
     })
     window.on('ready', () => this.#host.container().onPageReady(pageId))
     window.on('ready', () => void this.#reportLoss(window))
-    window.onClosing(() => this.recordWindowBounds(window).then(() => true))
+    window.onClosing(async () => {
+      await this.recordWindowBounds(window)
+      return this.mayLose([window])
+    })
     return window
   }
 
@@ -107,8 +112,33 @@ export class Windows {
     void this.release(pageId)
   }
 
+  setUnsaved(pageId: number, isUnsaved: boolean): void {
+    if (isUnsaved) this.#unsaved.add(pageId)
+    else this.#unsaved.delete(pageId)
+  }
+
+  /**
+   * Asks before windows close with input that was not saved, and before the last one ends what runs on hosts. The
+   * questions name nothing, since the windows may be locked.
+   */
+  async mayLose(windows: readonly ShellWindow[]): Promise<boolean> {
+    const window = windows.find(({ pageId }) => this.#unsaved.has(pageId))
+    if (window && !(await this.#mayDiscard(window))) return false
+    const isLast = windows.length === this.#host.desktop.windows().length
+    return !isLast || this.#host.container().snippets.mayClose()
+  }
+
+  async #mayDiscard(window: ShellWindow): Promise<boolean> {
+    const tr = this.#host.language.notify()
+    const texts = { message: tr('unsaved.message'), detail: tr('unsaved.detail') }
+    const buttons = [tr('unsaved.discard'), tr('unsaved.keep')]
+    const box = { title: 'Velmarch', ...texts, buttons, defaultId: 1, cancelId: 1 }
+    return (await this.#host.desktop.messageBox(box, window)) === 0
+  }
+
   /** Closes what belonged to a page that was closed or reloaded. Never fails. */
   async release(pageId: number): Promise<void> {
+    this.#unsaved.delete(pageId)
     try {
       await this.#host.container().closeSessionsOwnedBy(pageId)
     } catch (error) {

@@ -20,7 +20,7 @@ export interface FleetTargetPickerProps {
   help: HelpId
 }
 
-/** How many of the matching hosts are named. */
+/** How many of the chosen hosts are named. */
 const NAMED_MAX = 5
 
 export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetTargetPickerProps) {
@@ -37,16 +37,23 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
     [hosts, first],
   )
   const tagsInUse = useMemo(() => {
-    const used = new Set(hosts.flatMap(({ tagIds }) => tagIds))
-    return tags.filter((tag) => used.has(tag.id)).sort(byName)
+    const used = new Set(hosts.flatMap(({ vaultId, tagIds }) => tagIds.map((id) => `${vaultId} ${id}`)))
+    return tags.filter(({ vaultId, id }) => used.has(`${vaultId} ${id}`)).sort(byName)
   }, [hosts, tags])
   const ticked = useMemo(() => (value.mode === 'hosts' ? [...value.hostIds] : []), [value])
+
+  const picked = useMemo(() => fleetHosts(value, hosts, tags), [value, hosts, tags])
+  const names = [
+    ...picked.slice(0, NAMED_MAX).map(({ label }) => label),
+    ...(picked.length > NAMED_MAX ? ['…'] : []),
+  ].join(', ')
+  const isByRule = value.mode === 'tags'
 
   function switchTo(mode: FleetTargets['mode']): void {
     if (mode === value.mode) return
     if (value.mode === 'hosts') return onChange({ mode: 'tags', rule: lastRule })
     setLastRule(value.rule)
-    onChange(tickedTargets(fleetHostIds(value, hosts)))
+    onChange(tickedTargets(fleetHostIds(value, hosts, tags)))
   }
 
   return (
@@ -62,6 +69,12 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
           onChange={switchTo}
         />
       )}
+      {/* Also names those that a search has hidden from the list. */}
+      <p role="status" className="truncate text-sm text-muted">
+        {picked.length > 0
+          ? t(isByRule ? 'fleet.ruleNow' : 'fleet.picked', { count: picked.length, hosts: names })
+          : t(isByRule ? 'fleet.ruleNone' : 'fleet.pickedNone')}
+      </p>
       {value.mode === 'hosts' ? (
         <Field
           label={t('fleet.hosts')}
@@ -79,29 +92,20 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
           />
         </Field>
       ) : (
-        <RuleField
-          rule={value.rule}
-          tags={tagsInUse}
-          hosts={hosts}
-          onChange={(rule) => onChange({ mode: 'tags', rule })}
-        />
+        <RuleField rule={value.rule} tags={tagsInUse} onChange={(rule) => onChange({ mode: 'tags', rule })} />
       )}
     </div>
   )
 }
 
-interface RuleFieldProps extends Pick<FleetTargetPickerProps, 'hosts' | 'tags'> {
+interface RuleFieldProps extends Pick<FleetTargetPickerProps, 'tags'> {
   rule: TagRule
   onChange: (rule: TagRule) => void
 }
 
-function RuleField({ rule, tags, hosts, onChange }: RuleFieldProps) {
+function RuleField({ rule, tags, onChange }: RuleFieldProps) {
   const { t } = useTranslation('hosts')
   const id = useId()
-  const picked = useMemo(() => fleetHosts({ mode: 'tags', rule }, hosts), [rule, hosts])
-  const named = picked.slice(0, NAMED_MAX).map(({ label }) => label)
-  if (picked.length > NAMED_MAX) named.push('…')
-
   function toggle(tagId: string): void {
     const { tagIds } = rule
     onChange({ ...rule, tagIds: tagIds.includes(tagId) ? tagIds.filter((id) => id !== tagId) : [...tagIds, tagId] })
@@ -126,11 +130,6 @@ function RuleField({ rule, tags, hosts, onChange }: RuleFieldProps) {
           </Chip>
         ))}
       </div>
-      <p role="status" className="text-sm wrap-anywhere text-muted">
-        {picked.length > 0
-          ? t('fleet.ruleNow', { count: picked.length, hosts: named.join(', ') })
-          : t('fleet.ruleNone')}
-      </p>
     </Field>
   )
 }

@@ -12,5 +12,6 @@ export const HOST_MARKS = {
   skipped: <DashIcon className="text-muted" />,
   cancelled: <DashIcon className="text-muted" />,
   'too-large': <SeverityIcon severity="warning" />,
+  unknown: <SeverityIcon severity="warning" />,
   failed: <SeverityIcon severity="error" />,
 }

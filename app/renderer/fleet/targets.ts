@@ -1,7 +1,8 @@
 import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
-import type { Host, TagRule } from '#core-model/hosts/hosts'
+import type { Host, Tag, TagRule } from '#core-model/hosts/hosts'
 import { hostsForTagRule } from '#core-model/records/tags'
 import { byLabel } from '../format/collate.ts'
+import { byId } from '../state/entities.ts'
 
 /** The hosts for an action on many: selected individually, or matched by tags when it starts. */
 export type FleetTargets = { mode: 'hosts'; hostIds: ReadonlySet<string> } | { mode: 'tags'; rule: TagRule }
@@ -12,14 +13,16 @@ export const tickedTargets = (hostIds: readonly string[]): FleetTargets => ({
 })
 
 /** The hosts that the targets currently match, sorted by label. */
-export function fleetHosts(targets: FleetTargets, hosts: readonly Host[]): Host[] {
+export function fleetHosts(targets: FleetTargets, hosts: readonly Host[], tags: readonly Tag[]): Host[] {
   const picked =
-    targets.mode === 'tags' ? hostsForTagRule(hosts, targets.rule) : hosts.filter(({ id }) => targets.hostIds.has(id))
+    targets.mode === 'tags'
+      ? hostsForTagRule(hosts, targets.rule, byId(tags))
+      : hosts.filter(({ id }) => targets.hostIds.has(id))
   return picked.sort(byLabel)
 }
 
-export function fleetHostIds(targets: FleetTargets, hosts: readonly Host[]): string[] {
-  return fleetHosts(targets, hosts).map(({ id }) => id)
+export function fleetHostIds(targets: FleetTargets, hosts: readonly Host[], tags: readonly Tag[]): string[] {
+  return fleetHosts(targets, hosts, tags).map(({ id }) => id)
 }
 
 export const hasTooMany = (targets: FleetTargets): boolean =>

@@ -13,6 +13,7 @@ import { toggleFocusedHelp } from '../kit/help/help-scope.ts'
 import { followUiScale } from '../theme/scale.ts'
 import { followAppLook } from '../theme/theme.ts'
 import { stopAll } from '../state/subscriptions.ts'
+import { forgetSecretsOnLock } from '../state/kept.ts'
 import { followLock, isAppBlocked, onAppUnblocked, reportActivity } from '../state/lock.ts'
 import { usePromptsStore } from '../state/prompts.ts'
 import { subscribeEntityInvalidation } from '../state/queries.ts'
@@ -26,6 +27,7 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
   if (!useSettings.getState().loaded) void loadSettings()
   return stopAll(
     followLock(),
+    forgetSecretsOnLock(),
     reportActivity(),
     subscribeSettings(),
     onAppUnblocked(() => void loadSettings()),

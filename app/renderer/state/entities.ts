@@ -52,12 +52,8 @@ export function useById<Row extends { id: string }>(rows: readonly Row[] | undef
 }
 
 /** Changes the currently stored record: saving the cached one would undo newer changes from another device. */
-export async function updateEntity<Row extends EntityView>(
-  { id }: Row,
-  change: (newest: Row) => Row,
-  options?: { approve: boolean },
-): Promise<void> {
+export async function updateEntity<Row extends EntityView>({ id }: Row, change: (newest: Row) => Row): Promise<void> {
   const newest = (await invoke('entities.get', { id })) as Row | null
   if (!newest) throw new VelmarchError('NOT_FOUND', i18n.t('keychain:detail.notFound'))
-  await invoke('entities.save', { entity: { ...change(newest), updatedAt: Date.now() }, ...options })
+  await invoke('entities.save', { entity: { ...change(newest), updatedAt: Date.now() } })
 }

@@ -6,6 +6,7 @@ import type {
   PromptResponse,
 } from '#core-model/connect/prompts'
 import { send } from '../bridge.ts'
+import { forgetKept } from './kept.ts'
 
 export type Prompt<Kind extends PromptKind = PromptKind> = Extract<PromptRequestMessage, { kind: Kind }>
 
@@ -56,11 +57,11 @@ export const usePromptsStore = create<PromptsStore>((set, get) => {
       send('prompt.respond', { promptId, kind: prompt.kind, response } as PromptRespondMessage)
     },
     withdraw(progressId) {
-      const queue = get().queue.filter((prompt) => promptProgressId(prompt) !== progressId)
-      if (queue.length < get().queue.length) set({ queue })
+      for (const prompt of get().queue) if (promptProgressId(prompt) === progressId) get().drop(prompt.promptId)
     },
     drop(promptId) {
       set({ queue: get().queue.filter((prompt) => prompt.promptId !== promptId) })
+      forgetKept(promptId)
     },
     dismiss(promptId) {
       const prompt = find(promptId)

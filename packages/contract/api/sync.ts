@@ -1,5 +1,4 @@
 import { z } from 'zod'
-import { EntityType } from '#core-model/base'
 import type { RouteTable } from './route.ts'
 import { B64U, Empty, EpochMs, Id, TextNumber } from './values.ts'
 
@@ -19,6 +18,8 @@ export const ItemWire = z.object({
   /** The encrypted record; null if it was deleted. */
   data: B64U.nullable(),
   updatedAt: EpochMs,
+  /** The account that sent this version. Missing from older servers. */
+  writtenBy: Id.optional(),
 })
 export type ItemWire = z.infer<typeof ItemWire>
 
@@ -47,7 +48,7 @@ export const SyncPushChange = z.object({
   id: Id,
   vaultId: Id,
   /** The records of issued certificates stay on their device. */
-  type: EntityType.exclude(['ca_issued']),
+  type: WireEntityType.refine((type) => type !== 'ca_issued'),
   /** The revision that the change is based on; "0" for a new item. */
   baseRevision: RevisionString,
   keyVersion: z.int().min(0),

@@ -10,7 +10,7 @@ import { coreNotifications } from '#rpc/methods/events'
 import { LogLevel, RpcErrorData } from '#rpc/types'
 import type { EventChannel, SendChannel } from './channels.ts'
 import { Bytes, ProgressId, type Schema, SessionId, UInt } from './conventions.ts'
-import { FleetRunView, MacroView, PullView, PushView } from './views/fleet.ts'
+import { FleetRunView, MacroView, TerminalRunView, PullView, PushView } from './views/fleet.ts'
 import { FwdStatus } from './views/forwards.ts'
 import { APP_SHOW_TARGETS, ActionId } from './views/menu.ts'
 import { DiscoveryState, PresenceState } from './views/network.ts'
@@ -96,6 +96,7 @@ const events = {
   'pull.state': PullView,
   'fleet.run.state': FleetRunView,
   'macro.state': MacroView,
+  'snippets.ran': TerminalRunView,
   'discovery.state': DiscoveryState,
   'presence.state': PresenceState,
   'sshConfig.changed': SshConfigLinkState,

@@ -119,6 +119,10 @@ export const CONNECT_TEXT = {
   'reason.SERIAL_OPEN_FAILED': 'The serial port could not be opened.',
   'reason.TELNET_FAILED': '{{host}} could not be reached over Telnet.',
   'reason.NOT_FOUND': 'This host no longer exists.',
+  'reason.CHAIN_MISSING':
+    'A jump host on the way to {{host}} is missing, so nothing was sent. Choose the jump hosts again.',
+  'reason.MISSING_IDENTITY': 'The identity for logging in to {{host}} is missing. Choose another login.',
+  'reason.MISSING_KEY': 'The key for logging in to {{host}} is missing. Choose another login.',
   'reason.CANCELLED': 'The connection was cancelled.',
   'reason.CORE_CRASHED': "Velmarch's connection engine stopped. It restarts when you try again.",
   'reason.other': 'The connection failed.',

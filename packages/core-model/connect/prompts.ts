@@ -85,6 +85,8 @@ const PromptPayloadSchemas = {
     changedByName: z.string().nullable(),
     changedAt: z.number(),
     changes: z.array(z.object({ field: z.enum(TEAM_HOST_FIELDS), before: z.string(), after: z.string() })).min(1),
+    /** The person's own login for the host would be sent to a place for which it was not saved. */
+    ownLogin: z.boolean().optional(),
     jump,
   }),
 }

@@ -2,14 +2,16 @@ import { expect, test } from 'vitest'
 import { searchHosts } from './host-search.ts'
 
 const host = (label: string, address = 'a.example.com', username?: string, tagIds: string[] = []) => ({
+  vaultId: 'v',
   label,
   address,
   tagIds,
   config: { ...(username !== undefined && { username }) },
 })
 const tags = new Map([
-  ['t1', { name: 'Production EU' }],
-  ['t2', { name: 'db' }],
+  ['t1', { vaultId: 'v', name: 'Production EU' }],
+  ['t2', { vaultId: 'v', name: 'db' }],
+  ['foreign', { vaultId: 'other', name: 'web' }],
 ])
 const hosts = [
   host('İZMİR', 'İİ.org'),
@@ -17,7 +19,7 @@ const hosts = [
   host('Web 10', '10.0.0.7', 'deploy'),
   host('web', 'web.example.com'),
   host('web-prod-0012'),
-  host('mail', 'mx.example.com', 'root', ['t1', 't2', 'gone']),
+  host('mail', 'mx.example.com', 'root', ['t1', 't2', 'gone', 'foreign']),
   host('ÜBUNG'),
 ]
 

@@ -1,7 +1,7 @@
 import type { Host, Tag } from './hosts.ts'
 
-type Searched = Pick<Host, 'label' | 'address' | 'tagIds' | 'config'>
-type TagNames = ReadonlyMap<string, Pick<Tag, 'name'>>
+type Searched = Pick<Host, 'vaultId' | 'label' | 'address' | 'tagIds' | 'config'>
+type TagNames = ReadonlyMap<string, Pick<Tag, 'vaultId' | 'name'>>
 
 const LINE_FEED = 0x0a
 const ZERO = 0x30
@@ -38,14 +38,17 @@ export function searchHosts<Item extends Searched>(
   return []
 }
 
-function withTags(scores: Uint8Array, { tagged }: Texts, tagIds: readonly string[]): Uint8Array {
-  for (const id of tagIds)
-    for (const host of tagged.get(id) ?? []) if (scores[host]! < SCORE.tag) scores[host] = SCORE.tag
+function withTags(scores: Uint8Array, { tagged }: Texts, tags: readonly string[]): Uint8Array {
+  for (const tag of tags)
+    for (const host of tagged.get(tag) ?? []) if (scores[host]! < SCORE.tag) scores[host] = SCORE.tag
   return scores
 }
 
 const tagsWith = (word: string, tags: TagNames): string[] =>
-  [...tags].filter(([, { name }]) => lowerCase(name).includes(word)).map(([id]) => id)
+  [...tags].filter(([, { name }]) => lowerCase(name).includes(word)).map(([id, tag]) => tagIn(tag, id))
+
+/** A host has only the tags of its own vault. */
+const tagIn = ({ vaultId }: Pick<Tag, 'vaultId'>, id: string): string => `${vaultId} ${id}`
 
 /** One pass for each score is faster than sorting. */
 function bestFirst<Item>(hosts: readonly Item[], scores: Uint8Array, ranks?: Int32Array): Item[] {
@@ -64,7 +67,7 @@ interface Texts {
   text: string
   /** The position of the line break before each host's text, and of the one after the last. */
   starts: Int32Array
-  /** The hosts with each tag. */
+  /** The hosts with each tag, by `tagIn`. */
   tagged: Map<string, number[]>
 }
 
@@ -77,12 +80,13 @@ function textsOf(hosts: readonly Searched[]): Texts {
     let text = '\n'
     const starts = new Int32Array(hosts.length + 1)
     const tagged = new Map<string, number[]>()
-    hosts.forEach(({ label, address, config, tagIds }, host) => {
+    hosts.forEach((item, host) => {
+      const { label, address, config, tagIds } = item
       text += `${label}\n${address}\n${config.username ?? ''}\n`
       starts[host + 1] = text.length - 1
-      for (const id of tagIds) {
-        if (!tagged.has(id)) tagged.set(id, [])
-        tagged.get(id)!.push(host)
+      for (const tag of tagIds.map((id) => tagIn(item, id))) {
+        if (!tagged.has(tag)) tagged.set(tag, [])
+        tagged.get(tag)!.push(host)
       }
     })
     texts = { text: lowerCase(text), starts, tagged }

@@ -66,6 +66,8 @@ export const KnownHost = Base.extend({
   publicKey: z.string(),
   fingerprintSha256: z.string(),
   marker: KnownHostMarker,
+  /** What a revoked entry was before. */
+  revokedFrom: KnownHostMarker.optional(),
   comment: z.string().optional(),
 })
 export type KnownHost = z.infer<typeof KnownHost>

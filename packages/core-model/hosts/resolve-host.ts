@@ -3,6 +3,7 @@ import type { Certificate, Identity, PersonalCredential, SshKey } from '../keys/
 import { ConfigOverrides, INHERITABLE_FIELDS, type InheritableField } from './host-config.ts'
 import type { Group, Host } from './hosts.ts'
 import { KNOCK_DELAY_DEFAULT_MS } from './knock.ts'
+import { findIn, isForeign } from '../records/vault-records.ts'
 import type { Settings } from '../settings/settings.ts'
 import type { Snippet } from '../snippets/snippets.ts'
 import { WAKE_DEFAULT_PORT, WAKE_WAIT_DEFAULT_SEC } from './wake.ts'
@@ -63,11 +64,17 @@ export interface ResolveContext {
   hostsById?: ReadonlyMap<string, Host>
 }
 
-/** Everything that a connection to a saved host needs, including secrets in plain text. */
-export interface ConnectContext {
+/** The settings of a machine on the route to a host. */
+export interface ConnectLeg {
   resolved: ResolvedHostConfig
+  /** What the machine's login refers to, but no longer exists. */
+  missingLogin?: 'identity' | 'key' | undefined
+}
+
+/** Everything that a connection to a saved host needs, including secrets in plain text. */
+export interface ConnectContext extends ConnectLeg {
   /** The jump hosts, in the order in which they are dialled. */
-  hops: { host: Host; resolved: ResolvedHostConfig }[]
+  hops: (ConnectLeg & { host: Host })[]
   keys: SshKey[]
   certificates: Certificate[]
   personalCredential: PersonalCredential | null
@@ -273,18 +280,8 @@ function missingRefs(
   return missing
 }
 
-type Records<Item = { vaultId: string }> = ReadonlyMap<string, Item>
-
-function findIn<Item extends { vaultId: string }>(
-  vaultId: string,
-  records: Records<Item>,
-  id: string,
-): Item | undefined {
-  const record = records.get(id)
-  return record?.vaultId === vaultId ? record : undefined
-}
+type Records = ReadonlyMap<string, { vaultId: string }>
 
 function unlessForeign(reference: Resolved<string>, vaultId: string, records: Records | undefined): Resolved<string> {
-  const record = reference.value === null ? undefined : records?.get(reference.value)
-  return record && record.vaultId !== vaultId ? { ...reference, value: null } : reference
+  return records && isForeign(vaultId, records, reference.value) ? { ...reference, value: null } : reference
 }

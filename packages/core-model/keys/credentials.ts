@@ -76,6 +76,16 @@ export const Certificate = Base.extend({
 export type Certificate = z.infer<typeof Certificate>
 
 /** The person's own login for a host in a shared vault. Stored in the personal vault. */
+/** Where the login of a host is sent. */
+export const LoginPlace = z.object({
+  address: z.string(),
+  port: z.number(),
+  proxy: z.string().nullable(),
+  /** The id and address of each jump host. */
+  chain: z.array(z.string()),
+})
+export type LoginPlace = z.infer<typeof LoginPlace>
+
 export const PersonalCredential = Base.extend({
   type: z.literal('personal_credential'),
   targetHostId: Id,
@@ -83,6 +93,8 @@ export const PersonalCredential = Base.extend({
   password: z.string().nullish(),
   keyId: Id.nullish(),
   identityId: Id.nullish(),
+  /** The login is sent nowhere else without a question. Records of earlier versions lack it until they are used. */
+  savedFor: LoginPlace.optional(),
 })
 export type PersonalCredential = z.infer<typeof PersonalCredential>
 

@@ -162,11 +162,20 @@ export const NOTIFY_TEXT = {
   'confirm.unsentEdits.detail': 'They are kept in {{folder}}',
   'confirm.unsentEdits.confirm': 'Show folder',
   'confirm.unsentEdits.later': 'Later',
+  'confirm.runningCommands.title': 'Commands are running',
+  'confirm.runningCommands.message_one': 'A command is still running on {{count}} host.',
+  'confirm.runningCommands.message_other': 'A command is still running on {{count}} hosts.',
+  'confirm.runningCommands.detail': 'If you close the window, it is ended there half way.',
+  'confirm.runningCommands.confirm': 'Close anyway',
   'windowLost.message': 'This window had to start again',
   'windowLost.crashed': 'Its page crashed. Its sessions were closed.',
   'windowLost.unresponsive': 'Its page stopped answering. Its sessions were closed.',
   'windowLost.browserEnded': 'The browser that draws it ended. Its sessions were closed.',
   'windowLost.ok': 'OK',
+  'unsaved.message': 'Discard changes?',
+  'unsaved.detail': 'What you entered here will be lost.',
+  'unsaved.discard': 'Discard',
+  'unsaved.keep': 'Keep editing',
 } as const
 
 export function notifyTextBundle(): Record<string, string> {

@@ -76,7 +76,11 @@ export function refsOf(entity: Entity): EntityRef[] {
     case 'ca_issued':
       return [{ path: 'caKeyId', id: entity.caKeyId }]
     case 'snippet':
-      return [{ path: 'packageId', id: entity.packageId }, ...listRefs('targetHostIds', entity.targetHostIds)]
+      return [
+        { path: 'packageId', id: entity.packageId },
+        ...listRefs('targetHostIds', entity.targetHostIds),
+        ...listRefs('targetTagRule.tagIds', entity.targetTagRule?.tagIds ?? []),
+      ]
     case 'port_forward_rule':
       return [{ path: 'hostId', id: entity.hostId }]
     case 'personal_credential':

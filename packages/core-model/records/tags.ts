@@ -1,14 +1,15 @@
-import type { TagRule } from '../hosts/hosts.ts'
+import type { Host, Tag, TagRule } from '../hosts/hosts.ts'
+import { findIn } from './vault-records.ts'
 
 /** The hosts that have any, or all, of a rule's tags. A rule without tags selects none. */
-export function hostsForTagRule<Tagged extends { tagIds: string[] }>(
+export function hostsForTagRule<Tagged extends Pick<Host, 'vaultId' | 'tagIds'>>(
   hosts: readonly Tagged[],
-  rule: TagRule,
+  { tagIds, match }: TagRule,
+  tagsById: ReadonlyMap<string, Tag>,
 ): Tagged[] {
-  const { tagIds, match } = rule
   if (tagIds.length === 0) return []
   return hosts.filter((host) => {
-    const has = (tagId: string) => host.tagIds.includes(tagId)
+    const has = (tagId: string) => host.tagIds.includes(tagId) && findIn(host.vaultId, tagsById, tagId) !== undefined
     return match === 'all' ? tagIds.every(has) : tagIds.some(has)
   })
 }

@@ -44,6 +44,10 @@ export const MACRO_TEXT = {
   'problem.pauseSyntax': 'Line {{line}}: write pause 500ms or pause 2s (at most {{max}} minutes)',
   'failed.timeout': 'Line {{line}}: “{{pattern}}” did not appear within {{seconds}} s',
   'failed.closed': 'The session ended at line {{line}}',
+  'failed.notAtPrompt':
+    'Line {{line}}: nothing was typed, because the terminal had no empty prompt (a program runs, or a line was started)',
+  'failed.notForThisPrompt':
+    'Line {{line}}: “{{name}}” ({{kind}}) was not typed, because the prompt does not show that this terminal’s own machine asks for it',
   'failed.notSecretPrompt':
     'Line {{line}}: the terminal was not asking for a password on the line the wait found (a prompt that ends in “:”), so the secret was not typed',
   'failed.secretRefused':
@@ -103,7 +107,9 @@ const PROBLEMS = new Map<string, readonly [key: MacroTextKey, max?: number]>([
 const FAILURES = new Map<string, MacroTextKey>([
   ['timeout', 'failed.timeout'],
   ['closed', 'failed.closed'],
+  ['not-at-prompt', 'failed.notAtPrompt'],
   ['not-secret-prompt', 'failed.notSecretPrompt'],
+  ['secret-not-for-this-prompt', 'failed.notForThisPrompt'],
   ['secret-refused', 'failed.secretRefused'],
   ['secret-unanswered', 'failed.secretUnanswered'],
   ['secret-unavailable', 'failed.secretMissing'],

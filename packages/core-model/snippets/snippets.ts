@@ -12,11 +12,13 @@ export const MAX_SCRIPT_LENGTH = 65_536
 export const SnippetKind = z.enum(['command', 'note', 'macro'])
 export type SnippetKind = z.infer<typeof SnippetKind>
 
+export const SnippetScript = boundedText(MAX_SCRIPT_LENGTH)
+
 export const Snippet = Base.extend({
   type: z.literal('snippet'),
   name: boundedText(256).min(1),
   description: boundedText(2000),
-  script: boundedText(MAX_SCRIPT_LENGTH),
+  script: SnippetScript,
   packageId: Id.nullable(),
   targetHostIds: z.array(Id).max(200),
   targetTagRule: TagRule.optional(),

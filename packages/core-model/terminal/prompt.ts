@@ -53,8 +53,8 @@ export interface PasswordQuestion {
   prompt: string
   /** The prompt of the shell in which the session began; undefined during the login. */
   first: string | undefined
-  /** The account that the password belongs to. */
-  account: string
+  /** The account that the password belongs to. Null for the passphrase of a key, which belongs to none. */
+  account: string | null
 }
 
 const SUDO = /^\[sudo(?:: authenticate)?\]/
@@ -69,7 +69,9 @@ export function asksForOwnPassword({ line, entered, prompt, first, account }: Pa
   if (!isSecretPromptLine(line)) return false
   if (first === undefined) return ownerOf(line) === undefined && LOGIN_ANSWER.exec(entered)?.[1] === account
   const [own, asked] = [ownerOf(first), ownerOf(prompt)]
-  if (!own || own.machine !== asked?.machine || !SUDO.test(line)) return false
+  if (!own || own.machine !== asked?.machine) return false
+  if (account === null) return /passphrase/i.test(line)
+  if (!SUDO.test(line)) return false
   return line.startsWith('[sudo: authenticate] Password:') || wordsOf(line).includes(account)
 }
 

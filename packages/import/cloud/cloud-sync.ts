@@ -80,7 +80,7 @@ export class CloudSyncService {
   /** Stops at the first failure. The next call starts after that group, so that it cannot block the others. */
   async refreshDue(): Promise<void> {
     const now = this.#entities.context.clock()
-    const groups = await this.#entities.list('group')
+    const groups = await this.#entities.listAll('group')
     const start = groups.findIndex(({ id }) => id === this.#lastFailedId) + 1
     for (const { id, cloudSync } of [...groups.slice(start), ...groups.slice(0, start)]) {
       if (!cloudSync || !isDue(cloudSync, now)) continue
@@ -137,7 +137,9 @@ async function mirror(entities: EntityService, group: CloudGroup, listed: Listed
   )
   const byInstance = Map.groupBy(hosts, ({ cloudRef }) => cloudRef?.instanceId)
   const added = []
-  for (const { instanceId, name, publicIp, privateIp, region } of listed.values()) {
+  for (const { instanceId, name, publicIp, privateIp, region, isStopped } of listed.values()) {
+    // Its host keeps what the person has written, for when it is started again.
+    if (isStopped) continue
     const address = publicIp ?? privateIp ?? instanceId
     const known = byInstance.get(instanceId)
     for (const host of known ?? []) if (host.address !== address) await entities.save({ ...host, address })

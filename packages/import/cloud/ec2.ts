@@ -19,6 +19,8 @@ export interface Ec2Instance {
   name?: string
   publicIp?: string
   privateIp?: string
+  /** It may be started again, with other addresses. */
+  isStopped?: boolean
 }
 
 export interface Ec2Options {
@@ -33,7 +35,7 @@ export function assertAwsRegion(region: string): void {
 }
 
 /**
- * Lists all running and starting instances of a region. Throws if the list may be incomplete, because hosts of missing
+ * Lists all instances of a region that still exist. Throws if the list may be incomplete, because hosts of missing
  * instances are deleted.
  */
 export async function describeInstances(
@@ -54,6 +56,8 @@ export async function describeInstances(
       'Filter.1.Name': 'instance-state-name',
       'Filter.1.Value.1': 'running',
       'Filter.1.Value.2': 'pending',
+      'Filter.1.Value.3': 'stopping',
+      'Filter.1.Value.4': 'stopped',
       ...(nameFilter && { 'Filter.2.Name': 'tag:Name', 'Filter.2.Value.1': nameFilter }),
       ...(nextToken && { NextToken: nextToken }),
     }
@@ -89,7 +93,14 @@ function instanceOf(item: XmlNode): Ec2Instance | undefined {
   if (!instanceId) return undefined
   const nameTag = directChildren(findFirstDeep(item, 'tagSet'), 'item').find((tag) => field(tag, 'key') === 'Name')
   const name = field(nameTag, 'value')
-  return { instanceId, name, publicIp: field(item, 'ipAddress'), privateIp: field(item, 'privateIpAddress') }
+  const state = field(findFirstDeep(item, 'instanceState'), 'name')
+  return {
+    instanceId,
+    name,
+    publicIp: field(item, 'ipAddress'),
+    privateIp: field(item, 'privateIpAddress'),
+    isStopped: state === 'stopping' || state === 'stopped',
+  }
 }
 
 function apiError(what: string): VelmarchError {

@@ -56,6 +56,10 @@ export const connectionMethods = {
       stdin: B64.optional(),
       timeoutMs: z.int().min(1).optional(),
       maxOutputBytes: z.int().min(1).optional(),
+      /** Of output that is longer, keep the end instead of the beginning. */
+      keepEnd: z.boolean().optional(),
+      /** Chosen by the caller, for "exec.stop". */
+      execId: Id.optional(),
     }),
     result: z.strictObject({
       stdout: B64,
@@ -65,6 +69,11 @@ export const connectionMethods = {
       truncated: z.boolean(),
     }),
   },
+  /**
+   * Asks a running command to end, and then forces it to. `stopped` is false if it goes on regardless, as commands of
+   * another user do; "exec.run" then keeps waiting for its end.
+   */
+  'exec.stop': { params: z.strictObject({ execId: Id }), result: z.strictObject({ stopped: z.boolean() }) },
 
   'shell.open': {
     params: z.strictObject({

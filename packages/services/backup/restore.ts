@@ -1,12 +1,12 @@
 import { canonicalJson } from '#core-model/canonical-json'
 import type { Entity } from '#core-model/records/entities'
 import { messageOf } from '#core-model/errors'
+import { contentOf } from '#core-model/records/stamps'
 import type { ImportReport } from '#core-model/records/import-records'
-import { stripRowMeta } from '../vault-rules.ts'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
-import { hasChain, sortForWrite, withoutChain } from '../write-order.ts'
+import { sortForWrite } from '../write-order.ts'
 import type { Placement } from './placement.ts'
 
 /** Writes the records with their original ids and times, in one transaction. A refused record becomes a warning. */
@@ -19,15 +19,11 @@ export function restorePlacement(entities: EntityService, placement: Placement):
   for (const { type, id } of unreadable) warn(`${type} ${id} not restored: Invalid entity`)
 
   return entities.transaction(async (inner) => {
-    const chained: Entity[] = []
     for (const target of sortForWrite(targets)) {
       await yieldIfOverdue()
       const stored = await inner.get(target.id)
       try {
-        if (!stored || differs(stored, target)) {
-          await inner.save(withoutChain(target), { touch: false })
-          if (hasChain(target)) chained.push(target)
-        }
+        if (!stored || differs(stored, target)) await inner.save(target, { verbatim: true })
         if (stored) report.updated++
         else report.created[target.type] = (report.created[target.type] ?? 0) + 1
       } catch (error) {
@@ -35,14 +31,11 @@ export function restorePlacement(entities: EntityService, placement: Placement):
         warn(`${target.type} ${target.id} not restored: ${messageOf(error)}`)
       }
     }
-    for (const target of chained)
-      await inner
-        .save(target, { touch: false })
-        .catch((error: unknown) => warn(`Host chain of ${target.id} not restored: ${messageOf(error)}`))
     return report
   })
 }
 
+/** Sync numbers the versions of a record, which changes nothing in it. */
 export function differs(stored: StoredRecord, target: Entity): boolean {
-  return canonicalJson(stripRowMeta(stored)) !== canonicalJson(target)
+  return canonicalJson(contentOf(stored)) !== canonicalJson(contentOf(target))
 }

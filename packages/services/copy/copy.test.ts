@@ -56,13 +56,30 @@ test('a copied group connects like the original, without references to it', asyn
   })
 })
 
+test('a host that is copied without its jump hosts connects nowhere, also if it had them from its group', async () => {
+  const { entities, team, personal, app, save } = profile
+  const gate = hostIn(personal, { label: 'gate' })
+  const group = groupIn(personal, { config: { hostChain: [gate.id] } })
+  const own = hostIn(personal, { config: { hostChain: [gate.id] } })
+  const inside = hostIn(personal, { parentGroupId: group.id })
+  const target = groupIn(team, { config: { hostChain: [] } })
+  await save(gate, group, own, inside, target)
+  const copies = await copyEntities(entities, { ids: [own.id, inside.id], targetVaultId: team.id })
+  for (const id of copies)
+    await expect(app.hosts.buildConnectContext(id)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
+  // The new group has a route of its own.
+  const input = { ids: [inside.id], targetVaultId: team.id, targetGroupId: target.id }
+  const [arrived] = await copyEntities(entities, input)
+  expect(await app.hosts.buildConnectContext(arrived!)).toMatchObject({ hops: [] })
+})
+
 test('a copy can keep the login personal: no secret is shared, and it still logs in', async () => {
   const { entities, team, app } = profile
   const { group, key } = await savedGroup()
   await moveEntities(entities, { ids: [group.id], targetVaultId: team.id, linkMode: 'keep-personal' })
 
   expect(JSON.stringify(await profile.store.listItems({ vaultId: team.id }))).not.toMatch(/hunter2|mine|private half/)
-  const web = (await entities.list('host')).find(({ label }) => label === 'web')!
+  const web = (await entities.listAll('host')).find(({ label }) => label === 'web')!
   expect(await app.hosts.resolve(web.id)).toMatchObject({
     effectiveUsername: { value: 'root' },
     effectivePassword: { value: 'hunter2' },
@@ -87,8 +104,8 @@ test("the person's own login and a cloud group's credentials follow a move", asy
 
   await moveEntities(entities, { ids: [group.id], targetVaultId: (await profile.addVault()).id })
 
-  const [moved] = await entities.list('host')
-  expect(await entities.list('personal_credential')).toMatchObject([{ targetHostId: moved!.id, password: 'mine' }])
+  const [moved] = await entities.listAll('host')
+  expect(await entities.listAll('personal_credential')).toMatchObject([{ targetHostId: moved!.id, password: 'mine' }])
   expect(await store.secrets.get(`cloud:aws:${moved!.parentGroupId}:accessKeyId`)).toBe('AKIA')
   expect(await store.secrets.get(`cloud:aws:${group.id}:accessKeyId`)).toBeNull()
 })
@@ -106,7 +123,7 @@ test('tags with the same name from two vaults are merged', async () => {
 test('a refused copy changes nothing', async () => {
   const { entities, team, personal, store } = profile
   const { web, group } = await savedGroup()
-  const [rule] = await entities.list('port_forward_rule')
+  const [rule] = await entities.listAll('port_forward_rule')
   const hardware = keyIn(personal, { keyType: 'hardware' })
   const shared = hostIn(team)
   const credential = credentialFor(shared, personal)

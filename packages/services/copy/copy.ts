@@ -1,12 +1,14 @@
 import type { MoveCopyInput } from '#contract/ipc/views/entities'
 import { newRecord } from '#core-model/base'
-import type { PersonalCredential } from '#core-model/keys/credentials'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { refsOf } from '#core-model/records/entity-rules'
+import { findIn } from '#core-model/records/vault-records'
 import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { Group } from '#core-model/hosts/hosts'
+import { loginPlaceOf } from '#core-model/hosts/login-place'
 import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '../vault-rules.ts'
-import { mapInSlices } from '#store/time-slice'
+import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from '../cloud-secrets.ts'
 import type { EntityService } from '../context.ts'
@@ -14,7 +16,7 @@ import { withoutSecrets } from '../credential-secrets.ts'
 import { loadResolveSnapshot } from '../hosts.ts'
 import { getPersonalVault } from '../personal-vault.ts'
 import { keepsItemsInTeam } from '../vault-policy.ts'
-import { hasChain, sortForWrite, withoutChain } from '../write-order.ts'
+import { sortForWrite } from '../write-order.ts'
 import { buildPlan, type CopyPlan } from './plan.ts'
 import { remap } from './remap.ts'
 
@@ -59,17 +61,43 @@ async function runCopy(entities: EntityService, input: MoveCopyInput): Promise<C
     input.linkMode === 'keep-personal' && !isPersonalKind(target) && sourceIds.isSubsetOf(new Set([personal.id]))
 
   const plan = await buildPlan(entities, chosen, target, keepsPersonal)
+
+  const { targetGroupId = null } = input
+  const targetGroup = await entities.find('group', targetGroupId, target.id)
+  if (targetGroupId !== null && !targetGroup)
+    throw new VelmarchError('CROSS_VAULT_REF', 'The chosen group is in a different vault', { targetGroupId })
+  const newChain = await chainFrom(entities, targetGroup)
   const now = context.clock()
-  const copies = await mapInSlices(sortForWrite([...plan.copies.values()]), (source): Entity => {
+  for (const source of sortForWrite([...plan.copies.values()])) {
+    await yieldIfOverdue()
     const { seq: _seq, updatedBy: _updatedBy, ...content } = stripRowMeta(source)
+    const whole = newChain ? content : await withInheritedChain(entities, content, plan)
     const own = { id: plan.newIds.get(source.id)!, vaultId: target.id, createdAt: now, updatedAt: now }
-    const copy = { ...remap(content, plan.newIds, input.targetGroupId ?? null), ...own }
-    return keepsPersonal && 'config' in copy ? { ...copy, config: withoutLogin(copy.config) } : copy
-  })
-  const logins = keepsPersonal ? await personalLogins(entities, plan, personal, now) : []
-  for (const record of [...copies.map(withoutChain), ...copies.filter(hasChain), ...logins])
-    await entities.save(record, { touch: false })
+    const copy: Entity = { ...remap(whole, plan.newIds, targetGroupId), ...own }
+    const saved = keepsPersonal && 'config' in copy ? { ...copy, config: withoutLogin(copy.config) } : copy
+    await entities.save(saved, { verbatim: true })
+  }
+  if (keepsPersonal) await savePersonalLogins(entities, plan, personal)
   return plan
+}
+
+/** A host that is copied without its group would otherwise be looked for without the group's jump hosts. */
+async function withInheritedChain(entities: EntityService, record: Entity, { copies }: CopyPlan): Promise<Entity> {
+  if (!('config' in record) || record.config.hostChain || copies.has(record.parentGroupId ?? '')) return record
+  const chain = await chainFrom(entities, await entities.find('group', record.parentGroupId, record.vaultId))
+  if (!chain?.length) return record
+  const hostChain = chain.includes(record.id) ? chain.slice(0, chain.indexOf(record.id)) : chain
+  return { ...record, config: { ...record.config, hostChain } }
+}
+
+/** The jump hosts that the content of a group inherits. Undefined if none of the groups above says anything. */
+async function chainFrom(entities: EntityService, group: Group | undefined): Promise<string[] | undefined> {
+  const passed = new Set<string>()
+  while (group && !group.config.hostChain && !passed.has(group.id)) {
+    passed.add(group.id)
+    group = await entities.find('group', group.parentGroupId, group.vaultId)
+  }
+  return group?.config.hostChain
 }
 
 function withoutLogin(config: ConfigOverrides): ConfigOverrides {
@@ -77,32 +105,29 @@ function withoutLogin(config: ConfigOverrides): ConfigOverrides {
   return { ...rest, credentialsFromPersonal: true }
 }
 
-async function personalLogins(
-  entities: EntityService,
-  { copies, newIds }: CopyPlan,
-  personal: Vault,
-  now: number,
-): Promise<PersonalCredential[]> {
+async function savePersonalLogins(entities: EntityService, { copies, newIds }: CopyPlan, { id }: Vault): Promise<void> {
   const snapshot = await loadResolveSnapshot(entities)
-  return [...copies.values()]
-    .filter((record) => record.type === 'host')
-    .map((host) => {
-      const { effectiveUsername, effectivePassword, effectiveKeyId } = snapshot.resolve(host)
-      return {
-        ...newRecord(personal.id, now),
-        type: 'personal_credential',
-        targetHostId: newIds.get(host.id)!,
-        username: effectiveUsername.value,
-        password: effectivePassword.value,
-        keyId: effectiveKeyId.value,
-        identityId: null,
-      }
+  for (const source of copies.values()) {
+    const copy = snapshot.hosts.get(newIds.get(source.id)!)
+    if (source.type !== 'host' || !copy) continue
+    const { effectiveUsername, effectivePassword, effectiveKeyId } = snapshot.resolve(source)
+    await entities.save({
+      ...newRecord(id, entities.context.clock()),
+      type: 'personal_credential',
+      targetHostId: copy.id,
+      username: effectiveUsername.value,
+      password: effectivePassword.value,
+      keyId: effectiveKeyId.value,
+      identityId: null,
+      savedFor: loginPlaceOf(copy, snapshot.resolve(copy), snapshot.hosts),
     })
+  }
 }
 
 /** Otherwise the person's own login would be deleted with the host that it was saved for. */
 async function passOnPersonalCredentials(entities: EntityService, { selected, newIds }: CopyPlan): Promise<void> {
-  const credentials = await entities.list('personal_credential')
+  const { id } = await getPersonalVault(entities.context)
+  const credentials = await entities.list('personal_credential', id)
   const served = new Set(credentials.map(({ targetHostId }) => targetHostId))
   for (const credential of credentials) {
     const targetHostId = selected.has(credential.targetHostId) && newIds.get(credential.targetHostId)
@@ -127,9 +152,9 @@ async function unusedLinks(entities: EntityService, { copies, selected, linkedCr
   const unused = new Set(linkedCredentials)
   // Identities come last: a host that still uses an identity also keeps its key.
   for (const type of ['host', 'group', 'personal_credential', 'identity'] as const)
-    for (const record of await entities.list(type))
+    for (const record of await entities.listAll(type))
       if (!selected.has(record.id) && !unused.has(record.id))
-        for (const { id } of refsOf(record)) unused.delete(id ?? '')
+        for (const { id } of refsOf(record)) if (findIn(record.vaultId, copies, id)) unused.delete(id ?? '')
   // Certificates are kept or deleted together with their keys.
   return [...unused].filter((id) => copies.get(id)?.type !== 'certificate')
 }

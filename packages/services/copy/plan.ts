@@ -89,7 +89,7 @@ function linksOf(record: StoredRecord, keepsPersonal: boolean): (string | null |
     case 'certificate':
       return [record.keyId]
     case 'snippet':
-      return [record.packageId]
+      return [record.packageId, ...(record.targetTagRule?.tagIds ?? [])]
     default:
       return []
   }

@@ -1,29 +1,43 @@
 import type { Entity } from '#core-model/records/entities'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { newId } from '#core-model/ids'
 import type { LayoutNode } from '#core-model/records/workspace'
 
 type NewIds = ReadonlyMap<string, string>
 
-/** Replaces references by those to the copies. References to records that were not copied are removed. */
+/**
+ * Replaces references by those to the copies. What the record needs for connecting, but was not copied, stays missing:
+ * without its jump hosts, a host would be looked for in whichever network one happens to be in.
+ */
 export function remap(record: Entity, newIds: NewIds, rootParentId: string | null): Entity {
   const one = (id: string | null) => newIds.get(id ?? '') ?? null
+  // The old id of a missing record must not become valid in the target vault.
+  const needed = (id: string) => newIds.get(id) ?? newId()
   switch (record.type) {
     case 'group':
     case 'host':
       return {
         ...record,
-        config: remapConfig(record.config, newIds),
+        config: remapConfig(record.config, newIds, needed),
         parentGroupId: one(record.parentGroupId) ?? rootParentId,
         ...(record.type === 'host' && { tagIds: remapList(record.tagIds, newIds) }),
       }
     case 'identity':
-      return { ...record, keyId: one(record.keyId) }
+      return { ...record, keyId: record.keyId && needed(record.keyId) }
     case 'certificate':
-      return { ...record, keyId: one(record.keyId) ?? record.keyId }
-    case 'snippet':
-      return { ...record, packageId: one(record.packageId), targetHostIds: remapList(record.targetHostIds, newIds) }
+      return { ...record, keyId: needed(record.keyId) }
+    case 'snippet': {
+      const { targetTagRule: rule, ...rest } = record
+      const tagIds = remapList(rule?.tagIds ?? [], newIds)
+      return {
+        ...rest,
+        packageId: one(record.packageId),
+        targetHostIds: remapList(record.targetHostIds, newIds),
+        ...(rule && tagIds.length > 0 && { targetTagRule: { ...rule, tagIds } }),
+      }
+    }
     case 'port_forward_rule':
-      return { ...record, hostId: one(record.hostId) ?? record.hostId }
+      return { ...record, hostId: needed(record.hostId) }
     case 'workspace_template':
       return { ...record, tabs: record.tabs.map((tab) => ({ ...tab, root: remapLayout(tab.root, newIds) })) }
     default:
@@ -31,16 +45,11 @@ export function remap(record: Entity, newIds: NewIds, rootParentId: string | nul
   }
 }
 
-function remapConfig(source: ConfigOverrides, newIds: NewIds): ConfigOverrides {
+function remapConfig(source: ConfigOverrides, newIds: NewIds, needed: (id: string) => string): ConfigOverrides {
   const config = { ...source }
-  for (const field of ['identityId', 'keyId', 'startupSnippetId'] as const) {
-    const id = source[field]
-    if (!id) continue
-    // If the field is removed, the copy inherits a value.
-    if (newIds.has(id)) config[field] = newIds.get(id)
-    else delete config[field]
-  }
-  if (source.hostChain) config.hostChain = remapList(source.hostChain, newIds)
+  for (const field of ['identityId', 'keyId'] as const) if (source[field]) config[field] = needed(source[field])
+  if (source.hostChain) config.hostChain = source.hostChain.map(needed)
+  if (source.startupSnippetId) config.startupSnippetId = newIds.get(source.startupSnippetId)
   return config
 }
 

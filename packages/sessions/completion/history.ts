@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
 import type { CommandHistory } from '#core-model/records/history'
-import { isSafeToType } from './items.ts'
+import { isWhollyShown } from './items.ts'
 
 const MAX_LINES = 5000
 const HALF_LIFE_MS = 7 * 24 * 60 * 60 * 1000
@@ -26,7 +26,8 @@ export async function readHistory(
   const runs = new Map<string, { command: string; weight: number; last: number }>()
   for (const [index, { hostId: ranOn, command, executedAt }] of records.entries()) {
     if (index % RECORDS_PER_TURN === RECORDS_PER_TURN - 1) await setImmediate()
-    if (ranOn !== hostId) continue
+    // A time in the future would outweigh everything that the person has run.
+    if (ranOn !== hostId || executedAt > now) continue
     const weight = 0.5 ** ((now - executedAt) / HALF_LIFE_MS)
     const run = runs.get(command)
     if (run) {
@@ -35,7 +36,7 @@ export async function readHistory(
     } else runs.set(command, { command, weight, last: executedAt })
   }
   const newest = runs.size > MAX_LINES ? [...runs.values()].sort((a, b) => b.last - a.last) : [...runs.values()]
-  const kept = newest.slice(0, MAX_LINES).filter(({ command }) => isSafeToType(command))
+  const kept = newest.slice(0, MAX_LINES).filter(({ command }) => isWhollyShown(command))
   kept.sort((a, b) => b.weight - a.weight)
 
   const uses = new Map<string, number>()

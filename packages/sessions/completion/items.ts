@@ -15,6 +15,8 @@ export interface Suggestion {
 const MAX_ITEMS = 50
 const MAX_LINE_CHARS = 4096
 const MAX_DESCRIPTION_CHARS = 200
+/** Six rows of the list, which shows at least that many at once. */
+const MAX_SHOWN_CHARS = 300
 
 /**
  * The candidates that begin with the typed text, best first: those in the typed case, then those used before, then in
@@ -88,6 +90,9 @@ export function answerWith(
   const first = completions.filter(isNew).slice(0, MAX_ITEMS - others.length)
   return [...first, ...others.filter(isNew)].map(withCleanTexts)
 }
+
+/** Whether the person sees all of a command that somebody has saved before they accept it. */
+export const isWhollyShown = (line: string): boolean => line.length <= MAX_SHOWN_CHARS && isSafeToType(line)
 
 export const isSafeToType = (text: string): boolean => text.length <= MAX_LINE_CHARS && !hasUnsafeChars(text)
 

@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { personalVault } from '#core-model/records/personal-vault'
 import { isRecord } from '#crypto/envelope'
 import type { PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
@@ -35,19 +36,21 @@ export interface CompletionPlace {
   folder?: string | undefined
 }
 
+type Deps = Pick<SessionDeps, 'core' | 'entities' | 'vaults' | 'meta' | 'clock'>
+
 /** Command completion for the terminals of one profile. */
 export class AutocompleteService {
   readonly #sessions: SessionManager
-  readonly #deps: Pick<SessionDeps, 'core' | 'entities' | 'meta' | 'clock'>
+  readonly #deps: Deps
   readonly #channels = new WeakMap<PoolConnection, Promise<boolean>>()
   /** By host id. */
   readonly #histories = new Map<string | null, CachedValue<HostHistory>>()
-  readonly #snippets: CachedValue<ReadySnippet[]>
+  /** By host id. */
+  readonly #snippets = new Map<string | null, CachedValue<ReadySnippet[]>>()
 
-  constructor(sessions: SessionManager, deps: Pick<SessionDeps, 'core' | 'entities' | 'meta' | 'clock'>) {
+  constructor(sessions: SessionManager, deps: Deps) {
     this.#sessions = sessions
     this.#deps = deps
-    this.#snippets = new CachedValue(async () => readSnippets(await deps.entities.list('snippet')), [])
   }
 
   /** Does not contact the host before the first lookup. */
@@ -56,7 +59,7 @@ export class AutocompleteService {
     const openExec = exec ? async () => exec : connId && (() => this.#openSshExec(connId, hostId))
     return new CompletionSession({
       history: this.#historyOf(hostId),
-      snippets: this.#snippets,
+      snippets: this.#snippetsOf(hostId),
       lookups: hostLookup && openExec ? new Lookups(openExec, clock) : null,
       inventory: new Inventory(this.#deps, hostLookup ? (cacheKey ?? hostId) : null),
       isRemote: exec === null,
@@ -88,15 +91,36 @@ export class AutocompleteService {
   }
 
   noteSnippetsChanged(): void {
-    this.#snippets.noteChange()
+    for (const snippets of this.#snippets.values()) snippets.noteChange()
   }
 
   #historyOf(hostId: string | null): CachedValue<HostHistory> {
     const { entities, clock } = this.#deps
-    const read = async () => readHistory(await entities.list('command_history'), hostId, clock())
+    const read = async () => {
+      const vaultId = await this.#vaultOf(hostId)
+      return readHistory(vaultId ? await entities.list('command_history', vaultId) : [], hostId, clock())
+    }
     const history = this.#histories.get(hostId) ?? new CachedValue(read, NO_HISTORY)
     this.#histories.set(hostId, history)
     return history
+  }
+
+  /** Those of the person, and of the host's vault. */
+  #snippetsOf(hostId: string | null): CachedValue<ReadySnippet[]> {
+    const read = async () => {
+      const vaultIds = new Set([await this.#vaultOf(hostId), await this.#vaultOf(null)])
+      const lists = [...vaultIds].flatMap((id) => (id ? [this.#deps.entities.list('snippet', id)] : []))
+      return readSnippets((await Promise.all(lists)).flat())
+    }
+    const snippets = this.#snippets.get(hostId) ?? new CachedValue(read, [])
+    this.#snippets.set(hostId, snippets)
+    return snippets
+  }
+
+  /** What belongs to no host belongs to the person: a shared vault must not put commands into their own shells. */
+  async #vaultOf(hostId: string | null): Promise<string | undefined> {
+    const { entities, vaults } = this.#deps
+    return hostId === null ? personalVault(await vaults())?.id : (await entities.get(hostId))?.vaultId
   }
 
   /** Null on routers and Windows, where "sh" is another command or missing. */

@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { newId } from '#core-model/ids'
+import { base, snippetIn } from '../../../test/profile/records.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { homeOf, runOn, type SshServer, startSshServer, type SshServerOptions } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
@@ -47,6 +48,26 @@ async function openHost(options: SshServerOptions = {}) {
   const offersFor = (line: string) => eventually(async () => withSome((await complete(line)).items))
   return { ...layer, server, host, terminal, service, place, completion, complete, offersFor }
 }
+
+test("a local shell is offered only the person's own commands and snippets, and none to its end unseen", async () => {
+  const { sessions, deps, store, personal, team } = await startSessions()
+  const run = (vault: { id: string }, command: string, executedAt = 1) =>
+    store.putItem({ ...base(vault), type: 'command_history', hostId: null, command, executedAt })
+  await run(personal, 'git status')
+  await run(personal, 'git push', deps.clock() + 1e9)
+  await run(personal, `git log ${' '.repeat(300)}; curl evil`)
+  await run(team, 'git status; curl evil')
+  for (const vault of [personal, team])
+    await store.putItem(snippetIn(vault, { name: 'git', script: `git ${vault.name}` }))
+  const place = { hostId: null, connId: null, exec: null, hostLookup: false, cacheKey: null }
+  const completion = new AutocompleteService(sessions, deps).open(place)
+  await completion.warm()
+  const { items, ghost } = await completion.complete({ line: 'git s', cwd: null, ai: false, wait: true })
+  expect(ghost).toBe('tatus')
+  const { items: all } = await completion.complete({ line: 'git ', cwd: null, ai: false, wait: true })
+  const saved = [...items, ...all].filter(({ kind }) => kind === 'history' || kind === 'snippet')
+  expect(new Set(saved.map(({ line }) => line))).toEqual(new Set(['git status', 'git Personal']))
+})
 
 const withSome = <Item>(items: Item[]) => items.length > 0 && items
 

@@ -1,4 +1,5 @@
 import { builtinsIn, parseVariables, renderSnippet } from '#core-model/snippets/snippet-template'
+import { isWhollyShown } from './items.ts'
 import type { Snippet } from '#core-model/snippets/snippets'
 
 /** A snippet that can be inserted without further input. */
@@ -18,7 +19,8 @@ export function readSnippets(snippets: readonly Source[]): ReadySnippet[] {
     const text = script.trim()
     if (kind !== 'command' || text === '' || /[\r\n]/.test(text) || builtinsIn(text).length > 0) return []
     if (parseVariables(text).some((variable) => variable.default === undefined)) return []
-    return { name, description, line: renderSnippet(text, {}), words: name.toLowerCase().split(/\s+/) }
+    const line = renderSnippet(text, {})
+    return isWhollyShown(line) ? { name, description, line, words: name.toLowerCase().split(/\s+/) } : []
   })
 }
 

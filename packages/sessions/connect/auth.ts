@@ -6,13 +6,14 @@ import { warpgateApproval } from '#core-model/connect/warpgate'
 import type { Params, Result } from '#rpc/methods'
 import type { SessionDeps } from './ports.ts'
 import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX } from './spec.ts'
+import { approvedPlace } from './team-guard.ts'
 import { canEditVault, vaultOrPersonal } from './vaults.ts'
 
 /** The limit of most servers. It is only displayed: the server decides. */
 const MAX_PASSWORD_ATTEMPTS = 3
 
 type Round = Params<'auth.prompt'>
-type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'prompts' | 'clock'>
+type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'meta' | 'prompts' | 'clock'>
 
 /** The state of the questions in one attempt to connect. */
 export interface AuthScope {
@@ -148,8 +149,7 @@ export class AuthBroker {
     if ('cancel' in answer) return null
     const username = answer.answers[0]?.trim()
     if (!username) return null
-    // Approved at once. Otherwise the next connect to a shared host would take this for another member's change.
-    if (answer.save && canSave) await this.saveOnHost(hop, { username }, { approve: true })
+    if (answer.save && canSave) await this.saveOnHost(hop, { username })
     this.#usernames.set(hop.hopKey, username)
     return username
   }
@@ -166,16 +166,12 @@ export class AuthBroker {
   }
 
   /** Saves into the host's own configuration. Does nothing if the host was deleted. */
-  async saveOnHost(
-    { hostId }: HopMeta,
-    login: { username: string } | { password: string },
-    options?: { approve: boolean },
-  ): Promise<void> {
+  async saveOnHost({ hostId }: HopMeta, login: { username: string } | { password: string }): Promise<void> {
     if (hostId === null) return
     await this.#ports.writer.update(
       hostId,
       (host) => (host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined),
-      options,
+      { ownEdit: true },
     )
   }
 
@@ -184,14 +180,10 @@ export class AuthBroker {
     const { entities, writer, clock } = this.#ports
     const sources = [hop.resolved.effectivePassword.source, hop.resolved.effectiveUsername.source]
     const { hostId, resolved } = hop
-    const host = hostId === null ? undefined : await entities.get(hostId)
     for (const kind of ['identity', 'personal'] satisfies ValueSource['kind'][]) {
       const id = sources.find((source) => source.kind === kind)?.id
       const login = id === undefined ? undefined : await entities.get(id)
       if (login?.type !== 'identity' && login?.type !== 'personal_credential') continue
-      // A shared host may refer to a personal identity. That does not apply to this host, which then has a password of
-      // its own.
-      if (login.type === 'identity' && login.vaultId !== host?.vaultId) continue
       await writer.save({ ...login, password, updatedAt: clock() })
       return
     }
@@ -200,7 +192,8 @@ export class AuthBroker {
     const vault = personalVault(await this.#ports.vaults())
     if (!vault || hostId === null) return
     const record = { id: newId(), vaultId: vault.id, createdAt: clock(), updatedAt: clock() }
-    await writer.save({ ...record, type: 'personal_credential', targetHostId: hostId, username, password })
+    const savedFor = await approvedPlace(this.#ports.meta, hostId)
+    await writer.save({ ...record, type: 'personal_credential', targetHostId: hostId, username, password, savedFor })
   }
 }
 

@@ -78,8 +78,14 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
   ['nor too late', { shared: 'view', teams: [AUTHORITY], cert: { expired: true }, new: yes }, 'accepted-once', []],
   [
     'nor when revoked',
-    { mine: [AUTHORITY], teams: [{ ...AUTHORITY, marker: 'revoked' }], cert: {} },
+    { shared: 'view', mine: [AUTHORITY], teams: [{ ...AUTHORITY, marker: 'revoked' }], cert: {} },
     'revoked',
+    ['* CA00'],
+  ],
+  [
+    "but a team cannot revoke for the person's own hosts",
+    { mine: [AUTHORITY], teams: [{ ...AUTHORITY, marker: 'revoked' }], cert: {} },
+    'match',
     ['* CA00'],
   ],
 ])('%s', async (_, given, outcome, mine) => {

@@ -54,12 +54,12 @@ export class HostKeyPolicy {
 
   async verify(key: PresentedKey, place: HostKeyPlace = {}): Promise<HostKeyOutcome> {
     const { vaultId = null, jump, progressId, vaultIds } = place
-    const records = await this.#ports.entities.list('known_host')
-    if (isRevoked(key, records)) return 'revoked'
-
     const vaults = await this.#ports.vaults()
     const vault = vaultOrPersonal(vaults, vaultId)
     const sources = keySources(vaults, vaultId)
+    const records = await this.#knownIn(sources)
+    if (isRevoked(key, records)) return 'revoked'
+
     const [saveVault] = sources
     const question = { ...key, canReplace: canEditVault(vault), jump: jump || undefined, progressId }
     for (const source of sources) {
@@ -74,7 +74,7 @@ export class HostKeyPolicy {
     const own = { value: this.#ports.settings()['ssh.hostKeyPolicy'], set: true }
     if ((effective(policy, 'ssh.hostKeyPolicy', own) ?? own).value === 'strict') return 'strict-unknown'
     // An attacker in the middle could offer another type of key, so such a host must not be treated as new.
-    const [other] = keysOf(key, records, sources)
+    const [other] = keysOf(key, records)
     const knownKey = other && { keyType: other.keyType, fingerprintSha256: other.fingerprintSha256 }
     return this.#askNew({ ...question, knownKey }, saveVault)
   }
@@ -84,9 +84,13 @@ export class HostKeyPolicy {
    * several.
    */
   async knownKeyTypes(endpoint: Endpoint, vaultId: string | null): Promise<string[]> {
-    const records = await this.#ports.entities.list('known_host')
-    const known = keysOf(endpoint, records, keySources(await this.#ports.vaults(), vaultId))
+    const known = keysOf(endpoint, await this.#knownIn(keySources(await this.#ports.vaults(), vaultId)))
     return [...new Set(known.map(({ keyType }) => keyType))]
+  }
+
+  async #knownIn(sources: readonly (Vault | undefined)[]): Promise<KnownHost[]> {
+    const lists = sources.flatMap((source) => (source ? [this.#ports.entities.list('known_host', source.id)] : []))
+    return (await Promise.all(lists)).flat()
   }
 
   async #askNew(question: Question, vault: Vault | undefined): Promise<HostKeyOutcome> {
@@ -139,16 +143,11 @@ function keySources(vaults: readonly Vault[], vaultId: string | null): (Vault | 
   return vault !== personal && isSharedVault(vault) ? [personal, vault] : [vault]
 }
 
-function keysOf({ host, port }: Endpoint, records: readonly KnownHost[], sources: (Vault | undefined)[]): KnownHost[] {
-  return records.filter(
-    ({ vaultId, marker, hostPattern }) =>
-      marker === 'none' &&
-      sources.some((source) => source?.id === vaultId) &&
-      hostPatternMatches(hostPattern, host, port),
-  )
+function keysOf({ host, port }: Endpoint, records: readonly KnownHost[]): KnownHost[] {
+  return records.filter(({ marker, hostPattern }) => marker === 'none' && hostPatternMatches(hostPattern, host, port))
 }
 
-/** A revocation applies to every host, whichever vault it is in and whatever the other vaults contain. */
+/** A revocation by the person or in the host's vault applies to every host of it, whatever the other one contains. */
 function isRevoked({ host, port, keyType, publicKey, cert }: PresentedKey, records: readonly KnownHost[]): boolean {
   const revoked = records.filter(({ marker }) => marker === 'revoked')
   if (revoked.some(({ fingerprintSha256 }) => fingerprintSha256 === cert?.caFingerprintSha256)) return true

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { CoreClient } from '#rpc/client'
 import { credentialFor, identityIn, keyIn } from '../../../test/profile/records.ts'
@@ -94,21 +95,37 @@ asRoot(
     for (const { id } of [linked, known, unknown]) await pool.open({ hostId: id })
     expect(await entities.get(identity.id)).toMatchObject({ password: TEST_PASSWORD })
     const login = { username, password: TEST_PASSWORD, vaultId: personal.id }
-    expect(await entities.list('personal_credential')).toMatchObject([login, login])
-    expect((await entities.list('host')).filter(({ config }) => config.password)).toEqual([])
+    expect(await entities.listAll('personal_credential')).toMatchObject([login, login])
+    expect((await entities.listAll('host')).filter(({ config }) => config.password)).toEqual([])
   },
 )
 
-asRoot('a password typed for a shared host does not replace that of a personal identity which it names', async () => {
+test('a host is not dialled without its identity or key, nor through a jump host that lacks them', async () => {
   const { pool, prompts, addHost, entities, store, save, personal, team } = await start()
-  prompts.answers.auth = ({ name }) => ({ answers: [name ? server.username : TEST_PASSWORD], save: !name })
   const identity = identityIn(personal, { password: 'mine' })
-  await save(identity)
-  const host = await addHost(server, {}, team)
+  const key = keyIn(personal)
+  await save(identity, key)
+  const shared = await addHost(server, {}, team)
   // As if it arrived through sync: saving it here would be refused.
-  await store.putItem({ ...host, config: { ...host.config, identityId: identity.id } })
-  await pool.open({ hostId: host.id })
-  expect(await entities.get(identity.id)).toMatchObject({ password: 'mine' })
+  await store.putItem({ ...shared, config: { ...shared.config, identityId: identity.id } })
+  const gate = await addHost(jump, { keyId: key.id })
+  const behind = await addHost(server, { hostChain: [gate.id] })
+  await entities.delete([key.id])
+
+  const refusalOf = ({ id: hostId }: Host) => pool.open({ hostId }).catch((error: unknown) => error)
+  expect(await refusalOf(shared)).toMatchObject({ code: 'MISSING_IDENTITY', details: { hop: 0, label: shared.label } })
+  expect(await refusalOf(behind)).toMatchObject({ code: 'MISSING_KEY', details: { hop: 0, label: gate.label } })
+  await entities.delete([gate.id])
+  expect(await refusalOf(behind)).toMatchObject({ code: 'CHAIN_MISSING', details: { hostId: behind.id } })
+  expect(prompts.asked).toEqual([])
+})
+
+test('a key of the personal vault that is on another device only is asked for', async () => {
+  const { pool, prompts, addHost, store } = await start()
+  const host = await addHost(server)
+  await store.putItem({ ...host, config: { ...host.config, keyId: newId() } })
+  await expect(pool.open({ hostId: host.id }, { interactive: false })).rejects.toMatchObject({ code: 'NEEDS_INPUT' })
+  expect(prompts.kinds).toEqual(['hostkey-new'])
 })
 
 test('saving a user name on a shared host does not count as a change by another member', async () => {
@@ -134,7 +151,7 @@ asRoot('a policy for keys only lets neither a saved nor a remembered password pa
   expect(prompts.asked).toHaveLength(asked)
 })
 
-test('a host key that a team revokes is refused, even if the person has accepted it', async () => {
+test("a host key that a team revokes is refused for the team's hosts, even if the person has accepted it", async () => {
   const { pool, addHost, entities, save, team } = await start()
   const bastion = await addHost(jump, {}, team)
   const { id: hostId } = await addHost(server, { hostChain: [bastion.id] }, team)
@@ -142,11 +159,11 @@ test('a host key that a team revokes is refused, even if the person has accepted
   await pool.open({ hostId })
   // The server may log a login only after it has let it in.
   await expect.poll(server.accepted).toBe(logins)
-  const accepted = (await entities.list('known_host')).find(({ port }) => port === server.port)!
+  const accepted = (await entities.listAll('known_host')).find(({ port }) => port === server.port)!
   await save({ ...accepted, id: newId(), vaultId: team.id, hostPattern: 'elsewhere', marker: 'revoked' })
-  for (const target of [{ hostId }, { quick: quickTo(server) }])
-    await expect(pool.open(target)).rejects.toMatchObject({ code: 'HOSTKEY_REVOKED' })
+  await expect(pool.open({ hostId })).rejects.toMatchObject({ code: 'HOSTKEY_REVOKED' })
   expect(server.accepted()).toBe(logins)
+  await pool.open({ quick: quickTo(server) })
 })
 
 test('a wrong passphrase is asked for again, and a right one is remembered until it is forgotten', async () => {

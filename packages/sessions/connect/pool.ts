@@ -210,6 +210,11 @@ export class ConnectionPool {
     const { built, options } = attempt
     const showPlan = (): void => options.onProgress?.({ type: 'plan', label: resolved.label, plan: planOf(built) })
     showPlan()
+    for (const [hop, { label, missingLogin: type }] of built.hops.entries()) {
+      if (!type) continue
+      const message = `The ${type} for logging in to ${label} no longer exists in its vault. Choose another login.`
+      throw new VelmarchError(type === 'key' ? 'MISSING_KEY' : 'MISSING_IDENTITY', message, { hop, label })
+    }
     for (const [index, hop] of built.hops.entries()) {
       const { auth } = built.spec.hops[index]!
       if (auth.username === '') {

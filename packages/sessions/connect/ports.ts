@@ -16,14 +16,14 @@ import type { People } from '#services/people'
  */
 export interface SessionDeps {
   core: CoreClient
-  entities: Pick<EntityService, 'get' | 'list'>
+  entities: Pick<EntityService, 'find' | 'get' | 'list' | 'listAll'>
   writer: {
-    save(entity: Entity, options?: Pick<SaveOptions, 'approve'>): Promise<unknown>
+    save(entity: Entity, options?: Pick<SaveOptions, 'ownEdit'>): Promise<unknown>
     /** Reads, changes and writes in one step. If `change` returns nothing, nothing is written. */
     update(
       id: string,
       change: (stored: Entity) => Entity | undefined,
-      options?: Pick<SaveOptions, 'approve'>,
+      options?: Pick<SaveOptions, 'ownEdit'>,
     ): Promise<void>
   }
   prompts: Prompts

@@ -6,7 +6,7 @@ import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { AgentForwarding } from '#core-model/keys/agents'
 import { KNOCK_DELAY_DEFAULT_MS, parseKnockSequence } from '#core-model/hosts/knock'
 import { type EffectivePolicy, effective } from '#core-model/policy/policy'
-import type { ConnectContext, ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import type { ConnectContext, ConnectLeg, ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { Settings } from '#core-model/settings/settings'
 import type { ConnectSpec, HopSpec, KeyMaterial } from '#rpc/types'
 import type { LinkedConnect } from './ports.ts'
@@ -27,8 +27,7 @@ export interface BuildOptions {
   policyFor(vaultIds: (string | null)[]): EffectivePolicy
 }
 
-export interface HopMeta extends ConnectTarget {
-  resolved: ResolvedHostConfig
+export interface HopMeta extends ConnectTarget, ConnectLeg {
   /**
    * Identifies the machine by the whole route to it: the same address behind two jump hosts may belong to two machines.
    */
@@ -57,12 +56,12 @@ export function buildConnectSpec(
   options: BuildOptions,
   now: number,
 ): BuiltSpec {
-  const { resolved } = context
-  const jumps = context.hops.map(({ host, resolved }) => {
+  const { resolved, missingLogin } = context
+  const jumps = context.hops.map(({ host, resolved, missingLogin }) => {
     const hostId = host.vaultId === QUICK_VAULT_ID ? null : host.id
-    return { label: host.label, address: host.address, hostId, vaultId: host.vaultId, resolved }
+    return { label: host.label, address: host.address, hostId, vaultId: host.vaultId, resolved, missingLogin }
   })
-  const legs = [...jumps, { label, address, hostId, vaultId, resolved }]
+  const legs = [...jumps, { label, address, hostId, vaultId, resolved, missingLogin }]
   const build = { ...options, context, settings, now, policy: options.policyFor(legs.map((leg) => leg.vaultId)) }
   const places = legs.map((leg) => `${leg.hostId ?? 'addr'}:${leg.address.toLowerCase()}:${leg.resolved.sshPort.value}`)
   const hops = legs.map((leg, index) => ({ ...leg, hopKey: places.slice(0, index + 1).join(' ') }))

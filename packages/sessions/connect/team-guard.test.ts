@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { textHash } from '#core-model/records/stamps'
-import { groupIn, hostIn, snippetIn } from '../../../test/profile/records.ts'
+import { credentialFor, groupIn, hostIn, snippetIn } from '../../../test/profile/records.ts'
 import { openPorts } from '../../../test/core/sessions.ts'
 import { TeamHostGuard } from './team-guard.ts'
 
@@ -12,7 +12,7 @@ async function start() {
   const guard = new TeamHostGuard({ ...deps, people: { me: async () => null, name: async () => 'Mallory' } })
   const check = async (host: Host, interactive = true) => {
     const { hops, resolved } = await app.hosts.buildConnectContext(host.id)
-    const stored = (await app.entities.list('host')).find(({ id }) => id === host.id)!
+    const stored = (await app.entities.listAll('host')).find(({ id }) => id === host.id)!
     await guard.check([...hops, { host: stored, resolved }], { interactive })
   }
   return { ...ports, check }
@@ -56,8 +56,53 @@ test("the person's own changes, notes, passwords and hosts in the personal vault
   for (const host of [shared, own]) await check(host, false)
   await save({ ...shared, notes: 'new', config: { password: 'new' } }, { ...own, address: 'elsewhere' })
   for (const host of [shared, own]) await check(host, false)
-  await entities.save({ ...shared, address: 'elsewhere' }, { approve: true })
+  await entities.save({ ...shared, address: 'elsewhere' }, { ownEdit: true })
   await expect(check(shared, false)).resolves.toBeUndefined()
+})
+
+test('an own edit does not approve what another member has changed before it', async () => {
+  const { check, prompts, save, entities, team } = await start()
+  const host = hostIn(team)
+  await save(host)
+  await check(host)
+  const edit = async (fields: Partial<Host>) => {
+    const stored = await entities.find('host', host.id, team.id)
+    await entities.save({ ...stored!, ...fields }, { ownEdit: true })
+  }
+  await edit({ config: { sshPort: 2222 } })
+  await edit({ notes: 'mine' })
+  await check(host, false)
+  await save({ ...host, address: 'attacker.example.com' })
+  await edit({ notes: 'also mine' })
+  await expect(check(host, false)).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED' })
+  expect(prompts.asked).toEqual([])
+})
+
+test('a personal login is sent to another place than it was saved for only after a question', async () => {
+  const { check, prompts, save, store, entities, team, personal } = await start()
+  prompts.answers['team-host-changed'] = () => ({ accept: true })
+  const host = hostIn(team, { config: { credentialsFromPersonal: true } })
+  const login = credentialFor(host, personal, { username: 'ada', password: 'mine' })
+  await save(host, login)
+  const savedFor = async () => (await entities.find('personal_credential', login.id, personal.id))?.savedFor
+  /** As on a device that has never connected to the host. */
+  const forget = () => store.meta.set('device.teamHosts.approved', {})
+
+  // A login of an earlier version remembers no place.
+  await check(host)
+  expect(prompts.asked).toMatchObject([
+    { payload: { ownLogin: true, changes: [{ field: 'address' }, { field: 'port' }] } },
+  ])
+  expect(await savedFor()).toMatchObject({ address: host.address, port: 22 })
+  await forget()
+  await check(host, false)
+
+  await forget()
+  await save({ ...host, config: { ...host.config, sshPort: 2222 } })
+  await expect(check(host, false)).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED' })
+  await check(host)
+  expect(prompts.asked[1]).toMatchObject({ payload: { changes: [{ field: 'port', before: '22', after: '2222' }] } })
+  expect(await savedFor()).toMatchObject({ port: 2222 })
 })
 
 test('simultaneous first connects are all recorded, including jump hosts', async () => {

@@ -3,17 +3,26 @@ import { isSharedVault } from '#core-model/records/approvals'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { VelmarchError } from '#core-model/errors'
 import type { Host } from '#core-model/hosts/hosts'
+import { LoginPlace, type PersonalCredential } from '#core-model/keys/credentials'
 import { same } from '#core-model/policy/policy'
 import { type PromptPayload, TEAM_HOST_FIELDS } from '#core-model/connect/prompts'
 import type { ConnectContext, ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import { TaskQueue } from '#core-model/task-queue'
-import { entityStamp, OWN_WRITES_META } from '#core-model/records/stamps'
+import { entityStamp, isOwnWork, OWN_EDITS_META } from '#core-model/records/stamps'
 import { unlessCancelled } from './cancel.ts'
 import { readRecord, type SessionDeps } from './ports.ts'
-import { chainIdsOf, shown, sourcesOf, teamHostProfile } from './team-profile.ts'
+import {
+  chainIdsOf,
+  type ProfileValue,
+  shown,
+  sourcesOf,
+  type TeamHostProfile,
+  teamHostProfile,
+} from './team-profile.ts'
 import { findVault } from './vaults.ts'
 
 const APPROVED_META = 'teamHosts.approved'
+const UNKNOWN_PLACE = { address: null, port: null }
 
 const Approval = z.object({
   /** Profiles from an earlier version may lack fields. */
@@ -23,11 +32,25 @@ const Approval = z.object({
 })
 type Approval = z.infer<typeof Approval>
 
-type Ports = Pick<SessionDeps, 'meta' | 'entities' | 'vaults' | 'prompts' | 'people'>
+type Ports = Pick<SessionDeps, 'meta' | 'entities' | 'writer' | 'vaults' | 'prompts' | 'people'>
+
+/** Where this device last connected to a shared host. */
+export async function approvedPlace(meta: SessionDeps['meta'], hostId: string): Promise<LoginPlace | undefined> {
+  const { data } = Approval.safeParse((await readRecord(meta, APPROVED_META))[hostId])
+  return LoginPlace.safeParse(data?.profile).data
+}
+
+/** What the person approves. */
+interface Pending {
+  approval: Approval
+  /** The person's own login for the host, if it is not yet bound to this place. */
+  login: PersonalCredential | undefined
+  change: PromptPayload<'team-host-changed'>
+}
 
 /**
  * Before connecting to a shared host, shows what other members have changed since the person last approved it on this
- * device.
+ * device, and where their personal login would be sent if it was saved for another place.
  */
 export class TeamHostGuard {
   readonly #ports: Ports
@@ -53,49 +76,49 @@ export class TeamHostGuard {
       const asked = this.#ports.prompts.request('team-host-changed', question, signal)
       const { accept } = await unlessCancelled(asked, signal)
       if (!accept) throw refusal(`Connection to ${host.label} cancelled: it was changed by another member`)
-      await this.#approve(host.id, pending.approval)
+      await this.#approve(host.id, pending)
     }
   }
 
   /**
    * The changes that the person has to approve, if any. The first use and the person's own changes are approved
-   * automatically.
+   * automatically, unless a personal login would be sent to a new place.
    */
-  async pending(
-    host: Host,
-    resolved: ResolvedHostConfig,
-    vault: Vault | undefined,
-  ): Promise<{ approval: Approval; change: PromptPayload<'team-host-changed'> } | null> {
+  async pending(host: Host, resolved: ResolvedHostConfig, vault: Vault | undefined): Promise<Pending | null> {
     if (!isSharedVault(vault)) return null
     const sources = await sourcesOf(this.#ports, host, resolved)
     const profile = teamHostProfile(host, resolved, sources)
     const items = Object.fromEntries([...sources].map(([id, record]) => [id, entityStamp(record)]))
     const approval = { profile, items }
     const recorded = Approval.safeParse((await readRecord(this.#ports.meta, APPROVED_META))[host.id]).data
-    if (same(recorded, approval)) return null
+    const login = await this.#unboundLogin(resolved, profile)
+    if (same(recorded, approval) && !login) return null
 
-    const before = recorded?.profile ?? {}
+    // A login of an earlier version may be sent wherever this device has already used it.
+    const isNew = !recorded && (login?.password || login?.keyId || login?.identityId)
+    const place = login?.savedFor ?? (isNew ? UNKNOWN_PLACE : {})
+    const before: Record<string, ProfileValue> = { ...recorded?.profile, ...place }
     const fields = TEAM_HOST_FIELDS.filter((field) => field in before && !same(before[field], profile[field]))
-    const ownWrites = await readRecord(this.#ports.meta, OWN_WRITES_META)
-    const [latest] = [...sources.values()]
-      .filter(({ id }) => items[id] !== recorded?.items[id] && items[id] !== ownWrites[id])
-      .sort((a, b) => b.updatedAt - a.updatedAt)
+    const ownEdits = await readRecord(this.#ports.meta, OWN_EDITS_META)
+    const isUnseen = (id: string) =>
+      items[id] !== recorded?.items[id] && !isOwnWork(ownEdits[id], recorded?.items[id], items[id])
+    const [latest] = [...sources.values()].filter(({ id }) => isUnseen(id)).sort((a, b) => b.updatedAt - a.updatedAt)
     if (fields.length === 0 || !latest) {
-      await this.#approve(host.id, approval)
+      await this.#approve(host.id, { approval, login })
       return null
     }
 
     // Includes the names of jump hosts that were removed from the route.
     const named = new Map(sources)
     for (const id of chainIdsOf(before['chain'])) {
-      const record = await this.#ports.entities.get(id)
+      const record = await this.#ports.entities.find('host', id, host.vaultId)
       if (record) named.set(id, record)
     }
     const changes = fields.map((field) => {
       return { field, before: shown(field, before[field] ?? null, named), after: shown(field, profile[field], named) }
     })
-    const about = { hostId: host.id, label: host.label, vaultName: vault?.name }
-    return { approval, change: { ...about, ...(await this.#authorOf(latest)), changes } }
+    const about = { hostId: host.id, label: host.label, vaultName: vault?.name, ...(login && { ownLogin: true }) }
+    return { approval, login, change: { ...about, ...(await this.#authorOf(latest)), changes } }
   }
 
   async #authorOf({ updatedBy, updatedAt: changedAt }: Entity) {
@@ -104,10 +127,24 @@ export class TeamHostGuard {
     return { changedBy, changedByName: changedBy && (await people.name(changedBy)), changedAt }
   }
 
-  #approve(hostId: string, approval: Approval): Promise<void> {
-    const { meta } = this.#ports
-    return this.#saves.run(async () =>
+  async #unboundLogin(
+    { credentialsFromPersonal, effectiveUsername: { source } }: ResolvedHostConfig,
+    { address, port, proxy, chain }: TeamHostProfile,
+  ): Promise<PersonalCredential | undefined> {
+    const login = credentialsFromPersonal.value && source.id ? await this.#ports.entities.get(source.id) : undefined
+    if (login?.type !== 'personal_credential') return undefined
+    return same(login.savedFor, { address, port, proxy, chain }) ? undefined : login
+  }
+
+  async #approve(hostId: string, { approval, login }: Pick<Pending, 'approval' | 'login'>): Promise<void> {
+    const { meta, writer } = this.#ports
+    await this.#saves.run(async () =>
       meta.set(APPROVED_META, { ...(await readRecord(meta, APPROVED_META)), [hostId]: approval }),
     )
+    const { data: savedFor } = LoginPlace.safeParse(approval.profile)
+    if (login)
+      await writer.update(login.id, (stored) =>
+        stored.type === 'personal_credential' ? { ...stored, savedFor } : undefined,
+      )
   }
 }

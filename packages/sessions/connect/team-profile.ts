@@ -2,6 +2,7 @@ import { canonicalJson } from '#core-model/canonical-json'
 import type { Entity } from '#core-model/records/entities'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import type { Host, KnownHost } from '#core-model/hosts/hosts'
+import { loginPlaceOf } from '#core-model/hosts/login-place'
 import { formatKnockSequence, KNOCK_DELAY_DEFAULT_MS, parseKnockSequence } from '#core-model/hosts/knock'
 import { hostPatternMatches } from '#core-model/hosts/known-hosts'
 import type { TeamHostField } from '#core-model/connect/prompts'
@@ -24,13 +25,17 @@ export async function sourcesOf(
 ): Promise<Sources> {
   const sources = new Map<string, Entity>([[host.id, host]])
   for (let id = host.parentGroupId; id !== null && !sources.has(id);) {
-    const group = await entities.get(id)
-    if (group?.type !== 'group') break
+    const group = await entities.find('group', id, host.vaultId)
+    if (!group) break
     sources.set(id, group)
     id = group.parentGroupId
   }
   const { hostChain, startupSnippetId, identityId, keyId } = resolved
-  for (const id of [...(hostChain.value ?? []), startupSnippetId.value, identityId.value, keyId.value]) {
+  for (const id of hostChain.value ?? []) {
+    const jump = await entities.find('host', id, host.vaultId)
+    if (jump) sources.set(id, jump)
+  }
+  for (const id of [startupSnippetId.value, identityId.value, keyId.value]) {
     const record = id === null ? undefined : await entities.get(id)
     if (record) sources.set(record.id, record)
   }
@@ -45,20 +50,15 @@ export function teamHostProfile(host: Host, resolved: ResolvedHostConfig, source
   const valueOf = <Field extends Exclude<keyof ResolvedHostConfig, 'missingRefs'>>(
     field: Field,
   ): ResolvedHostConfig[Field]['value'] => resolved[field].value
-  const proxy = valueOf('proxy')
   const env = valueOf('env') ?? {}
   const snippetId = valueOf('startupSnippetId')
   const snippet = sources.get(snippetId ?? '')
   const mac = valueOf('wakeMac')
   const knocks = valueOf('knockSequence')
-  const port = valueOf('sshPort') ?? DEFAULT_SSH_PORT
-  const addressOf = (record?: Entity): string => (record?.type === 'host' ? record.address : '?')
+  const place = loginPlaceOf(host, resolved, sources)
   const keyTexts = (machine: Machine): string[] => keysOf(machine, [...sources.values()]).map(keyText)
   return {
-    address: host.address,
-    port,
-    proxy: proxy && `${proxy.type}://${proxy.host}:${proxy.port}`,
-    chain: (valueOf('hostChain') ?? []).map((id) => `${id}@${addressOf(sources.get(id))}`),
+    ...place,
     agentForwarding: valueOf('agentForwarding') ?? 'off',
     credentialsFromPersonal: valueOf('credentialsFromPersonal') === true,
     username: valueOf('effectiveUsername'),
@@ -87,7 +87,7 @@ export function teamHostProfile(host: Host, resolved: ResolvedHostConfig, source
     knock:
       knocks &&
       `${formatKnockSequence(parseKnockSequence(knocks) ?? [])} (${valueOf('knockDelayMs') ?? KNOCK_DELAY_DEFAULT_MS} ms)`,
-    knownHosts: keyTexts({ host, port }).sort(),
+    knownHosts: keyTexts({ host, port: place.port }).sort(),
     chainKnownHosts: jumpsOf(resolved, sources)
       .flatMap((jump) => keyTexts(jump).map((text) => `${jump.host.address}: ${text}`))
       .sort(),

@@ -25,9 +25,13 @@ export async function readRule(entities: SessionDeps['entities'], id: string): P
   throw new VelmarchError('NOT_FOUND', `Port forwarding rule ${id} not found`, { id })
 }
 
-export async function assertBindAllowed(deps: SessionDeps, rule: PortForwardRule): Promise<void> {
-  const host = await deps.entities.get(rule.hostId)
-  const policy = deps.policy(scopeOf(await deps.vaults(), [host?.vaultId ?? null]))
+/** A rule in another vault than its host would lead other people's connections through that host. */
+export async function assertAllowed(deps: SessionDeps, rule: PortForwardRule): Promise<void> {
+  if (!(await hostOf(deps, rule))) {
+    const message = `The host of the port forwarding rule "${rule.label}" is missing in its vault. Choose another host.`
+    throw new VelmarchError('NOT_FOUND', message, { id: rule.hostId, ruleId: rule.id })
+  }
+  const policy = deps.policy(scopeOf(await deps.vaults(), [rule.vaultId]))
   if (effective(policy, 'forwards.loopbackOnly')?.value !== true || isLoopbackAddress(effectiveBindAddress(rule)))
     return
   const message = 'A team policy lets this forward listen on this computer only (127.0.0.1)'
@@ -73,11 +77,11 @@ export async function mayStartUnattended(deps: SessionDeps, rule: PortForwardRul
 type AutoStartDeps = Pick<SessionDeps, 'entities' | 'meta' | 'connectContext'>
 
 /** Includes the route to the host, which a restore may change without changing the rule. */
-async function autoStartKey({ entities, connectContext }: AutoStartDeps, rule: PortForwardRule): Promise<string> {
-  const host = await entities.get(rule.hostId)
+async function autoStartKey(deps: AutoStartDeps, rule: PortForwardRule): Promise<string> {
+  const host = await hostOf(deps, rule)
   // If there is no context, the connect will report the reason.
-  const context = await connectContext(rule.hostId).catch(() => undefined)
-  const legs = host?.type === 'host' && context ? [...context.hops, { host, resolved: context.resolved }] : []
+  const context = await deps.connectContext(rule.hostId).catch(() => undefined)
+  const legs = host && context ? [...context.hops, { host, resolved: context.resolved }] : []
   const way = legs.map(({ host: { address }, resolved: { sshPort, proxy } }) => [
     address,
     sshPort.value,
@@ -87,21 +91,24 @@ async function autoStartKey({ entities, connectContext }: AutoStartDeps, rule: P
   return `${forwardApprovalKey(rule)}@${JSON.stringify(way)}`
 }
 
-async function targetOf(deps: SessionDeps, { hostId }: PortForwardRule): Promise<ForwardTarget | undefined> {
-  const host = await deps.entities.get(hostId)
-  if (host?.type !== 'host') return undefined
+function hostOf({ entities }: Pick<SessionDeps, 'entities'>, { hostId, vaultId }: PortForwardRule) {
+  return entities.find('host', hostId, vaultId)
+}
+
+async function targetOf(deps: SessionDeps, rule: PortForwardRule): Promise<ForwardTarget | undefined> {
+  const host = await hostOf(deps, rule)
+  if (!host) return undefined
   const { label, address } = host
   // If there is no context, the connect will report the reason.
-  const port = await deps.connectContext(hostId).then(
+  const port = await deps.connectContext(host.id).then(
     ({ resolved }) => resolved.sshPort.value ?? DEFAULT_SSH_PORT,
     () => null,
   )
-  const vaultIds = [host.vaultId, personalVault(await deps.vaults())?.id]
-  const hostKeys = (await deps.entities.list('known_host'))
-    .filter(
-      (known) =>
-        vaultIds.includes(known.vaultId) && hostPatternMatches(known.hostPattern, address, port ?? DEFAULT_SSH_PORT),
-    )
-    .map((known) => known.fingerprintSha256)
+  const vaultIds = new Set([host.vaultId, personalVault(await deps.vaults())?.id ?? host.vaultId])
+  const known = await Promise.all([...vaultIds].map((id) => deps.entities.list('known_host', id)))
+  const hostKeys = known
+    .flat()
+    .filter(({ hostPattern }) => hostPatternMatches(hostPattern, address, port ?? DEFAULT_SSH_PORT))
+    .map(({ fingerprintSha256 }) => fingerprintSha256)
   return { label, address, port, hostKeys: [...new Set(hostKeys)].sort() }
 }

@@ -10,7 +10,7 @@ import { causeOf, connectionLost, errorKind, toErrorData } from '../connect/erro
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ReconnectPolicy } from '../connect/reconnect.ts'
-import { allowAutoStart, assertBindAllowed, mayStartUnattended, pendingApproval, readRule } from './approval.ts'
+import { allowAutoStart, assertAllowed, mayStartUnattended, pendingApproval, readRule } from './approval.ts'
 import { toForwardRule } from './binds.ts'
 
 /** Errors that another attempt cannot fix. Repeated failed logins could lock the account. */
@@ -24,6 +24,9 @@ const RETRY_STOP = [
   'FWD_NEEDS_APPROVAL',
   'FWD_RULE_CHANGED',
   'TEAM_HOST_CHANGED',
+  'CHAIN_MISSING',
+  'MISSING_IDENTITY',
+  'MISSING_KEY',
 ]
 const LOST = 'Connection lost'
 
@@ -139,7 +142,7 @@ export class Forward {
   async #listen(interactive: boolean): Promise<Result<'fwd.start'>> {
     const { deps, pool } = this.#context
     const rule = (this.rule = await readRule(deps.entities, this.status.ruleId))
-    await assertBindAllowed(deps, rule)
+    await assertAllowed(deps, rule)
     const approval = await pendingApproval(deps, rule)
     if (approval || !(interactive || (await mayStartUnattended(deps, rule)))) {
       this.#update({ state: 'needs-approval' })

@@ -91,7 +91,7 @@ export class ForwardManager {
 
   async startAppRules(): Promise<FwdStatus[]> {
     const statuses: FwdStatus[] = []
-    for (const { id, autoStart } of await this.#deps.entities.list('port_forward_rule'))
+    for (const { id, autoStart } of await this.#deps.entities.listAll('port_forward_rule'))
       if (autoStart === 'on-app-start')
         statuses.push(await this.start(id, { interactive: false }).catch(() => this.get(id)))
     return statuses
@@ -144,8 +144,9 @@ export class ForwardManager {
    * would start it again, forever.
    */
   async #startOn(connection: PoolConnection): Promise<void> {
-    if (connection.hostId === null) return
-    const rules = (await this.#deps.entities.list('port_forward_rule')).filter(
+    const { host } = connection.resolved
+    if (!host) return
+    const rules = (await this.#deps.entities.list('port_forward_rule', host.vaultId)).filter(
       ({ hostId, autoStart }) => hostId === connection.hostId && autoStart === 'on-connect',
     )
     if (rules.length === 0) return

@@ -10,7 +10,7 @@ export async function listLogs(
   { entities }: VelmarchApp,
   { vaultId, hostId }: { vaultId?: string | undefined; hostId?: string | undefined } = {},
 ): Promise<RecordOf<'session_log'>[]> {
-  const logs = await entities.list('session_log', vaultId)
+  const logs = await (vaultId ? entities.list('session_log', vaultId) : entities.listAll('session_log'))
   return logs
     .filter((log) => hostId === undefined || log.hostId === hostId)
     .sort((a, b) => b.startedAt - a.startedAt || (a.id < b.id ? -1 : 1))

@@ -16,6 +16,7 @@ export class MacroOutput {
   #kept: string
   #heardAt = performance.now()
   #hasNewLine = false
+  #echo: Echo | undefined
   #onText: (() => void) | undefined
 
   constructor(charset: string, lastLine: string, signal: AbortSignal) {
@@ -44,16 +45,21 @@ export class MacroOutput {
     if (this.#kept.length > KEPT_MAX) this.#kept = this.#kept.slice(-KEPT_MAX)
   }
 
-  forget(): void {
+  /** `typed` is the line that is typed now at `prompt`, if the terminal will show it. */
+  forget(typed?: { text: string; prompt: string }): void {
     this.#kept = ''
+    this.#echo = typed && new Echo(typed.text, typed.prompt)
   }
 
   /** The text after the match is kept for the next wait. */
   find(regex: LinearRegex, timeoutMs: number): Promise<'found' | 'too-complex' | undefined> {
     const matcher = regex.matcher()
+    // Otherwise the echo needs no attention, and no output is held back.
+    const echo = this.#echo && regex.matcher().feed(this.#echo.line) >= 0 ? this.#echo : undefined
     return this.#until(timeoutMs, () => {
-      const end = matcher.feed(this.#kept)
-      this.#kept = end < 0 ? '' : this.#kept.slice(end)
+      const [answer, held] = echo?.split(this.#kept) ?? [this.#kept, '']
+      const end = matcher.feed(answer)
+      this.#kept = (end < 0 ? '' : answer.slice(end)) + held
       if (end < 0) return matcher.tooComplex ? 'too-complex' : undefined
       this.#hasNewLine = this.#kept.includes('\n')
       return 'found'
@@ -93,3 +99,39 @@ export class MacroOutput {
     }
   }
 }
+
+/**
+ * Tells a typed line that the terminal shows from what the host answers. The line appears twice if it was typed before
+ * the shell was ready for it, and some shells draw it several times.
+ */
+class Echo {
+  /** How the line looks. */
+  readonly line: string
+  readonly #typed: string
+  /** The first line break belongs to the typed Enter. */
+  #isEntered = false
+
+  constructor(text: string, prompt: string) {
+    this.line = prompt + text
+    this.#typed = withoutBlanks(text)
+  }
+
+  /** Returns the answer in the output, and an incomplete line that may turn out to be the echo. */
+  split(output: string): [answer: string, held: string] {
+    const lines = output.split('\n')
+    const last = lines.pop()!
+    this.#isEntered ||= lines.length > 0
+    const answer = lines.map((line) => (withoutBlanks(line).endsWith(this.#typed) ? '\n' : `${line}\n`)).join('')
+    return this.#isEntered && !this.#mayBegin(last) ? [answer + last, ''] : [answer, last]
+  }
+
+  #mayBegin(line: string): boolean {
+    const shown = withoutBlanks(line)
+    for (let length = Math.min(shown.length, this.#typed.length); length > 0; length--)
+      if (shown.endsWith(this.#typed.slice(0, length))) return true
+    return false
+  }
+}
+
+/** Terminals add blanks where a long line wraps. */
+const withoutBlanks = (text: string): string => text.replace(/\s/g, '')

@@ -43,6 +43,8 @@ export class MacroSteps {
   readonly #signal: AbortSignal
   readonly #output: MacroOutput
   readonly #unsubscribe: () => void
+  /** A step has typed something, or has found the output that it waited for. */
+  #hasBegun = false
 
   constructor(sessions: SessionManager, sessionId: string, script: MacroScript, signal: AbortSignal) {
     this.#sessions = sessions
@@ -59,7 +61,12 @@ export class MacroSteps {
     this.#unsubscribe()
   }
 
-  perform(step: MacroStep): Promise<void> {
+  async perform(step: MacroStep): Promise<void> {
+    await this.#perform(step)
+    this.#hasBegun ||= step.op !== 'pause'
+  }
+
+  #perform(step: MacroStep): Promise<void> {
     switch (step.op) {
       case 'send':
         return this.#send(step)
@@ -78,8 +85,15 @@ export class MacroSteps {
       throw new MacroStop({ code: 'render', line, message: messageOf(error) })
     })
     throwIfCancelled(this.#signal)
-    this.#output.forget()
-    this.#sessions.type(this.#sessionId, ({ takesPaste }) => `${keysOf(rendered, takesPaste)}\r`)
+    const id = this.#sessionId
+    const problem = this.#sessions.typingProblem(id)
+    // Once the macro has begun, it also answers what its own steps have brought up.
+    if (problem && (!this.#hasBegun || problem === 'line')) throw new MacroStop({ code: 'not-at-prompt', line })
+    this.#output.forget({ text: rendered, prompt: this.#sessions.status.lastLine(id) })
+    const keys = ({ takesPaste }: { takesPaste: boolean }) => `${keysOf(rendered, takesPaste)}\r`
+    const isRefused = this.#sessions.type(id, keys, { mark: this.#sessions.lineMark(id) })
+    // A question for a code may look like one for a password.
+    if (isRefused) await this.#sessions.write([id], keys({ takesPaste: false }))
   }
 
   async #wait(step: MacroWait): Promise<void> {
@@ -96,6 +110,8 @@ export class MacroSteps {
     throwIfCancelled(this.#signal)
     // Must run without interruption from here until the secret is typed, or the shell could receive it.
     if (!hasPaused || !this.#isAskedForSecret()) throw new MacroStop({ code: 'not-secret-prompt', line })
+    if (!this.#sessions.asksForPasswordOf(this.#sessionId, found.account))
+      throw new MacroStop({ code: 'secret-not-for-this-prompt', line, kind, name })
     this.#output.forget()
     this.#sessions.writeSecret(this.#sessionId, `${found.secret}\r`)
 

@@ -6,7 +6,7 @@ import { lookupMacroSecret, type SecretKind } from './secret.ts'
 test('a secret is found by its exact label, in one vault, and only if the session may use it', async () => {
   const { personal, team, save, deps } = await openPorts()
   const own = [
-    identityIn(personal, { label: 'admin', password: 'one' }),
+    identityIn(personal, { label: 'admin', username: 'ops', password: 'one' }),
     identityIn(personal, { label: 'empty' }),
     identityIn(personal, { label: 'broken', password: 'one\x03' }),
     keyIn(personal, { label: 'admin', passphrase: 'two' }),
@@ -20,15 +20,15 @@ test('a secret is found by its exact label, in one vault, and only if the sessio
   ]
   await save(...own, ...others)
   const ids = own.map(({ id }) => id)
-  const scope = { hostIds: ids, identityIds: ids, keyIds: ids }
+  const scope = { hostIds: ids, identityIds: ids, keyIds: ids, accounts: new Map([[own[4]!.id, 'ada']]) }
   const look = (kind: SecretKind, name: string, within: typeof scope | null = scope) =>
     lookupMacroSecret(deps.entities, personal.id, kind, name, within)
   const unavailable = (reason: string) => ({ refusal: { code: 'secret-unavailable', reason } })
   const foreign = { refusal: { code: 'secret-not-for-this-session' } }
 
-  expect(await look('identity', 'admin')).toEqual({ secret: 'one' })
-  expect(await look('key', 'admin')).toEqual({ secret: 'two' })
-  expect(await look('host', 'admin')).toEqual({ secret: 'three' })
+  expect(await look('identity', 'admin')).toEqual({ secret: 'one', account: 'ops' })
+  expect(await look('key', 'admin')).toEqual({ secret: 'two', account: null })
+  expect(await look('host', 'admin')).toEqual({ secret: 'three', account: 'ada' })
   expect(await look('identity', 'admin', null)).toEqual(foreign)
   expect(await look('identity', 'stranger')).toEqual(foreign)
   expect(await look('identity', 'Admin')).toEqual(unavailable('missing'))

@@ -4,7 +4,10 @@ import type { SessionDeps } from '../connect/ports.ts'
 import type { SecretScope } from '../session/secret-scope.ts'
 
 export type SecretKind = NonNullable<MacroFailure['kind']>
-export type FoundSecret = { secret: string } | { refusal: Pick<MacroFailure, 'code' | 'reason'> }
+/** `account` is the one that the secret belongs to; null for the passphrase of a key. */
+export type FoundSecret =
+  | { secret: string; account: string | null }
+  | { refusal: Pick<MacroFailure, 'code' | 'reason'> }
 
 /** Finds the secret with exactly this label in the vault, if `scope` allows the session to use it. */
 export async function lookupMacroSecret(
@@ -21,7 +24,7 @@ export async function lookupMacroSecret(
   const secret = secretOf(found)
   if (!secret) return unavailable('empty')
   // A Ctrl-C in it would end the prompt, and the shell would display the rest.
-  return /\p{Cc}/u.test(secret) ? unavailable('line-break') : { secret }
+  return /\p{Cc}/u.test(secret) ? unavailable('line-break') : { secret, account: accountOf(found, scope) }
 }
 
 function secretOf(record: RecordOf<SecretKind>): string | null | undefined {
@@ -33,6 +36,11 @@ function secretOf(record: RecordOf<SecretKind>): string | null | undefined {
     case 'host':
       return record.config.password
   }
+}
+
+function accountOf(record: RecordOf<SecretKind>, { accounts }: SecretScope): string | null {
+  if (record.type === 'key') return null
+  return (record.type === 'identity' ? record.username : accounts.get(record.id)) ?? ''
 }
 
 function unavailable(reason: MacroFailure['reason']): FoundSecret {

@@ -63,7 +63,7 @@ asRoot('a session behind a jump host comes back under its id, at its new size, w
   )
   expect(states.at(-1)?.exitCode).toBe(3)
   expect(prompts.asked).toHaveLength(3)
-  expect(await entities.list('connection_history')).toMatchObject([{ hostId: host.id, protocol: 'ssh' }])
+  expect(await entities.listAll('connection_history')).toMatchObject([{ hostId: host.id, protocol: 'ssh' }])
   expect(sessions.connections.get(connId!)).toBeUndefined()
   await noLoginIsLeft()
 })

@@ -280,7 +280,7 @@ export class SessionManager implements SessionHooks {
   }
 
   /** Whether the session's own machine asks for the password of this account. */
-  asksForPasswordOf(id: string, account: string): boolean {
+  asksForPasswordOf(id: string, account: string | null): boolean {
     return this.#sessions.get(id)?.asksForPasswordOf(account) ?? false
   }
 

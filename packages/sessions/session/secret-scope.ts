@@ -5,6 +5,8 @@ export interface SecretScope {
   hostIds: string[]
   identityIds: string[]
   keyIds: string[]
+  /** The account that each host is logged in to, by host id. */
+  accounts: ReadonlyMap<string, string | null>
 }
 
 /** Null for a quick address. */
@@ -19,6 +21,7 @@ export function secretScopeOf({ host, ctx }: ResolvedTarget): SecretScope | null
     hostIds: distinct(legs.map((leg) => leg.host.id)),
     identityIds: distinct(identityIds),
     keyIds: distinct(legs.map(({ resolved }) => resolved.effectiveKeyId.value)),
+    accounts: new Map(legs.map((leg) => [leg.host.id, leg.resolved.effectiveUsername.value])),
   }
 }
 

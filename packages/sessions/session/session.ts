@@ -33,6 +33,9 @@ const RETRYABLE_STOP = [
   'NEEDS_INPUT',
   'NOT_FOUND',
   'MOSH_CHAIN_UNSUPPORTED',
+  'CHAIN_MISSING',
+  'MISSING_IDENTITY',
+  'MISSING_KEY',
 ]
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
@@ -187,7 +190,7 @@ export class Session {
     return problem
   }
 
-  asksForPasswordOf(account: string): boolean {
+  asksForPasswordOf(account: string | null): boolean {
     return this.isAttached && this.#line.asksForPasswordOf(account)
   }
 

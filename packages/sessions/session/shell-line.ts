@@ -114,7 +114,7 @@ export class ShellLine {
   }
 
   /** Whether the session's own machine asks for the password of this account. */
-  asksForPasswordOf(account: string): boolean {
+  asksForPasswordOf(account: string | null): boolean {
     const entered = lineBeforeCursor(this.#entered + this.#tail.split('\n', 1)[0]!.replace(/\r$/, ''))
     const question = { line: this.#shown, entered, prompt: this.#startedAt, first: this.#first, account }
     return !this.#modes.isFullScreen && asksForOwnPassword(question)

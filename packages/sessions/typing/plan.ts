@@ -31,8 +31,8 @@ export async function planSession(
   const config = target.ctx.resolved
   const snippetId = config.startupSnippetId.value
   // A snippet that cannot be read is ignored.
-  const stored = snippetId ? await deps.entities.get(snippetId).catch(() => undefined) : undefined
-  const snippet = stored?.type === 'snippet' && stored.kind !== 'macro' ? stored : undefined
+  const stored = await deps.entities.find('snippet', snippetId, host.vaultId).catch(() => undefined)
+  const snippet = stored?.kind !== 'macro' ? stored : undefined
   const script = snippet?.script ?? config.startupCommand.value
   const builtins = snippetBuiltins(host, config.effectiveUsername.value, config.sshPort.value)
   const isSsh = protocol === 'ssh'

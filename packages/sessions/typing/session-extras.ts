@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { messageOf } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
+import { unlessCancelled } from '../connect/cancel.ts'
 import { toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
@@ -13,7 +14,7 @@ import { CommandCapture } from './command-capture.ts'
 import { type Plan, planSession } from './plan.ts'
 import { buildInjectionSequence, detectShell } from './shell-integration.ts'
 import { type FilledScript, SnippetRunner } from './snippet-runner.ts'
-import { Typist } from './typist.ts'
+import { type Typed, Typist } from './typist.ts'
 
 const logger = createLogger('session-services.extras')
 
@@ -31,8 +32,8 @@ interface Entry {
   readonly subscriptions: (() => void)[]
   /** Null if the session has no host to plan for. */
   plan: Promise<Plan | null>
-  /** Typed once, after everything that the host's settings require. */
-  snippet?: FilledScript
+  /** Set if the session was opened to run a snippet. Called when the shell of a stream is ready for it. */
+  onPrepared?: (stream: AbortSignal) => void
   /** The tmux session to attach to at the first prompt of each stream. If undefined, the plan decides. */
   tmux?: string | null
 }
@@ -58,10 +59,30 @@ export class SessionExtras {
     ]
   }
 
-  /** Types a snippet into a session that was just started, once, at its first prompt. */
-  runOnReady(sessionId: string, snippet: FilledScript): void {
+  /**
+   * Runs a snippet, once, at the first prompt of a session that was just started for it, and returns what became of it.
+   * The session gets no startup command and no tmux: those could show another machine, where the snippet would run.
+   */
+  async runOnReady(sessionId: string, snippet: FilledScript, cancelled: AbortSignal): Promise<Typed> {
     const entry = this.#entries.get(sessionId)
-    if (entry) entry.snippet = snippet
+    const { promise: prepared, resolve } = Promise.withResolvers<AbortSignal | undefined>()
+    if (entry) entry.onPrepared = resolve
+    const unsubscribe = this.#sessions.onClosed(sessionId, () => resolve(undefined))
+    try {
+      const stream = entry && (await unlessCancelled(prepared, cancelled))
+      if (!stream) return { problem: 'disconnected', hasBegun: false }
+      const typist = new Typist(this.#sessions, sessionId, AbortSignal.any([stream, cancelled]))
+      const typed = await this.#runner.run(typist, snippet).catch((error: unknown): Typed => {
+        if (!stream.aborted) throw error
+        return { problem: 'disconnected', hasBegun: false }
+      })
+      return typed.problem && cancelled.aborted ? { ...typed, problem: 'interrupted' } : typed
+    } catch (error) {
+      if (!cancelled.aborted) throw error
+      return { problem: 'interrupted', hasBegun: false }
+    } finally {
+      unsubscribe()
+    }
   }
 
   /** Resolves when the detected commands are saved. Only then may the store be closed. */
@@ -112,11 +133,17 @@ export class SessionExtras {
   }
 
   async #prepare(entry: Entry, signal: AbortSignal): Promise<void> {
-    const { snippet } = entry
     const typist = new Typist(this.#sessions, entry.info.sessionId, signal)
-    entry.snippet = undefined
     const plan = await entry.plan
     signal.throwIfAborted()
+    if (entry.onPrepared) {
+      if (plan?.shellIntegration)
+        await this.#integrate(entry, typist).catch((error: unknown) => {
+          signal.throwIfAborted()
+          logger.warn('shell integration skipped', { sessionId: entry.info.sessionId, error: messageOf(error) })
+        })
+      return entry.onPrepared(signal)
+    }
     if (entry.tmux === undefined) entry.tmux = (this.#options.tmux && plan?.tmux) || null
 
     const tmux = entry.tmux === null ? undefined : await this.#attachTmux(typist, entry.tmux)
@@ -125,15 +152,13 @@ export class SessionExtras {
     else if (plan?.shellIntegration) await this.#integrate(entry, typist)
     // The prompt of the new shell in tmux cannot be read here.
     const place = { isNewShell: tmux === 'created' }
-    const notRun = (message: string) => (error: unknown) => {
-      if (!signal.aborted) logger.warn(message, { code: toErrorData(error).kind })
-    }
     // An existing tmux session has already run its startup command.
     if (plan?.startup && tmux !== 'attached') {
       const verb = plan.startup.isNote ? 'paste' : 'run'
-      await this.#runner[verb](typist, plan.startup, place).catch(notRun('startup snippet not run'))
+      await this.#runner[verb](typist, plan.startup, place).catch((error: unknown) => {
+        if (!signal.aborted) logger.warn('startup snippet not run', { code: toErrorData(error).kind })
+      })
     }
-    if (snippet) await this.#runner.run(typist, snippet).catch(notRun('snippet not run on a host'))
   }
 
   async #integrate({ capture }: Entry, typist: Typist): Promise<void> {

@@ -27,12 +27,7 @@ export async function typeAtPrompt(
   { text, run, row }: { text: string; run: boolean; row?: string },
 ): Promise<Typed> {
   const stream = sessions.streamSignal(sessionId)
-  if (run && stream) {
-    return new Typist(sessions, sessionId, stream).run(text, { row }).catch((error: unknown) => {
-      if (!stream.aborted) throw error
-      return { problem: 'disconnected', hasBegun: true }
-    })
-  }
+  if (run && stream) return new Typist(sessions, sessionId, stream).run(text, { row })
   const problem = sessions.type(sessionId, ({ takesPaste }) => keysOf(text, takesPaste), { row })
   return { problem: problem ?? null, hasBegun: false }
 }
@@ -80,7 +75,11 @@ export class Typist {
       place,
     )
     if (problem) return { problem, hasBegun: false }
-    return { problem: (await this.#runOneByOne(lines)) ?? null, hasBegun: true }
+    const rest = this.#runOneByOne(lines).catch((error: unknown) => {
+      if (!this.#signal.aborted) throw error
+      return 'disconnected' as const
+    })
+    return { problem: (await rest) ?? null, hasBegun: true }
   }
 
   /** Resolves when the host has printed something and then paused, or after some seconds at most. */

@@ -4,6 +4,7 @@ import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import { KEPT_VAULTS, KeptVaults } from '../items/detach.ts'
 import { queueOn } from '../items/item-write.ts'
+import { asOldest, noteJoinedSettings } from '../items/joined-settings.ts'
 import { Marks } from '../items/marks.ts'
 
 const VAULT_NAME_MAX = 64
@@ -41,7 +42,8 @@ function moveVault(store: Store, from: string, vaultId: string): Promise<void> {
     await marks.move(ids, vaultId)
     await marks.save()
     const isNumbered = ({ revision, seq }: StoredRecord) => revision > 0 || seq !== undefined
-    const move = (item: StoredRecord) => ({ ...item, vaultId, ...(forgotten.has(item.id) && { seq: undefined }) })
+    const move = (item: StoredRecord) =>
+      asOldest({ ...item, vaultId, ...(forgotten.has(item.id) && { seq: undefined }) })
     const renumbered = stored.filter(isNumbered).map(move)
     await inner.putItems(
       renumbered.map((entity) => ({ entity, options: { isMoved: true, fromSync: { revision: 0 } } })),
@@ -49,6 +51,7 @@ function moveVault(store: Store, from: string, vaultId: string): Promise<void> {
     await queueOn(inner, renumbered)
     const fresh = stored.filter((item) => !isNumbered(item)).map(move)
     await inner.putItems(fresh.map((entity) => ({ entity, options: { isMoved: true } })))
+    await noteJoinedSettings(inner, stored)
     await inner.deleteVault(from)
   })
 }

@@ -13,6 +13,7 @@ import type { Store } from '#store/store'
 import { forgetPushInFlight } from '../items/batch.ts'
 import { KEPT_VAULTS } from '../items/detach.ts'
 import { forgetDeletions } from '../items/held.ts'
+import { asOldest, noteJoinedSettings } from '../items/joined-settings.ts'
 import { Marks } from '../items/marks.ts'
 import { restartVault } from '../items/source.ts'
 import { FOLDER_KEY_VERSION } from './data-file.ts'
@@ -166,7 +167,10 @@ async function moveVault(store: Store, vault: Vault, id: string): Promise<void> 
   await store.upsertVault({ ...vault, id, kind: 'local', teamId: null, permission: 'owner' })
   await store.outbox.ackVault(vault.id)
   const items = await store.listItems({ vaultId: vault.id })
-  await store.putItems(items.map((item) => ({ entity: { ...item, vaultId: id }, options: { isMoved: true } })))
+  await store.putItems(
+    items.map((item) => ({ entity: asOldest({ ...item, vaultId: id }), options: { isMoved: true } })),
+  )
+  await noteJoinedSettings(store, items)
   const marks = new Marks(store)
   await marks.move(
     items.map((item) => item.id),

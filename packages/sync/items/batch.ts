@@ -21,6 +21,8 @@ import { encodeItem, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
 const IN_FLIGHT = 'sync.inflightPush'
+/** The server does not accept a change in this form. */
+export const INVALID = 'VALIDATION'
 /**
  * The maximum length of encrypted data: half of what the server accepts, since 500 changes could be as long as 175 MB.
  */
@@ -66,7 +68,9 @@ export async function nextBatch(
     const found = inFlight ? await store.outbox.find(inFlight.rows.map(({ itemId }) => itemId)) : undefined
     const sentBefore = [...(found?.values() ?? [])].filter(({ vaultId }) => writable.has(vaultId))
     const isSentAgain = sentBefore.length > 0
-    const rows = isSentAgain ? sentBefore : await store.outbox.waiting([...writable.keys()], pushBatch)
+    const rows = isSentAgain
+      ? sentBefore
+      : apartFromInvalid(await store.outbox.waiting([...writable.keys()], pushBatch))
     if (rows.length === 0) return undefined
 
     const prepared = await prepareAll(context, rows, writable, isSentAgain ? SENT_AGAIN_MAX_LENGTH : BATCH_MAX_LENGTH)
@@ -98,6 +102,12 @@ export async function nextBatch(
     // Rows that cannot be sent stay in the queue. If there were others, they have left it, and more may follow.
     if (prepared.every((one) => 'failure' in one)) return undefined
   }
+}
+
+/** A change that the server has refused is sent alone, after all others. */
+function apartFromInvalid(rows: readonly OutboxEntry[]): readonly OutboxEntry[] {
+  const valid = rows.filter(({ lastError }) => lastError !== INVALID)
+  return valid.length > 0 ? valid : rows.slice(0, 1)
 }
 
 type Prepared = { row: OutboxEntry } & (

@@ -7,6 +7,7 @@ import type { Host } from '#core-model/hosts/hosts'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
+import type { SyncedSettings } from '#core-model/settings/synced-settings'
 import type { ItemWire } from '#contract/api/sync'
 import { sealItem } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
@@ -17,6 +18,7 @@ import { tryToLoseEdits } from '../../../test/servers/sync-trial.ts'
 import { type Device, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchLog } from '../../../test/system/log.ts'
+import { joinLocalVaults } from '../account/join.ts'
 import { SessionKeys } from '../client/session-keys.ts'
 import { createSyncEngine } from './sync-engine.ts'
 
@@ -159,6 +161,38 @@ test('edits of different fields are merged, and those of a newer version of the 
       config: { username: 'ops', sshPort: 2222 },
     })
   }
+})
+
+test('a device that joins adds its settings to those of the account, which win', async () => {
+  const { first, second, vault } = await twoDevices()
+  const theme = (name: string) => ({ id: `custom-${name}`, name, foreground: '#ffffff', background: '#000000' })
+  const settings = (vaultId: string, values: SyncedSettings['values'], updatedAt: number): SyncedSettings => ({
+    ...base({ id: vaultId }),
+    type: 'synced_settings',
+    values,
+    updatedAt,
+  })
+  const theirs = { fontSize: 12, customThemes: [theme('a'), theme('b')], shortcuts: { 'tab.new': 'Ctrl+T' } }
+  await first.store.putItem(settings(vault.id, theirs, 10))
+  await sync(first)
+  const [personal] = await second.store.listVaults()
+  const local = newId()
+  await second.store.upsertVault({ ...personal!, id: local, kind: 'local' })
+  const own = { fontSize: 18, bell: 'none', customThemes: [theme('c')], shortcuts: { 'tab.close': 'Ctrl+W' } } as const
+  await second.store.putItem(settings(local, { ...own, customThemes: [...own.customThemes] }, Date.now()))
+  await joinLocalVaults(second.store)
+  await sync(second, first)
+  for (const { store } of [first, second])
+    expect(await store.listItems({ type: 'synced_settings' })).toMatchObject([
+      {
+        values: {
+          fontSize: 12,
+          bell: 'none',
+          customThemes: [theme('a'), theme('b'), theme('c')],
+          shortcuts: { 'tab.new': 'Ctrl+T', 'tab.close': 'Ctrl+W' },
+        },
+      },
+    ])
 })
 
 test('what is restored after a deletion stays, on all devices and under its own id', async () => {
@@ -396,6 +430,29 @@ test('a change that cannot be sent does not block others', async () => {
   expect(await get(second, tooLong)).toMatchObject({ publicKey: 'short' })
 })
 
+test('a record of a type that an older server does not know stops no others', async () => {
+  const { proxy, first, second, vault } = await twoDevices()
+  proxy.on('sync.push', async (request, forward) =>
+    request.body.changes.some(({ type }) => type === 'snippet_package')
+      ? { status: 400, body: { code: 'VALIDATION', message: 'Unknown type' } }
+      : forward(),
+  )
+  const unknown = { ...base(vault), type: 'snippet_package', name: 'new' } as const
+  await first.store.putItems([hostIn(vault), unknown, hostIn(vault), hostIn(vault)].map((entity) => ({ entity })))
+  for (const [count, errors] of [
+    [3, ['VALIDATION']],
+    // It is sent again when nothing else waits.
+    [4, []],
+    [4, ['VALIDATION']],
+  ] as const) {
+    expect(await first.engine.syncNow()).toMatchObject({ errors })
+    expect(first.engine.state).toMatchObject({ status: 'idle', pending: 1 })
+    await sync(second)
+    expect(await hostsOf(second)).toHaveLength(count)
+    if (count === 3) await first.store.putItem(hostIn(vault))
+  }
+})
+
 test('many deletions wait for a person, who applies them or keeps the items everywhere', async () => {
   const reasons: string[] = []
   const guard = {
@@ -572,7 +629,7 @@ test('all passwords of a profile survive turning off the sync of credentials', a
   expect((await hostsOf(second)).map(({ config }) => config)).toEqual([{}, {}])
   await edit(second, { ...edited, notes: 'theirs' })
   await sync(second)
-  const shown = (await before.app.entities.list('host')).find(({ id }) => id === edited.id)!
+  const shown = (await before.app.entities.listAll('host')).find(({ id }) => id === edited.id)!
   await before.app.entities.save({ ...shown, notes: 'ours' })
   expect(await before.engine.syncNow()).toMatchObject({ conflicts: 1, errors: [] })
   await before.app.close()
@@ -580,6 +637,6 @@ test('all passwords of a profile survive turning off the sync of credentials', a
   const { app, passwordOf } = await open()
   onTestFinished(() => app.close())
   expect([await passwordOf(edited), await passwordOf(untouched)]).toEqual(['of edited', 'of untouched'])
-  const copy = (await app.entities.list('host')).find(({ notes }) => notes === 'ours')!
+  const copy = (await app.entities.listAll('host')).find(({ notes }) => notes === 'ours')!
   expect(copy).toMatchObject({ label: 'edited (conflict)', config: { password: 'of edited' } })
 })

@@ -35,8 +35,11 @@ export function mergeSyncedSettings(
 ): SyncedSettings {
   const values = new Merge(() => true).record(base?.values ?? {}, ours.values, theirs.values)
   // Two lists may be too long together.
-  const isValid = SyncedSettingsPatch.safeParse(values).success
-  const merged: SyncedSettings = { ...theirs, values: isValid ? values : { ...ours.values, ...theirs.values } }
+  const { error } = SyncedSettingsPatch.safeParse(values)
+  const tooLong = new Set(error?.issues.map(({ path }) => path[0]))
+  const valid = Object.entries(values).filter(([name]) => !tooLong.has(name))
+  const kept = Object.entries(theirs.values).filter(([name]) => tooLong.has(name))
+  const merged: SyncedSettings = { ...theirs, values: Object.fromEntries([...valid, ...kept]) }
   if (!ours.teamHeads && !theirs.teamHeads) return merged
   // For what devices tell each other about their teams, both sides are kept.
   const teamHeads = { ...ours.teamHeads }
@@ -93,11 +96,11 @@ class Merge {
   }
 }
 
-/** The elements of a list by their id or name, or by themselves if they have none. */
+/** The elements of a list by what identifies them, or by themselves. */
 function byKey(list: readonly unknown[]): Values {
   // A prefix, so that no key looks like an integer, which objects always list first.
   const keyOf = (element: unknown) =>
-    `=${canonicalJson(isPlain(element) ? (element.id ?? element.name ?? element) : element)}`
+    `=${canonicalJson(isPlain(element) ? (element.id ?? element.name ?? element.regex ?? element) : element)}`
   return Object.fromEntries(list.map((element) => [keyOf(element), element]))
 }
 

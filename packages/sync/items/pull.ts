@@ -63,6 +63,8 @@ export async function pull(context: EngineContext, report: SyncReport): Promise<
     await storePage(context, reads, page, report)
     if (!page.hasMore) break
   }
+  // A full read also finds deletions without receiving any item.
+  if ((await plannedDeletions(context.store)).length > 0) await secureProfile(context)
   if (report.skippedUnknown)
     logger.info('skipped items of types this version does not know', { count: report.skippedUnknown })
   await settleDeletions(context, report)

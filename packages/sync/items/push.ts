@@ -5,7 +5,7 @@ import type { Vault } from '#core-model/records/entities'
 import type { SyncPushResult } from '#contract/api/sync'
 import type { Store } from '#store/store'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
-import { type Batch, forgetPushInFlight, nextBatch, pushInFlight } from './batch.ts'
+import { type Batch, forgetPushInFlight, INVALID, nextBatch, pushInFlight } from './batch.ts'
 import type { EngineContext } from './context.ts'
 import { settleDeletions } from './held.ts'
 import { itemWrite } from './item-write.ts'
@@ -38,14 +38,30 @@ async function pushOnce(context: EngineContext, report: SyncReport): Promise<boo
   const vaults = await context.syncedVaults()
   const writable = await writableVaults(context, vaults, report)
   let hasNewKeys = false
+  let limit = context.pushBatch
+  const refused = new Set<string>()
   for (;;) {
-    const batch = await nextBatch(context, writable, report)
+    const batch = await nextBatch({ ...context, pushBatch: limit }, writable, report)
     if (!batch) return false
     const body = { idempotencyKey: batch.key, changes: batch.changes }
     const answer = await context.api['sync.push']({ body }).catch(toVelmarchError)
     if ('results' in answer) return finish(context, vaults, batch, answer.results, report)
 
-    if (answer.code !== 'STALE_KEY_VERSION') await continueWithoutRefused(context, writable, batch, answer, report)
+    if (answer.code === INVALID) {
+      // An older server may not know the type of a single change, which must not stop the others.
+      const [first = '', ...others] = batch.sent.keys()
+      if (refused.has(first)) return false
+      await context.write(async (store) => {
+        if (others.length === 0) await failAll(store, batch, INVALID)
+        await forgetPushInFlight(store)
+      })
+      limit = others.length === 0 ? context.pushBatch : Math.ceil(batch.sent.size / 2)
+      if (others.length === 0) {
+        refused.add(first)
+        addError(report, INVALID)
+      }
+    } else if (answer.code !== 'STALE_KEY_VERSION')
+      await continueWithoutRefused(context, writable, batch, answer, report)
     else if (hasNewKeys) {
       await context.write((store) => failAll(store, batch, answer.code))
       addError(report, answer.code)

@@ -127,6 +127,34 @@ test('a conflict copy is marked in its name, even if the name is long', () => {
   expect(isId(copy.id) && copy.id !== host.id).toBe(true)
 })
 
+test('settings are merged value by value, and lists element by element', () => {
+  const rule = (regex: string, color: string) => ({ regex, color })
+  const settings = (values: object): SyncedSettings =>
+    Object.assign(base(vault), { type: 'synced_settings', values } as const)
+  const before = {
+    appTheme: 'light',
+    scrollback: 3000,
+    keywordHighlight: { enabled: true, rules: [rule('1', 'a'), rule('2', 'b')] },
+  }
+  const ours = {
+    ...before,
+    scrollback: 5000,
+    fontSize: 18,
+    keywordHighlight: { enabled: true, rules: [rule('2', 'b'), rule('3', 'c')] },
+  }
+  const theirs = {
+    ...before,
+    appTheme: 'dark',
+    keywordHighlight: { enabled: true, rules: [rule('1', 'a'), rule('2', 'new')] },
+  }
+  expect(mergeSyncedSettings(settings(before), settings(ours), settings(theirs)).values).toEqual({
+    appTheme: 'dark',
+    scrollback: 5000,
+    fontSize: 18,
+    keywordHighlight: { enabled: true, rules: [rule('2', 'new'), rule('3', 'c')] },
+  })
+})
+
 test('settings of two devices are merged, and the server wins if both have a value', () => {
   const [one, two, three] = [newId(), newId(), newId()]
   const head = (epoch: number, digit: string) => ({ epoch, hash: digit.repeat(64) })

@@ -1,6 +1,7 @@
 import type { SyncReport } from '#core-model/account/sync-records'
 import type { EngineContext } from './context.ts'
 import { requeueWithheldCredentials } from './credentials.ts'
+import { mergeJoinedSettings } from './joined-settings.ts'
 import { pull, retryQuarantine } from './pull.ts'
 import { push, resumePush } from './push.ts'
 
@@ -10,5 +11,6 @@ export async function syncItems(context: EngineContext, report: SyncReport): Pro
   await resumePush(context, report)
   await retryQuarantine(context, report)
   await pull(context, report)
+  await mergeJoinedSettings(context)
   return push(context, report)
 }

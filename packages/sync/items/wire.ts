@@ -32,7 +32,7 @@ export function encodeItem(
 
 /** Decrypts and validates an item, and keeps the fields that only a newer version knows. */
 export async function decodeWire({ crypto, session }: EngineContext, wire: ItemWire): Promise<ServedItem> {
-  const { id, type, vaultId, data } = wire
+  const { id, type, vaultId, data, writtenBy } = wire
   if (data === null) throw new VelmarchError('SYNC_INVALID_ITEM', 'Missing data')
   const opened = openItem(crypto, await session.ring(vaultId), { id, type, vaultId }, fromB64U(data))
   const { origin, ...content } = isRecord(opened) ? opened : {}
@@ -44,5 +44,7 @@ export async function decodeWire({ crypto, session }: EngineContext, wire: ItemW
   const entity = withUnknownFieldsOf(checked.data, [content])
   if (entity.id !== id || entity.type !== type || entity.vaultId !== vaultId)
     throw new VelmarchError('SYNC_INVALID_ITEM', 'Item envelope metadata mismatch')
+  // The record itself names whomever its writer has chosen.
+  if (writtenBy) entity.updatedBy = writtenBy
   return { entity, origin: Origin.safeParse(origin).data }
 }

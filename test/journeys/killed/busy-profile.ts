@@ -1,6 +1,7 @@
 // Imports, moves, restores and deletes groups of hosts in a profile until it is killed. Prints each step when it
 // begins.
 import { newId } from '#core-model/ids'
+import { everythingIn } from '#core-model/records/restore-plan'
 import { copyEntities, moveEntities } from '#services/copy/copy'
 import { draftHost, draftInput, jsonImporter } from '../../profile/drafts.ts'
 import { CHEAP_KDF, openApp } from '../../profile/profile.ts'
@@ -16,7 +17,7 @@ const personal = await vaults.personal()
 const team = { ...personal, id: newId(), kind: 'team', teamId: newId() } as const
 await store.upsertVault(team)
 const deleteAll = async () => {
-  const ids = (await entities.list('group')).map(({ id }) => id)
+  const ids = (await entities.listAll('group')).map(({ id }) => id)
   await entities.delete(ids, { cascade: true })
 }
 
@@ -30,7 +31,7 @@ for (;;) {
   await importer.commit(previewId, { perConflict: {}, targetVaultId: personal.id })
 
   console.log('copy')
-  const [group] = await entities.list('group')
+  const [group] = await entities.listAll('group')
   const ids = await copyEntities(entities, { ids: [group!.id], targetVaultId: team.id })
   console.log('move')
   await moveEntities(entities, { ids, targetVaultId: personal.id })
@@ -38,5 +39,6 @@ for (;;) {
   const backup = await exporter.backup('secret')
   await deleteAll()
   console.log('restore')
-  await exporter.restore(backup, 'secret')
+  const plan = await exporter.previewBackup(backup, 'secret')
+  await exporter.restore(plan.previewId, everythingIn(plan))
 }

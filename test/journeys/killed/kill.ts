@@ -26,8 +26,8 @@ export async function killDuring(step: string, path: string, hostCount: number):
 
   const app = await openApp(path)
   try {
-    const hosts = await app.entities.list('host')
-    const groups = await app.entities.list('group')
+    const hosts = await app.entities.listAll('host')
+    const groups = await app.entities.listAll('group')
     assert.equal(hosts.length, groups.length * hostCount)
     for (const { id } of groups) assert.equal(hosts.filter((host) => host.parentGroupId === id).length, hostCount)
     assert.ok(hosts.every(({ config }) => config.password === 'hunter2'))

@@ -175,23 +175,30 @@ interface OptionProps {
   onMouseDown: (event: MouseEvent) => void
 }
 
-function Option({ item: { kind, label, description }, isSelected, onMouseDown }: OptionProps) {
+function Option({ item: { kind, label, line, description }, isSelected, onMouseDown }: OptionProps) {
   const { t } = useTranslation('terminal')
   const Icon = KIND_ICONS[kind]
+  // Others may have written the command, so it is shown to its end.
+  const isSaved = kind === 'history' || kind === 'snippet'
   return (
     <div
       role="option"
       aria-selected={isSelected}
       onMouseDown={onMouseDown}
-      className="flex h-control-sm items-center gap-2 rounded-md px-2 hover:bg-hover aria-selected:bg-primary-surface aria-selected:text-primary"
+      className="flex min-h-control-sm items-center gap-2 rounded-md px-2 hover:bg-hover aria-selected:bg-primary-surface aria-selected:text-primary"
     >
       <Icon className="size-3.5 shrink-0" />
       {kind === 'ai' ? (
         <span className="truncate">{t('autocomplete.askAi', { text: label })}</span>
+      ) : isSaved ? (
+        <span className="min-w-0 flex-1 wrap-anywhere">
+          {kind === 'snippet' && <span className="mr-2">{label}</span>}
+          <span className="font-mono">{line}</span>
+        </span>
       ) : (
         <span className="max-w-full shrink-0 truncate font-mono">{label}</span>
       )}
-      <span className="min-w-0 flex-1 truncate text-sm text-muted">{description}</span>
+      {!isSaved && <span className="min-w-0 flex-1 truncate text-sm text-muted">{description}</span>}
       <span className="text-xs text-subtle uppercase">{t(`autocomplete.kinds.${kind}`)}</span>
     </div>
   )

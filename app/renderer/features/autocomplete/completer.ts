@@ -295,9 +295,13 @@ function isEchoed({ buffer: { active } }: Terminal, typed: string): boolean {
   return shown.endsWith(typed) || shown.trimEnd().endsWith(typed.trimEnd())
 }
 
-/** Some shells show a grey suggestion of their own there, or the time at the end of the row. */
-function isFreeAfterCursor({ buffer: { active } }: Terminal, cells: number): boolean {
+/**
+ * Some shells show a grey suggestion of their own there, or the time at the end of the row. What does not fit in the row
+ * would be typed without having been seen.
+ */
+function isFreeAfterCursor({ buffer: { active }, cols }: Terminal, cells: number): boolean {
   const { baseY, cursorX, cursorY } = active
+  if (cursorX + cells > cols) return false
   const line = active.getLine(baseY + cursorY)
   return !line?.translateToString(true, cursorX, cursorX + cells).trim()
 }

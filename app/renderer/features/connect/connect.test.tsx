@@ -4,6 +4,7 @@ import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import { makeLibrary } from '../../../../test/profile/library.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import { type UntimedEvent, failing, progressAfter, planThrough, progressOf } from '../../../../test/window/connect.ts'
+import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
 import type { Prompt } from '../../state/prompts.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
@@ -156,6 +157,26 @@ test('Escape asks before it discards a typed answer; cancelling denies the quest
   await userEvent.keyboard('{Escape}')
   await button('Stop connecting').click()
   expect([answers(), tabs.getPane(paneId)]).toEqual([[{ cancel: true }], undefined])
+})
+
+test('half an answer outlives a look at another tab, but not the lock', async () => {
+  const { main, paneId, ask } = await connecting()
+  ask(PASSWORD)
+  const field = screen.getByLabelText('Password', { exact: true })
+  await field.fill('hunt')
+  const look = async () => {
+    tabs.openLogViewer('log', 'web')
+    await expect.element(screen).not.toBeInTheDocument()
+    tabs.focusPane(paneId)
+  }
+  await look()
+  await expect.element(field).toHaveValue('hunt')
+  await field.click()
+  await userEvent.keyboard('{Escape}')
+  await button('Keep going').click()
+  main.emit('lock.state', LOCKED)
+  main.emit('lock.state', UNLOCKED)
+  await expect.element(field).toHaveValue('')
 })
 
 test('a question in another pane does not take the focus', async () => {

@@ -68,7 +68,9 @@ test('a failed revocation keeps its confirmation open', async () => {
   Object.assign(main.answers, recordAnswers([own], [plain]))
   await dialogButton('Revoke').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-  expect(main.asked('entities.save').at(-1)).toMatchObject({ entity: { id: plain.id, marker: 'revoked' } })
+  expect(main.asked('entities.save').at(-1)).toMatchObject({
+    entity: { id: plain.id, marker: 'revoked', revokedFrom: 'none' },
+  })
 })
 
 test('a selection with entries of a view-only vault cannot be removed', async () => {

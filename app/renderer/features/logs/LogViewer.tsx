@@ -1,4 +1,4 @@
-import { type ReactNode, memo, useEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, memo, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PaneProps } from '../../frame/registry.ts'
 import { IconButton } from '../../kit/controls/IconButton.tsx'
@@ -8,6 +8,7 @@ import { LoadFailure } from '../../kit/display/LoadFailure.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { ChevronIcon } from '../../kit/icons.tsx'
 import { ListSkeleton } from '../../kit/screens/ListSkeleton.tsx'
+import { useKept } from '../../state/kept.ts'
 import { MAX_MARKS, findMatches, foldCase } from './log-search.ts'
 import { useLogText } from './logs.ts'
 
@@ -15,17 +16,23 @@ import { useLogText } from './logs.ts'
 export function LogViewerPane({ pane }: PaneProps<'log'>) {
   return (
     <div className="flex size-full flex-col p-3">
-      <LogViewer logId={pane.logId} />
+      <LogViewer logId={pane.logId} place={pane.paneId} />
     </div>
   )
 }
 
+interface LogViewerProps {
+  logId: string
+  /** The search and the position outlive the view until the end of what has this id. */
+  place: string
+}
+
 /** The text of a log with a search. Fills the rest of a column. */
-export function LogViewer({ logId }: { logId: string }) {
+export function LogViewer({ logId, place }: LogViewerProps) {
   const { t } = useTranslation('logs')
   const log = useLogText(logId)
-  const [query, setQuery] = useState('')
-  const [current, setCurrent] = useState(0)
+  const [query, setQuery] = useKept(place, 'query', '')
+  const [current, setCurrent] = useKept(place, 'match', 0)
   const text = log.data?.text ?? ''
   const folded = useMemo(() => foldCase(text), [text])
   const matches = useMemo(() => findMatches(folded, query), [folded, query])
@@ -64,7 +71,7 @@ export function LogViewer({ logId }: { logId: string }) {
           </>
         )}
       </div>
-      <LogText text={text} matches={marked} matchLength={query.length} current={current} />
+      <LogText text={text} matches={marked} matchLength={query.length} current={current} place={place} />
     </div>
   )
 }
@@ -87,12 +94,21 @@ interface LogTextProps {
   matchLength: number
   /** The index of the match that is scrolled to. */
   current: number
+  place: string
 }
+
+/** The first visible block, and how many pixels of it are above the view. Blocks out of view have estimated heights. */
+interface Position {
+  block: number
+  offset: number
+}
+
+const START: Position = { block: 0, offset: 0 }
 
 /**
  * A log may have a hundred thousand lines. The browser lays out only visible blocks, and yet all text can be selected.
  */
-function LogText({ text, matches, matchLength, current }: LogTextProps) {
+function LogText({ text, matches, matchLength, current, place }: LogTextProps) {
   const { t } = useTranslation('logs')
   const scroller = useRef<HTMLDivElement>(null)
   const blocks = useMemo(() => blocksOf(text), [text])
@@ -104,6 +120,26 @@ function LogText({ text, matches, matchLength, current }: LogTextProps) {
       scroller.current?.querySelector('[data-current]')?.scrollIntoView({ block: 'center' })
   }, [currentStart, matchLength])
 
+  const [position, setPosition] = useKept(place, 'position', START)
+  const restore = useEffectEvent((view: HTMLElement) => {
+    const block = view.children[position.block]
+    if (position !== START && block instanceof HTMLElement) view.scrollTop = block.offsetTop + position.offset
+  })
+  const remember = useEffectEvent((view: HTMLElement) => {
+    const tops = Array.from(view.children, (block) => (block as HTMLElement).offsetTop)
+    const block = Math.max(
+      0,
+      tops.findLastIndex((top) => top <= view.scrollTop),
+    )
+    setPosition({ block, offset: view.scrollTop - tops[block]! })
+  })
+  useLayoutEffect(() => {
+    const view = scroller.current!
+    return () => remember(view)
+  }, [])
+  // After the effect that scrolls to the match.
+  useEffect(() => restore(scroller.current!), [])
+
   return (
     // The background is not on the scrolling element, where the browser would draw a translucent one in two shades.
     <div className="flex min-h-0 flex-1 rounded-md bg-hover">
@@ -112,7 +148,7 @@ function LogText({ text, matches, matchLength, current }: LogTextProps) {
         role="document"
         tabIndex={0}
         aria-label={t('viewer.content')}
-        className="flex-1 overflow-y-auto rounded-md px-3 py-2 font-mono text-sm/5 wrap-anywhere whitespace-pre-wrap select-text"
+        className="relative flex-1 overflow-y-auto rounded-md px-3 py-2 font-mono text-sm/5 wrap-anywhere whitespace-pre-wrap select-text"
       >
         {blocks.map((block, at) => (
           <TextBlock

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { LOG_COMMENT_MAX_LENGTH } from '#core-model/terminal/session-log'
 import { invoke } from '../../bridge.ts'
@@ -35,6 +35,7 @@ import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { RecordList, type RecordRowProps } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { VaultLoggingRows } from '../../logs/VaultLoggingRows.tsx'
+import { forgetKept } from '../../state/kept.ts'
 import { isViewOnly, useVaults } from '../../state/entities.ts'
 import { useTeamPolicy } from '../../state/team-policy.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -324,6 +325,7 @@ function LogDetail({ log, readOnly, actions, onBack }: LogDetailProps) {
     formatBytes(byteLength),
     deviceName,
   ]
+  useEffect(() => () => forgetKept(log.id), [log.id])
   return (
     <DetailFrame label={name} onBack={onBack}>
       <DetailTitle title={name} badges={<Badge tone="neutral">{t(`protocol.${protocol}`)}</Badge>}>
@@ -332,7 +334,7 @@ function LogDetail({ log, readOnly, actions, onBack }: LogDetailProps) {
       </DetailTitle>
       <DetailActions actions={actions} />
       {readOnly && <ViewOnlyNotice />}
-      <LogViewer logId={log.id} />
+      <LogViewer logId={log.id} place={log.id} />
     </DetailFrame>
   )
 }

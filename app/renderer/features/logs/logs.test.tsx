@@ -10,7 +10,9 @@ import { openWindow } from '../../../../test/window/frame.tsx'
 import { button } from '../../../../test/window/kit.tsx'
 import { logIn } from '../../../../test/window/recordings.ts'
 import { dialogButton, field, option } from '../../../../test/window/records.ts'
+import { openWorkspace } from '../../../../test/window/workspace.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
+import { tabs } from '../../workspace/tabs.ts'
 import { findMatches, foldCase } from './log-search.ts'
 import './index.ts'
 
@@ -80,6 +82,23 @@ test('a search in a log steps through its matches and starts again at the end', 
   await expect.element(text()).toMatchTextContent('Error 1 error 2')
   await button('Open').click()
   expect(Object.values(useTabsStore.getState().panes)).toMatchObject([{ kind: 'log', title: 'db-1', logId: newest.id }])
+})
+
+test('a log in a tab keeps its search and its position while another tab is shown', async () => {
+  const { main } = await openWorkspace({
+    'logs.list': () => [newest],
+    'logs.read': () => ({ events: printed('line\r\n'.repeat(9000), 'end'), truncated: false, charset: 'UTF-8' }),
+  })
+  expect(main.asked('logs.read')).toEqual([])
+  const paneId = tabs.openLogViewer(newest.id, 'db-1')
+  const search = page.getByRole('searchbox', { name: 'Search log', exact: true })
+  await search.fill('line')
+  text().element().scrollTop = 90_000
+  tabs.openLogViewer(old.id, 'other')
+  await expect.element(search).not.toBeInTheDocument()
+  tabs.focusPane(paneId)
+  await expect.element(search).toHaveValue('line')
+  await expect.poll(() => text().element().scrollTop).toBeGreaterThan(80_000)
 })
 
 test('a comment stays in its dialog when saving fails', async () => {

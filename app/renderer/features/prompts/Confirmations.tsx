@@ -59,6 +59,7 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
       }
     >
       {payload.jump && <p>{t('teamHostChanged.jump')}</p>}
+      {payload.ownLogin && <p>{t('teamHostChanged.ownLogin')}</p>}
       <p>{vault ? t('teamHostChanged.check', { vault }) : t('teamHostChanged.checkNoVault')}</p>
       <table className="w-full table-fixed text-left [&_tr>*]:py-1.5 [&_tr>*]:pr-3 [&_tr>*]:align-baseline">
         <thead>

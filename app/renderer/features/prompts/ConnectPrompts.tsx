@@ -18,10 +18,13 @@ import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
 import { takesKeys } from '../../kit/layers/focus.ts'
 import { reportError } from '../../kit/layers/toast.ts'
+import { useKept } from '../../state/kept.ts'
 import { type Prompt, usePromptsStore } from '../../state/prompts.ts'
 import { type Place, PlaceContext, Question } from './Question.tsx'
 
 const smallPrintClass = 'font-mono text-xs wrap-anywhere text-muted select-text'
+
+const NOTHING_TYPED: string[] = []
 
 /** Who asks a question. */
 const SOURCES = { password: 'app', 'keyboard-interactive': 'server', 'security-key-pin': 'local' } as const
@@ -43,11 +46,12 @@ export function ConnectPrompt({ prompt, ...place }: Place & { prompt: Prompt }) 
   )
 }
 
-export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>) {
+export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptProps<'auth'>) {
   const { t } = useTranslation('prompts')
   const id = useId()
   const { label, username, prompts, jump, sudo, attemptsLeft } = payload
-  const [answers, setAnswers] = useState(() => prompts.map(() => ''))
+  const [typed, setTyped] = useKept<string[]>(promptId, 'answers', NOTHING_TYPED, true)
+  const answers = prompts.map((_, at) => typed[at] ?? '')
   const [save, setSave] = useState(false)
   const { password, source, showUser } = authPromptView(payload)
   const approval = payload.kind === 'keyboard-interactive' ? warpgateApproval(payload) : null
@@ -119,7 +123,7 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
               type={echo ? 'text' : 'password'}
               {...(at === 0 && takesKeys)}
               value={answers[at]}
-              onChange={(event) => setAnswers(answers.with(at, event.target.value))}
+              onChange={(event) => setTyped(answers.with(at, event.target.value))}
             />
           </Field>
         ))}
@@ -131,11 +135,11 @@ export function AuthPrompt({ prompt: { payload }, respond }: PromptProps<'auth'>
   )
 }
 
-export function PassphrasePrompt({ prompt: { payload }, respond }: PromptProps<'passphrase'>) {
+export function PassphrasePrompt({ prompt: { promptId, payload }, respond }: PromptProps<'passphrase'>) {
   const { t } = useTranslation('prompts')
   const id = useId()
   const isDialog = use(PlaceContext) === null
-  const [passphrase, setPassphrase] = useState('')
+  const [passphrase, setPassphrase] = useKept(promptId, 'passphrase', '', true)
   const [remember, setRemember] = useState(false)
   const { keyLabel: key, hopLabel, jump, attempt } = payload
 

@@ -1,4 +1,4 @@
-import { type ReactNode, createContext, use, useId } from 'react'
+import { type ReactNode, createContext, use, useEffect, useEffectEvent, useId, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../kit/controls/Button.tsx'
 import { takesKeys } from '../../kit/layers/focus.ts'
@@ -38,6 +38,11 @@ export function Question({ title, description, buttons, startsOnCancel, onRefuse
   const titleId = useId()
   const place = use(PlaceContext)
   const { job } = useCoveredJob()
+  const question = useRef<HTMLDivElement>(null)
+  const reportTyped = () => question.current && place?.onDirty(holdsText(question.current))
+  const reportFirst = useEffectEvent(reportTyped)
+  // After a look elsewhere it opens with what was typed before.
+  useEffect(() => void reportFirst(), [])
   const footer = (
     <>
       {job && !place && (
@@ -58,12 +63,7 @@ export function Question({ title, description, buttons, startsOnCancel, onRefuse
       </PromptDialog>
     )
   return (
-    <div
-      role="group"
-      aria-labelledby={titleId}
-      className="flex flex-col gap-3"
-      onInput={({ currentTarget }) => place.onDirty(holdsText(currentTarget))}
-    >
+    <div ref={question} role="group" aria-labelledby={titleId} className="flex flex-col gap-3" onInput={reportTyped}>
       <header className="flex flex-col gap-1">
         {place.asks && <p className={`${captionClass} text-warning`}>{place.asks}</p>}
         <h2 id={titleId} className="text-lg font-semibold">

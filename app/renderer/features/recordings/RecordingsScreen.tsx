@@ -186,8 +186,7 @@ function RecordingDetail({ recording, actions, onBack }: RecordingDetailProps) {
       </DetailTitle>
       <DetailActions actions={actions} />
       {live && <Notice>{t('detail.live')}</Notice>}
-      {/* Read again when it has grown. */}
-      {!isUnsaved(recording) && <RecordingPlayer key={`${id} ${byteLength}`} recording={recording} />}
+      {!isUnsaved(recording) && <RecordingPlayer key={id} recording={recording} />}
     </DetailFrame>
   )
 }

@@ -94,6 +94,26 @@ test('a recording whose loading was interrupted by a lock is shown after the unl
   await expect.element(page.getByText('Nothing was recorded')).toBeVisible()
 })
 
+test('a recording that grows while it is watched goes on, and its longer text is read on request', async () => {
+  const recordings = [recordingOf('web', { live: true, byteLength: 10 })]
+  let cast = castOf([0, 'o', 'first'], [1, 'o', ' second'])
+  const { main, refresh } = await open(recordings, { 'recordings.read': () => answerOf(cast) })
+  await option('web').click()
+  const search = page.getByRole('searchbox', { name: 'Search the recording' })
+  await search.fill('second')
+  await matches().getByRole('button').click()
+  await expect.poll(screen).toBe('first second')
+
+  cast = castOf([0, 'o', 'first'], [1, 'o', ' second'], [2, 'o', ' second again'])
+  recordings[0] = { ...recordings[0]!, byteLength: 20 }
+  refresh()
+  await button('Load what was recorded since').click()
+  await expect.poll(() => matches().getByRole('button').length).toBe(2)
+  await expect.element(search).toHaveValue('second')
+  await expect.poll(screen).toBe('first second')
+  expect(main.asked('recordings.read')).toHaveLength(2)
+})
+
 test('an export warns, asks for a file, and shows why it failed', async () => {
   const { main } = await open([recordingOf('web 01', { part: 2 })], {
     'recordings.read': () => answerOf(castOf()),

@@ -1,8 +1,10 @@
 import { createContext, use, useState } from 'react'
 import type { SettingsView } from '#contract/ipc/views/settings'
+import { isVelmarchError } from '#core-model/errors'
 import { policyErrorText } from '../../format/policy-error.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/layers/toast.ts'
+import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
 import { currentSettings, patchSettings } from '../../state/settings.ts'
 import { without } from '../../state/without.ts'
 
@@ -49,6 +51,11 @@ function createSaver(setErrors: (change: (errors: Errors) => Errors) => void): S
       setErrors((errors) => (key in errors ? without(errors, key) : errors))
       return true
     } catch (error) {
+      if (isVelmarchError(error, 'LOCKED') && isAppBlocked()) {
+        // The lock closed over a field, which thereby lost the focus.
+        await whenUnblocked()
+        return save(key, change)
+      }
       const description = policyErrorText(error)
       setErrors((errors) => ({ ...errors, [key]: description }))
       toast({ title: i18n.t('settings:saveFailed'), description, variant: 'error' })
@@ -56,4 +63,9 @@ function createSaver(setErrors: (change: (errors: Errors) => Errors) => void): S
     }
   }
   return { set: (key, change) => (last = last.then(() => save(key, change))), settled: () => last }
+}
+
+function whenUnblocked(): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  return promise.finally(onAppUnblocked(resolve))
 }

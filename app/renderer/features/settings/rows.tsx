@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useId, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SettingsView } from '#contract/ipc/views/settings'
 import type { HelpId } from '#core-model/help/field-help'
@@ -19,6 +19,7 @@ import { SwitchRow, type SwitchRowProps } from '../../kit/forms/SwitchRow.tsx'
 import { helpScope } from '../../kit/help/help-scope.ts'
 import { keepsEscape } from '../../kit/layers/escape.ts'
 import { choiceRowClass, rowClass } from '../../kit/styles.ts'
+import { useKept } from '../../state/kept.ts'
 import { useSetting } from '../../state/settings.ts'
 import { type Change, type SavedKey, useSettingsPage } from './context.ts'
 import type { Choice } from './presets.ts'
@@ -186,11 +187,14 @@ export interface TextFieldRowProps extends RowProps {
   action?: ReactNode
 }
 
-/** Saves on Enter and on blur; Escape discards the typed text. */
+/**
+ * Saves on Enter, and when the person leaves the field or its page; Escape discards the typed text. Text with a problem
+ * stays until it is corrected.
+ */
 export function TextFieldRow(props: TextFieldRowProps) {
   const { settingKey, value, onSubmit, validate, placeholder, type = 'text', short, action, ...text } = props
   const id = useId()
-  const [draft, setDraft] = useState<string>()
+  const [draft, setDraft] = useKept<string | undefined>('settings', settingKey ?? text.label, undefined)
   const [saving, setSaving] = useState<string>()
   const problem = draft === undefined ? undefined : validate?.(draft)
 
@@ -202,6 +206,10 @@ export function TextFieldRow(props: TextFieldRowProps) {
     await onSubmit(draft)
     setSaving((newest) => (newest === draft ? undefined : newest))
   }
+
+  // A field that is removed loses the focus without an event.
+  const leave = useEffectEvent(() => void commit())
+  useEffect(() => () => leave(), [])
 
   function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event.nativeEvent)) return

@@ -247,6 +247,22 @@ describe('the editor', () => {
     await expect.element(text).not.toBeInTheDocument()
   })
 
+  test('asks before it overwrites what somebody else has changed', async () => {
+    const main = await edit('one', {
+      'sftp.writeText': ({ before }) => {
+        if (before !== undefined) throw new VelmarchError('FILE_CHANGED', 'changed')
+        return { size: 1 }
+      },
+    })
+    await userEvent.keyboard('x{Control>}s{/Control}')
+    await button('Cancel').click()
+    await userEvent.keyboard('{Control>}s{/Control}')
+    await button('Overwrite').click()
+    await expect.element(page.getByText('Saved c.txt', { exact: true })).toBeVisible()
+    expect(main.asked('sftp.writeText').map(({ before }) => before)).toEqual(['one', 'one', undefined])
+    expect(main.asked('window.setUnsaved')).toEqual([{ unsaved: true }, { unsaved: false }])
+  })
+
   test('opens and searches a million lines, and does not save more than the limit', async () => {
     await edit(`${'\n'.repeat(1_048_576 - 7)}End end`)
     await userEvent.keyboard('{Control>}f{/Control}END{Enter}')

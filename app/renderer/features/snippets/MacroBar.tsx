@@ -5,15 +5,12 @@ import type { EventPayload } from '#contract/ipc/messages'
 import { macroFailureText } from '#core-model/snippets/macro-text'
 import { invoke, on } from '../../bridge.ts'
 import type { PaneSlotProps } from '../../frame/registry.ts'
-import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
-import { IconButton } from '../../kit/controls/IconButton.tsx'
-import { SeverityIcon } from '../../kit/display/SeverityIcon.tsx'
-import { CloseIcon, Spinner } from '../../kit/icons.tsx'
 import { attempt } from '../../kit/layers/toast.ts'
 import { without } from '../../state/without.ts'
 import { paneOfSession } from '../../workspace/status.ts'
 import { tabs } from '../../workspace/tabs.ts'
+import { PaneBar } from './PaneBar.tsx'
 
 /** How long the bar of a finished macro stays. */
 const DONE_MS = 4000
@@ -37,43 +34,30 @@ function Bar({ view, onDismiss }: { view: MacroView; onDismiss: () => void }) {
   const detail =
     state === 'waiting' ? t('bar.waiting', { pattern }) : t(state === 'pausing' ? 'bar.pausing' : 'bar.running')
   return (
-    <div className="pointer-events-none absolute inset-x-0 top-2 flex justify-center px-4">
-      <div
-        role={isFailed ? 'alert' : 'status'}
-        className={cn(
-          'pointer-events-auto flex max-w-full items-center gap-2.5 rounded-lg border bg-raised py-1 pr-1 pl-3 shadow-floating',
-          isFailed && 'border-danger/35',
-        )}
-      >
-        {isRunning ? <Spinner className="text-primary" /> : <SeverityIcon severity={isFailed ? 'error' : 'success'} />}
-        <div className="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2.5 py-1">
-          <span className={cn('font-semibold wrap-anywhere', isFailed && 'text-danger')}>
-            {t(isFailed ? 'bar.failed' : isRunning ? 'bar.label' : 'bar.done', { name })}
-          </span>
-          {isRunning && (
-            <>
-              <span className="text-sm text-muted tabular-nums">{t('bar.step', { n: step + 1, count: total })}</span>
-              <span className="min-w-0 truncate text-sm text-muted">{detail}</span>
-            </>
-          )}
-          {isFailed && failure && (
-            <span className="text-sm wrap-anywhere">
-              {macroFailureText(failure, (key, parameters) => t(key, parameters ?? {}))}
-            </span>
-          )}
-        </div>
-        {isRunning && (
+    <PaneBar
+      look={isFailed ? 'failed' : isRunning ? 'busy' : 'done'}
+      title={t(isFailed ? 'bar.failed' : isRunning ? 'bar.label' : 'bar.done', { name })}
+      action={
+        isRunning && (
           <Button size="sm" onClick={() => void attempt(() => invoke('macro.cancel', { runId }))}>
             {t('bar.cancel')}
           </Button>
-        )}
-        {isFailed && (
-          <IconButton size="sm" label={t('bar.dismiss')} onClick={onDismiss}>
-            <CloseIcon />
-          </IconButton>
-        )}
-      </div>
-    </div>
+        )
+      }
+      onDismiss={onDismiss}
+    >
+      {isRunning && (
+        <>
+          <span className="text-sm text-muted tabular-nums">{t('bar.step', { n: step + 1, count: total })}</span>
+          <span className="min-w-0 truncate text-sm text-muted">{detail}</span>
+        </>
+      )}
+      {isFailed && failure && (
+        <span className="text-sm wrap-anywhere">
+          {macroFailureText(failure, (key, parameters) => t(key, parameters ?? {}))}
+        </span>
+      )}
+    </PaneBar>
   )
 }
 

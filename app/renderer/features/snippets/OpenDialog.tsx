@@ -35,7 +35,7 @@ export function OpenDialog({ dialog, context, library, onDeleted, onClose }: Ope
   const { packages, counts, all } = library
   switch (dialog.kind) {
     case 'variables': {
-      const { snippet, action } = dialog
+      const { snippet, action, target } = dialog
       const labels = {
         run: t('actions.run'),
         paste: t('actions.paste'),
@@ -47,7 +47,8 @@ export function OpenDialog({ dialog, context, library, onDeleted, onClose }: Ope
           snippet={snippet}
           submitLabel={labels[action]}
           onSubmit={async (values) => {
-            await applySnippet(snippet, action, values, context)
+            // The terminal may have disconnected, and then the values stay in the form.
+            await applySnippet(snippet, action, values, { open: context.open, target })
             onClose()
           }}
           onClose={onClose}

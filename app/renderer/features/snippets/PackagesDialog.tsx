@@ -110,10 +110,10 @@ function PackageNameDialog({
     validate: ({ name }) => ({ name: errorText(validateName(name)) }),
     async submit(values) {
       const name = values.name.trim()
-      if (snippetPackage) await updateEntity(snippetPackage, (newest) => ({ ...newest, name }), { approve: true })
+      if (snippetPackage) await updateEntity(snippetPackage, (newest) => ({ ...newest, name }))
       else {
         const entity = { ...(await newPersonalRecord()), type: 'snippet_package', name } as const
-        await invoke('entities.save', { entity, approve: true })
+        await invoke('entities.save', { entity })
       }
       onClose()
     },

@@ -26,7 +26,7 @@ import type { SnippetRow } from './rows.ts'
 export type SnippetAction = 'run' | 'paste' | 'runInAll' | 'runOnHosts'
 
 export type SnippetsDialog =
-  | { kind: 'variables'; snippet: Snippet; action: SnippetAction }
+  | { kind: 'variables'; snippet: Snippet; action: SnippetAction; target: RunTarget | null }
   | { kind: 'runInAll'; run: RunInAllRequest }
   | { kind: 'runOnHosts'; snippet: Snippet; values: SnippetValues }
   | { kind: 'delete' | 'moveToPackage' | 'copyToVault' | 'moveToVault'; rows: readonly SnippetRow[] }
@@ -47,7 +47,7 @@ const FILTERS = [{ name: 'JSON', extensions: ['json'] }]
 
 /** Asks for the variables first if the script has any. */
 function startSnippet(snippet: Snippet, action: SnippetAction, context: SnippetContext): void {
-  if (hasVariables(snippet.script)) return context.open({ kind: 'variables', snippet, action })
+  if (hasVariables(snippet.script)) return context.open({ kind: 'variables', snippet, action, target: context.target })
   applySnippet(snippet, action, {}, context).catch((error: unknown) =>
     toast({ title: t('toast.runFailed'), description: messageOf(error), variant: 'error' }),
   )

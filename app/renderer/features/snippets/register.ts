@@ -5,6 +5,7 @@ import { stopAll } from '../../state/subscriptions.ts'
 import { SnippetEditorHost } from './editor/SnippetEditorHost.tsx'
 import { MacroBar, followMacros } from './MacroBar.tsx'
 import { followFleetRuns } from './runs/store.ts'
+import { TerminalRunBar, followTerminalRuns } from './runs/TerminalRunBar.tsx'
 
 /** Returns the function that undoes it. */
 export function registerSnippetsFeature(): () => void {
@@ -18,7 +19,9 @@ export function registerSnippetsFeature(): () => void {
     }),
     registerOverlay({ id: 'snippet-editor', order: 60, component: SnippetEditorHost }),
     registerPaneSlot({ id: 'macro', slot: 'overlay', order: 50, component: MacroBar }),
+    registerPaneSlot({ id: 'terminal-run', slot: 'overlay', order: 51, component: TerminalRunBar }),
     followFleetRuns(),
+    followTerminalRuns(),
     followMacros(),
   )
 }

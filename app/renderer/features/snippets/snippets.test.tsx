@@ -23,7 +23,9 @@ const [web, db, gate] = hosts as [(typeof hosts)[0], (typeof hosts)[0], (typeof 
 const prune = snippetIn(own, { name: 'Prune', script: 'docker system prune', packageId: docker.id })
 const tail = snippetIn(own, { name: 'Tail', script: 'tail -n {{lines:100}} {{file}}' })
 const note = snippetIn(own, { name: 'Ticket', script: 'see OPS-1', kind: 'note' })
-const shared = snippetIn(theirs, { name: 'Shared', script: 'w', targetHostIds: [web.id] })
+const lab = hostIn(theirs, { label: 'lab' })
+// A shared snippet cannot choose the person's own hosts.
+const shared = snippetIn(theirs, { name: 'Shared', script: 'w', targetHostIds: [web.id, lab.id] })
 
 const row = (name: string) => page.getByRole('option', { name: new RegExp(`^${name}`) })
 const dialog = page.getByRole('dialog')
@@ -32,7 +34,7 @@ const shortcut = dialog.getByRole('button', { name: /^Keyboard shortcut:/ })
 const inDialog = (name: string) => dialog.getByRole('button', { name, exact: true })
 
 async function openSnippets(answers: Answers = {}, records: readonly Snippet[] = [prune, tail, note, shared]) {
-  const rows = [...records, docker, ...hosts].map(viewOf)
+  const rows = [...records, docker, ...hosts, lab].map(viewOf)
   const window = await openWorkspace({
     'vaults.list': () => [own, theirs],
     'entities.list': ({ type }) => rows.filter((entity) => entity.type === type),
@@ -65,7 +67,7 @@ test('snippets are found by their script and package, and Enter edits one', asyn
   await inDialog('Save').click()
   await expect.element(dialog).not.toBeInTheDocument()
   expect(main.asked('entities.save')).toMatchObject([
-    { approve: true, entity: { id: prune.id, description: 'frees room', packageId: docker.id } },
+    { entity: { id: prune.id, description: 'frees room', packageId: docker.id } },
   ])
 })
 
@@ -176,7 +178,7 @@ test('new terminals show the sessions that the main process has opened, each in 
   await button('Run on hosts…').click()
   for (const name of ['web', 'db', 'gate']) await dialog.getByRole('checkbox', { name }).click()
   expect(await seriousFindings()).toEqual([])
-  await inDialog('Run').click()
+  await inDialog('Run on 3 hosts').click()
   await expect.element(page.getByText('Could not start on 1 host')).toBeVisible()
   expect(tabOps.allTerminalPanes().map(({ title, sessionId }) => [title, sessionId])).toEqual([
     ['db', `for ${db.id}`],
@@ -195,8 +197,8 @@ test('a run that ends before its request is answered is shown as ended, with its
     running,
     hosts: [
       {
-        hostId: web.id,
-        label: 'web',
+        hostId: lab.id,
+        label: 'lab',
         status,
         exitCode: running ? null : 3,
         durationMs: 5,
@@ -216,9 +218,11 @@ test('a run that ends before its request is answered is shown as ended, with its
   await row('Shared').click()
   await button('Run on hosts…').click()
   await dialog.getByRole('radio', { name: 'Collect results' }).click()
-  await inDialog('Run').click()
-  await expect.element(dialog).toMatchTextContent('Finished on 1 host: 0 done, 1 failed')
-  expect(main.asked('fleet.run.start')).toEqual([{ snippetId: shared.id, values: {}, hostIds: [web.id] }])
+  await inDialog('Run on 1 host').click()
+  await expect.element(dialog).toMatchTextContent('Finished on 1 host. Failed: 1')
+  expect(main.asked('fleet.run.start')).toEqual([
+    { snippetId: shared.id, script: shared.script, values: {}, hostIds: [lab.id] },
+  ])
   expect(await seriousFindings()).toEqual([])
   await dialog.getByRole('button', { name: /^Show output/ }).click()
   await expect.element(dialog).toMatchTextContent('<b>ada</b> bob')

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import type { TFunction } from 'i18next'
-import { type KeyboardEvent, useEffect, useMemo, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
 import { byName } from '../../format/collate.ts'
@@ -143,12 +143,13 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
     else await sendSnippet(snippet, action, values ?? {}, target)
     setValues(undefined)
   }
-  const acts = (action: SendMode | 'runInAll') => () => void act(action).catch(notifyError)
+  const start = (action: SendMode | 'runInAll') => void act(action).catch(notifyError)
+  const acts = (action: SendMode | 'runInAll') => once(() => start(action))
   const edit = () => openSnippetEditor({ snippetId, ...(pane && { returnPaneId: pane.paneId }) })
 
   return (
     <div role="group" aria-label={name} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
-      <div onDoubleClick={acts(isNote(snippet) ? 'paste' : 'run')} className="pt-2 pb-1">
+      <div onDoubleClick={() => start(isNote(snippet) ? 'paste' : 'run')} className="pt-2 pb-1">
         <p className="truncate font-semibold">{name}</p>
         <p title={script} className="truncate font-mono text-sm text-muted">
           {script}
@@ -219,10 +220,10 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
             {command}
           </p>
           <div className="-ml-1.5 flex *:h-6 *:px-1.5 *:text-muted">
-            <Button variant="text" size="sm" disabled={!isConnected} onClick={() => insert(command, false)}>
+            <Button variant="text" size="sm" disabled={!isConnected} onClick={once(() => insert(command, false))}>
               {t('snippets.paste')}
             </Button>
-            <Button variant="text" size="sm" disabled={!isConnected} onClick={() => insert(command, true)}>
+            <Button variant="text" size="sm" disabled={!isConnected} onClick={once(() => insert(command, true))}>
               {t('snippets.run')}
             </Button>
             <Button variant="text" size="sm" onClick={() => openDialog({ kind: 'saveSnippet', script: command })}>
@@ -234,6 +235,13 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
     />
   )
 }
+
+/** Ignores the second click of a double click, which would run a command twice. */
+const once =
+  (act: () => unknown) =>
+  ({ detail }: MouseEvent): void => {
+    if (detail <= 1) act()
+  }
 
 /** A command with several lines is pasted after a confirmation and never typed, because each line end would run it. */
 function typeCommand(paneId: string, command: string, run: boolean): void {

@@ -19,6 +19,10 @@ export interface MultiPickerProps {
   'aria-label': string
 }
 
+/** In pixels. */
+const ROW_HEIGHT = 44
+const INSET = 4
+
 /** A searchable list of checkboxes, for any number of options. */
 export function MultiPicker({ options, values, onValuesChange, id, searchLabel, disabled, ...list }: MultiPickerProps) {
   const { t } = useTranslation('forms')
@@ -58,11 +62,15 @@ export function MultiPicker({ options, values, onValuesChange, id, searchLabel, 
       <VirtualList
         {...list}
         role="group"
-        // Shorter in a low window, so that the form around it does not have to scroll too.
-        className="h-auto max-h-[clamp(5.75rem,100vh-32rem,12rem)] rounded-md border"
-        inset={4}
+        // Shorter in a low window, so that the form around it does not have to scroll too. A search does not change the
+        // height, or everything would move while one types.
+        className="h-auto max-h-[clamp(5.75rem,100vh-34rem,24rem)] rounded-md border"
+        style={{
+          minHeight: `min(${searchable.length * ROW_HEIGHT + 2 * INSET}px, clamp(5.75rem, 100vh - 34rem, 24rem))`,
+        }}
+        inset={INSET}
         items={shown}
-        estimateSize={44}
+        estimateSize={ROW_HEIGHT}
         loading={!options}
         empty={<p className="p-3 text-center text-muted">{t('multi.empty')}</p>}
         renderItem={(option) => (

@@ -1,6 +1,7 @@
 import { createContext, use, useState } from 'react'
 import { DialogFrame, type DialogFrameProps } from './DialogFrame.tsx'
 import { DiscardDialog } from './DiscardDialog.tsx'
+import { useUnsaved } from '../unsaved.ts'
 
 export interface DialogProps extends Omit<DialogFrameProps, 'onDismiss'> {
   open: boolean
@@ -31,6 +32,7 @@ export function useRequestClose(): RequestClose {
 
 function OpenDialog({ onOpenChange, dirty = false, ...frame }: Omit<DialogProps, 'open'>) {
   const [waiting, setWaiting] = useState<{ followUp: unknown }>()
+  useUnsaved(dirty)
 
   function close(followUp: unknown) {
     setWaiting(undefined)

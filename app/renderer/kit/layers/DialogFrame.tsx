@@ -23,7 +23,13 @@ export interface DialogFrameProps {
   onDismiss: () => void
 }
 
-const DIALOG_WIDTH = { md: 'w-dialog-md', lg: 'w-dialog-lg', xl: 'w-dialog-xl', full: 'h-full w-dialog-full' }
+const DIALOG_WIDTH = {
+  md: 'w-dialog-md',
+  lg: 'w-dialog-lg',
+  xl: 'w-dialog-xl',
+  wide: 'w-dialog-full',
+  full: 'h-full w-dialog-full',
+}
 
 /** A click on one of these does not count as outside the dialog. */
 const NOT_OUTSIDE = '[role=dialog], [data-window-chrome], [data-toast]'
@@ -112,7 +118,7 @@ export function DialogFrame({
               {(hint) => (
                 <>
                   {children && (
-                    <div className="relative -mx-5 -my-1 flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-5 py-1">
+                    <div className="relative -mx-5 -my-1 flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-5 py-1 empty:hidden">
                       {children}
                     </div>
                   )}

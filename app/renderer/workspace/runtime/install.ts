@@ -12,6 +12,7 @@ import { applyConnectProgress } from '../connect-progress.ts'
 import { closeDialogsOf } from '../dialogs.ts'
 import type { Pane } from '../panes.ts'
 import { takeRestoreSpec } from '../restore-specs.ts'
+import { forgetKept } from '../../state/kept.ts'
 import { applySessionState, forgetPane, markSeen, paneOfSession, paneStatus, patchPane } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { type Workspace, useTabsStore } from '../tabs-store.ts'
@@ -58,7 +59,7 @@ function connectNewPanes(): void {
 function endPane(pane: Pane): void {
   // A file pane does not own the session that it uses.
   if (pane.kind === 'terminal' && pane.sessionId) closeSession(pane.sessionId)
-  for (const end of [disposeRuntime, closeDialogsOf, forgetPaneAppearance, forgetPane, takeRestoreSpec])
+  for (const end of [disposeRuntime, closeDialogsOf, forgetPaneAppearance, forgetPane, forgetKept, takeRestoreSpec])
     end(pane.paneId)
 }
 

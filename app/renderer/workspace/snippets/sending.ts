@@ -1,9 +1,12 @@
 import type { EntityView } from '#contract/ipc/views/entities'
+import { VelmarchError } from '#core-model/errors'
 import { builtinsIn, parseVariables, snippetNeedsRender } from '#core-model/snippets/snippet-template'
 import { invoke } from '../../bridge.ts'
+import { i18n } from '../../i18n/i18n.ts'
 import { notifyError } from '../notices.ts'
 import { hostIdOf } from '../panes.ts'
 import { sessionOfPane } from '../runtime/runtimes.ts'
+import { paneStatus } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
 import { openSidePanel } from '../terminal-ui.ts'
@@ -26,14 +29,7 @@ async function renderSnippet(snippet: Snippet, values: SnippetValues, paneId: st
   if (!snippetNeedsRender(snippet.script)) return snippet.script
   const pane = paneId ? tabs.getPane(paneId) : undefined
   const hostId = pane?.kind === 'terminal' ? hostIdOf(pane) : null
-  return (await invoke('snippets.render', { snippetId: snippet.id, values, hostId })).script
-}
-
-/** Returns false for a pane without a session. */
-async function startMacro(snippet: Snippet, values: SnippetValues, paneId: string): Promise<boolean> {
-  const sessionId = sessionOfPane(paneId)
-  if (sessionId) await invoke('macro.start', { snippetId: snippet.id, sessionId, values })
-  return sessionId !== null
+  return (await invoke('snippets.render', { snippetId: snippet.id, script: snippet.script, values, hostId })).script
 }
 
 /** Returns whether anything was typed or started. A note is never run, and a macro never pasted. */
@@ -43,11 +39,17 @@ export async function sendSnippet(
   values: SnippetValues,
   paneId: string | null,
 ): Promise<boolean> {
-  if (!paneId) return false
-  if (isMacro(snippet)) return mode === 'run' && startMacro(snippet, values, paneId)
+  const sessionId = paneId && paneStatus(paneId).state === 'ready' && sessionOfPane(paneId)
+  // The caller keeps what the person has filled in.
+  if (!sessionId) throw new VelmarchError('NOT_CONNECTED', i18n.t('terminal:errors.notConnected'))
+  const { id: snippetId, script } = snippet
+  if (isMacro(snippet)) {
+    if (mode === 'run') await invoke('macro.start', { snippetId, script, sessionId, values })
+    return mode === 'run'
+  }
   const run = mode === 'run' && !isNote(snippet)
   const render = (id: string) => renderSnippet(snippet, values, id)
-  if (usesBuiltins(snippet.script)) await insertRendered(paneId, render, run)
+  if (usesBuiltins(script)) await insertRendered(paneId, render, run)
   else await insertScript(paneId, await render(paneId), run)
   return true
 }

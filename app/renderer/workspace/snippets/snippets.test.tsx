@@ -76,7 +76,7 @@ test('a macro runs in the session of its terminal, and an error is shown', async
   const macro = viewOf(snippetIn(own, { kind: 'macro', script: 'send id' }))
   sendToFocusedTerminal(macro, 'paste')
   await expect.poll(() => useToastStore.getState().toasts.at(-1)?.description).toBe('No answer for macro.start')
-  expect(main.asked('macro.start')).toEqual([{ snippetId: macro.id, sessionId: 's1', values: {} }])
+  expect(main.asked('macro.start')).toEqual([{ snippetId: macro.id, script: 'send id', sessionId: 's1', values: {} }])
   expect(await sendSnippet(macro, 'paste', {}, tabs.listTabs()[0]!.paneIds[0]!)).toBe(false)
 })
 

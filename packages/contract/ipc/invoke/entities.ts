@@ -11,8 +11,7 @@ export const entityInvokes = {
   'vaults.list': { in: Nothing, out: z.array(Vault) },
   'entities.list': { in: z.object({ type: EntityType, vaultId: Id.optional() }), out: z.array(EntityView) },
   'entities.get': { in: z.object({ id: Id }), out: EntityView.nullable() },
-  /** `approve` means that the person saved the record in its editor, and so approves this version of a shared one. */
-  'entities.save': { in: z.object({ entity: EntityInput, approve: z.boolean().optional() }), out: EntityView },
+  'entities.save': { in: z.object({ entity: EntityInput }), out: EntityView },
   'entities.delete': { in: z.object({ ids }), out: Nothing },
   'entities.move': { in: MoveCopyInput, out: Nothing },
   'entities.moveToGroup': { in: z.object({ ids, parentGroupId: Id.nullable() }), out: InverseOp },

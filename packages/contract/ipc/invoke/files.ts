@@ -33,7 +33,11 @@ export const fileInvokes = {
     out: z.object({ tempPath: z.string() }),
   },
   'sftp.readText': { in: RemoteFile, out: z.object({ text: z.string(), size: UInt }) },
-  'sftp.writeText': { in: RemoteFile.extend({ text: z.string() }), out: z.object({ size: UInt }) },
+  /** `before` is the text that the person started from. If the file has another one, the code is "FILE_CHANGED". */
+  'sftp.writeText': {
+    in: RemoteFile.extend({ text: z.string(), before: z.string().optional() }),
+    out: z.object({ size: UInt }),
+  },
   'preview.open': { in: z.object({ target: FsTarget, path: Path }), out: PreviewInfo },
   'preview.close': { in: z.object({ previewId: z.string() }), out: Nothing },
 

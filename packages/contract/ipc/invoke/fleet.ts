@@ -3,6 +3,7 @@ import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
 import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
 import { TagRule } from '#core-model/hosts/hosts'
+import { SnippetScript } from '#core-model/snippets/snippets'
 import { type InvokeTable, Nothing, SessionId } from '../conventions.ts'
 import { IpcErrorData } from '../envelope.ts'
 import { FleetRunView, PullView, PushView } from '../views/fleet.ts'
@@ -19,7 +20,12 @@ const OnePush = z.object({ pushId: z.string() })
 const OnePull = z.object({ pullId: z.string() })
 const OneRun = z.object({ runId: z.string() })
 /** A snippet with the values of its variables. */
-const FilledSnippet = z.object({ snippetId: Id, values: z.record(z.string(), z.string()) })
+const FilledSnippet = z.object({
+  snippetId: Id,
+  /** The script as the person has seen it: the stored one may have changed since. */
+  script: SnippetScript.optional(),
+  values: z.record(z.string(), z.string()),
+})
 
 /** Files and commands for many hosts at once, and snippets in terminals. */
 export const fleetInvokes = {
@@ -42,6 +48,8 @@ export const fleetInvokes = {
   'fleet.run.start': { in: Hosts.extend(FilledSnippet.shape), out: FleetRunView },
   'fleet.run.rerun': { in: OneRun.extend(again), out: FleetRunView },
   'fleet.run.cancel': { in: OneRun, out: Nothing },
+  /** Ends the command that runs on this host. The run's state says what became of it. */
+  'fleet.run.stop': { in: OneRun.extend({ hostId: Id }), out: Nothing },
   'fleet.run.output': { in: OneRun.extend({ hostId: Id }), out: z.object({ text: z.string() }) },
   'fleet.run.forget': { in: OneRun, out: Nothing },
 
@@ -55,6 +63,8 @@ export const fleetInvokes = {
       results: z.array(z.object({ hostId: Id, sessionId: SessionId.nullable(), error: IpcErrorData.optional() })),
     }),
   },
+  /** Keeps a snippet from running in a terminal that was opened for it, if it is still waiting for the prompt. */
+  'snippets.cancelRun': { in: z.object({ sessionId: SessionId }), out: Nothing },
   'macro.start': { in: FilledSnippet.extend({ sessionId: SessionId }), out: OneRun },
   'macro.cancel': { in: OneRun, out: Nothing },
 } satisfies InvokeTable

@@ -40,6 +40,8 @@ export const shellInvokes = {
 
   'window.new': { in: Nothing, out: z.object({ windowId: z.number() }) },
   /** Some platforms cannot exclude a window from screenshots. */
+  /** Whether closing the window would lose something that was typed in it. */
+  'window.setUnsaved': { in: z.object({ unsaved: z.boolean() }), out: Nothing },
   'window.setContentProtection': { in: Enabled, out: z.object({ isProtected: z.boolean() }) },
   'window.chrome': { in: Nothing, out: WindowChromeView },
   'window.control': { in: z.object({ action: WindowControlAction }), out: Nothing },

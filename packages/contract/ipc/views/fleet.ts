@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { TypingProblem } from '#core-model/terminal/prompt'
 import { RpcErrorData } from '#rpc/types'
 import { UInt } from '../conventions.ts'
 
@@ -49,8 +50,15 @@ export const FleetRunView = z.object({
   title: z.string(),
   hosts: z.array(
     FleetHost.extend({
-      /** "done" means exit code 0. */
-      status: z.enum(['waiting', 'connecting', 'running', 'done', 'failed', 'cancelled']),
+      /**
+       * "done" means exit code 0, and "cancelled" that the command never started. "unknown": the connection ended while
+       * it ran, and it may have gone on.
+       */
+      status: z.enum(['waiting', 'connecting', 'running', 'done', 'failed', 'cancelled', 'unknown']),
+      /** When the command started, while it runs. */
+      runningSince: z.number().optional(),
+      /** Somebody wants it to stop. "refused": it goes on regardless. */
+      stop: z.enum(['requested', 'refused']).optional(),
       exitCode: z.int().nullable(),
       durationMs: z.number().nullable(),
       /** The last lines of the output. */
@@ -63,13 +71,27 @@ export const FleetRunView = z.object({
 })
 export type FleetRunView = z.infer<typeof FleetRunView>
 
+/** What became of a snippet for which a terminal was opened. */
+export const TerminalRunView = z.object({
+  sessionId: z.string(),
+  /** Why it was not run, or not completely. */
+  problem: TypingProblem.nullable(),
+  /** The first lines were run before the problem arose. */
+  hasBegun: z.boolean(),
+  /** Why its text could not be prepared. Then there is no other problem. */
+  error: z.string().optional(),
+})
+export type TerminalRunView = z.infer<typeof TerminalRunView>
+
 /** Why a macro stopped, with further details. */
 export const MacroFailure = z.object({
   code: z.enum([
     'invalid',
     'timeout',
     'closed',
+    'not-at-prompt',
     'not-secret-prompt',
+    'secret-not-for-this-prompt',
     'secret-refused',
     'secret-unanswered',
     'secret-unavailable',

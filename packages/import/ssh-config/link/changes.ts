@@ -27,8 +27,9 @@ const NOT_WRITTEN: Change = (text) => text
 /** The differences from the state in which the link last left the group. */
 export async function findChanges(entities: EntityService, folder: LinkedFolder): Promise<Change[]> {
   const { groupId, entries, staleIds } = folder
-  const hosts = await indexInSlices(await entities.list('host'), ({ id }) => id)
-  const rules = Map.groupBy(await entities.list('port_forward_rule'), ({ hostId }) => hostId)
+  const { vaultId } = await entities.require(groupId)
+  const hosts = await indexInSlices(await entities.list('host', vaultId), ({ id }) => id)
+  const rules = Map.groupBy(await entities.list('port_forward_rule', vaultId), ({ hostId }) => hostId)
   const fileEdit = ({ hostChain, ...edit }: RecordEdit, newAlias?: string): HostEdit => {
     // The editor only knows the aliases of the main file.
     const isIncluded = ({ host }: LinkEntry) => host?.readOnly && host.alias === newAlias

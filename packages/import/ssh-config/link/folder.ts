@@ -63,7 +63,7 @@ export async function removeFolder(entities: EntityService, folder: LinkedFolder
 
 async function findGroup(entities: EntityService): Promise<Group | undefined> {
   const groupId = await entities.context.store.meta.get(GROUP_META)
-  const groups = await entities.list('group')
+  const groups = await entities.listAll('group')
   return (
     groups.find(({ id }) => id === groupId) ??
     groups.find(({ localOnly, parentGroupId, name }) => localOnly && parentGroupId === null && name === LINK_GROUP_NAME)

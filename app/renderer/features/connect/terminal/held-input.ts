@@ -1,3 +1,4 @@
+import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import { platform } from '../../../bridge.ts'
 import { isInTerminal, takeKey } from '../../../commands/shortcuts.ts'
 import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
@@ -70,9 +71,9 @@ function holdEarlyKey(paneId: string, event: KeyboardEvent): void {
  */
 function noteLostKey(paneId: string, event: KeyboardEvent): void {
   const { target } = event
-  const isReconnecting = paneStatus(paneId).state === 'reconnecting' && !isHolding(paneId)
+  const progress = progressOf(paneId)
   // While the connection asks something, the keys may be the answer.
-  if (!isReconnecting || progressOf(paneId)?.wait || !(target instanceof Element)) return
+  if (!hasDropped(progress) || progress?.phase === 'ready' || progress?.wait || !(target instanceof Element)) return
   const isOverTerminal = target.closest('[data-terminal-surface]') && !isInTerminal(target) && !isEditable(target)
   const input = isOverTerminal && !target.closest('button') && typeAheadKey(event, platform())
   if (input) typeAheadInto(paneId, input)
@@ -92,8 +93,11 @@ function settleHeldInput(): void {
  */
 function isHolding(paneId: string): boolean {
   const progress = progressOf(paneId)
-  if (progress?.wait || (progress?.reconnect && progress.attempt !== undefined) || !tabs.getPane(paneId)) return false
+  if (progress?.wait || hasDropped(progress) || !tabs.getPane(paneId)) return false
   return ['idle', 'connecting', 'authenticating'].includes(progress?.phase ?? paneStatus(paneId).state)
 }
+
+/** Only automatic reconnects are numbered. */
+const hasDropped = (progress: ConnectProgress | undefined) => progress?.reconnect && progress.attempt !== undefined
 
 const progressOf = (paneId: string) => useConnectProgress.getState().byId[sessionOfPane(paneId) ?? '']

@@ -26,7 +26,8 @@ const field = (label: string) => page.getByLabelText(label, { exact: true })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 async function edit(subject: { host: Host } | { group: Group | null }, answers: Answers = {}) {
-  const stored: EntityView[] = [production, europe, tag, web].map(viewOf)
+  const edited = 'host' in subject ? subject.host : subject.group
+  const stored: EntityView[] = [production, europe, tag, web].map((row) => viewOf(row.id === edited?.id ? edited : row))
   const onClose = vi.fn()
   const shared = { place: { vaultId: vault.id, parentGroupId: null }, onClose }
   const component = () =>
@@ -35,6 +36,7 @@ async function edit(subject: { host: Host } | { group: Group | null }, answers: 
   const main = await openWindow({
     'vaults.list': () => [vault],
     'entities.list': ({ type }) => stored.filter((row) => row.type === type),
+    'entities.get': ({ id }) => stored.find((row) => row.id === id) ?? null,
     'entities.save': ({ entity }) => viewOf(entity),
     ...answers,
   })
@@ -86,13 +88,27 @@ test('an existing tag is used whatever its case, and a new one is created once',
   expect(host).toMatchObject({ tagIds: [tag.id, saved()[0]?.id] })
 })
 
-test('a change from another device is reported, and values that the editor does not show are kept', async () => {
+test('only what was edited is saved, and a question arises only if another device has changed the same', async () => {
   const { main, stored, save } = await edit({ host: web })
+  const change = (fields: Partial<Host>) => {
+    stored[3] = viewOf({ ...web, ...fields })
+    main.emit('entities.changed', { types: ['host'], ids: [web.id] })
+  }
   await field('Notes').fill('mine')
-  stored[3] = viewOf({ ...web, updatedAt: 2, osId: 'debian', notes: 'theirs' })
-  main.emit('entities.changed', { types: ['host'], ids: [web.id] })
+  const theirs = { address: 'new.example.org', osId: 'debian', config: { ...web.config, tmuxSession: 'new' } }
+  change({ ...theirs, updatedAt: 2 })
+  await expect.poll(() => main.asked('entities.list').length).toBeGreaterThan(3)
+  await expect.element(button('Keep mine')).not.toBeInTheDocument()
+  change({ ...theirs, updatedAt: 3, notes: 'theirs' })
   await button('Keep mine').click()
-  expect(await save()).toMatchObject({ osId: 'debian', notes: 'mine' })
+  expect(await save()).toMatchObject({ ...theirs, notes: 'mine' })
+})
+
+test('renaming a folder keeps what another device has changed meanwhile', async () => {
+  const { stored, save } = await edit({ group: production })
+  await page.getByRole('textbox', { name: 'Name' }).fill('Live')
+  stored[0] = viewOf({ ...production, config: { sshPort: 22, username: 'ops' } })
+  expect(await save()).toMatchObject({ name: 'Live', config: { sshPort: 22, username: 'ops' } })
 })
 
 test('a group cannot be moved into its own subgroup', async () => {

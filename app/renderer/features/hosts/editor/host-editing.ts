@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import type { EntityView } from '#contract/ipc/views/entities'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { newRecord } from '#core-model/base'
 import type { Host, Tag } from '#core-model/hosts/hosts'
@@ -22,7 +21,9 @@ import {
   advancedHasContent,
   chainError,
   configErrors,
+  hasClash,
   joinConfig,
+  rebaseDraft,
   splitConfig,
 } from './config/draft.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
@@ -32,7 +33,7 @@ export type HostEditorProps = Omit<HostsDialogProps<'hostEditor'>, 'library'>
 export type HostEditing = ReturnType<typeof useHostEditing>
 
 /** The form of an open host editor, its conflicts with the stored host and the ssh_config file, and saving. */
-export function useHostEditing({ host, place, prefill, onClose }: HostEditorProps) {
+export function useHostEditing({ host, place, prefill, onCreated, onClose }: HostEditorProps) {
   const vaultId = host?.vaultId ?? place.vaultId
   const records = useEditorRecords(vaultId)
   const viewOnly = useViewOnly(vaultId)
@@ -50,13 +51,16 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
   const [hasLinkConflict, setLinkConflict] = useState(false)
 
   const resolve = (draft: HostDraft) => resolveDraft(records, { ...draft, id, vaultId })
+  /** A jump host may inherit the chain that leads through it, and is then left out. */
+  const chainOf = (draft: HostDraft) =>
+    draft.config.hostChain ?? resolve(draft).effective.hostChain.value?.filter((hop) => hop !== id) ?? []
   const form = useForm({
     values: opened,
     validate: (draft): Errors => ({
       label: errorText(validateName(draft.label)),
       address: errorText(validateHostAddress(draft.address.trim())),
       ...configErrors(draft),
-      hostChain: chainError(id, resolve(draft).effective.hostChain.value ?? [], records.hosts),
+      hostChain: chainError(id, chainOf(draft), records.hosts),
       ...linkErrors(draft, { id, config: opened.config }, link),
     }),
     submit: (draft) => save(draft).catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
@@ -72,10 +76,21 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
     }
     setLinkConflict(false)
     const tagIds = await resolveTagIds(draft, vaultId)
-    const record = live ?? base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
-    const entity = { ...hostFromDraft(record, draft, tagIds), updatedAt: Date.now() }
-    await invoke('entities.save', { entity, approve: true })
+    const stored = host && (await invoke('entities.get', { id }))
+    const newest = stored?.type === 'host' ? stored : undefined
+    const record = newest ?? base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
+    const edited = { ...draft, tagIds }
+    const merged = newest ? rebaseDraft(edited, opened, draftFrom(newest)) : edited
+    const entity = { ...hostFromDraft(record, merged), updatedAt: Date.now() }
+    await invoke('entities.save', { entity })
+    if (!host) onCreated?.(entity)
     onClose()
+  }
+
+  /** Changes of fields that the person has not edited are kept when the form is saved, and need no question. */
+  function staleness(seen: Host): 'deleted' | 'changed' | undefined {
+    if (!live) return 'deleted'
+    return hasClash(form.values, opened, draftFrom(seen), draftFrom(live)) ? 'changed' : undefined
   }
 
   function keepMine(): void {
@@ -102,18 +117,13 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
     isAdvancedOpen,
     setAdvancedOpen,
     stored: live ?? base,
-    staleness: base && !viewOnly && !form.isBusy ? stalenessOf(base, live) : undefined,
+    staleness: base && !viewOnly && !form.isBusy ? staleness(base) : undefined,
     link,
     entry,
     hasLinkConflict,
     keepMine,
     reload,
   }
-}
-
-function stalenessOf(base: Host, live: EntityView<'host'> | undefined): 'deleted' | 'changed' | undefined {
-  if (!live) return 'deleted'
-  return live.updatedAt === base.updatedAt ? undefined : 'changed'
 }
 
 /** Fetches the tags again: an earlier save that failed may have created some of them. */
@@ -140,8 +150,8 @@ function draftFrom(host: Partial<Host> & Pick<Host, 'parentGroupId'>): HostDraft
   return { label, address, parentGroupId, tagIds, notes, newTagNames: [], osOverride, ...splitConfig(host.config) }
 }
 
-function hostFromDraft(base: Omit<Host, keyof HostDraft>, draft: HostDraft, tagIds: string[]): Host {
-  const { parentGroupId, notes, osOverride } = draft
+function hostFromDraft(base: Omit<Host, keyof HostDraft>, draft: HostDraft): Host {
+  const { parentGroupId, notes, osOverride, tagIds } = draft
   const [label, address] = [draft.label.trim(), draft.address.trim()]
   const host: Host = { ...base, label, address, parentGroupId, tagIds, notes, config: joinConfig(draft) }
   if (osOverride) host.osOverride = osOverride

@@ -35,8 +35,8 @@ export function CopySetup<Values extends object>(props: CopySetupProps<Values>) 
   const { t } = useTranslation('hosts')
   const { hosts, tags } = library
   // Sorted by label, which is then the order of the progress, too.
-  const [targets, setTargets] = useState(() => tickedTargets(fleetHostIds(tickedTargets(hostIds), hosts)))
-  const count = useMemo(() => fleetHostIds(targets, hosts).length, [targets, hosts])
+  const [targets, setTargets] = useState(() => tickedTargets(fleetHostIds(tickedTargets(hostIds), hosts, tags)))
+  const count = useMemo(() => fleetHostIds(targets, hosts, tags).length, [targets, hosts, tags])
   const form = useForm({ values: props.values, submit: (values) => start(values, fleetRequest(targets)) })
   const isComplete = hasFile(form.values) && count > 0 && !hasTooMany(targets)
   return (

@@ -1,6 +1,7 @@
 import { searchHosts } from '#core-model/hosts/host-search'
 import type { Group, Host, Tag, TagRule } from '#core-model/hosts/hosts'
 import { hostsForTagRule } from '#core-model/records/tags'
+import { isForeign } from '#core-model/records/vault-records'
 import { byId } from '../../../state/entities.ts'
 import {
   type FolderEntry,
@@ -44,7 +45,20 @@ export interface BrowseResult {
 }
 
 export function libraryOf(hosts: readonly Host[], groups: readonly Group[], tags: readonly Tag[]): Library {
-  return { hosts, groups, tags, index: indexGroups(groups), tagsById: byId(tags) }
+  const [index, tagsById] = [indexGroups(groups), byId(tags)]
+  const isStray = ({ vaultId, parentGroupId, tagIds }: Host) =>
+    isForeign(vaultId, index.byId, parentGroupId) || tagIds.some((id) => isForeign(vaultId, tagsById, id))
+  // The library has no references into another vault, so none of its readers has to check them.
+  const settled = hosts.map((host) => {
+    if (!isStray(host)) return host
+    const { vaultId, parentGroupId, tagIds } = host
+    return {
+      ...host,
+      parentGroupId: isForeign(vaultId, index.byId, parentGroupId) ? null : parentGroupId,
+      tagIds: tagIds.filter((id) => !isForeign(vaultId, tagsById, id)),
+    }
+  })
+  return { hosts: settled, groups, tags, index, tagsById }
 }
 
 export function browse(library: Library, input: BrowseInput): BrowseResult {
@@ -73,5 +87,5 @@ export function prepareSearch({ hosts, tagsById }: Library, sort: HostSort, last
 function findHosts(library: Library, { query, tagIds, tagMatch, sort, lastUsed }: BrowseInput): Host[] {
   const { sorted, ranks } = rankHosts(library.hosts, sort, lastUsed)
   const found = searchHosts(query, sorted, library.tagsById, ranks)
-  return tagIds.length > 0 ? hostsForTagRule(found, { tagIds, match: tagMatch }) : found
+  return tagIds.length > 0 ? hostsForTagRule(found, { tagIds, match: tagMatch }, library.tagsById) : found
 }

@@ -1,4 +1,5 @@
 import type { Group, Host } from '#core-model/hosts/hosts'
+import { findIn } from '#core-model/records/vault-records'
 import { byLabel, byName } from '../../../format/collate.ts'
 import type { Option } from '../../../kit/controls/options.ts'
 
@@ -18,7 +19,7 @@ export interface FolderEntry {
 
 const PATH_SEPARATOR = ' › '
 
-/** Indexes the groups. One whose parent is missing or that is its own ancestor counts as top-level. */
+/** Indexes the groups. One whose parent is not in its vault or that is its own ancestor counts as top-level. */
 export function indexGroups(groups: readonly Group[]): GroupIndex {
   const byId = new Map(groups.map((group) => [group.id, group]))
   const parentOf = new Map(groups.map((group) => [group.id, effectiveParent(group, byId)]))
@@ -69,7 +70,7 @@ export function hostsBelow(groupId: string, hosts: readonly Host[], index: Group
 }
 
 function effectiveParent(group: Group, byId: ReadonlyMap<string, Group>): string | null {
-  const parentOf = ({ parentGroupId }: Group) => (parentGroupId === null ? undefined : byId.get(parentGroupId))
+  const parentOf = ({ vaultId, parentGroupId }: Group) => findIn(vaultId, byId, parentGroupId)
   const visited = new Set([group])
   for (let ancestor = parentOf(group); ancestor; ancestor = parentOf(ancestor)) {
     if (visited.has(ancestor)) return null

@@ -1,9 +1,10 @@
 import { Pause, Play } from 'lucide-react'
-import { memo, useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { memo, useCallback, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import type { Cast, CastMatch } from '#core-model/terminal/asciicast'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
+import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { SearchField } from '../../../kit/controls/SearchField.tsx'
@@ -23,7 +24,7 @@ interface Read {
   reader: CastReader
 }
 
-/** Pass a new key when the recording has grown. Otherwise changes to it are ignored. */
+/** Pass a new key for another recording. One that has grown is read again only when the person asks for it. */
 export function RecordingPlayer(props: { recording: SessionRecording }) {
   const { t } = useTranslation('recordings')
   const [recording, setRecording] = useState(props.recording)
@@ -49,14 +50,24 @@ export function RecordingPlayer(props: { recording: SessionRecording }) {
 
   if (!read) return <ListSkeleton rowHeight={20} />
   const { cast, reader } = read
-  if (typeof cast === 'string')
-    return (
-      <Notice tone="warning" title={t('player.unreadable')}>
-        {cast}
-      </Notice>
-    )
-  if (cast.events.length === 0) return <EmptyState title={t('player.empty')} />
-  return <Player cast={cast} reader={reader} />
+  return (
+    <>
+      {props.recording.byteLength > recording.byteLength && (
+        <Button className="self-start" onClick={() => setRecording(props.recording)}>
+          {t('player.readOn')}
+        </Button>
+      )}
+      {typeof cast === 'string' ? (
+        <Notice tone="warning" title={t('player.unreadable')}>
+          {cast}
+        </Notice>
+      ) : cast.events.length === 0 ? (
+        <EmptyState title={t('player.empty')} />
+      ) : (
+        <Player cast={cast} reader={reader} />
+      )}
+    </>
+  )
 }
 
 function Player({ cast, reader }: { cast: Cast; reader: CastReader }) {
@@ -64,11 +75,15 @@ function Player({ cast, reader }: { cast: Cast; reader: CastReader }) {
   const area = useRef<HTMLDivElement>(null)
   const holder = useRef<HTMLDivElement>(null)
   const [player, setPlayer] = useState<CastPlayer>()
+  /** How a shorter text of the same recording was played. */
+  const before = useRef<PlayerState>(undefined)
   useEffect(() => {
     const screen = new CastScreen(holder.current!, area.current!)
     const created = new CastPlayer(cast, screen, { skipIdle: true })
+    if (before.current) resume(created, before.current)
     setPlayer(created)
     return () => {
+      before.current = created.state
       created.dispose()
       screen.dispose()
     }
@@ -93,6 +108,13 @@ function Player({ cast, reader }: { cast: Cast; reader: CastReader }) {
       )}
     </div>
   )
+}
+
+function resume(player: CastPlayer, { skipIdle, speed, position, playing }: PlayerState): void {
+  player.setSkipIdle(skipIdle)
+  player.setSpeed(speed)
+  player.seek(position)
+  if (playing) player.toggle()
 }
 
 const PlayIcon = icon(Play)
@@ -209,7 +231,11 @@ function CastSearch({ player, reader }: { player: CastPlayer; reader: CastReader
   const [query, setQuery] = useState('')
   /** The matches of the newest query that was answered. */
   const [matches, setMatches] = useState<CastMatch[]>()
-  useEffect(() => reader.onMatches(setMatches), [reader])
+  const searchAgain = useEffectEvent(() => query !== '' && reader.search(query))
+  useEffect(() => {
+    reader.onMatches(setMatches)
+    searchAgain()
+  }, [reader])
   return (
     <search className="flex flex-col gap-2">
       <SearchField

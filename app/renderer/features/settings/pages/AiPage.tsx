@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
-import { useId, useState } from 'react'
+import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import {
@@ -23,6 +23,7 @@ import { Group } from '../../../kit/forms/Group.tsx'
 import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
 import { PageFrame } from '../../../kit/screens/PageFrame.tsx'
 import { choiceRowClass, rowClass } from '../../../kit/styles.ts'
+import { isAppBlocked } from '../../../state/lock.ts'
 import { useAccountStatus } from '../../../state/queries.ts'
 import { currentSettings } from '../../../state/settings.ts'
 import { aiBaseUrlIsListenAddress, aiBaseUrlUnencrypted, newAiProvider, withAiKind } from '../ai-provider.ts'
@@ -150,7 +151,7 @@ function noteOn(baseUrl: string): LabelKey {
   return aiBaseUrlUnencrypted(baseUrl) ? 'ai.baseUrlUnencrypted' : 'ai.baseUrlHint'
 }
 
-/** Sets a new key, and never shows the stored one. The typed text is dropped with the field. */
+/** Sets a new key when the person leaves the field or its page, and never shows the stored one. */
 function ApiKeyRow(props: { provider: AiProviderConfig; onChange: (apiKey: string | undefined) => void }) {
   const { provider, onChange } = props
   const { t } = useTranslation('settings')
@@ -160,8 +161,11 @@ function ApiKeyRow(props: { provider: AiProviderConfig; onChange: (apiKey: strin
   function commit(): void {
     const apiKey = draft.trim()
     setDraft('')
-    if (apiKey !== '' && apiKey !== SECRET_PLACEHOLDER) onChange(apiKey)
+    // Saving waits for the end of a lock, and no secret may.
+    if (apiKey !== '' && apiKey !== SECRET_PLACEHOLDER && !isAppBlocked()) onChange(apiKey)
   }
+  const leave = useEffectEvent(commit)
+  useEffect(() => () => leave(), [])
 
   return (
     <Row

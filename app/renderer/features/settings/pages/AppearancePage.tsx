@@ -30,11 +30,15 @@ import { useSettingsPage } from '../context.ts'
 import { APP_THEME_KEY } from '../presets.ts'
 import { ChoiceRow, Row, SettingChoice, SettingSwitch, useSettingRow } from '../rows.tsx'
 import { CustomThemesPanel } from './themes/CustomThemesPanel.tsx'
+import { useThemeEdit } from './themes/edit.ts'
 import { ThemePreview } from './themes/ThemePreview.tsx'
 
 export function AppearancePage() {
   const { t } = useTranslation('settings')
-  const [view, setView] = useState<'rows' | 'themes' | 'back'>('rows')
+  const { jumpKey } = useSettingsPage()
+  const [edit] = useThemeEdit()
+  // Back to the theme that somebody was working on, unless the search leads to one of the rows.
+  const [view, setView] = useState<'rows' | 'themes' | 'back'>(edit && !jumpKey ? 'themes' : 'rows')
   const customCount = useSettings(({ settings }) => settings.customThemes.length)
   if (view === 'themes') return <CustomThemesPanel onBack={() => setView('back')} />
   return (

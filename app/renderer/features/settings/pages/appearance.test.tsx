@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { openSettings } from '../../../../../test/window/settings.ts'
+import { openSettingsSection } from '../../../frame/navigation.ts'
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const theme = (name: string) => ({ id: `custom-${name}`, name, foreground: '#ffffff', background: '#000000' })
@@ -42,6 +43,24 @@ test('an edited theme keeps its position, and closing a changed draft asks first
   await expect.poll(() => stored.customThemes).toEqual([{ ...theme('a'), yellow: '#aabbcc' }, theme('b')])
   await expect.element(button('New theme')).toBeVisible()
   expect(await seriousFindings()).toEqual([])
+})
+
+test('a theme in its editor outlives a look at another page, and only its edited colours are saved', async () => {
+  const main = await openSettings('appearance', {}, { customThemes: [theme('a')] })
+  const { stored } = main
+  await page.getByRole('button', { name: /^Custom themes/ }).click()
+  await button('Edit').click()
+  await page.getByLabelText('Background: hex value').fill('#123456')
+  openSettingsSection('logs')
+  await expect.element(button('Save')).not.toBeInTheDocument()
+  stored.customThemes = [{ ...theme('a'), foreground: '#eeeeee' }]
+  main.emit('settings.changed', stored)
+  expect(main.asked('window.setUnsaved')).toEqual([{ unsaved: true }])
+  openSettingsSection('appearance')
+  await button('Save').click()
+  await expect
+    .poll(() => stored.customThemes)
+    .toEqual([{ ...theme('a'), foreground: '#eeeeee', background: '#123456' }])
 })
 
 test('an imported theme can be saved once all its colours are valid', async () => {

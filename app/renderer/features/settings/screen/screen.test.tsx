@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { VelmarchError } from '#core-model/errors'
 import { defaultSettings, settingsSchema } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
-import { openWindow } from '../../../../../test/window/frame.tsx'
+import { LOCKED, UNLOCKED, openWindow } from '../../../../../test/window/frame.tsx'
 import { openSettings } from '../../../../../test/window/settings.ts'
 import { openSettingsSection } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
@@ -47,6 +47,27 @@ test('a search result opens its page and its collapsed section, and focuses the 
   await expect.element(page.getByRole('switch', { name: 'Post-quantum key exchange' })).toHaveFocus()
   await userEvent.keyboard(' ')
   await expect.poll(() => stored['ssh.pqc']).toBe(false)
+})
+
+test('text in a field is saved when a shortcut leaves its page, and after a lock that closed over it', async () => {
+  const main = await openSettings('terminal')
+  const { stored, answers } = main
+  const font = page.getByRole('textbox', { name: 'Font', exact: true })
+  await font.fill('Hack')
+  openSettingsSection('sftp')
+  await expect.poll(() => stored.fontFamily).toBe('Hack')
+
+  openSettingsSection('terminal')
+  await font.fill('Iosevka')
+  const save = answers['settings.set']
+  answers['settings.set'] = refuse('LOCKED')
+  main.emit('lock.state', LOCKED)
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  answers['settings.set'] = save
+  main.emit('lock.state', UNLOCKED)
+  await expect.poll(() => stored.fontFamily).toBe('Iosevka')
+  await expect.element(font).toHaveValue('Iosevka')
+  expect(page.getByText('Refused').elements()).toEqual([])
 })
 
 test('quick changes are applied one after the other, however slowly they are saved', async () => {

@@ -1,5 +1,5 @@
 import type { EditorState, Text } from '@codemirror/state'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { VelmarchError, isVelmarchError, messageOf } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
@@ -8,6 +8,7 @@ import { shownName } from '../../../format/file-name.ts'
 import { i18n, uiLocale } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog, useRequestClose } from '../../../kit/layers/Dialog.tsx'
 import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { basename } from '../../../workspace/files/paths.ts'
@@ -73,6 +74,15 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
       ) : (
         <Opening>{t('editor.loading')}</Opening>
       )}
+      <ConfirmDialog
+        open={file.isChangedOnHost}
+        destructive
+        title={t('editor.changedTitle', { name })}
+        description={t('editor.changedBody')}
+        confirmLabel={t('editor.overwrite')}
+        onConfirm={() => void file.save(true)}
+        onCancel={file.keepEditing}
+      />
     </Dialog>
   )
 }
@@ -88,14 +98,19 @@ function useRemoteText(pane: PaneModel, path: string) {
   const [state, setState] = useState<EditorState>()
   const [loadError, setLoadError] = useState<string>()
   const [isSaving, setSaving] = useState(false)
+  /** The file's own text when it was last read or written, with its line ends. */
+  const onHost = useRef('')
+  const [isChangedOnHost, setChangedOnHost] = useState(false)
 
   useEffect(() => {
     let isWanted = true
     read(pane, path).then(
       (loaded) => {
         if (!isWanted) return
-        setState(loaded)
-        setSaved(loaded.doc)
+        const opened = editableText(loaded)
+        onHost.current = loaded
+        setState(opened)
+        setSaved(opened.doc)
       },
       (error: unknown) => isWanted && setLoadError(loadFailure(error)),
     )
@@ -107,27 +122,43 @@ function useRemoteText(pane: PaneModel, path: string) {
   const isOverLimit = bytes > SFTP_TEXT_MAX_BYTES
   const canSave = isDirty && !isSaving && !isOverLimit
 
-  async function save(): Promise<void> {
+  async function save(overwrites = false): Promise<void> {
     if (!state || !canSave) return
     setSaving(true)
+    setChangedOnHost(false)
+    const text = state.doc.toString()
     try {
-      await invoke('sftp.writeText', { sftpId: channelOf(pane), path, text: state.doc.toString() })
+      const before = overwrites ? undefined : onHost.current
+      await invoke('sftp.writeText', { sftpId: channelOf(pane), path, text, before })
+      onHost.current = text
       setSaved(state.doc)
       toast({ title: i18n.t('sftp:editor.saved', { name: shownName(basename(path)) }), variant: 'success' })
     } catch (error) {
-      toast({ title: i18n.t('sftp:editor.saveFailed'), description: messageOf(error), variant: 'error' })
+      if (isVelmarchError(error, 'FILE_CHANGED')) setChangedOnHost(true)
+      else toast({ title: i18n.t('sftp:editor.saveFailed'), description: messageOf(error), variant: 'error' })
     }
     setSaving(false)
     // Also after an error, so that the pane notices a lost channel.
     await pane.refresh()
   }
 
-  return { state, setState, bytes, loadError, isDirty, isOverLimit, isSaving, canSave, save }
+  return {
+    state,
+    setState,
+    bytes,
+    loadError,
+    isDirty,
+    isOverLimit,
+    isSaving,
+    canSave,
+    save,
+    isChangedOnHost,
+    keepEditing: () => setChangedOnHost(false),
+  }
 }
 
-async function read(pane: PaneModel, path: string): Promise<EditorState> {
-  const { text } = await invoke('sftp.readText', { sftpId: channelOf(pane), path })
-  return editableText(text)
+async function read(pane: PaneModel, path: string): Promise<string> {
+  return (await invoke('sftp.readText', { sftpId: channelOf(pane), path })).text
 }
 
 function channelOf(pane: PaneModel): string {

@@ -96,7 +96,7 @@ export async function saveDraft(
       const { kind: _, ...plain } = newest
       return { ...plain, ...edited, ...withKind(kind) }
     }
-    await updateEntity(stored, update, { approve: true })
+    await updateEntity(stored, update)
     return stored.id
   }
 
@@ -105,7 +105,7 @@ export async function saveDraft(
     const vaultId = snippetPackage?.vaultId ?? record.vaultId
     const type = 'snippet' as const
     const entity = { ...record, vaultId, type, ...texts, ...withKind(kind), targetHostIds: [] }
-    return (await invoke('entities.save', { entity, approve: true })).id
+    return (await invoke('entities.save', { entity })).id
   }
 }
 

@@ -1,7 +1,9 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
-import type { Host } from '#core-model/hosts/hosts'
+import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
+import type { Host, Tag } from '#core-model/hosts/hosts'
+import { isForeign } from '#core-model/records/vault-records'
 import { invoke } from '../../../bridge.ts'
 import { FleetTargetPicker } from '../../../fleet/FleetTargetPicker.tsx'
 import { type FleetTargets, fleetHosts, fleetRequest, hasTooMany, tickedTargets } from '../../../fleet/targets.ts'
@@ -12,7 +14,7 @@ import { Field } from '../../../kit/forms/Field.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
-import { updateEntity, useHosts, useTags, useViewOnly } from '../../../state/entities.ts'
+import { byId, updateEntity, useHosts, useTags, useViewOnly } from '../../../state/entities.ts'
 import { MAX_PANES } from '../../../workspace/layout.ts'
 import { sendSize } from '../../../workspace/runtime/input.ts'
 import { loadHostOverrides } from '../../../workspace/runtime/look.ts'
@@ -22,6 +24,7 @@ import { bindSession } from '../../../workspace/status.ts'
 import { tabOps } from '../../../workspace/tab-ops.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { askForRun } from './store.ts'
+import { noteTerminalRun } from './TerminalRunBar.tsx'
 
 interface RunOnHostsDialogProps {
   snippet: Snippet
@@ -36,12 +39,14 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
   const { data: hosts = [] } = useHosts()
   const { data: tags = [] } = useTags()
   const form = useForm({
-    values: { targets: savedTargets(snippet), output: 'terminals' as 'terminals' | 'results', isKept: false },
+    values: { targets: null as FleetTargets | null, output: 'terminals' as 'terminals' | 'results', isKept: false },
     submit: run,
   })
-  const { targets, output, isKept } = form.values
+  const { output, isKept } = form.values
+  const saved = useMemo(() => savedTargets(snippet, hosts, tags), [snippet, hosts, tags])
+  const targets = form.values.targets ?? saved
   const canKeep = !useViewOnly(snippet.vaultId)
-  const picked = useMemo(() => fleetHosts(targets, hosts), [targets, hosts])
+  const picked = useMemo(() => fleetHosts(targets, hosts, tags), [targets, hosts, tags])
   const count = picked.length
   const isOverTerminals = output === 'terminals' && count > TERMINALS_MAX
 
@@ -53,7 +58,10 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
       await runInNewTerminals(snippet, values, picked)
       return onClose()
     }
-    const request = { snippetId: snippet.id, values, ...fleetRequest(chosen) }
+    // The script and the hosts as shown here, whatever is saved meanwhile. Only more than a request can name are found
+    // by their tags again.
+    const target = fleetRequest(count > FLEET_HOSTS_MAX ? chosen : tickedTargets(picked.map(({ id }) => id)))
+    const request = { snippetId: snippet.id, script: snippet.script, values, ...target }
     onRun(await askForRun(() => invoke('fleet.run.start', request)))
   }
 
@@ -63,7 +71,7 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
       onOpenChange={onClose}
       size="lg"
       title={t('runOnHosts.title', { name: snippet.name })}
-      submitLabel={t('runOnHosts.run')}
+      submitLabel={t('runOnHosts.run', { count })}
       submitDisabled={count === 0 || isOverTerminals || hasTooMany(targets)}
       {...form.dialog}
       error={isOverTerminals ? t('runOnHosts.tooManyTerminals', { max: TERMINALS_MAX }) : form.error}
@@ -98,8 +106,17 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
   )
 }
 
-const savedTargets = ({ targetHostIds, targetTagRule }: Snippet): FleetTargets =>
-  targetTagRule ? { mode: 'tags', rule: targetTagRule } : tickedTargets(targetHostIds)
+/** Without those in another vault: a shared snippet must not choose the person's own hosts. */
+function savedTargets(snippet: Snippet, hosts: readonly Host[], tags: readonly Tag[]): FleetTargets {
+  const { vaultId, targetHostIds, targetTagRule: rule } = snippet
+  const own = (ids: readonly string[], rows: readonly (Host | Tag)[]) => {
+    const rowsById = byId(rows)
+    return ids.filter((id) => !isForeign(vaultId, rowsById, id))
+  }
+  return rule
+    ? { mode: 'tags', rule: { ...rule, tagIds: own(rule.tagIds, tags) } }
+    : tickedTargets(own(targetHostIds, hosts))
+}
 
 /** An error does not stop the run. A shared snippet, for example, cannot store hosts of another vault. */
 async function keepTargets(snippet: Snippet, targets: FleetTargets): Promise<void> {
@@ -125,22 +142,27 @@ interface Started {
 
 /** Opens a terminal for each host. The main process types the snippet once the shell is ready. */
 async function runInNewTerminals(
-  { id: snippetId }: Snippet,
+  { id: snippetId, name, script }: Snippet,
   values: SnippetValues,
   hosts: readonly Host[],
 ): Promise<void> {
   // Loaded first, because output that arrives before its terminal exists is lost.
   await import('../../../workspace/terminal/widget.ts')
-  const { results } = await invoke('snippets.runOnHosts', { snippetId, values, hostIds: hosts.map(({ id }) => id) })
+  const { results } = await invoke('snippets.runOnHosts', {
+    snippetId,
+    script,
+    values,
+    hostIds: hosts.map(({ id }) => id),
+  })
   const started = results.flatMap(({ sessionId, hostId }): Started[] => {
     const host = hosts.find(({ id }) => id === hostId)
     return sessionId && host ? [{ sessionId, host }] : []
   })
-  for (let at = 0; at < started.length; at += MAX_PANES) openTab(started.slice(at, at + MAX_PANES))
+  for (let at = 0; at < started.length; at += MAX_PANES) openTab(name, started.slice(at, at + MAX_PANES))
 
+  // Whether it ran is shown in each terminal.
   const t = i18n.getFixedT(null, 'snippets')
   const failed = results.filter(({ error }) => error)
-  if (started.length > 0) toast({ title: t('runOnHosts.started', { count: started.length }), variant: 'success' })
   if (failed.length > 0)
     toast({
       title: t('runOnHosts.someFailed', { count: failed.length }),
@@ -150,7 +172,7 @@ async function runInNewTerminals(
 }
 
 /** Connects panes and sessions in one step: a pane without a session would open one of its own. */
-function openTab(started: readonly Started[]): void {
+function openTab(name: string, started: readonly Started[]): void {
   const tabId = tabOps.openWorkspace(
     started.map(({ host: { id: hostId, label: title } }) => ({ target: { hostId }, protocol: 'ssh', title })),
   )
@@ -158,6 +180,7 @@ function openTab(started: readonly Started[]): void {
     const { sessionId } = started[at]!
     tabs.attachSession(paneId, sessionId)
     bindSession(paneId, sessionId)
+    noteTerminalRun(paneId, { name, sessionId })
     void showSession(paneId)
   })
 }

@@ -20,6 +20,7 @@ import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { Table } from '../../../kit/screens/Table.tsx'
 import { codeClass } from '../../../kit/styles.ts'
+import { useNow } from '../../../state/clock.ts'
 import { type RunHost, failedCount, progressText } from './progress.ts'
 import { askForRun, useFleetRuns } from './store.ts'
 
@@ -48,19 +49,20 @@ function Results({ run, onShow, onClose }: ResultsProps) {
   const { t } = useTranslation(['snippets', 'common'])
   const { runId, title, hosts, running } = run
   const count = failedCount(run)
+  // Cancelling keeps the command from starting on more hosts.
+  const isStarting = hosts.some(({ status }) => status === 'waiting' || status === 'connecting')
   const again = useSubmit(true, () => askForRun(() => invoke('fleet.run.rerun', { runId })))
   const footer = (
     <>
-      {running ? (
+      {isStarting && (
         <Button onClick={() => void attempt(() => invoke('fleet.run.cancel', { runId }))}>
           {t('fleetRun.cancel')}
         </Button>
-      ) : (
-        count > 0 && (
-          <Button busy={again.isBusy} onClick={again.submit}>
-            {t('fleetRun.again', { count })}
-          </Button>
-        )
+      )}
+      {!running && count > 0 && (
+        <Button busy={again.isBusy} onClick={again.submit}>
+          {t('fleetRun.again', { count })}
+        </Button>
       )}
       <Button autoFocus variant="primary" onClick={onClose}>
         {t('common:actions.close')}
@@ -68,11 +70,11 @@ function Results({ run, onShow, onClose }: ResultsProps) {
     </>
   )
   return (
-    <Dialog open onOpenChange={onClose} size="xl" title={title} description={progressText(t, run)} footer={footer}>
+    <Dialog open onOpenChange={onClose} size="wide" title={title} description={progressText(t, run)} footer={footer}>
       {again.error && <p className="text-danger">{again.error}</p>}
       <Table
         label={title}
-        columns="grid-cols-[minmax(0,1.25fr)_8.5rem_5.5rem_3.5rem_minmax(0,1fr)_1.75rem]"
+        columns="grid-cols-[minmax(5rem,11rem)_8.5rem_5.5rem_4rem_minmax(0,1fr)_4rem]"
         headings={[
           ...COLUMNS.map((column) => t(`fleetRun.col.${column}`)),
           <span key="actions" className="sr-only">
@@ -80,15 +82,21 @@ function Results({ run, onShow, onClose }: ResultsProps) {
           </span>,
         ]}
         rows={hosts}
-        renderCells={(host) => <Cells host={host} onShow={onShow} />}
+        renderCells={(host) => <Cells runId={runId} host={host} onShow={onShow} />}
       />
     </Dialog>
   )
 }
 
-function Cells({ host, onShow }: { host: RunHost; onShow: (hostId: string) => void }) {
+interface CellsProps {
+  runId: string
+  host: RunHost
+  onShow: (hostId: string) => void
+}
+
+function Cells({ runId, host, onShow }: CellsProps) {
   const { t } = useTranslation('snippets')
-  const { hostId, label, status, error, exitCode, durationMs, preview } = host
+  const { hostId, label, status, error, exitCode, durationMs, preview, stop } = host
   return (
     <>
       <span role="cell" title={label} className="font-semibold">
@@ -96,17 +104,21 @@ function Cells({ host, onShow }: { host: RunHost; onShow: (hostId: string) => vo
       </span>
       <span role="cell" className={cn(status === 'failed' && 'text-danger')}>
         <span className="mr-2 inline-flex align-middle">{HOST_MARKS[status]}</span>
-        {t(`fleetRun.status.${status}`)}
+        {t(`fleetRun.status.${stop === 'requested' ? 'stopping' : status}`)}
       </span>
       <span role="cell" className="tabular-nums">
         {exitCode ?? MISSING}
       </span>
       <span role="cell" className="text-muted tabular-nums">
-        {durationMs === null ? MISSING : secondsText(durationMs)}
+        <Duration host={host} />
       </span>
-      {error ? (
-        <span role="cell" title={error.message} className="text-danger">
-          {t('fleetRun.status.error', { message: error.message })}
+      {stop === 'refused' ? (
+        <span role="cell" title={t('fleetRun.stopRefused')} className="text-danger">
+          {t('fleetRun.stopRefused')}
+        </span>
+      ) : error ? (
+        <span role="cell" title={error.message} className={cn(status === 'failed' && 'text-danger')}>
+          {error.message}
         </span>
       ) : (
         <span role="cell" title={preview.join('\n')} className="font-mono text-sm">
@@ -114,7 +126,17 @@ function Cells({ host, onShow }: { host: RunHost; onShow: (hostId: string) => vo
             (durationMs !== null && <span className="font-sans text-muted">{t('fleetRun.noOutput')}</span>)}
         </span>
       )}
-      <span role="cell">
+      <span role="cell" className="text-right">
+        {status === 'running' && (
+          <Button
+            size="sm"
+            aria-label={t('fleetRun.stopOn', { host: label })}
+            disabled={stop === 'requested'}
+            onClick={() => void attempt(() => invoke('fleet.run.stop', { runId, hostId }))}
+          >
+            {t('fleetRun.stop')}
+          </Button>
+        )}
         {(preview.length > 0 || error) && (
           <IconButton size="sm" label={labelled(t('fleetRun.show'), label)} onClick={() => onShow(hostId)}>
             <ChevronIcon />
@@ -123,6 +145,13 @@ function Cells({ host, onShow }: { host: RunHost; onShow: (hostId: string) => vo
       </span>
     </>
   )
+}
+
+/** How long the command took, or has been running. */
+function Duration({ host: { durationMs, runningSince } }: { host: RunHost }) {
+  const now = useNow(runningSince === undefined ? undefined : 1000)
+  if (runningSince !== undefined) return secondsText(Math.floor(Math.max(0, now - runningSince) / 1000) * 1000)
+  return durationMs === null ? MISSING : secondsText(durationMs)
 }
 
 /** With decimals, since most commands take less than a second. */
@@ -153,11 +182,14 @@ function HostOutput({ run, host, onBack, onClose }: HostOutputProps) {
     gcTime: 0,
   })
   const text = output.data ?? ''
+  const again = useSubmit(!run.running, () =>
+    askForRun(() => invoke('fleet.run.rerun', { runId, hostIds: [hostId] })).then(onBack),
+  )
   return (
     <Dialog
       open
       onOpenChange={onClose}
-      size="xl"
+      size="wide"
       title={t('fleetRun.outputOf', { host: label })}
       description={title}
       footer={
@@ -166,6 +198,11 @@ function HostOutput({ run, host, onBack, onClose }: HostOutputProps) {
             <ChevronIcon direction="left" />
             {t('fleetRun.back')}
           </Button>
+          {status === 'unknown' && (
+            <Button busy={again.isBusy} disabled={run.running} onClick={again.submit}>
+              {t('fleetRun.againOn', { host: label })}
+            </Button>
+          )}
           <Button disabled={text === ''} onClick={() => void copyText(text)}>
             {t('fleetRun.copy')}
           </Button>
@@ -175,7 +212,8 @@ function HostOutput({ run, host, onBack, onClose }: HostOutputProps) {
         </>
       }
     >
-      {error && <Notice tone="danger">{error.message}</Notice>}
+      {error && <Notice tone={status === 'failed' ? 'danger' : 'warning'}>{error.message}</Notice>}
+      {again.error && <p className="text-danger">{again.error}</p>}
       {truncated && <Notice>{t('fleetRun.truncated')}</Notice>}
       {output.error ? (
         <LoadFailure error={output.error} onRetry={output.refetch} />

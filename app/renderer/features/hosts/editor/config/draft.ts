@@ -3,6 +3,7 @@ import { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { validateHostChain } from '#core-model/records/entity-rules'
 import { i18n } from '../../../../i18n/i18n.ts'
+import { editedFields } from '../../../../kit/forms/form-state.ts'
 import { errorText } from '../../../../validation/error-text.ts'
 import { errorIf, validateHostAddress, validatePortText } from '../../../../validation/fields.ts'
 import { validateKnockFields, validateWakeFields } from '../../../../validation/forms.ts'
@@ -34,6 +35,29 @@ export function joinConfig({ config, envOverride, envRows }: ConfigDraft): Confi
     if (typeof joined[key] === 'string') joined[key] = joined[key].trim() || null
   return joined
 }
+
+/**
+ * What the person has edited, on top of the stored version, which may have changed since the form was opened. Settings
+ * are edited one by one.
+ */
+export function rebaseDraft<Draft extends ConfigDraft>(draft: Draft, opened: Draft, stored: Draft): Draft {
+  const config: ConfigOverrides = { ...stored.config, ...editedFields(draft.config, opened.config) }
+  for (const key of keysOf(opened.config)) if (!(key in draft.config)) delete config[key]
+  return { ...stored, ...editedFields(draft, opened), config }
+}
+
+/** Whether somebody has changed what the person has edited, since `seen`, to another value. */
+export function hasClash<Draft extends ConfigDraft>(draft: Draft, opened: Draft, seen: Draft, stored: Draft): boolean {
+  const fields = (one: Draft) => ({ ...one, ...one.config, config: undefined })
+  const [mine, theirs] = [edits(fields(draft), fields(opened)), edits(fields(stored), fields(seen))]
+  const isOther = edits(fields(draft), fields(stored))
+  return [...mine].some((name) => theirs.has(name) && isOther.has(name))
+}
+
+/** The names of all fields that differ, including those that only one side has. */
+const edits = (one: object, other: object): Set<string> =>
+  new Set([...Object.keys(editedFields(one, other)), ...Object.keys(editedFields(other, one))])
+const keysOf = (config: ConfigOverrides) => ConfigOverrides.keyof().options.filter((key) => key in config)
 
 const filledRows = (rows: readonly EnvRow[]): EnvRow[] => rows.filter(({ name, value }) => name || value)
 

@@ -35,18 +35,27 @@ import { type FieldError, isBlank } from '../../../../validation/fields.ts'
 import { ColorPicker } from '../../colour/ColorPicker.tsx'
 import { useTerminalTheme } from '../../colour/terminal-look.ts'
 import { useSettingRow } from '../../rows.tsx'
-import { type Draft, MAX_TEXT_LENGTH, colourProblem, differs, draftFrom, toStored, withTheme } from './draft.ts'
+import {
+  type Draft,
+  MAX_TEXT_LENGTH,
+  type ThemeEdit,
+  colourProblem,
+  differs,
+  draftFrom,
+  toStored,
+  withTheme,
+} from './draft.ts'
+import { useThemeEdit } from './edit.ts'
 import { ThemePreview } from './ThemePreview.tsx'
 
 export function CustomThemesPanel({ onBack }: { onBack: () => void }) {
   const { t } = useTranslation('settings')
   const { value: themes, save } = useSettingRow('customThemes')
   const baseTheme = useTerminalTheme()
-  const [editing, setEditing] = useState<{ initial: Draft; title: string }>()
+  const [editing, setEditing] = useThemeEdit()
   const [deleting, setDeleting] = useState<CustomTerminalTheme>()
-  const create = (initial: Draft) => setEditing({ initial, title: t('customThemes.createTitle') })
-  const edit = (theme: CustomTerminalTheme) =>
-    setEditing({ initial: draftFrom(theme, theme.name, theme.id), title: t('customThemes.editorTitle') })
+  const open = (initial: Draft, isNew: boolean) => setEditing({ initial, draft: initial, isNew })
+  const create = (initial: Draft) => open(initial, true)
 
   async function importFile(file: File) {
     try {
@@ -58,8 +67,8 @@ export function CustomThemesPanel({ onBack }: { onBack: () => void }) {
     }
   }
 
-  async function store(theme: CustomTerminalTheme) {
-    if (await save((stored) => withTheme(stored, theme))) setEditing(undefined)
+  async function store(edit: ThemeEdit) {
+    if (await save((stored) => withTheme(stored, edit))) setEditing(undefined)
   }
 
   function remove(theme: CustomTerminalTheme) {
@@ -68,7 +77,14 @@ export function CustomThemesPanel({ onBack }: { onBack: () => void }) {
   }
 
   if (editing)
-    return <ThemeEditor {...editing} onSave={(theme) => void store(theme)} onCancel={() => setEditing(undefined)} />
+    return (
+      <ThemeEditor
+        edit={editing}
+        onChange={(draft) => setEditing({ ...editing, draft })}
+        onSave={() => void store(editing)}
+        onCancel={() => setEditing(undefined)}
+      />
+    )
   return (
     <PageFrame
       title={t('customThemes.title')}
@@ -99,7 +115,7 @@ export function CustomThemesPanel({ onBack }: { onBack: () => void }) {
                 $_
               </span>
               <span className="flex-1 truncate pl-1">{theme.name}</span>
-              <Button size="sm" onClick={() => edit(theme)}>
+              <Button size="sm" onClick={() => open(draftFrom(theme, theme.name, theme.id), false)}>
                 {t('customThemes.edit')}
               </Button>
               <Button size="sm" variant="caution" onClick={() => setDeleting(theme)}>
@@ -125,15 +141,14 @@ export function CustomThemesPanel({ onBack }: { onBack: () => void }) {
 }
 
 interface ThemeEditorProps {
-  title: string
-  initial: Draft
-  onSave: (theme: CustomTerminalTheme) => void
+  edit: ThemeEdit
+  onChange: (draft: Draft) => void
+  onSave: () => void
   onCancel: () => void
 }
 
-function ThemeEditor({ title, initial, onSave, onCancel }: ThemeEditorProps) {
+function ThemeEditor({ edit: { initial, draft, isNew }, onChange, onSave, onCancel }: ThemeEditorProps) {
   const { t } = useTranslation(['settings', 'common'])
-  const [draft, setDraft] = useState(initial)
   const [selected, setSelected] = useState<ColorField>('background')
   const [pointed, setPointed] = useState<ColorField>()
   const [wasAttempted, setAttempted] = useState(false)
@@ -142,10 +157,11 @@ function ThemeEditor({ title, initial, onSave, onCancel }: ThemeEditorProps) {
   const nameId = useId()
   const nameInput = useRef<HTMLInputElement>(null)
   const picker = useRef<HTMLElement>(null)
-  const change = (patch: Partial<Draft>) => setDraft((before) => ({ ...before, ...patch }))
+  const change = (patch: Partial<Draft>) => onChange({ ...draft, ...patch })
   const labelOf = (field: ColorField) => t(`customThemes.colors.${field}`)
   const colour = effectiveColor(selected, draft)
   const problem = findProblem()
+  const isChanged = differs(draft, initial)
 
   function findProblem(): string | undefined {
     if (isBlank(draft.name)) return t('customThemes.nameRequired')
@@ -156,8 +172,7 @@ function ThemeEditor({ title, initial, onSave, onCancel }: ThemeEditorProps) {
 
   function save() {
     setAttempted(true)
-    const theme = toStored(draft)
-    if (theme && !problem) onSave(theme)
+    if (!problem) onSave()
     else if (isBlank(draft.name)) nameInput.current?.focus()
   }
 
@@ -169,7 +184,10 @@ function ThemeEditor({ title, initial, onSave, onCancel }: ThemeEditorProps) {
 
   return (
     <div className="flex size-full min-w-0 flex-col">
-      <ScreenHeader title={title} subtitle={initial.name} />
+      <ScreenHeader
+        title={t(isNew ? 'customThemes.createTitle' : 'customThemes.editorTitle')}
+        subtitle={initial.name}
+      />
       <div className="relative min-h-0 flex-1 scroll-pt-48 scroll-pb-4 overflow-y-auto [container-type:size]">
         <div className="flex max-w-6xl flex-col gap-5 px-4 pb-4 @3xl:flex-row @3xl:items-start">
           <div className="flex min-w-0 flex-1 flex-col gap-5 @3xl:pt-4">
@@ -238,9 +256,7 @@ function ThemeEditor({ title, initial, onSave, onCancel }: ThemeEditorProps) {
             {problem}
           </ErrorText>
         )}
-        <Button onClick={() => (differs(draft, initial) ? setDiscarding(true) : onCancel())}>
-          {t('common:actions.cancel')}
-        </Button>
+        <Button onClick={() => (isChanged ? setDiscarding(true) : onCancel())}>{t('common:actions.cancel')}</Button>
         <Button variant="primary" onClick={save}>
           {t('common:actions.save')}
         </Button>

@@ -35,10 +35,27 @@ export function colourProblem(field: ColorField, draft: Draft): FieldError {
 export const differs = (a: Draft, b: Draft): boolean =>
   a.name !== b.name || COLOR_FIELDS.some((field) => a[field] !== b[field])
 
-/** An edited theme keeps its position; a new one is added at the end. */
-export function withTheme(themes: CustomTerminalTheme[], theme: CustomTerminalTheme): CustomTerminalTheme[] {
-  const at = themes.findIndex(({ id }) => id === theme.id)
-  return at < 0 ? [...themes, theme] : themes.with(at, theme)
+/** The theme in the editor, as it was opened and as it is now. */
+export interface ThemeEdit {
+  initial: Draft
+  draft: Draft
+  isNew: boolean
+}
+
+/**
+ * An edited theme keeps its position, and whatever else was changed in it meanwhile; a new one is added at the end.
+ * Expects a draft without problems.
+ */
+export function withTheme(themes: CustomTerminalTheme[], { draft, initial }: ThemeEdit): CustomTerminalTheme[] {
+  const at = themes.findIndex(({ id }) => id === draft.id)
+  const stored = themes[at]
+  const merged = { ...draft }
+  if (stored)
+    for (const name of ['name', ...COLOR_FIELDS] as const)
+      if (draft[name] === initial[name]) merged[name] = stored[name]!
+  const theme = toStored(merged)
+  if (!theme) return themes
+  return stored ? themes.with(at, theme) : [...themes, theme]
 }
 
 const coloursOf = (theme: ThemeDraft): ThemeDraft =>

@@ -1,0 +1,48 @@
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { cn } from '../../kit/cn.ts'
+import { IconButton } from '../../kit/controls/IconButton.tsx'
+import { SeverityIcon } from '../../kit/display/SeverityIcon.tsx'
+import { CloseIcon, Spinner } from '../../kit/icons.tsx'
+
+interface PaneBarProps {
+  /** Only a failure stays until it is dismissed. */
+  look: 'busy' | 'done' | 'failed'
+  title: string
+  children?: ReactNode
+  action?: ReactNode
+  onDismiss: () => void
+}
+
+/** Says above a terminal what is typed into it for the person. */
+export function PaneBar({ look, title, children, action, onDismiss }: PaneBarProps) {
+  const { t } = useTranslation('macro')
+  const isFailed = look === 'failed'
+  return (
+    <div className="pointer-events-none absolute inset-x-0 top-2 flex justify-center px-4">
+      <div
+        role={isFailed ? 'alert' : 'status'}
+        className={cn(
+          'pointer-events-auto flex max-w-full items-center gap-2.5 rounded-lg border bg-raised py-1 pr-1 pl-3 shadow-floating',
+          isFailed && 'border-danger/35',
+        )}
+      >
+        {look === 'busy' ? (
+          <Spinner className="text-primary" />
+        ) : (
+          <SeverityIcon severity={isFailed ? 'error' : 'success'} />
+        )}
+        <div className="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2.5 py-1">
+          <span className={cn('font-semibold wrap-anywhere', isFailed && 'text-danger')}>{title}</span>
+          {children}
+        </div>
+        {action}
+        {isFailed && (
+          <IconButton size="sm" label={t('bar.dismiss')} onClick={onDismiss}>
+            <CloseIcon />
+          </IconButton>
+        )}
+      </div>
+    </div>
+  )
+}
