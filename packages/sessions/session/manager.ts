@@ -279,9 +279,9 @@ export class SessionManager implements SessionHooks {
     this.#sessions.get(id)?.write(lossyUtf8.decode(bytes), { bytes })
   }
 
-  /** Whether the session's own machine asks for the password of this account. */
-  asksForPasswordOf(id: string, account: string | null): boolean {
-    return this.#sessions.get(id)?.asksForPasswordOf(account) ?? false
+  /** See `ShellLine`. */
+  asksForPasswordOf(id: string, account: string | null, { isChosen = false } = {}): boolean {
+    return this.#sessions.get(id)?.asksForPasswordOf(account, isChosen) ?? false
   }
 
   /** Types a secret without calling the input hooks. */

@@ -190,8 +190,8 @@ export class Session {
     return problem
   }
 
-  asksForPasswordOf(account: string | null): boolean {
-    return this.isAttached && this.#line.asksForPasswordOf(account)
+  asksForPasswordOf(account: string | null, isChosen: boolean): boolean {
+    return this.isAttached && this.#line.asksForPasswordOf(account, isChosen)
   }
 
   writeSecret(text: string): void {

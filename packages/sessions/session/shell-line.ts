@@ -1,5 +1,12 @@
 import { isSecretPromptLine, isShellPrompt } from '#core-model/terminal/last-line'
-import { asksForOwnPassword, isFirstPrompt, problemAtPrompt, type TypingProblem } from '#core-model/terminal/prompt'
+import {
+  asksForOwnPassword,
+  isFirstPrompt,
+  leadsElsewhere,
+  problemAtPrompt,
+  tellsReturn,
+  type TypingProblem,
+} from '#core-model/terminal/prompt'
 import { lineBeforeCursor } from '#core-model/terminal/terminal-text'
 import { keysIn } from './keys.ts'
 import { ScreenModes } from './screen-modes.ts'
@@ -11,6 +18,11 @@ export const SHOWN_TAIL = 4096
 const ZSH_PROMPT = '\x1b[0m\x1b[27m\x1b[24m\x1b[J'
 const CONTINUATION_PROMPT = '> '
 const ENDS_LINE = /[\r\n\x03\x04]/
+const CTRL_C = '\x03'
+const ERASE_LINE = '\x15'
+const BACKSPACE = '\x7f'
+/** How much of a typed line is kept. */
+const MAX_COMMAND = 4096
 
 /** Called when nothing prevents the typing. */
 export type TypedKeys = (shell: Pick<ShellLine, 'takesPaste' | 'isZsh'>) => string
@@ -37,10 +49,17 @@ export class ShellLine {
   #entered = ''
   /** The prompt of the shell in which this stream began. */
   #first: string | undefined
+  #isFirstCertain = false
   /** The last prompt of this machine at which a line was started. */
   #prompt: string | undefined
-  /** What stood before the last command. */
+  /** What stood before the line that is being typed, and before the entered one. */
   #startedAt = ''
+  #enteredAt = ''
+  /** What the person has typed since the last Enter, and before that. The host may show it much later, or never. */
+  #keys = ''
+  #enteredKeys = ''
+  /** How many other machines the person had gone on to before the last command. */
+  #distance = 0
   #isEchoed = false
   #mark = 0
 
@@ -76,10 +95,9 @@ export class ShellLine {
     if (keys === '') return true
     this.#isEchoed = false
     this.#mark++
-    if (ENDS_LINE.test(keys)) {
-      this.#entered = this.#tail
-      this.#tail = ''
-    }
+    this.#keys = keys === BACKSPACE ? this.#keys.slice(0, -1) : (this.#keys + keys).slice(-MAX_COMMAND)
+    if (ENDS_LINE.test(keys)) this.#enter()
+    else if (keys === ERASE_LINE) this.#keys = ''
     return true
   }
 
@@ -88,7 +106,9 @@ export class ShellLine {
     this.#typed.cut(this.#isErased(this.#shown))
     this.#mark++
     this.#modes = new ScreenModes()
-    this.#tail = this.#entered = this.#startedAt = ''
+    this.#tail = this.#entered = this.#startedAt = this.#enteredAt = ''
+    this.#keys = this.#enteredKeys = ''
+    this.#distance = 0
     this.#first = this.#prompt = undefined
   }
 
@@ -110,30 +130,72 @@ export class ShellLine {
     if (shown === undefined) return 'program'
     if (isContinued && shown === CONTINUATION_PROMPT) return undefined
     const first = this.#firstPrompt(shown)
-    return first === undefined ? 'login' : problemAtPrompt(shown, first)
+    return first === undefined ? 'login' : problemAtPrompt(shown, first, this.#distanceNow > 0)
   }
 
-  /** Whether the session's own machine asks for the password of this account. */
-  asksForPasswordOf(account: string | null): boolean {
-    const entered = lineBeforeCursor(this.#entered + this.#tail.split('\n', 1)[0]!.replace(/\r$/, ''))
-    const question = { line: this.#shown, entered, prompt: this.#startedAt, first: this.#first, account }
-    return !this.#modes.isFullScreen && asksForOwnPassword(question)
+  /**
+   * Whether the session's own machine asks for the password of this account. `isChosen`: the person has chosen that
+   * password for this question.
+   */
+  asksForPasswordOf(account: string | null, isChosen: boolean): boolean {
+    return (
+      !this.#modes.isFullScreen &&
+      asksForOwnPassword({
+        line: this.#shown,
+        entered: lineBeforeCursor(this.#enteredOutput),
+        prompt: this.#startedAt,
+        first: this.#first,
+        isAway: this.#distance > 0,
+        account,
+        isChosen,
+      })
+    )
   }
 
   get #shown(): string {
     return lineBeforeCursor(this.#tail)
   }
 
+  /** The entered line as the host has shown it, in part after the Enter. */
+  get #enteredOutput(): string {
+    return this.#entered + this.#tail.split('\n', 1)[0]!.replace(/\r+$/, '')
+  }
+
+  get #distanceNow(): number {
+    const line = lineBeforeCursor(this.#enteredOutput)
+    const command = line.startsWith(this.#enteredAt) ? line.slice(this.#enteredAt.length) : ''
+    const hasLeft = leadsElsewhere(command) || leadsElsewhere(this.#enteredKeys)
+    return Math.max(this.#distance + Number(hasLeft) - Number(tellsReturn(this.#tail)), 0)
+  }
+
+  #enter(): void {
+    // The answer to a question for a password belongs to the command that asks.
+    if (isSecretPromptLine(this.#shown)) {
+      this.#entered = this.#enteredOutput
+    } else {
+      this.#distance = this.#distanceNow
+      this.#entered = this.#tail
+      this.#enteredAt = this.#startedAt
+      this.#enteredKeys = this.#keys.endsWith(CTRL_C) ? '' : this.#keys
+    }
+    this.#tail = this.#keys = ''
+  }
+
   #learnPrompt(): void {
     const shown = this.#shown
     if (!isSecretPromptLine(shown)) this.#startedAt = shown
-    this.#first = this.#firstPrompt(shown)
-    if (this.#first !== undefined && !problemAtPrompt(shown, this.#first)) this.#prompt = shown
+    const first = this.#firstPrompt(shown)
+    if (first !== this.#first) {
+      this.#first = first
+      // A line editor asks for marked pastes only at its prompt.
+      this.#isFirstCertain = first !== undefined && (isShellPrompt(first) || this.#modes.takesPaste)
+    }
+    if (this.#first !== undefined && !problemAtPrompt(shown, this.#first, this.#distanceNow > 0)) this.#prompt = shown
   }
 
   /** A line that only might be a prompt gives way to one that certainly is. */
   #firstPrompt(shown: string): string | undefined {
-    if (this.#first !== undefined && (isShellPrompt(this.#first) || !isShellPrompt(shown))) return this.#first
+    if (this.#first !== undefined && (this.#isFirstCertain || !isShellPrompt(shown))) return this.#first
     return isFirstPrompt(shown) ? shown : undefined
   }
 
