@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
+import { ShellLine } from './shell-line.ts'
 import { typeAtPrompt } from '../typing/typist.ts'
 
 afterEach(() => void vi.unstubAllEnvs())
@@ -80,4 +81,39 @@ test('after ssh, a prompt that names no machine gets nothing until the connectio
   } finally {
     await server.stop()
   }
+})
+
+test('a line that is typed into several sessions goes on only where it was begun', () => {
+  const open = () => {
+    const line = new ShellLine((isCut) => told.push(isCut))
+    const show = (text: string) => line.output(Buffer.from(text), text)
+    show('$ ')
+    return { line, show, sent: '', hasStream: true }
+  }
+  const told: boolean[] = []
+  const [source, other, started] = [open(), open(), open()]
+  const type = (text: string, sessions: (typeof source)[]) => {
+    for (const session of sessions) {
+      const how = { hasStream: session.hasStream, isShared: true, source: session === source ? undefined : source.line }
+      for (const key of text)
+        if (session.line.take(key, how)) {
+          session.sent += key
+          session.show(key.replace('\r', '\r\n$ '))
+        }
+    }
+  }
+  const all = (text: string) => {
+    for (const key of text) type(key, [other, started, source])
+  }
+  type('cd /tmp && ', [source])
+  started.line.take('rm ', { hasStream: true, isShared: false })
+  all('rm *\rls\r')
+  expect([source.sent, other.sent, started.sent]).toEqual(['cd /tmp && rm *\rls\r', 'ls\r', ''])
+  expect(told).toEqual([true, true, false, false, true, false])
+  all('\x03id\recho ')
+  source.line.end()
+  source.hasStream = false
+  all('one\recho two\r')
+  expect(started.sent).toBe('\x03id\recho one\recho two\r')
+  source.line.dispose()
 })

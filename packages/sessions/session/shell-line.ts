@@ -43,6 +43,11 @@ export interface TypingPlace {
 /** What stands at the cursor of one session. It decides whether keys, and text for the person, may go there. */
 export class ShellLine {
   readonly #typed: TypedLine
+  readonly #onCut: (isCut: boolean) => void
+  /** Sessions that get the same keys have the same line id, if they have that line from its beginning. */
+  #lineId = Symbol('line')
+  /** The person types a line in another session, and this one does not have it from the beginning. */
+  #isLeftOut = false
   #modes = new ScreenModes()
   /** The output since the last Enter, and the output before that with the entered line. */
   #tail = ''
@@ -64,7 +69,8 @@ export class ShellLine {
   #mark = 0
 
   constructor(onCut: (isCut: boolean) => void) {
-    this.#typed = new TypedLine(onCut)
+    this.#onCut = onCut
+    this.#typed = new TypedLine((isCut) => this.#isLeftOut || onCut(isCut))
   }
 
   /** Whether the running program takes a paste as one text, instead of running each line of it. */
@@ -88,8 +94,9 @@ export class ShellLine {
   }
 
   /** Returns whether the session may get the input. */
-  take(input: string, how: { hasStream: boolean; isShared: boolean }): boolean {
+  take(input: string, how: { hasStream: boolean; isShared: boolean; source?: ShellLine }): boolean {
     const keys = keysIn(input)
+    if (keys !== '' && !this.#follow(how.source, keys)) return false
     if (keys !== '' && how.hasStream && !this.#typed.isStarted) this.#learnPrompt()
     if (!this.#typed.take(input, how)) return false
     if (keys === '') return true
@@ -168,7 +175,27 @@ export class ShellLine {
     return Math.max(this.#distance + Number(hasLeft) - Number(tellsReturn(this.#tail)), 0)
   }
 
+  /** Returns whether this session may get keys that the person types in `source`. */
+  #follow(source: ShellLine | undefined, keys: string): boolean {
+    const isOther = source !== undefined && source.#lineId !== this.#lineId && (source.#isStarted || this.#isStarted)
+    // A connection that drops has its own rule. Ctrl-C and Ctrl-U run nothing.
+    const isLeftOut = isOther && !this.#typed.isCut && keys !== CTRL_C && keys !== ERASE_LINE
+    const isTold = isLeftOut && !ENDS_LINE.test(keys)
+    if (isTold !== this.#isLeftOut) {
+      this.#isLeftOut = isTold
+      if (!this.#typed.isCut) this.#onCut(isTold)
+    }
+    if (source && !isOther) this.#lineId = source.#lineId
+    return !isLeftOut
+  }
+
+  /** Text for a full-screen program is no line. */
+  get #isStarted(): boolean {
+    return this.#typed.isStarted && !this.#modes.isFullScreen && !this.#isErased(this.#shown)
+  }
+
   #enter(): void {
+    this.#lineId = Symbol('line')
     // The answer to a question for a password belongs to the command that asks.
     if (isSecretPromptLine(this.#shown)) {
       this.#entered = this.#enteredOutput
