@@ -34,7 +34,7 @@ const signInOperations = (client: AccountClient) =>
     login: (input) => login(client, input),
     ssoSignup: (input) => ssoSignup(client, input),
     ssoLogin: (input) => ssoLogin(client, input),
-    unlock: (password, factors) => unlock(client, password, factors),
+    unlock: (password, proofs) => unlock(client, password, proofs),
     changePassword: (current, next) => changePassword(client, current, next),
     resetAccount: (password) => resetAccount(client, password),
     recoverWithKit: (input) => recoverWithKit(client, input),
