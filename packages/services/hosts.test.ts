@@ -110,11 +110,13 @@ test('a shared host that refers to personal records gets no access to them', asy
     ['keyId', { config: { keyId: key.id } }],
     ['identity.keyId', { config: { identityId: sharedIdentity.id } }],
     ['startupSnippetId', { config: { startupSnippetId: snippet.id } }],
-    ['parentGroupId', { parentGroupId: group.id }],
+    ['parentGroupId', { parentGroupId: group.id, config: { hostChain: [] } }],
   ] as const) {
     const { keys, resolved } = await connect(fields)
     expect([keys, resolved.effectivePassword.value, resolved.startupSnippetId.value]).toEqual([[], null, null])
     expect(resolved.missingRefs).toMatchObject([{ field }])
   }
-  await expect(connect({ config: { hostChain: [jump.id] } })).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
+  // The host may have had its jump hosts from the group.
+  for (const fields of [{ config: { hostChain: [jump.id] } }, { parentGroupId: group.id }])
+    await expect(connect(fields)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
 })

@@ -59,14 +59,17 @@ test('a copied group connects like the original, without references to it', asyn
 test('a host that is copied without its jump hosts connects nowhere, also if it had them from its group', async () => {
   const { entities, team, personal, app, save } = profile
   const gate = hostIn(personal, { label: 'gate' })
-  const group = groupIn(personal, { config: { hostChain: [gate.id] } })
+  const proxy = { type: 'http', host: 'proxy', port: 3128, password: 'hunter2' } as const
+  const group = groupIn(personal, { config: { hostChain: [gate.id], proxy } })
   const own = hostIn(personal, { config: { hostChain: [gate.id] } })
   const inside = hostIn(personal, { parentGroupId: group.id })
-  const target = groupIn(team, { config: { hostChain: [] } })
+  const target = groupIn(team, { config: { hostChain: [], proxy: null } })
   await save(gate, group, own, inside, target)
   const copies = await copyEntities(entities, { ids: [own.id, inside.id], targetVaultId: team.id })
   for (const id of copies)
     await expect(app.hosts.buildConnectContext(id)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
+  expect(await entities.get(copies[1]!)).toMatchObject({ config: { proxy: { host: 'proxy' } } })
+  expect(JSON.stringify(await profile.store.listItems({ vaultId: team.id }))).not.toContain('hunter2')
   // The new group has a route of its own.
   const input = { ids: [inside.id], targetVaultId: team.id, targetGroupId: target.id }
   const [arrived] = await copyEntities(entities, input)
