@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { everythingIn } from '#core-model/records/restore-plan'
 import { moveEntities } from '#services/copy/copy'
 import { FileSnapshotStorage } from '../../app/main/profile/snapshot-storage.ts'
 import { draftHost, draftInput, jsonImporter } from '../../test/profile/drafts.ts'
@@ -20,8 +21,9 @@ await time('none, since nothing changed', () => app.snapshots.create('daily', { 
 const backup = await time('a backup', () => app.exporter.backup('secret'))
 const ids = (await entities.listAll('group')).filter(({ parentGroupId }) => !parentGroupId).map(({ id }) => id)
 await time('all groups moved to another vault', () => moveEntities(entities, { ids, targetVaultId: team.id }))
-await time('the snapshot restored', () => app.snapshots.restore(snapshot!.id))
-await time('the backup restored', () => app.exporter.restore(backup, 'secret'))
+await time('the snapshot restored', () => app.snapshots.restore(snapshot!.id, [team.id]))
+const plan = await time('the backup opened', () => app.exporter.previewBackup(backup, 'secret'))
+await time('the backup restored', () => app.exporter.restore(plan.previewId, everythingIn(plan)))
 
 const hosts = Array.from({ length: 20_000 }, (_, index) => draftHost(`imported-${index}`))
 const { previewId } = await app.importer.preview('json', draftInput({ hosts }))

@@ -131,7 +131,11 @@ export class VelmarchApp {
     this.exporter = new ExportService(entities, { importer, backupKdf, beforeOverwrite: beforeImport })
     this.snapshots = new SnapshotService(entities, options.snapshots)
     this.lock = new AppLock(context, settings, options.secretStoreFallback ? 'passphrase' : 'pin', options.lockKdf)
-    this.lock.onChange(({ locked }) => locked && this.importer.forgetPreviews())
+    this.lock.onChange(({ locked }) => {
+      if (!locked) return
+      this.importer.forgetPreviews()
+      this.exporter.forgetBackup()
+    })
     const announceAll = () => this.#changes.emit({ types: [...ENTITY_TYPES], ids: [] })
     this.#link = new AccountLink({
       context,

@@ -1,13 +1,15 @@
+import type { BackupPreview } from '#contract/ipc/views/data'
 import type { Vault } from '#core-model/records/entities'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
 import type { ImportReport } from '#core-model/records/import-records'
+import type { RestoreChoices } from '#core-model/records/restore-plan'
 import { type ExchangeSnippet, writeSnippetsFile } from '#core-model/snippets/snippets-file'
 import { createBackup, openBackup } from '#crypto/backup'
 import { type KdfCost, KDF_MODERATE, kdfFloorFor } from '#crypto/kdf'
 import { CryptoError } from '#crypto/provider'
 import { BackupPayload, encodePayload, readVaults } from './backup/payload.ts'
-import { place } from './backup/placement.ts'
-import { restorePlacement } from './backup/restore.ts'
+import { previewRestore, restoreChosen } from './backup/plan.ts'
 import type { EntityService, ExportSource, ImporterPort } from './context.ts'
 import { hostOf, loadResolveSnapshot } from './hosts.ts'
 import { blocksPlaintext, keepsItemsInTeam } from './vault-policy.ts'
@@ -27,6 +29,7 @@ export class ExportService {
   readonly #entities: EntityService
   readonly #options: ExportOptions
   readonly #cost: KdfCost
+  #opened: { previewId: string; payload: BackupPayload } | undefined
 
   constructor(entities: EntityService, options: ExportOptions) {
     this.#entities = entities
@@ -78,20 +81,35 @@ export class ExportService {
     return createBackup(context.crypto, password, await encodePayload({ ...payload, vaults }), this.#cost)
   }
 
+  /** Opens a backup and returns what restoring it would change. */
+  async previewBackup(file: Uint8Array, password: string): Promise<BackupPreview> {
+    const decrypted = await openBackup(this.#entities.context.crypto, password, file, kdfFloorFor(this.#cost))
+    const { data: payload } = BackupPayload.safeParse(decrypted)
+    if (!payload) throw new CryptoError('CRYPTO_BAD_VERSION', 'Not a valid velmarchbackup file: bad payload')
+    const plan = await previewRestore(this.#entities, payload, 'backup')
+    this.#opened = { previewId: newId(), payload }
+    return { ...plan, previewId: this.#opened.previewId }
+  }
+
+  /** Restores the backup that was opened last. `device` gets the data that is not part of a vault. */
   async restore(
-    file: Uint8Array,
-    password: string,
+    previewId: string,
+    choices: RestoreChoices,
     { device }: { device?: (record: unknown) => Promise<unknown> } = {},
   ): Promise<ImportReport> {
-    const opened = await openBackup(this.#entities.context.crypto, password, file, kdfFloorFor(this.#cost))
-    const { data: payload } = BackupPayload.safeParse(opened)
-    if (!payload) throw new CryptoError('CRYPTO_BAD_VERSION', 'Not a valid velmarchbackup file: bad payload')
+    const opened = this.#opened
+    if (opened?.previewId !== previewId)
+      throw new VelmarchError('PREVIEW_NOT_FOUND', 'This backup has to be opened again')
     await this.#options.beforeOverwrite()
-    const report = await this.#entities.transaction(async (inner) =>
-      restorePlacement(inner, await place(inner, payload)),
-    )
-    if (payload.device !== undefined) await device?.(payload.device)
-    return report
+    const done = await this.#entities.transaction((inner) => restoreChosen(inner, opened.payload, 'backup', choices))
+    this.#opened = undefined
+    if (done.device !== undefined) await device?.(done.device)
+    return done.report
+  }
+
+  /** An opened backup contains passwords and private keys. */
+  forgetBackup(): void {
+    this.#opened = undefined
   }
 
   async #source({ vaultId, keyPath }: HostSelection): Promise<ExportSource> {

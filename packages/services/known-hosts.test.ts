@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openProfile } from '../../test/profile/profile.ts'
-import { commitKnownHosts, type KnownHostDraft } from './known-hosts.ts'
+import type { KnownHostDraft } from './known-host-drafts.ts'
+import { commitKnownHosts } from './known-hosts.ts'
 
 const publicKey = 'AAAAC3NzaC1lZDI1NTE5AAAAIGzVreon3wV3nZfmqP1qBIFeZbV03tc3gWbHerOqqMFK'
 const draft: KnownHostDraft = { hostPattern: 'web', port: 22, keyType: 'ssh-ed25519', publicKey, marker: 'none' }

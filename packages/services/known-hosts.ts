@@ -1,12 +1,11 @@
-import { hash } from 'node:crypto'
-import { fromB64 } from '#core-model/bytes'
 import { newId } from '#core-model/ids'
-import type { ImportDraft, ImportReport, ImportWarning } from '#core-model/records/import-records'
+import type { FileExtra } from '#core-model/records/file-extras'
+import type { ImportReport, ImportWarning } from '#core-model/records/import-records'
 import { assertWritable, getVault } from './vault-rules.ts'
 import type { RecordOf } from '#store/types'
 import type { EntityService, ImporterPort } from './context.ts'
-
-export type KnownHostDraft = ImportDraft['knownHosts'][number]
+import { extrasOfHostKeys, withoutHostKeyExtras } from './file-extras.ts'
+import { hostKeyIdentity, type KnownHostDraft, sshFingerprintSha256 } from './known-host-drafts.ts'
 
 export interface KnownHostsReport {
   created: number
@@ -23,10 +22,22 @@ export class KnownHostService {
     this.#importer = importer
   }
 
-  async importFile(content: string, vaultId: string): Promise<ImportReport> {
+  /**
+   * If the file has entries that need the person's permission, and `allowed` does not answer for them, nothing is saved
+   * and the report has these entries.
+   */
+  async importFile(
+    content: string,
+    vaultId: string,
+    allowed?: readonly string[],
+  ): Promise<ImportReport & { extras?: FileExtra[] }> {
     assertWritable(await getVault(this.#entities.context, vaultId))
     const draft = await this.#importer.parse('known_hosts', { content }, async () => null)
-    const { created, skipped, warnings } = await commitKnownHosts(this.#entities, draft.knownHosts, vaultId)
+    const extras = await extrasOfHostKeys(this.#entities, draft.knownHosts)
+    if (!allowed && extras.length > 0) return { created: {}, updated: 0, skipped: 0, warnings: [], extras }
+    const refused = extras.filter(({ id }) => !allowed?.includes(id))
+    const entries = withoutHostKeyExtras(draft.knownHosts, refused)
+    const { created, skipped, warnings } = await commitKnownHosts(this.#entities, entries, vaultId)
     return {
       created: created > 0 ? { known_host: created } : {},
       updated: 0,
@@ -52,7 +63,7 @@ export function commitKnownHosts(
   vaultId: string,
 ): Promise<KnownHostsReport> {
   return entities.transaction(async (inner) => {
-    const known = new Set((await inner.list('known_host', vaultId)).map(identityOf))
+    const known = new Set((await inner.list('known_host', vaultId)).map(hostKeyIdentity))
     const now = inner.context.clock()
     const base = { type: 'known_host', vaultId, createdAt: now, updatedAt: now } as const
     const warnings = []
@@ -60,27 +71,12 @@ export function commitKnownHosts(
     for (const draft of drafts) {
       const fingerprintSha256 = sshFingerprintSha256(draft.publicKey)
       if (!fingerprintSha256) warnings.push({ message: `Invalid public key for ${draft.hostPattern}` })
-      else if (!known.has(identityOf(draft))) {
+      else if (!known.has(hostKeyIdentity(draft))) {
         await inner.save({ ...draft, ...base, id: newId(), publicKey: draft.publicKey.trim(), fingerprintSha256 })
-        known.add(identityOf(draft))
+        known.add(hostKeyIdentity(draft))
         created++
       }
     }
     return { created, skipped: drafts.length - created, warnings }
   })
-}
-
-/** The fingerprint of a base64 public key, as OpenSSH prints it. Undefined if the text is not a key. */
-function sshFingerprintSha256(publicKey: string): string | undefined {
-  try {
-    const blob = fromB64(publicKey.trim())
-    return blob.length > 0 ? `SHA256:${hash('sha256', blob, 'base64').replace('=', '')}` : undefined
-  } catch {
-    return undefined
-  }
-}
-
-/** Entries that differ only in their comments are equal. */
-function identityOf({ hostPattern, port, keyType, publicKey, marker }: KnownHostDraft): string {
-  return JSON.stringify([hostPattern, port, keyType, publicKey.trim(), marker])
 }

@@ -23,7 +23,7 @@ const vault = (name: string, fields: Partial<Vault>): Vault => ({
   ...fields,
 })
 
-export const PERSONAL = vault('Personal', { kind: 'local', teamId: null })
+export const PERSONAL = vault('Personal', { kind: 'local', teamId: null, permission: 'owner' })
 export const TEAM = vault('Team', {})
 export const VIEWED = vault('Viewed', { permission: 'view' })
 

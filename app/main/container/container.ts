@@ -1,3 +1,4 @@
+import { everythingIn, type RestoreChoices } from '#core-model/records/restore-plan'
 import { SaveGrants } from '#sessions/save-grants'
 import { CliBridge } from '../cli/bridge.ts'
 import { CompletionSessions } from '../completion/sessions.ts'
@@ -33,12 +34,18 @@ export class AppContainer extends ProfileLifecycle {
   readonly shares = new Shares(this, this.notifications)
 
   /** Includes the terminal background image, if the backup has one. */
-  restoreBackup(bytes: Uint8Array, password: string) {
+  restoreBackup(previewId: string, choices: RestoreChoices) {
     const { exporter, settings } = this.app
     const device = async (record: unknown) => {
       const look = await this.files.terminalBackground.restore(record)
       if (look) await settings.set(look)
     }
-    return this.sshConfig.whileRestoring(() => exporter.restore(bytes, password, { device }))
+    return this.sshConfig.whileRestoring(() => exporter.restore(previewId, choices, { device }))
+  }
+
+  /** For a profile that has just replaced a damaged one. */
+  async restoreWholeBackup(bytes: Uint8Array, password: string) {
+    const plan = await this.app.exporter.previewBackup(bytes, password)
+    return this.restoreBackup(plan.previewId, everythingIn(plan))
   }
 }

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { everythingIn } from '#core-model/records/restore-plan'
 import { BACKGROUND_IMAGE_MAX_BYTES } from '#core-model/appearance/background-limits'
 import { containerForTest } from '../../../test/main/container.ts'
 import { PNG } from '../../../test/main/files.ts'
@@ -53,7 +54,8 @@ test('the image is included in a backup of the whole profile, if chosen', async 
     here.desktop.picks.push(file.path)
     await here.invoke('dialog.saveFile', {})
     await here.invoke('export.backup', { ...file, vaultIds })
-    await there.invoke('import.backup', file)
+    const plan = await there.invoke('import.backupPreview', file)
+    await there.invoke('import.backup', { previewId: plan.previewId, ...everythingIn(plan) })
     return there.shown()
   }
   await here.choose(PNG)

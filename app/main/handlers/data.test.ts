@@ -19,6 +19,10 @@ test('backups, snapshots and snippets are transferred from one profile to anothe
   const labels = async () =>
     (await there.invoke('entities.list', { type: 'host' })).map((host) => 'label' in host && host.label)
   const password = 'long enough'
+  const restore = async (path: string) => {
+    const { previewId } = await there.invoke('import.backupPreview', { path, password })
+    return there.invoke('import.backup', { previewId, vaultIds: [], extras: [] })
+  }
   await here.invoke('entities.save', { entity: hostIn(here.vault, { label: 'first' }) })
   const { id } = await here.invoke('snapshots.create')
   await here.invoke('entities.save', { entity: hostIn(here.vault, { label: 'second' }) })
@@ -29,11 +33,11 @@ test('backups, snapshots and snippets are transferred from one profile to anothe
   await here.invoke('snippets.exportJson', { path: snippets })
   await expect(here.invoke('export.backup', { path: backup, password })).rejects.toThrow('Choose where to save')
 
-  await there.invoke('import.backup', { path: snapshot, password })
+  await restore(snapshot)
   expect(await labels()).toEqual(['first'])
   const imported = await there.invoke('snippets.importJson', { path: snippets, vaultId: there.vault.id })
   expect(imported).toEqual({ snippets: 1, packages: 0, skipped: 0 })
-  await there.invoke('import.backup', { path: backup, password })
+  await restore(backup)
   expect(await labels()).toEqual(['first', 'second'])
 
   const [before] = await there.invoke('snapshots.list')

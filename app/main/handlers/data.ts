@@ -33,9 +33,10 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
     const device = vaultIds ? undefined : await terminalBackground.forBackup(settings.get())
     await writeWhole(file, await exporter.backup(password, { vaultIds, device }))
   })
-  router.handle('import.backup', async ({ path, password }) =>
-    container.restoreBackup(await readChosenFile(atHome(path)), password),
+  router.handle('import.backupPreview', async ({ path, password }) =>
+    container.app.exporter.previewBackup(await readChosenFile(atHome(path)), password),
   )
+  router.handle('import.backup', ({ previewId, ...choices }) => container.restoreBackup(previewId, choices))
 
   router.handle('snapshots.list', () => snapshots().list())
   router.handle('snapshots.create', async () => {
@@ -44,7 +45,9 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
     return snapshot
   })
   router.handle('snapshots.preview', ({ id }) => snapshots().preview(id))
-  router.handle('snapshots.restore', ({ id }) => container.sshConfig.whileRestoring(() => snapshots().restore(id)))
+  router.handle('snapshots.restore', ({ id, vaultIds }) =>
+    container.sshConfig.whileRestoring(() => snapshots().restore(id, vaultIds)),
+  )
   router.handle('snapshots.delete', ({ id }) => snapshots().delete(id))
   router.handle('snapshots.export', async ({ id, path, password }, { senderId }) => {
     const file = saveGrants.take(senderId, path)

@@ -18,10 +18,10 @@ export function registerImportHandlers(router: Router, container: AppContainer):
     return { ...preview, knownHostKeys: preview.draft.knownHosts.length }
   })
   router.handle('import.commit', ({ previewId, choices }) => container.app.importer.commit(previewId, choices))
-  router.handle('knownHosts.importFile', async ({ path, vaultId }) => {
+  router.handle('knownHosts.importFile', async ({ path, vaultId, extras }) => {
     const { knownHosts, vaults } = container.app
     const text = await readText(expandHome(path, home), platform)
-    return knownHosts.importFile(text, vaultId ?? (await vaults.personal()).id)
+    return knownHosts.importFile(text, vaultId ?? (await vaults.personal()).id, extras)
   })
   router.handle('tailscale.devices', async (input) => ({
     devices: await tailscaleDevices(input, { exec: runTool, fetch, platform }),

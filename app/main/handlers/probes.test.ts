@@ -238,7 +238,7 @@ asRoot(
   },
 )
 
-asRoot('a snippet is quoted only for a shell that was seen, and runs after what its host starts with', async () => {
+asRoot('a snippet runs as it was shown, quoted for the shell, in place of what its host starts with', async () => {
   const config = { shellIntegration: true, startupCommand: 'mkdir first; cd first' }
   const { main, hostId, host, edit, read } = await start({}, config)
   const snippet = snippetIn({ id: host.vaultId }, { script: 'echo {{$NAME}} {{word}} >> ran' })
@@ -248,10 +248,14 @@ asRoot('a snippet is quoted only for a shell that was seen, and runs after what 
   await expect(main.invoke('snippets.render', filled)).rejects.toMatchObject({ code: 'SNIPPET_VAR_MISSING' })
   await expect(main.invoke('snippets.render', { ...filled, hostId })).rejects.toMatchObject({ code: 'VALIDATION' })
 
-  const { results } = await main.invoke('snippets.runOnHosts', { ...filled, hostIds: [snippet.id, hostId] })
+  const shown = { ...filled, script: snippet.script }
+  await main.container.app.entities.save({ ...snippet, script: 'echo changed >> ran' })
+  const { results } = await main.invoke('snippets.runOnHosts', { ...shown, hostIds: [snippet.id, hostId] })
   expect(results).toMatchObject([{ sessionId: null, error: { code: 'NOT_FOUND' } }, { sessionId: expect.any(String) }])
-  expect(await eventually(() => read('first/ran'))).toBe('a; b c\n')
-  expect(await main.invoke('snippets.render', { ...filled, hostId })).toEqual({ script: `echo 'a; b' c >> ran` })
+  expect(await eventually(() => read('ran'))).toBe('a; b c\n')
+  const { sessionId } = results[1]!
+  expect(await main.until('snippets.ran', () => true)).toMatchObject({ sessionId, problem: null })
+  expect(await main.invoke('snippets.render', { ...shown, hostId })).toEqual({ script: `echo 'a; b' c >> ran` })
   await main.container.app.entities.save({ ...snippet, kind: 'note' })
   await expect(main.invoke('snippets.runOnHosts', { ...filled, hostIds: [hostId] })).rejects.toThrow('never run')
 })

@@ -19,7 +19,7 @@ interface RecoveredContainer {
   readonly failure: ProfileFailure | null | undefined
   readonly lock: { readonly mode: SecretMode } | null | undefined
   readonly hasApp: boolean
-  restoreBackup(bytes: Uint8Array, password: string): Promise<unknown>
+  restoreWholeBackup(bytes: Uint8Array, password: string): Promise<unknown>
 }
 
 export interface RestartSteps {
@@ -136,7 +136,7 @@ async function restoreInto(container: RecoveredContainer, backup: Backup): Promi
   // The new profile still waits for its first passphrase.
   if (!container.hasApp) return { backup: 'pending' }
   try {
-    await container.restoreBackup(backup.bytes, backup.password)
+    await container.restoreWholeBackup(backup.bytes, backup.password)
     return { backup: 'restored' }
   } catch (error) {
     logger.error('the backup was not restored into the new profile', { error })

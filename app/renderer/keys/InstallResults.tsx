@@ -77,16 +77,20 @@ export function InstallResults({ keyRow, hostIds, results, counts }: InstallResu
           <StateDot tone={TONES[result.state]} label={resultText(result, t)} className="*:whitespace-normal" />
           {hasKey && identity && <HelpText>{t('install.viaIdentity', { identity: identity.label })}</HelpText>}
         </div>
-        {hasKey && (
-          <Button
-            size="sm"
-            className="max-w-1/2"
-            disabled={!identities || isBlocked || appliedIds.has(hostId)}
-            title={isBlocked ? t('install.useKeyViewOnly', { host: label }) : undefined}
-            onClick={() => host && offer(host, identity)}
-          >
-            <span className="truncate">{t('install.useKey', { host: label })}</span>
-          </Button>
+        {hasKey && host && host.vaultId !== keyRow.vaultId ? (
+          <HelpText>{t('install.useKeyOtherVault')}</HelpText>
+        ) : (
+          hasKey && (
+            <Button
+              size="sm"
+              className="max-w-1/2"
+              disabled={!identities || isBlocked || appliedIds.has(hostId)}
+              title={isBlocked ? t('install.useKeyViewOnly', { host: label }) : undefined}
+              onClick={() => host && offer(host, identity)}
+            >
+              <span className="truncate">{t('install.useKey', { host: label })}</span>
+            </Button>
+          )
         )}
       </div>
     )

@@ -1,13 +1,13 @@
 import { useEffect, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { byLabel } from '../format/collate.ts'
 import { Button } from '../kit/controls/Button.tsx'
 import { Combobox } from '../kit/controls/Combobox.tsx'
 import { MultiPicker } from '../kit/controls/MultiPicker.tsx'
+import { useHostOptions } from '../kit/controls/record-options.ts'
 import { HelpText } from '../kit/display/HelpText.tsx'
 import { Field } from '../kit/forms/Field.tsx'
 import { Dialog } from '../kit/layers/Dialog.tsx'
-import { useHosts, useKeysList } from '../state/entities.ts'
+import { byId, useHosts, useKeysList } from '../state/entities.ts'
 import { type InstallCounts, type InstallResult, installOnHosts } from './install.ts'
 import { InstallResults } from './InstallResults.tsx'
 import { hasPublicKey, keyTypeLabel } from './key-facts.ts'
@@ -33,10 +33,11 @@ export function KeyInstallDialog({ keyId, hostIds = [], onClose }: KeyInstallDia
       keys?.filter(hasPublicKey).map((key) => ({ value: key.id, label: `${key.label} · ${keyTypeLabel(key)}`, key })),
     [keys],
   )
-  const hostOptions = useMemo(
-    () => hosts?.toSorted(byLabel).map(({ id, label, address }) => ({ value: id, label, detail: address })),
-    [hosts],
-  )
+  const named = useHostOptions(hosts)
+  const hostOptions = useMemo(() => {
+    const hostsById = byId(hosts)
+    return hosts && named.map((option) => ({ ...option, detail: hostsById.get(option.value)?.address }))
+  }, [hosts, named])
   const key = keyOptions?.find(({ value }) => (chosenKeyId ? value === chosenKeyId : keyOptions.length === 1))?.key
   const isReady = key !== undefined && chosenHostIds.length > 0
   const failedIds = chosenHostIds.filter((hostId) => results.get(hostId)?.state === 'failed')

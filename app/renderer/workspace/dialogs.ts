@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { FileExtra } from '#core-model/records/file-extras'
 
 /** The dialogs of the workspace. A feature adds its kind here, and provides the component through `registerDialog`. */
 export type WorkspaceDialog =
@@ -32,6 +33,13 @@ export type WorkspaceDialog =
   | { kind: 'broadcast'; paneIds: string[]; sessionIds: string[]; data: string; awaiting: string[] }
   | { kind: 'share'; paneId: string; sessionId: string }
   | { kind: 'joinShare' }
+  /** `sharing` is set if other people will see the hosts. `answer` gets the ids of the allowed extras. */
+  | {
+      kind: 'confirmImport'
+      extras: readonly FileExtra[]
+      sharing?: { vaultName: string; count: number }
+      answer: (allowed: string[] | undefined) => void
+    }
   | { kind: 'saveHost'; paneId: string; target: { username: string; address: string; port: number } }
 
 /** The work that closing would interrupt. */
@@ -62,6 +70,11 @@ export function askToClose(question: Omit<DialogOf<'confirmClose'>, 'kind'>): vo
     .dialogs.some((other) => other.kind === 'confirmClose' && other.id === question.id)
   if (!isAsked) openDialog({ kind: 'confirmClose', ...question })
 }
+
+/** Undefined if the person declines the import. */
+export const askToImport = (
+  question: Omit<DialogOf<'confirmImport'>, 'kind' | 'answer'>,
+): Promise<string[] | undefined> => new Promise((answer) => openDialog({ kind: 'confirmImport', ...question, answer }))
 
 /** A program may send many requests: a pane has one such question, with the newest text. */
 export function askToCopy(paneId: string, text: string): void {

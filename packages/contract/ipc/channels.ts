@@ -153,6 +153,7 @@ const INVOKES = {
   'knownHosts.importFile': 'unlocked',
   'import.preview': 'unlocked',
   'import.commit': 'unlocked',
+  'import.backupPreview': 'unlocked',
   'import.backup': 'unlocked',
   'export.sshConfig': 'unlocked',
   'export.csv': 'unlocked',

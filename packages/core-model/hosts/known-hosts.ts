@@ -75,7 +75,7 @@ function isHashOf(hostPattern: string, name: string): boolean {
 }
 
 /** Files and servers differ in spaces and padding. These must not hide that a key is revoked. */
-function sameKey(a: string, b: string): boolean {
+export function sameKey(a: string, b: string): boolean {
   return a === b || bareBase64(a) === bareBase64(b)
 }
 

@@ -3,6 +3,7 @@ import { EntityType, Id } from '../base.ts'
 import { ForwardKind } from './forwards.ts'
 import { ConfigOverrides } from '../hosts/host-config.ts'
 import { KnownHostMarker } from '../hosts/hosts.ts'
+import { FileExtra } from './file-extras.ts'
 
 export const ImportKind = z.enum(['ssh_config', 'known_hosts', 'csv', 'putty_reg', 'mobaxterm', 'securecrt', 'json'])
 export type ImportKind = z.infer<typeof ImportKind>
@@ -84,7 +85,16 @@ export type ImportDraft = z.infer<typeof ImportDraft>
 export const ImportPreview = z.object({
   previewId: z.string(),
   draft: ImportDraft,
-  conflicts: z.array(z.object({ draftId: DraftRef, existingId: Id, dedupeKey: z.string() })),
+  conflicts: z.array(
+    z.object({
+      draftId: DraftRef,
+      existingId: Id,
+      dedupeKey: z.string(),
+      /** The existing host mirrors the person's ssh_config file, which an import must not rewrite. */
+      isLinked: z.boolean().optional(),
+    }),
+  ),
+  extras: z.array(FileExtra),
   /** Files outside the usual folders that the import refers to. They are read only if the person allows it. */
   outsideFiles: z.array(z.string()).optional(),
 })
@@ -100,6 +110,8 @@ export const ImportChoices = z.object({
   targetGroupId: Id.nullable().optional(),
   /** Key files without a choice are imported only into a vault that nobody else can read. */
   keys: z.record(DraftRef, z.boolean()).optional(),
+  /** The ids of the extras that the person allows. */
+  extras: z.array(z.string()).optional(),
 })
 export type ImportChoices = z.infer<typeof ImportChoices>
 

@@ -1,5 +1,5 @@
 import { isSharedVault } from '#core-model/records/approvals'
-import { Entity } from '#core-model/records/entities'
+import { Entity, type Vault } from '#core-model/records/entities'
 import type { Tag } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { tagKey } from '#core-model/records/tags'
@@ -13,6 +13,8 @@ import type { BackupPayload } from './payload.ts'
 export interface Placement {
   /** The records to write, each already assigned to its target vault. */
   targets: Entity[]
+  /** The ids of those that other people could have written. */
+  foreignIds: Set<string>
   /** The number of records that belong to a team without a vault on this device. */
   refused: number
   /** Records that this version cannot read. */
@@ -26,15 +28,15 @@ export interface Placement {
 export async function place(entities: EntityService, payload: BackupPayload): Promise<Placement> {
   const personal = await getPersonalVault(entities.context)
   const writable = (await visibleVaults(entities.context)).filter(({ permission }) => permission !== 'view')
-  const placement: Placement = { targets: [], refused: 0, unreadable: [] }
+  const placement: Placement = { targets: [], foreignIds: new Set(), refused: 0, unreadable: [] }
   for (const { vault, entities: records } of payload.vaults) {
-    const isHere = writable.some(({ id }) => id === vault.id)
-    if (!isHere && vault.kind === 'team' && vault.permission !== 'owner') {
+    const here = writable.find(({ id }) => id === vault.id)
+    if (!here && staysInTeam(vault)) {
       placement.refused += records.length
       continue
     }
-    const vaultId = isHere ? vault.id : personal.id
-    const targets: Entity[] = []
+    const vaultId = here?.id ?? personal.id
+    let targets: Entity[] = []
     for (const record of records) {
       await yieldIfOverdue()
       const { data } = Entity.safeParse(record)
@@ -42,7 +44,9 @@ export async function place(entities: EntityService, payload: BackupPayload): Pr
       else if (isRestorable(data) && (data.type !== 'synced_settings' || vaultId === personal.id))
         targets.push({ ...data, vaultId })
     }
-    placement.targets = placement.targets.concat(!isHere && isSharedVault(vault) ? selfContained(targets) : targets)
+    if (!here) targets = await selfContained(entities, targets, isSharedVault(vault))
+    if (!here || isSharedVault(here)) for (const { id } of targets) placement.foreignIds.add(id)
+    placement.targets = placement.targets.concat(targets)
   }
   return { ...placement, targets: mergeTags(placement.targets, await entities.listAll('tag')) }
 }
@@ -55,13 +59,22 @@ export function isRestorable(record: Readonly<Entity>): boolean {
   return record.type !== 'session_log' && !(record.type === 'synced_settings' && record.teamHeads)
 }
 
+/** Nobody but the owner may take the records of a team elsewhere. */
+export const staysInTeam = ({ kind, permission }: Vault): boolean => kind === 'team' && permission !== 'owner'
+
 /**
- * For records that other people wrote. Their references to personal records had no effect in their vault. In the
- * personal vault, they would send a password to an address that somebody else chose.
+ * For records that other people may have written. A reference to a personal login had no effect in their vault. In the
+ * personal vault, it would send that password to an address that they chose. Their login for a host that is here would
+ * replace the person's own.
  */
-function selfContained(records: Entity[]): Entity[] {
+async function selfContained(entities: EntityService, records: Entity[], isShared: boolean): Promise<Entity[]> {
   const ownIds = new Map(records.map(({ id }) => [id, id]))
-  return records.filter(({ type }) => type !== 'personal_credential').map((record) => remap(record, ownIds, null))
+  const contained: Entity[] = []
+  for (const record of records) {
+    if (record.type === 'personal_credential' && (isShared || (await entities.get(record.targetHostId)))) continue
+    contained.push(remap(record, ownIds, null))
+  }
+  return contained
 }
 
 /** Tag names are unique within a vault, so a tag is replaced by an existing one with the same name. */

@@ -1,8 +1,8 @@
 import { canonicalJson } from '#core-model/canonical-json'
 import type { Entity } from '#core-model/records/entities'
 import { messageOf } from '#core-model/errors'
+import { contentOf } from '#core-model/records/stamps'
 import type { ImportReport } from '#core-model/records/import-records'
-import { stripRowMeta } from '../vault-rules.ts'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
@@ -35,6 +35,7 @@ export function restorePlacement(entities: EntityService, placement: Placement):
   })
 }
 
+/** Sync numbers the versions of a record, which changes nothing in it. */
 export function differs(stored: StoredRecord, target: Entity): boolean {
-  return canonicalJson(stripRowMeta(stored)) !== canonicalJson(target)
+  return canonicalJson(contentOf(stored)) !== canonicalJson(contentOf(target))
 }

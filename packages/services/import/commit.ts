@@ -13,6 +13,7 @@ import { yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts.ts'
 import { commitKnownHosts } from '../known-hosts.ts'
+import { linkedHostIds } from './conflicts.ts'
 
 export type KeyMaterial = Pick<
   SshKey,
@@ -71,6 +72,7 @@ class Commit {
   readonly #written = new Map<string, Host>()
   /** Existing hosts that are kept instead of the draft's. Only their missing values are filled in. */
   readonly #retained = new Map<string, Host>()
+  #linkedIds: ReadonlySet<string> = new Set()
   readonly #repairs = { hosts: new Set<string>(), usernames: 0, ports: 0, chains: 0 }
 
   constructor(entities: EntityService, draft: ImportDraft, choices: ImportChoices) {
@@ -110,7 +112,8 @@ class Commit {
   }
 
   async groups(): Promise<void> {
-    const saved = await this.#entities.list('group', this.#vaultId)
+    // Hosts that were added to the linked folder would be written to the person's ssh_config file.
+    const saved = (await this.#entities.list('group', this.#vaultId)).filter(({ localOnly }) => !localOnly)
     const ids = new Map(saved.map(({ parentGroupId, name, id }) => [`${parentGroupId} ${name}`, id]))
     const savedConfigs = new Map(saved.map(({ id, config }) => [id, config]))
     const waiting = new Map(this.#draft.groups.map((group) => [group.draftId, group]))
@@ -140,6 +143,7 @@ class Commit {
 
   async hosts(conflicts: ReadonlyMap<string, string>): Promise<void> {
     const snapshot = await loadResolveSnapshot(this.#entities)
+    this.#linkedIds = await linkedHostIds(this.#entities)
     const choices = new Map(Object.entries(this.#choices.perConflict))
     const tagIds = new Map((await this.#entities.list('tag', this.#vaultId)).map(({ name, id }) => [tagKey(name), id]))
     for (const host of this.#draft.hosts) {
@@ -148,12 +152,17 @@ class Commit {
       const choice = existingId ? (choices.get(host.draftId) ?? 'skip') : 'duplicate'
       const existing = snapshot.hosts.get(existingId ?? '')
       const saved = existing?.vaultId === this.#vaultId ? existing : undefined
-      if (choice === 'skip') {
+      const isLinked = saved !== undefined && this.#linkedIds.has(saved.id)
+      if (choice === 'replace' && isLinked)
+        this.#warn(`Host "${host.label}" not replaced: it is linked to ~/.ssh/config`)
+      if (choice === 'skip' || (choice === 'replace' && isLinked)) {
         this.#report.skipped++
         if (saved) await this.#retain(saved, host, snapshot)
         continue
       }
-      const write = () => this.#writeHost(host, choice === 'replace' ? saved : undefined, tagIds)
+      const replaced = choice === 'replace' ? saved : undefined
+      const write = () =>
+        this.#writeHost(host, replaced && { ...replaced, config: loginOver(replaced, host, snapshot) }, tagIds)
       if (!(await this.#attempt(`Host "${host.label}" not imported`, write))) this.#report.skipped++
     }
   }
@@ -172,7 +181,13 @@ class Commit {
       if (written) {
         if (!isWhole) this.#warn(`Host chain of ${written.id} references a host that was not imported`)
         await this.#attempt(`Host chain of "${written.label}" not imported`, () => save(written))
-      } else if (retained && !retained.config.hostChain?.length && isWhole && !hostChain.includes(retained.id))
+      } else if (
+        retained &&
+        !this.#linkedIds.has(retained.id) &&
+        !retained.config.hostChain?.length &&
+        isWhole &&
+        !hostChain.includes(retained.id)
+      )
         await this.#attempt(`Host chain of "${retained.label}" not updated`, async () => {
           await save(retained)
           this.#repairs.chains++
@@ -219,20 +234,21 @@ class Commit {
       if (name) tagIds.add(await this.#findOrCreate(knownTagIds, tagKey(name), { type: 'tag', name }))
     const identityId = this.#identityIds.get(draft.identityDraftId)
     const keyId = this.#keyIds.get(draft.keyDraftId)
+    // A file says nothing about most settings of a host, and an empty value is not one.
     const host = await this.#entities.save({
-      ...newRecord(this.#vaultId, this.#now),
-      ...(replaced && { id: replaced.id }),
+      ...(replaced ?? newRecord(this.#vaultId, this.#now)),
       type: 'host',
       label: draft.label,
       address: draft.address.trim(),
-      notes: draft.notes,
+      notes: draft.notes || (replaced?.notes ?? ''),
       config: {
         ...this.#uninherited.get(draft.parentDraftId),
+        ...replaced?.config,
         ...cleanDraftConfig(draft.config),
         ...(identityId && { identityId }),
         ...(keyId && { keyId }),
       },
-      tagIds: [...tagIds],
+      tagIds: tagIds.size > 0 ? [...tagIds] : (replaced?.tagIds ?? []),
       parentGroupId: this.#parentOf(draft) ?? replaced?.parentGroupId ?? null,
     })
     this.#written.set(draft.draftId, host)
@@ -242,6 +258,7 @@ class Commit {
 
   async #retain(saved: Host, { draftId, config }: DraftHost, snapshot: ResolveSnapshot): Promise<void> {
     this.#retained.set(draftId, saved)
+    if (this.#linkedIds.has(saved.id)) return
     const resolved = snapshot.resolve(saved)
     const username = resolved.effectiveUsername.value ? undefined : config.username
     const sshPort = resolved.sshPort.source.kind === 'default' ? config.sshPort : undefined
@@ -302,6 +319,16 @@ function settingsLostIn(saved: ConfigOverrides, wanted: ConfigOverrides, unset: 
   const lost = { ...unset, ...wanted }
   for (const field of INHERITABLE_FIELDS) if (isDeepStrictEqual(saved[field], wanted[field])) delete lost[field]
   return lost
+}
+
+/**
+ * The settings of a replaced host that the file's are added to. An identity has precedence over a host's own login, so
+ * it makes way for another user of the file, and only its key stays.
+ */
+function loginOver(replaced: Host, { config: { username } }: DraftHost, snapshot: ResolveSnapshot): ConfigOverrides {
+  const { effectiveUsername, effectiveKeyId, identityId } = snapshot.resolve(replaced)
+  if (!username || !identityId.value || username === effectiveUsername.value) return replaced.config
+  return { ...replaced.config, identityId: null, keyId: effectiveKeyId.value }
 }
 
 /**

@@ -14,6 +14,7 @@ export async function findConflicts(
   vaultId: string | undefined,
 ): Promise<ImportPreview['conflicts']> {
   const snapshot = await loadResolveSnapshot(entities)
+  const linkedIds = await linkedHostIds(entities)
   const byName = new Map<string, Host[]>()
   await mapInSlices(snapshot.hosts.values(), (host) => {
     if (vaultId !== undefined && host.vaultId !== vaultId) return
@@ -32,9 +33,16 @@ export async function findConflicts(
     const existing = namesakes.find(isSame)
     // Moved to the end, so that several hosts that differ only in their login are matched with different existing ones.
     if (existing) namesakes.push(...namesakes.splice(namesakes.indexOf(existing), 1))
-    return existing && { draftId, existingId: existing.id, dedupeKey }
+    return (
+      existing && { draftId, existingId: existing.id, dedupeKey, ...(linkedIds.has(existing.id) && { isLinked: true }) }
+    )
   })
   return conflicts.filter((conflict) => conflict !== undefined)
+}
+
+/** The hosts that mirror the person's ssh_config file: any change of them would be written there. */
+export async function linkedHostIds(entities: EntityService): Promise<ReadonlySet<string>> {
+  return new Set((await entities.listAll('host')).filter(({ localOnly }) => localOnly).map(({ id }) => id))
 }
 
 function nameOf({ label, address }: Pick<Host, 'label' | 'address'>): string {

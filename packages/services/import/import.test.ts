@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ImportChoices, ImportDraft } from '#core-model/records/import-records'
 import { draftHost, draftInput, jsonImporter } from '../../../test/profile/drafts.ts'
 import { openProfile, type Profile } from '../../../test/profile/profile.ts'
-import { groupIn, hostIn, keyIn } from '../../../test/profile/records.ts'
+import { groupIn, hostIn, identityIn, keyIn, tagIn } from '../../../test/profile/records.ts'
 
 let profile: Profile
 beforeEach(async () => {
@@ -97,7 +97,62 @@ test('an existing host is completed, replaced or duplicated, as the person choos
   expect(report).toMatchObject({ hostsRepaired: 1, usernamesFilled: 1, portsFilled: 0, chainsRepaired: 1 })
   const config = { username: 'ann', hostChain: [replaced!.id] }
   expect(await profile.entities.get(kept!.id)).toMatchObject({ notes: 'mine', config })
-  expect(await profile.entities.get(replaced!.id)).toMatchObject({ notes: '', parentGroupId: group.id, createdAt: 1 })
+  expect(await profile.entities.get(replaced!.id)).toMatchObject({
+    notes: 'mine',
+    parentGroupId: group.id,
+    createdAt: 1,
+  })
+})
+
+test('a replaced host keeps what the file does not mention, but logs in as the user of the file', async () => {
+  const { personal } = profile
+  const key = keyIn(personal)
+  const identity = identityIn(personal, { username: 'ann', keyId: key.id })
+  const [gate, tag] = [hostIn(personal, { label: 'gate' }), tagIn(personal, 'prod')]
+  const own = { startupCommand: 'tmux', hostChain: [gate.id], identityId: identity.id }
+  const cloudRef = { provider: 'aws', instanceId: 'i-1', region: 'eu-west-1' } as const
+  const stored = ['same', 'other'].map((label) =>
+    hostIn(personal, { label, address: `${label}.example.com`, tagIds: [tag.id], config: own, cloudRef }),
+  )
+  await profile.save(key, identity, gate, tag, ...stored)
+  const hosts = ['ann', 'root'].map((username, at) => draftHost(stored[at]!.label, { config: { username } }))
+  await commit({ hosts }, { perConflict: { same: 'replace', other: 'replace' } })
+
+  const [same, other] = await Promise.all(stored.map(({ id }) => profile.entities.get(id)))
+  expect(same).toMatchObject({ ...stored[0], updatedAt: expect.anything(), config: { ...own, username: 'ann' } })
+  expect(other).toMatchObject({ config: { ...own, username: 'root', identityId: null, keyId: key.id } })
+})
+
+test("an import never changes the hosts that mirror the person's ssh_config file", async () => {
+  const { personal, entities } = profile
+  const folder = groupIn(personal, { name: 'SSH config' })
+  await entities.save(folder, { localOnly: true })
+  const linked = ['kept', 'replaced'].map((label) =>
+    hostIn(personal, { label, address: `${label}.example.com`, parentGroupId: folder.id }),
+  )
+  const before = await profile.save(...linked)
+  const groups = [{ draftId: 'folder', parentDraftId: null, name: 'SSH config', config: {} }]
+  const hosts = ['kept', 'replaced', 'new'].map((label) =>
+    draftHost(label, { parentDraftId: 'folder', config: { username: 'root' }, chainDraftIds: ['gate'] }),
+  )
+  const gate = draftHost('gate')
+
+  const { conflicts } = await preview({ hosts })
+  expect(conflicts.map(({ isLinked }) => isLinked)).toEqual([true, true])
+  const report = await commit({ groups, hosts: [...hosts, gate] }, { perConflict: { replaced: 'replace' } })
+  expect(report).toMatchObject({ updated: 0, warnings: [{ message: expect.stringContaining('~/.ssh/config') }] })
+  const inFolder = (await entities.listAll('host')).filter(({ parentGroupId }) => parentGroupId === folder.id)
+  expect(inFolder.map(({ config }) => config)).toEqual(before.map(() => ({})))
+})
+
+test('agent forwarding is imported only if the person allows it', async () => {
+  const draft = { hosts: [draftHost('web', { config: { agentForwarding: 'auth-key' } })] }
+  const { extras } = await preview(draft)
+  expect(extras).toMatchObject([{ kind: 'agentForwarding', name: 'web', addresses: ['web.example.com'] }])
+  await commit(draft)
+  expect(await hostNamed('web')).toMatchObject({ config: {} })
+  await commit(draft, { perConflict: { web: 'replace' }, extras: extras.map(({ id }) => id) })
+  expect(await hostNamed('web')).toMatchObject({ config: { agentForwarding: 'auth-key' } })
 })
 
 test('a replaced host gets no second rule of the same kind', async () => {

@@ -12,6 +12,7 @@ import type {
 import { yieldIfOverdue } from '#store/time-slice'
 import { assertWritable, getVault, validationError } from '../vault-rules.ts'
 import type { EntityService, ImporterPort, ImportInput, ReadFile } from '../context.ts'
+import { extrasOfDraft, withoutDraftExtras } from '../file-extras.ts'
 import { commitDraft, type KeyFile, type KeyMaterial } from './commit.ts'
 import { findConflicts } from './conflicts.ts'
 
@@ -46,7 +47,12 @@ export class ImportService {
     const read: ReadFile = async (path) => held.get(path) ?? readFile?.(path) ?? null
     const draft = await this.#options.importer.parse(kind, input, read)
 
-    const preview = { previewId: newId(), draft, conflicts: await findConflicts(this.#entities, draft, vaultId) }
+    const preview: ImportPreview = {
+      previewId: newId(),
+      draft,
+      conflicts: await findConflicts(this.#entities, draft, vaultId),
+      extras: await extrasOfDraft(this.#entities, draft),
+    }
     this.#previews.set(preview.previewId, preview)
     for (const id of [...this.#previews.keys()].slice(0, -MAX_PREVIEWS)) this.#previews.delete(id)
     return preview
@@ -74,7 +80,9 @@ export class ImportService {
     if (Object.values(choices.perConflict).includes('replace')) await this.#options.beforeReplace()
     // Comes before the transaction, which would block all other writes while the core parses the keys.
     const keyFiles = await this.#readKeyFiles(preview.draft, choices, vault)
-    return this.#entities.transaction((inner) => commitDraft(inner, preview, choices, keyFiles))
+    const refused = preview.extras.filter(({ id }) => !choices.extras?.includes(id))
+    const draft = withoutDraftExtras(preview.draft, refused)
+    return this.#entities.transaction((inner) => commitDraft(inner, { ...preview, draft }, choices, keyFiles))
   }
 
   async #readKeyFiles(draft: ImportDraft, choices: ImportChoices, vault: Vault): Promise<KeyFile[]> {

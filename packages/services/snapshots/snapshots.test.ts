@@ -46,13 +46,28 @@ test('a restore returns the earlier state, and can itself be undone', async () =
   await entities.delete([deleted.id])
   const after = await readVaults(entities)
 
-  const counts = { add: { hosts: 1 }, change: { hosts: 1 }, remove: { hosts: 0, total: 1 } }
-  expect(await snapshots.preview(id)).toMatchObject(counts)
+  const counts = { isShared: false, add: { hosts: 1 }, change: { hosts: 1 }, remove: { hosts: 0, total: 1 } }
+  expect(await snapshots.preview(id)).toMatchObject({ vaults: [counts] })
   const { undoId, ...done } = await snapshots.restore(id)
   expect(done).toEqual({ added: 1, changed: 1, removed: 1, warnings: [] })
   expect(await readVaults(entities)).toEqual(before)
   await snapshots.restore(undoId)
   expect(await readVaults(entities)).toEqual(after)
+})
+
+test("a colleague's work in a shared vault is undone only if that vault is chosen", async () => {
+  const { team, entities } = profile
+  const host = hostIn(team)
+  await profile.save(host)
+  const { id } = (await snapshots.create('manual'))!
+  await profile.save({ ...host, address: 'moved.example.com' }, hostIn(team))
+  const count = async () => (await entities.listAll('host')).length
+
+  expect(await snapshots.preview(id)).toMatchObject({ vaults: [{ id: team.id, isShared: true, remove: { hosts: 1 } }] })
+  expect(await snapshots.restore(id)).toMatchObject({ changed: 0, removed: 0 })
+  expect(await count()).toBe(2)
+  expect(await snapshots.restore(id, [team.id])).toMatchObject({ changed: 1, removed: 1 })
+  expect(await count()).toBe(1)
 })
 
 test('hosts keep their tags even if the names of tags were swapped since', async () => {

@@ -7,11 +7,10 @@ import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import { fromLongB64U, toLongB64U } from '#crypto/long-bytes'
 import { type JsonParts, parseWithLists } from '#crypto/long-json'
 import { BackupPayload, encodeVault, readVaults } from '../backup/payload.ts'
-import { restorePlacement } from '../backup/restore.ts'
+import { previewRestore, restoreChosen } from '../backup/plan.ts'
 import type { EntityService } from '../context.ts'
 import { countsOf, fileNameOf, SNAPSHOT_FORMAT, SNAPSHOT_VERSION, type SnapshotFile, unreadable } from './file.ts'
 import { logger, notFound, SnapshotFolder, type SnapshotStorage } from './folder.ts'
-import { planRestore } from './plan.ts'
 import { localDay, MAX_TOTAL_BYTES, snapshotsToPrune } from './retention.ts'
 
 /** Long enough for a series of edits to be finished. */
@@ -74,26 +73,23 @@ export class SnapshotService {
 
   async preview(id: string): Promise<SnapshotRestorePreview> {
     const { name: _name, ...snapshot } = await this.#folder.find(id)
-    const { add, change, remove } = await planRestore(this.#entities, await this.read(id))
-    return { snapshot, add: countsOf(add), change: countsOf(change), remove: countsOf(remove) }
+    return { snapshot, ...(await previewRestore(this.#entities, await this.read(id), 'snapshot')) }
   }
 
-  /** `undoId` is a snapshot of the state before the restore. */
-  restore(id: string) {
+  /** Restores the person's own vaults, and the shared ones that are chosen. `undoId` is a snapshot of the state before. */
+  restore(id: string, vaultIds: string[] = []) {
     return this.#writes.run(async () => {
       const payload = await this.read(id)
       const undo = await this.#create('restore', {})
       if (!undo) throw failed('The state before the restore could not be saved')
       return this.#entities.transaction(async (inner) => {
-        const plan = await planRestore(inner, payload)
-        const { warnings } = await restorePlacement(inner, plan)
-        await inner.delete(plan.remove.map((record) => record.id))
+        const { plan, report } = await restoreChosen(inner, payload, 'snapshot', { vaultIds, extras: [] })
         return {
           undoId: undo.id,
           added: plan.add.length,
           changed: plan.change.length,
           removed: plan.remove.length,
-          warnings: warnings.map(({ message }) => message),
+          warnings: report.warnings.map(({ message }) => message),
         }
       })
     })

@@ -1,6 +1,7 @@
 // Imports, moves, restores and deletes groups of hosts in a profile until it is killed. Prints each step when it
 // begins.
 import { newId } from '#core-model/ids'
+import { everythingIn } from '#core-model/records/restore-plan'
 import { copyEntities, moveEntities } from '#services/copy/copy'
 import { draftHost, draftInput, jsonImporter } from '../../profile/drafts.ts'
 import { CHEAP_KDF, openApp } from '../../profile/profile.ts'
@@ -38,5 +39,6 @@ for (;;) {
   const backup = await exporter.backup('secret')
   await deleteAll()
   console.log('restore')
-  await exporter.restore(backup, 'secret')
+  const plan = await exporter.previewBackup(backup, 'secret')
+  await exporter.restore(plan.previewId, everythingIn(plan))
 }

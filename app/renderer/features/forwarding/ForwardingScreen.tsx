@@ -13,7 +13,9 @@ import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
+import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { useSubmit } from '../../kit/forms/submit.ts'
+import { VaultNote } from '../../kit/forms/VaultNote.tsx'
 import { ForwardingIcon, PlusIcon } from '../../kit/icons.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
@@ -144,7 +146,8 @@ export function ForwardingScreen() {
       {editing && (
         <RuleEditor
           rule={editing === 'new' ? undefined : editing}
-          hosts={editing === 'new' ? writableHosts : hosts}
+          // A rule and its host must be in the same vault.
+          hosts={editing === 'new' ? writableHosts : hosts.filter(({ vaultId }) => vaultId === editing.vaultId)}
           onClose={() => setEditing(undefined)}
           onSaved={(ruleId) => {
             setEditing(undefined)
@@ -191,6 +194,7 @@ function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onToggle, ...
       badge={
         <>
           <Badge>{t(`kind.${rule.kind}`)}</Badge>
+          <VaultBadge vaultId={rule.vaultId} />
           {viewOnly && <Badge tone="neutral">{t('readOnly')}</Badge>}
         </>
       }
@@ -245,7 +249,9 @@ function DeleteRulesDialog({ rows, onDeleted, onCancel }: DeleteRulesDialogProps
       busy={isBusy}
       onConfirm={submit}
       onCancel={onCancel}
-    />
+    >
+      <VaultNote vaultIds={rows.map((row) => row.rule.vaultId)} use="delete" />
+    </ConfirmDialog>
   )
 }
 

@@ -15,6 +15,7 @@ import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { Fact } from '../../kit/display/Fact.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
 import { StateDot } from '../../kit/display/StateDot.tsx'
+import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
 import { ChevronIcon } from '../../kit/icons.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
@@ -41,7 +42,15 @@ export function RuleDetail({ row, actions, onToggle, onBack }: RuleDetailProps) 
   const { target, jump } = useSshRoute(host) ?? { target: { address: host?.address ?? rule.hostId } }
   return (
     <DetailFrame label={name} onBack={onBack}>
-      <DetailTitle title={name} badges={<Badge>{t(`kind.${rule.kind}`)}</Badge>}>
+      <DetailTitle
+        title={name}
+        badges={
+          <>
+            <Badge>{t(`kind.${rule.kind}`)}</Badge>
+            <VaultBadge vaultId={rule.vaultId} />
+          </>
+        }
+      >
         <p className="font-mono text-sm wrap-anywhere select-text">{ruleMapping(t, rule, host?.label)}</p>
         <HelpText>{t(`kindDescription.${rule.kind}`)}</HelpText>
       </DetailTitle>

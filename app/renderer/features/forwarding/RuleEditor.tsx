@@ -1,12 +1,12 @@
-import { type ComponentProps, useMemo, useState } from 'react'
+import { type ComponentProps, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newRecord } from '#core-model/base'
 import { invoke } from '../../bridge.ts'
-import { byLabel } from '../../format/collate.ts'
 import { FORWARD_FLAGS } from '../../format/ssh-text.ts'
 import { ChoiceCards } from '../../kit/controls/ChoiceCards.tsx'
 import { Combobox } from '../../kit/controls/Combobox.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
+import { useHostOptions } from '../../kit/controls/record-options.ts'
 import { Select } from '../../kit/controls/Select.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { EditorPanel } from '../../kit/forms/EditorPanel.tsx'
@@ -104,6 +104,7 @@ export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {
       open
       onOpenChange={onClose}
       title={viewOnly ? t('readOnlyTitle', { name: rule?.label }) : t(rule ? 'editTitle' : 'newTitle')}
+      vaultId={rule?.vaultId ?? host?.vaultId}
       {...form.panel}
     >
       {(cancel) =>
@@ -168,7 +169,7 @@ function RuleKindChoice({ form }: RuleFieldsProps) {
 
 function HostField({ hosts, form }: RuleFieldsProps & { hosts: readonly Host[] }) {
   const { t } = useTranslation('forwarding')
-  const options = useMemo(() => hosts.map(({ id, label }) => ({ value: id, label })).sort(byLabel), [hosts])
+  const options = useHostOptions(hosts)
   return (
     <Field label={t('fields.host')} htmlFor="rule-host" help="forward.host" required {...form.check('hostId')}>
       <Combobox id="rule-host" {...form.bind('hostId')} options={options} placeholder={t('form.hostPlaceholder')} />

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../kit/controls/Button.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
+import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { DetailActions } from '../../kit/screens/DetailActions.tsx'
@@ -16,6 +17,7 @@ export interface DetailProps {
 }
 
 interface ItemDetailProps extends DetailProps {
+  vaultId: string
   title: string
   subtitle: string
   /** Shown beside the title. */
@@ -24,7 +26,7 @@ interface ItemDetailProps extends DetailProps {
   children: ReactNode
 }
 
-export function ItemDetail({ title, subtitle, edit, buttons, actions, readOnly, children }: ItemDetailProps) {
+export function ItemDetail({ vaultId, title, subtitle, edit, buttons, actions, readOnly, children }: ItemDetailProps) {
   const { t } = useTranslation('keychain')
   return (
     <DetailFrame label={t('detail.pane', { label: title })} onBack={actions.back}>
@@ -32,6 +34,7 @@ export function ItemDetail({ title, subtitle, edit, buttons, actions, readOnly, 
         <div className="flex min-w-0 flex-1 flex-col gap-0.5 pt-1">
           <h2 className={detailTitleClass}>{title}</h2>
           <HelpText>{subtitle}</HelpText>
+          <VaultBadge vaultId={vaultId} />
         </div>
         {edit && (
           <Button size="sm" onClick={() => edit.onSelect()}>

@@ -16,6 +16,7 @@ import { SegmentedControl } from '../../kit/controls/SegmentedControl.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
+import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { KeychainIcon, PlusIcon, icon } from '../../kit/icons.tsx'
 import { DetailPlaceholder } from '../../kit/screens/DetailPlaceholder.tsx'
 import { type ListRowProps, ListRow } from '../../kit/screens/ListRow.tsx'
@@ -196,6 +197,7 @@ function ItemRow({ item, keys, now, readOnly, ...row }: ItemRowProps) {
       badge={
         <>
           {texts.badge}
+          <VaultBadge vaultId={item.vaultId} />
           {readOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>}
         </>
       }

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
 import { counted } from '../../i18n/i18n.ts'
@@ -7,6 +8,8 @@ import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { useForm } from '../../kit/forms/form-state.ts'
 import { FormDialog } from '../../kit/forms/FormDialog.tsx'
 import { TextField } from '../../kit/forms/TextField.tsx'
+import { VaultField } from '../../kit/forms/VaultField.tsx'
+import { VaultNote } from '../../kit/forms/VaultNote.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../kit/layers/toast.ts'
 import { updateEntity } from '../../state/entities.ts'
@@ -30,8 +33,10 @@ interface OpenDialogProps extends Pick<KeychainActions, 'reveal'> {
 }
 
 /** A dialog is mounted only while it is open, so that no passphrase, PIN or key text stays in memory after it. */
-export function OpenDialog({ dialog, vaultId, reveal, onDeleted, onClose }: OpenDialogProps) {
-  const adding = (tab: ListTab) => ({ vaultId, onClose, onSaved: (id: string) => reveal(tab, id) })
+export function OpenDialog({ dialog, vaultId: defaultVaultId, reveal, onDeleted, onClose }: OpenDialogProps) {
+  const [vaultId, setVaultId] = useState(defaultVaultId)
+  const vaultField = <VaultField value={vaultId} onValueChange={setVaultId} />
+  const adding = (tab: ListTab) => ({ vaultId, vaultField, onClose, onSaved: (id: string) => reveal(tab, id) })
   switch (dialog.kind) {
     case 'generate':
       return <KeyGenerateEditor {...adding('keys')} />
@@ -101,6 +106,7 @@ function DeleteDialog({ items, onDeleted, onClose }: DeleteDialogProps) {
       onCancel={onClose}
     >
       {error && <ErrorText>{error.message}</ErrorText>}
+      <VaultNote vaultIds={items.map(({ vaultId }) => vaultId)} use="delete" />
     </ConfirmDialog>
   )
 }

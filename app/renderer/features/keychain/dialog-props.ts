@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import type { KeyView } from '../../keys/key-facts.ts'
 
 export interface KeyDialogProps {
@@ -9,6 +10,8 @@ export interface KeyDialogProps {
 export interface EditorProps {
   /** The vault for a new item. */
   vaultId: string | undefined
+  /** Chooses that vault. */
+  vaultField: ReactNode
   onSaved: (id: string) => void
   onClose: () => void
 }

@@ -14,8 +14,10 @@ import { Fact } from '../../kit/display/Fact.tsx'
 import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
 import { UsageList } from '../../kit/display/UsageList.tsx'
+import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { pickPath } from '../../kit/file-dialogs.ts'
 import { useSubmit } from '../../kit/forms/submit.ts'
+import { VaultNote } from '../../kit/forms/VaultNote.tsx'
 import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
 import { KnownHostsIcon, Spinner } from '../../kit/icons.tsx'
 import { type ConfirmDialogProps, ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
@@ -31,6 +33,7 @@ import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
+import { askToImport } from '../../workspace/dialogs.ts'
 import { useEntryList, useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
 import { type KnownHostView, entryName, isHashed } from './names.ts'
@@ -74,7 +77,13 @@ export function KnownHostsScreen() {
     if (path === undefined) return
     setImporting(true)
     await attempt(async () => {
-      const { created } = await invoke('knownHosts.importFile', { path })
+      let report = await invoke('knownHosts.importFile', { path })
+      if (report.extras) {
+        const extras = await askToImport({ extras: report.extras })
+        if (!extras) return
+        report = await invoke('knownHosts.importFile', { path, extras })
+      }
+      const { created } = report
       toast({ title: t('import.success', { count: created.known_host ?? 0 }), variant: 'success' })
     })
     setImporting(false)
@@ -170,6 +179,7 @@ export function KnownHostsScreen() {
       />
       <Question
         subject={toRemove}
+        vaultIds={toRemove?.map(({ vaultId }) => vaultId)}
         title={t('confirm.removeTitle', removed)}
         description={t('confirm.removeDescription', removed)}
         confirmLabel={t('actions.remove')}
@@ -185,13 +195,19 @@ interface QuestionProps<Subject> extends Pick<
   'title' | 'description' | 'confirmLabel' | 'onCancel'
 > {
   subject: Subject | undefined
+  /** Of what is removed. */
+  vaultIds?: string[]
   act: (subject: Subject) => Promise<void>
 }
 
 /** A confirmation that stays open while its action runs, and after an error. */
-function Question<Subject>({ subject, act, ...dialog }: QuestionProps<Subject>) {
+function Question<Subject>({ subject, vaultIds, act, ...dialog }: QuestionProps<Subject>) {
   const { submit, isBusy } = useSubmit(true, async () => subject && attempt(() => act(subject)))
-  return <ConfirmDialog {...dialog} open={subject !== undefined} destructive busy={isBusy} onConfirm={submit} />
+  return (
+    <ConfirmDialog {...dialog} open={subject !== undefined} destructive busy={isBusy} onConfirm={submit}>
+      {vaultIds && <VaultNote vaultIds={vaultIds} use="delete" />}
+    </ConfirmDialog>
+  )
 }
 
 interface KnownHostItemProps extends RecordRowProps {
@@ -225,6 +241,7 @@ function KnownHostItem({ entry, links, readOnly, ...row }: KnownHostItemProps) {
       badge={
         <>
           <EntryBadges entry={entry} />
+          <VaultBadge vaultId={entry.vaultId} />
           {readOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>}
         </>
       }
@@ -261,7 +278,15 @@ function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostD
   const name = entryName(entry, linked)
   return (
     <DetailFrame label={name} onBack={onBack}>
-      <DetailTitle title={name} badges={<EntryBadges entry={entry} />} />
+      <DetailTitle
+        title={name}
+        badges={
+          <>
+            <EntryBadges entry={entry} />
+            <VaultBadge vaultId={entry.vaultId} />
+          </>
+        }
+      />
       <DetailActions actions={actions} />
       {readOnly && <ViewOnlyNotice />}
       {isHashed(entry) && <HelpText>{t('detail.hashedHint')}</HelpText>}

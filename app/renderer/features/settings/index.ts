@@ -1,5 +1,5 @@
 import { lazyNamed } from '../../frame/lazy.ts'
-import { registerNav, registerOverlay } from '../../frame/registry.ts'
+import { registerDialog, registerNav, registerOverlay } from '../../frame/registry.ts'
 import { SettingsIcon } from '../../kit/icons.tsx'
 import { ThemeEditGuard } from './pages/themes/edit.ts'
 
@@ -11,4 +11,8 @@ registerNav({
   icon: SettingsIcon,
   component: lazyNamed(() => import('./screen/SettingsScreen.tsx'), 'SettingsScreen'),
 })
+registerDialog(
+  'confirmImport',
+  lazyNamed(() => import('./ConfirmImport.tsx'), 'ConfirmImport'),
+)
 registerOverlay({ id: 'theme-edit', order: 5, component: ThemeEditGuard })

@@ -3,15 +3,18 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../controls/Button.tsx'
 import { type DialogProps, type RequestClose, useRequestClose } from '../layers/Dialog.tsx'
 import { SidePanel } from '../layers/SidePanel.tsx'
+import { VaultNote } from './VaultNote.tsx'
 import { ViewOnlyNotice } from './ViewOnlyNotice.tsx'
 
 export interface EditorPanelProps extends Pick<DialogProps, 'open' | 'onOpenChange' | 'title' | 'dirty'> {
   viewOnly?: boolean
+  /** The vault of what is edited, unless the form has a field for it. */
+  vaultId?: string
   /** Renders a `FullForm` or a `Wizard`. `cancel` closes the panel, after a confirmation if it is dirty. */
   children: (cancel: RequestClose) => ReactNode
 }
 
-export function EditorPanel({ viewOnly = false, children, ...panel }: EditorPanelProps) {
+export function EditorPanel({ viewOnly = false, vaultId, children, ...panel }: EditorPanelProps) {
   const { t } = useTranslation()
   return (
     <SidePanel
@@ -24,7 +27,7 @@ export function EditorPanel({ viewOnly = false, children, ...panel }: EditorPane
         )
       }
     >
-      {viewOnly && <ViewOnlyNotice />}
+      {viewOnly ? <ViewOnlyNotice /> : vaultId && <VaultNote vaultIds={[vaultId]} use="save" />}
       <fieldset
         disabled={viewOnly}
         data-view-only={viewOnly || undefined}

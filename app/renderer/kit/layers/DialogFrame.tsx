@@ -118,7 +118,7 @@ export function DialogFrame({
               {(hint) => (
                 <>
                   {children && (
-                    <div className="relative -mx-5 -my-1 flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-5 py-1">
+                    <div className="relative -mx-5 -my-1 flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-5 py-1 empty:hidden">
                       {children}
                     </div>
                   )}

@@ -1,11 +1,14 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
+import { FileExtra } from '#core-model/records/file-extras'
 import { CommandHistory, ConnectionHistory } from '#core-model/records/history'
 import { ImportChoices, ImportKind, ImportReport } from '#core-model/records/import-records'
+import { RestoreChoices } from '#core-model/records/restore-plan'
 import { LogEvent, SessionLog } from '#core-model/terminal/session-log'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
 import {
+  BackupPreview,
   ImportPreviewView,
   SessionLogWithMeta,
   SnapshotRestorePreview,
@@ -25,7 +28,12 @@ const Sealed = z.object({ path: Path, password: z.string().min(1) })
 
 /** Importing and exporting the vaults, and their history: snapshots, past connections and session logs. */
 export const dataInvokes = {
-  'knownHosts.importFile': { in: VaultFile, out: ImportReport },
+  'knownHosts.importFile': {
+    /** `extras` has the ids of those that the person allows. */
+    in: VaultFile.extend({ extras: RestoreChoices.shape.extras.optional() }),
+    /** With `extras`, nothing was saved: the person has to decide about them first. */
+    out: ImportReport.extend({ extras: z.array(FileExtra).optional() }),
+  },
   'import.preview': {
     in: z
       .object({
@@ -47,7 +55,8 @@ export const dataInvokes = {
     out: ImportPreviewView,
   },
   'import.commit': { in: z.object({ previewId: z.string(), choices: ImportChoices }), out: ImportReport },
-  'import.backup': { in: Sealed, out: ImportReport },
+  'import.backupPreview': { in: Sealed, out: BackupPreview },
+  'import.backup': { in: RestoreChoices.extend({ previewId: z.string() }), out: ImportReport },
   'tailscale.devices': {
     in: z.discriminatedUnion('source', [
       z.object({ source: z.literal('cli') }),
@@ -76,7 +85,7 @@ export const dataInvokes = {
   'snapshots.create': { in: Nothing, out: SnapshotView },
   'snapshots.preview': { in: OneSnapshot, out: SnapshotRestorePreview },
   'snapshots.restore': {
-    in: OneSnapshot,
+    in: OneSnapshot.extend({ vaultIds: RestoreChoices.shape.vaultIds.optional() }),
     /** `undoId` is a snapshot of the state before the restore. */
     out: z.object({
       undoId: z.string(),

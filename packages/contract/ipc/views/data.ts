@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { RowMeta } from '#core-model/records/entities'
 import { DraftRef, ImportDraft, ImportPreview } from '#core-model/records/import-records'
 import { SessionLog } from '#core-model/terminal/session-log'
+import { FileExtra } from '#core-model/records/file-extras'
 import { SnapshotReason } from '#core-model/records/snapshot-records'
 import { UInt } from '../conventions.ts'
 
@@ -33,14 +34,29 @@ export const SnapshotView = z.object({
 })
 export type SnapshotView = z.infer<typeof SnapshotView>
 
-/** What a restore would change. */
-export const SnapshotRestorePreview = z.object({
-  snapshot: SnapshotView,
-  add: SnapshotCounts,
-  change: SnapshotCounts,
-  remove: SnapshotCounts,
+/** What a restore would change, by the vault that was saved. */
+export const RestorePlanView = z.object({
+  vaults: z.array(
+    z.object({
+      id: z.string(),
+      name: z.string(),
+      /** Other people would see the changes, or have written the records. Restored only if chosen. */
+      isShared: z.boolean(),
+      add: SnapshotCounts,
+      change: SnapshotCounts,
+      remove: SnapshotCounts,
+      extras: z.array(FileExtra),
+    }),
+  ),
 })
+export type RestorePlanView = z.infer<typeof RestorePlanView>
+
+export const SnapshotRestorePreview = RestorePlanView.extend({ snapshot: SnapshotView })
 export type SnapshotRestorePreview = z.infer<typeof SnapshotRestorePreview>
+
+/** The opened backup stays in the main process until it is restored. */
+export const BackupPreview = RestorePlanView.extend({ previewId: z.string() })
+export type BackupPreview = z.infer<typeof BackupPreview>
 
 export const SessionLogWithMeta = SessionLog.extend(RowMeta.shape)
 export type SessionLogWithMeta = z.infer<typeof SessionLogWithMeta>

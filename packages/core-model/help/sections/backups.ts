@@ -25,7 +25,7 @@ export const importExport = section('Import, export and backup', 'Settings › I
     summary:
       'What happens to an imported host that you already have: it is skipped, replaces the saved one, or is added as a duplicate.',
     default: 'Skip.',
-    caution: '"Replace" overwrites the saved host.',
+    caution: '"Replace" replaces what the file says about the host, and keeps the rest.',
     apps: 'desktop',
   },
   'import.keyFiles': {

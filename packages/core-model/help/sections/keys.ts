@@ -166,6 +166,11 @@ export const keyActions = section('Keys: export, rename, install, hardware', 'Ke
     label: 'Confirm passphrase',
     summary: 'The same passphrase again, to catch a typo before the file is written.',
   },
+  'key.vault': {
+    label: 'Vault',
+    summary:
+      'The vault that the new item is saved in. Everyone with access to it can use the item, and only hosts of the same vault can log in with it.',
+  },
   'key.rename': {
     label: 'Name',
     summary: 'The name of the key in your list. Renaming changes nothing on servers.',

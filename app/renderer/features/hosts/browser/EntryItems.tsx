@@ -12,6 +12,7 @@ import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
 import { HostGlyph } from '../../../kit/display/HostGlyph.tsx'
 import { StateDot } from '../../../kit/display/StateDot.tsx'
 import { TabColorMark } from '../../../kit/display/TabColor.tsx'
+import { VaultBadge } from '../../../kit/display/VaultBadge.tsx'
 import { FolderIcon, icon } from '../../../kit/icons.tsx'
 import { FlatRow } from '../../../kit/screens/FlatRow.tsx'
 import { RowMenu } from '../../../kit/screens/RowMenu.tsx'
@@ -105,6 +106,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
           <span className={CELL.name}>
             <HostGlyph host={host} size="sm" />
             {name}
+            <VaultBadge vaultId={host.vaultId} />
             {readOnly}
             {presence}
           </span>
@@ -119,7 +121,10 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
           <span className="-mt-0.5 flex min-w-0 flex-1 flex-col">
             <span className="flex items-center gap-1.5 pr-5">{name}</span>
             <span className="truncate font-mono text-sm text-muted">{hostTarget(host)}</span>
-            {(system || where) && <span className="mt-1 truncate text-xs text-muted">{joined(system, where)}</span>}
+            <span className="mt-1 flex items-center gap-1.5 text-xs text-muted empty:hidden">
+              <VaultBadge vaultId={host.vaultId} />
+              {(system || where) && <span className="truncate">{joined(system, where)}</span>}
+            </span>
             <span className="mt-auto flex flex-wrap items-center gap-x-1.5 gap-y-1 pt-1">
               {status}
               {presence}
@@ -158,6 +163,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry 
           <span className={CELL.name}>
             <FolderIcon className="mx-1 fill-primary/20 text-primary" />
             {name}
+            <VaultBadge vaultId={group.vaultId} />
           </span>
           <span className={`${CELL.status} text-xs text-muted`}>{count}</span>
         </>
@@ -166,7 +172,10 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry 
           <GlyphTile glyph={<FolderIcon className="fill-primary/20" />} />
           <span className="-my-0.5 flex min-w-0 flex-col">
             <span className="flex items-center gap-1.5 pr-5">{name}</span>
-            <span className="text-sm text-muted">{count}</span>
+            <span className="flex flex-wrap items-center gap-x-1.5 gap-y-1 text-sm text-muted">
+              {count}
+              <VaultBadge vaultId={group.vaultId} />
+            </span>
           </span>
         </>
       )}

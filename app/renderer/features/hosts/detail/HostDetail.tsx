@@ -15,6 +15,7 @@ import { Fact } from '../../../kit/display/Fact.tsx'
 import { HostGlyph } from '../../../kit/display/HostGlyph.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { StateDot } from '../../../kit/display/StateDot.tsx'
+import { VaultBadge } from '../../../kit/display/VaultBadge.tsx'
 import { CopyIcon, FolderIcon, type Icon, KeychainIcon, MoreIcon, PromptIcon, TrashIcon } from '../../../kit/icons.tsx'
 import { type ActionEntry, orderMenuEntries } from '../../../kit/layers/menu-entries.ts'
 import { Menu } from '../../../kit/layers/Menu.tsx'
@@ -74,9 +75,10 @@ function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: numbe
             <DottedName>{host.label}</DottedName>
           </h2>
           <p className="font-mono text-sm wrap-anywhere text-muted select-text">{hostTarget(host)}</p>
-          <div className="mt-0.5 flex max-w-full items-center gap-2">
+          <div className="mt-0.5 flex max-w-full flex-wrap items-center gap-x-2 gap-y-1">
             <StateDot {...usageOf(live, screen.lastUsed.get(host.id), now)} />
             <PresenceAvatars hostId={host.id} />
+            <VaultBadge vaultId={host.vaultId} />
           </div>
         </div>
         {!viewOnly && (

@@ -1,9 +1,17 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 
-export function DeleteButton({ title, label, onConfirm }: { title: string; label: string; onConfirm: () => unknown }) {
+interface DeleteButtonProps {
+  title: string
+  label: string
+  /** Notes in the question. */
+  children: ReactNode
+  onConfirm: () => unknown
+}
+
+export function DeleteButton({ title, label, children, onConfirm }: DeleteButtonProps) {
   const { t } = useTranslation('hosts')
   const [isAsking, setAsking] = useState(false)
   return (
@@ -22,7 +30,9 @@ export function DeleteButton({ title, label, onConfirm }: { title: string; label
           setAsking(false)
           onConfirm()
         }}
-      />
+      >
+        {children}
+      </ConfirmDialog>
     </>
   )
 }

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newRecord } from '#core-model/base'
 import type { Group } from '#core-model/hosts/hosts'
+import { isSharedVault } from '#core-model/records/approvals'
 import { validateGroupParent } from '#core-model/records/entity-rules'
 import { invoke } from '../../../bridge.ts'
 import { i18n } from '../../../i18n/i18n.ts'
@@ -12,11 +13,13 @@ import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { announceFailure } from '../../../kit/layers/toast.ts'
-import { useViewOnly } from '../../../state/entities.ts'
+import { useVaults, useViewOnly } from '../../../state/entities.ts'
 import { linkedGroupId, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateName } from '../../../validation/fields.ts'
+import { DeletionNotes } from '../organize/Confirmations.tsx'
 import { deleteGroup } from '../organize/operations.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import {
@@ -54,6 +57,8 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   const records = useEditorRecords(vaultId)
   const stored = records.groups.get(id) ?? group ?? undefined
   const viewOnly = useViewOnly(vaultId)
+  const vault = useVaults().data?.find((candidate) => candidate.id === vaultId)
+  const [isAsking, setAsking] = useState(false)
   const mirrorId = linkedGroupId(useSshConfigLink())
   // A synced group may be filled by a teammate's device, whose credentials are never sent here.
   const isSupplied = useCloudCredentialStatus(stored?.id) || group?.cloudSync?.enabled === true
@@ -73,6 +78,10 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   const resolved = resolveDraft(records, { ...draft, id, vaultId, label: draft.name })
 
   async function save(draft: GroupDraft): Promise<void> {
+    const sharesCloud = isSharedVault(vault) && draft.cloud.enabled && !stored?.cloudSync?.enabled
+    // Saving again while the question is shown is the person's answer.
+    if (sharesCloud && !isAsking) return setAsking(true)
+    setAsking(false)
     const found = stored && (await invoke('entities.get', { id }))
     const newest = found?.type === 'group' ? found : undefined
     const merged = newest && group ? rebaseDraft(draft, initial, groupDraftFrom(newest)) : draft
@@ -100,7 +109,7 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   }
 
   return (
-    <EditorPanel open onOpenChange={onClose} title={title()} {...form.panel}>
+    <EditorPanel open onOpenChange={onClose} title={title()} vaultId={vaultId} {...form.panel}>
       {(cancel) => (
         <FullForm
           submitLabel={t('editor.save')}
@@ -111,7 +120,9 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
                 title={t('editor.deleteGroupTitle')}
                 label={group.name}
                 onConfirm={async () => (await deleteGroup(group)) && onClose()}
-              />
+              >
+                <DeletionNotes vaultIds={[vaultId]} />
+              </DeleteButton>
             )
           }
           {...form.fullForm}
@@ -141,6 +152,15 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
               <AdvancedFields />
             </Disclosure>
           </ConfigEditProvider>
+          <ConfirmDialog
+            open={isAsking}
+            title={t('confirm.shareTitle', { vault: vault?.name ?? '' })}
+            description={t('confirm.shareCloud')}
+            confirmLabel={t('confirm.share')}
+            busy={form.fullForm.busy}
+            onConfirm={() => form.submit()}
+            onCancel={() => setAsking(false)}
+          />
           <CloudSyncSection
             draft={draft.cloud}
             onChange={(patch) => change({ cloud: { ...draft.cloud, ...patch } })}
@@ -165,11 +185,10 @@ function groupDraftFrom(group: Partial<Group> & Pick<Group, 'parentGroupId'>): G
 function groupDraftErrors(id: string, draft: GroupDraft, { groups, hosts }: EditorRecords): Errors {
   const isInside = (groupId: string | null) => !validateGroupParent(id, groupId, groups).ok
   const chain = draft.config.hostChain ?? []
-  const leadsThroughItself = chain.some((hop) => isInside(hosts.get(hop)?.parentGroupId ?? null))
   return {
     name: errorText(validateName(draft.name)),
     parentGroupId: isInside(draft.parentGroupId) ? i18n.t('hosts:editor.errors.groupCycle') : undefined,
     ...configErrors(draft),
-    hostChain: leadsThroughItself ? i18n.t('hosts:editor.chainGroupHost') : chainError(id, chain, hosts),
+    hostChain: chainError(id, chain, hosts),
   }
 }

@@ -12,6 +12,7 @@ import { Wizard, type WizardProps, type WizardStep } from '../../../kit/forms/Wi
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { useTags } from '../../../state/entities.ts'
 import { shortPath } from '../../../state/ssh-config-link.ts'
+import { DeletionNotes } from '../organize/Confirmations.tsx'
 import { deleteHosts } from '../organize/operations.ts'
 import { AdvancedFields } from './config/AdvancedFields.tsx'
 import { ConfigEditProvider } from './config/context.ts'
@@ -37,14 +38,16 @@ export function HostEditor(props: HostEditorProps) {
 
   // A host from an included file would reappear when the file is next read.
   const deleteButton = host && !entry?.readOnly && (
-    <DeleteButton title={t('editor.deleteHostTitle')} label={host.label} onConfirm={remove} />
+    <DeleteButton title={t('editor.deleteHostTitle')} label={host.label} onConfirm={remove}>
+      <DeletionNotes hosts={[host]} vaultIds={[host.vaultId]} />
+    </DeleteButton>
   )
   const title = host
     ? t(viewOnly ? 'editor.readOnlyTitle' : 'editor.editTitle', { label: host.label })
     : t('editor.newTitle')
 
   return (
-    <EditorPanel open onOpenChange={onClose} title={title} {...form.panel}>
+    <EditorPanel open onOpenChange={onClose} title={title} vaultId={editing.records.vaultId} {...form.panel}>
       {(cancel) => (
         <>
           <Notices editing={editing} onClose={onClose} />

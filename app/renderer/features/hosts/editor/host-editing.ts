@@ -33,7 +33,7 @@ export type HostEditorProps = Omit<HostsDialogProps<'hostEditor'>, 'library'>
 export type HostEditing = ReturnType<typeof useHostEditing>
 
 /** The form of an open host editor, its conflicts with the stored host and the ssh_config file, and saving. */
-export function useHostEditing({ host, place, prefill, onClose }: HostEditorProps) {
+export function useHostEditing({ host, place, prefill, onCreated, onClose }: HostEditorProps) {
   const vaultId = host?.vaultId ?? place.vaultId
   const records = useEditorRecords(vaultId)
   const viewOnly = useViewOnly(vaultId)
@@ -51,13 +51,16 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
   const [hasLinkConflict, setLinkConflict] = useState(false)
 
   const resolve = (draft: HostDraft) => resolveDraft(records, { ...draft, id, vaultId })
+  /** A jump host may inherit the chain that leads through it, and is then left out. */
+  const chainOf = (draft: HostDraft) =>
+    draft.config.hostChain ?? resolve(draft).effective.hostChain.value?.filter((hop) => hop !== id) ?? []
   const form = useForm({
     values: opened,
     validate: (draft): Errors => ({
       label: errorText(validateName(draft.label)),
       address: errorText(validateHostAddress(draft.address.trim())),
       ...configErrors(draft),
-      hostChain: chainError(id, resolve(draft).effective.hostChain.value ?? [], records.hosts),
+      hostChain: chainError(id, chainOf(draft), records.hosts),
       ...linkErrors(draft, { id, config: opened.config }, link),
     }),
     submit: (draft) => save(draft).catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
@@ -80,6 +83,7 @@ export function useHostEditing({ host, place, prefill, onClose }: HostEditorProp
     const merged = newest ? rebaseDraft(edited, opened, draftFrom(newest)) : edited
     const entity = { ...hostFromDraft(record, merged), updatedAt: Date.now() }
     await invoke('entities.save', { entity })
+    if (!host) onCreated?.(entity)
     onClose()
   }
 

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
 import { normalizeControlUrl } from '#core-model/hosts/control-url'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
+import { isSharedVault } from '#core-model/records/approvals'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
@@ -18,8 +19,9 @@ import { TextField } from '../../../kit/forms/TextField.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
-import { useHosts, useTags } from '../../../state/entities.ts'
+import { useHosts, useTags, useVaults } from '../../../state/entities.ts'
 import { currentSettings } from '../../../state/settings.ts'
+import { ConfirmSharing } from '../organize/Confirmations.tsx'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { DialogFailure } from '../screen/DialogFailure.tsx'
 import {
@@ -54,6 +56,8 @@ export function TailscaleImportDialog({ place, onClose }: HostsDialogProps<'tail
   const [connectBy, setConnectBy] = useState<ConnectBy>('dns')
   const [sshChoice, setSshChoice] = useState<boolean>()
   const [lastStep, setLastStep] = useState<'load' | 'import'>('load')
+  const vault = useVaults().data?.find((candidate) => candidate.id === place.vaultId)
+  const [isAsking, setAsking] = useState(false)
 
   const request = devicesRequest(draft.values)
   const chosen = found?.devices.filter((device) => picked.has(device.id) && !isSaved(device)) ?? []
@@ -95,7 +99,12 @@ export function TailscaleImportDialog({ place, onClose }: HostsDialogProps<'tail
   const footer = (
     <>
       <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
-      <Button variant="primary" busy={importing.isBusy} disabled={!importing.canSubmit} onClick={importing.submit}>
+      <Button
+        variant="primary"
+        busy={importing.isBusy}
+        disabled={!importing.canSubmit}
+        onClick={() => (isSharedVault(vault) ? setAsking(true) : importing.submit())}
+      >
         {t('tailscale.import', { count: chosen.length })}
       </Button>
     </>
@@ -106,6 +115,14 @@ export function TailscaleImportDialog({ place, onClose }: HostsDialogProps<'tail
       <Form className="flex flex-col gap-4" onSubmit={loading.submit}>
         <TailnetSourceFields draft={draft} loadButton={loadButton} />
       </Form>
+      {isAsking && vault && (
+        <ConfirmSharing
+          count={chosen.length}
+          vaultName={vault.name}
+          onConfirm={importing.submit}
+          onClose={() => setAsking(false)}
+        />
+      )}
       <DialogFailure message={lastStep === 'load' ? loading.error : importing.error} />
       {found?.devices.length === 0 && <p className="text-muted">{t('tailscale.none')}</p>}
       {found && found.devices.length > 0 && (

@@ -8,6 +8,7 @@ import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { PERSONAL, TEAM, chooseInMenu, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
 import { button } from '../../../../../test/window/kit.tsx'
 import { useIntents } from '../../../state/intents.ts'
+import { closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 
 const dialog = page.getByRole('dialog')
@@ -45,6 +46,7 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
       previewId: 'p',
       draft,
       conflicts: [{ draftId: 'd1', existingId: crypto.randomUUID(), dedupeKey: 'k' }],
+      extras: [],
     }),
     'import.commit': () => ({
       created: { host: 3 },
@@ -75,6 +77,37 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
   await expect.poll(lastToast).toMatchObject({ title: 'Could not import: Too large', variant: 'error' })
   missing?.action?.onSelect()
   expect(useIntents.getState().pending.keychain).toEqual({ tab: 'keys', action: 'import' })
+})
+
+test('an import into a shared vault asks first, and does nothing if it is declined', async () => {
+  const forwarding = { id: 'f', kind: 'agentForwarding' as const, name: 'web', addresses: ['web.example.com'] }
+  const stats = { hosts: 2, groups: 0, rules: 0, skipped: 0 }
+  const main = await openHostsScreen([hostIn(PERSONAL)], {
+    'dialog.openFile': () => ({ canceled: false, paths: ['/config'] }),
+    'import.preview': () => ({
+      previewId: 'p',
+      draft: { source: 'ssh_config', stats, warnings: [], keysToParse: [] },
+      conflicts: [],
+      extras: [forwarding],
+    }),
+    'import.commit': () => ({ created: { host: 2 }, updated: 0, skipped: 0, warnings: [] }),
+  })
+  const asked = () => useWorkspaceDialogs.getState().dialogs.find((dialog) => dialog.kind === 'confirmImport')
+  async function importInto(vaultName: string, answer: string[] | undefined) {
+    await page.getByRole('combobox', { name: 'Vault' }).click()
+    await page.getByRole('option', { name: vaultName }).click()
+    await add('Import SSH config…')
+    await expect.poll(asked).toBeDefined()
+    const question = asked()!
+    closeDialog(question)
+    question.answer(answer)
+    return question
+  }
+  expect(await importInto('Team', undefined)).toMatchObject({ sharing: { vaultName: 'Team', count: 2 } })
+  expect(await importInto('Personal', ['f'])).toMatchObject({ extras: [forwarding], sharing: undefined })
+  await expect
+    .poll(() => main.asked('import.commit'))
+    .toMatchObject([{ choices: { targetVaultId: PERSONAL.id, extras: ['f'] } }])
 })
 
 test('a discovered device can be connected to or saved, and the search ends with the dialog', async () => {

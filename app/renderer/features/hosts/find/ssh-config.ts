@@ -1,5 +1,7 @@
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { messageOf } from '#core-model/errors'
+import { isSharedVault } from '#core-model/records/approvals'
+import type { Vault } from '#core-model/records/entities'
 import { missingKeyFiles } from '#core-model/records/unread-keys'
 import { TaskQueue } from '#core-model/task-queue'
 import { invoke } from '../../../bridge.ts'
@@ -9,6 +11,7 @@ import { i18n } from '../../../i18n/i18n.ts'
 import { pickPath } from '../../../kit/file-dialogs.ts'
 import { toast, withBusyToast } from '../../../kit/layers/toast.ts'
 import { requestIntent } from '../../../state/intents.ts'
+import { askToImport } from '../../../workspace/dialogs.ts'
 
 /** `skipped` counts only hosts that were already saved; `refused` those that no record can hold. */
 type Report = InvokeAnswer<'import.commit'> & { refused: number }
@@ -20,24 +23,37 @@ const t = i18n.getFixedT(null, 'hosts')
 /** Imports run one at a time: two at once would both add the same hosts. */
 const imports = new TaskQueue()
 
-/** Imports in one step; hosts that are already saved only get missing values. Shows the result or error as a toast. */
-export async function importSshConfig(targetVaultId: string): Promise<void> {
+/**
+ * Hosts that are already saved only get missing values. Asks only where that shares hosts or brings more than records.
+ * Shows the result or error as a toast.
+ */
+export async function importSshConfig(vault: Vault): Promise<void> {
   const path = await pickPath({ title: t('import.choose'), startIn: 'ssh' })
   if (!path) return
   try {
-    announce(await withBusyToast(t('import.running'), () => imports.run(() => importFile(path, targetVaultId))))
+    const report = await imports.run(() => importFile(path, vault))
+    if (report) announce(report)
   } catch (error) {
     toast({ title: t('import.failed', { message: messageOf(error) }), variant: 'error' })
   }
 }
 
-async function importFile(path: string, targetVaultId: string): Promise<Report> {
-  const { previewId, draft, conflicts } = await invoke('import.preview', { kind: 'ssh_config', path })
-  const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
-  const report = await invoke('import.commit', { previewId, choices: { perConflict, targetVaultId } })
+async function importFile(path: string, vault: Vault): Promise<Report | undefined> {
+  const busily = <Result>(work: () => Promise<Result>) => withBusyToast(t('import.running'), work)
+  const { previewId, draft, conflicts, extras } = await busily(() =>
+    invoke('import.preview', { kind: 'ssh_config', path }),
+  )
   // The report's own count includes patterns and forwarding rules.
   const skipped = conflicts.length
-  return { ...report, skipped, refused: draft.stats.hosts - skipped - (report.created['host'] ?? 0) }
+  const count = draft.stats.hosts - skipped
+  const sharing = isSharedVault(vault) && count > 0 ? { vaultName: vault.name, count } : undefined
+  const allowed = extras.length > 0 || sharing ? await askToImport({ extras, sharing }) : []
+  if (!allowed) return undefined
+
+  const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
+  const choices = { perConflict, targetVaultId: vault.id, extras: allowed }
+  const report = await busily(() => invoke('import.commit', { previewId, choices }))
+  return { ...report, skipped, refused: count - (report.created['host'] ?? 0) }
 }
 
 function announce(report: Report): void {

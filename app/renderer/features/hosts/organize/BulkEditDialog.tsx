@@ -11,6 +11,7 @@ import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { Field, type FieldProps } from '../../../kit/forms/Field.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
+import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
 import { useIdentities, useTags } from '../../../state/entities.ts'
 import { shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { without } from '../../../state/without.ts'
@@ -48,7 +49,10 @@ export function BulkEditDialog({ hosts, onClose }: HostsDialogProps<'bulkEdit'>)
       {...form.dialog}
     >
       {vaultId && otherVaults.length === 0 ? (
-        <Fields hosts={hosts} vaultId={vaultId} choices={form.values} choose={form.change} check={form.check} />
+        <>
+          <VaultNote vaultIds={[vaultId]} use="save" />
+          <Fields hosts={hosts} vaultId={vaultId} choices={form.values} choose={form.change} check={form.check} />
+        </>
       ) : (
         <HelpText>{t('bulk.oneVault')}</HelpText>
       )}

@@ -1,10 +1,16 @@
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { Host } from '#core-model/hosts/hosts'
 import { counted } from '../../../i18n/i18n.ts'
+import { Notice } from '../../../kit/display/Notice.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
+import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { openHosts } from '../../../workspace/open-hosts.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
+import { vaultIdsOf } from '../screen/rights.ts'
 import { deleteGroup, deleteHosts, idsOf } from './operations.ts'
+import { useHostsThrough } from './routes.ts'
 
 export function ConfirmDeleteHosts({ hosts, onDeleted, onClose }: HostsDialogProps<'deleteHosts'>) {
   const { t } = useTranslation('hosts')
@@ -15,7 +21,9 @@ export function ConfirmDeleteHosts({ hosts, onDeleted, onClose }: HostsDialogPro
       description={t('select.deleteMessage', { ...counted(count), label: hosts[0]?.label })}
       remove={async () => (await deleteHosts(idsOf(hosts))) && onDeleted()}
       onClose={onClose}
-    />
+    >
+      <DeletionNotes hosts={hosts} vaultIds={vaultIdsOf(hosts)} />
+    </ConfirmDelete>
   )
 }
 
@@ -27,7 +35,9 @@ export function ConfirmDeleteGroup({ group, onClose }: HostsDialogProps<'deleteG
       description={t('confirm.deleteDescription', { label: group.name })}
       remove={() => deleteGroup(group)}
       onClose={onClose}
-    />
+    >
+      <DeletionNotes vaultIds={[group.vaultId]} />
+    </ConfirmDelete>
   )
 }
 
@@ -71,12 +81,41 @@ export function ConfirmSharing({
   )
 }
 
+interface DeletionNotesProps {
+  /** The hosts that are deleted. */
+  hosts?: readonly Host[]
+  vaultIds: readonly string[]
+}
+
+const NO_HOSTS: readonly Host[] = []
+/** More names would hide the question. */
+const NAMED_HOSTS = 8
+
+/** Whom a deletion concerns besides the person: other members of the vault, and hosts that connect through these. */
+export function DeletionNotes({ hosts = NO_HOSTS, vaultIds }: DeletionNotesProps) {
+  const { t, i18n } = useTranslation('hosts')
+  const stranded = useHostsThrough(hosts)
+  const names = stranded.slice(0, NAMED_HOSTS).map(({ label }) => label)
+  if (stranded.length > NAMED_HOSTS) names.push('…')
+  return (
+    <>
+      {stranded.length > 0 && (
+        <Notice tone="warning">
+          {t('select.deleteRoute', { count: stranded.length, names: new Intl.ListFormat(i18n.language).format(names) })}
+        </Notice>
+      )}
+      <VaultNote vaultIds={vaultIds} use="delete" />
+    </>
+  )
+}
+
 interface ConfirmDeleteProps {
   title: string
   description: string
   /** Shows its own error. */
   remove: () => Promise<unknown>
   onClose: () => void
+  children: ReactNode
 }
 
 function ConfirmDelete({ remove, onClose, ...texts }: ConfirmDeleteProps) {

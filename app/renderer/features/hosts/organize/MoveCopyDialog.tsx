@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Host } from '#core-model/hosts/hosts'
 import { personalVault } from '#core-model/records/personal-vault'
@@ -10,13 +10,13 @@ import { Field } from '../../../kit/forms/Field.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
-import { useHosts, useVaults } from '../../../state/entities.ts'
-import { useHostResolver } from '../../../state/host-resolver.ts'
+import { useVaults } from '../../../state/entities.ts'
 import { useTargetVaults } from '../../../state/target-vaults.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { vaultIdsOf } from '../screen/rights.ts'
 import { ConfirmSharing } from './Confirmations.tsx'
 import { idsOf } from './operations.ts'
+import { useHostsThrough } from './routes.ts'
 import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
 
 const NO_HOSTS: readonly Host[] = []
@@ -36,8 +36,6 @@ const INITIAL: Choices = { vaultId: undefined, groupId: TOP_LEVEL, linkMode: 'co
 export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProps<'moveCopy'>) {
   const { t } = useTranslation(['hosts', 'teamPolicy'])
   const { data: vaults = [] } = useVaults()
-  const { data: library = NO_HOSTS } = useHosts()
-  const { groups: groupsById, resolve } = useHostResolver()
   const form = useForm({ values: INITIAL, submit: send })
   const { vaultId, groupId, linkMode } = form.values
   const [isAsking, setAsking] = useState(false)
@@ -49,14 +47,8 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
   // Only credentials of the personal vault can stay behind.
   const keepsCredentials = linkMode === 'keep-personal' && sourceIds.every((id) => id === personalVault(vaults)?.id)
 
-  const strandedCount = useMemo(() => {
-    // The jump hosts of a host must be in the same vault.
-    const moving = new Set(mode === 'move' ? idsOf(hosts) : [])
-    const leadsThrough = (chain: readonly string[] | null | undefined) => chain?.some((hop) => moving.has(hop))
-    // Resolving thousands of hosts would delay the dialog.
-    if (![...library, ...groupsById.values()].some(({ config }) => leadsThrough(config.hostChain))) return 0
-    return library.filter((host) => !moving.has(host.id) && leadsThrough(resolve(host).hostChain.value)).length
-  }, [mode, hosts, library, groupsById, resolve])
+  // The jump hosts of a host must be in the same vault.
+  const strandedCount = useHostsThrough(mode === 'move' ? hosts : NO_HOSTS).length
 
   async function send(): Promise<void> {
     if (!vault) return

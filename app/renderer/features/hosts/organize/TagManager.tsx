@@ -7,8 +7,10 @@ import { byName } from '../../../format/collate.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { VaultBadge } from '../../../kit/display/VaultBadge.tsx'
 import { Form } from '../../../kit/forms/Form.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
+import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
@@ -93,6 +95,7 @@ function TagRow({ tag, tags, count, onDeleted }: TagRowProps) {
         value={draft?.text ?? tag.name}
         onChange={({ target }) => setDraft({ text: target.value, from: tag.name })}
       />
+      <VaultBadge vaultId={tag.vaultId} />
       <span className="min-w-18 text-right text-sm text-muted">{t('tags.usedBy', { count })}</span>
       <Button type="submit" size="sm" busy={rename.isBusy} disabled={!rename.canSubmit}>
         {t('tags.rename')}
@@ -113,7 +116,9 @@ function TagRow({ tag, tags, count, onDeleted }: TagRowProps) {
         busy={remove.isBusy}
         onConfirm={remove.submit}
         onCancel={() => setAsking(false)}
-      />
+      >
+        <VaultNote vaultIds={[tag.vaultId]} use="delete" />
+      </ConfirmDialog>
     </Form>
   )
 }

@@ -148,3 +148,13 @@ test('the name of a tag must be unique in its vault, and a deleted tag is remove
   await dialog.getByRole('button', { name: 'Close' }).last().click()
   await expect.element(entry('b')).toBeVisible()
 })
+
+test('the question before a deletion names the team, and who connects through the host', async () => {
+  const gate = hostIn(TEAM, { label: 'gate' })
+  const group = groupIn(TEAM, { config: { hostChain: [gate.id] } })
+  await openHostsScreen([gate, group, hostIn(TEAM, { label: 'db', parentGroupId: group.id }), hostIn(PERSONAL)])
+  await chooseInMenu('gate', 'Delete')
+  const question = page.getByRole('dialog')
+  await expect.element(question.getByText(/^db connects through/)).toBeVisible()
+  await expect.element(question.getByText(/everyone in Team/)).toBeVisible()
+})

@@ -10,6 +10,7 @@ import { SearchField } from '../../../kit/controls/SearchField.tsx'
 import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
+import { VaultBadge } from '../../../kit/display/VaultBadge.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { ChevronIcon, FilterIcon, MoreIcon, PlusIcon } from '../../../kit/icons.tsx'
@@ -234,7 +235,7 @@ function TagChoices({ library: { hosts, tags }, tagIds, search }: FilterProps & 
     return <p className="px-2 py-3 text-muted">{t(tags.length === 0 ? 'filter.none' : 'filter.noMatch')}</p>
   return (
     <ul aria-label={t('filter.title')} className="max-h-64 overflow-y-auto">
-      {shown.map(({ id, name }) => (
+      {shown.map(({ id, name, vaultId }) => (
         <li key={id}>
           <label className="flex h-control-sm items-center gap-2 rounded-sm px-2 hover:bg-hover">
             <Checkbox
@@ -243,6 +244,7 @@ function TagChoices({ library: { hosts, tags }, tagIds, search }: FilterProps & 
               onCheckedChange={() => toggleTag(getScreen(), id)}
             />
             <span className="flex-1 truncate">{name}</span>
+            <VaultBadge vaultId={vaultId} />
             <span className="text-sm text-muted tabular-nums">{counts.get(id) ?? 0}</span>
           </label>
         </li>

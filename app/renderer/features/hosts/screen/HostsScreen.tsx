@@ -28,8 +28,7 @@ import { useHostDrop } from '../browser/host-drag.ts'
 import { HostBrowser } from '../browser/HostBrowser.tsx'
 import { HostDetail } from '../detail/HostDetail.tsx'
 import { followPresence } from '../detail/presence.tsx'
-import { entryKey, hostsWithIds } from '../model/entries.ts'
-import { hostGroupId } from '../model/groups.ts'
+import { hostsWithIds } from '../model/entries.ts'
 import {
   ConfirmConnectMany,
   ConfirmDeleteGroup,
@@ -47,6 +46,7 @@ import {
   newHost,
   openDialog,
   openForHosts,
+  showHost,
 } from './actions.ts'
 import type { DialogKind, HostsDialogProps, OpenDialog } from './dialog-props.ts'
 import { HostsHeader } from './HostsHeader.tsx'
@@ -124,13 +124,7 @@ function followIntent(screen: Screen, intent: Intents['hosts']): boolean {
   if (intent.group) screen.set({ query: '', tagIds: [], openGroupId: intent.group })
   const host = screen.library.hosts.find(({ id }) => id === intent.select)
   if (!host) return true
-  screen.set({
-    query: '',
-    tagIds: [],
-    openGroupId: hostGroupId(host, screen.library.index),
-    selection: { ids: new Set([host.id]), anchor: host.id },
-    cursor: entryKey(host),
-  })
+  showHost(screen, host)
   if (intent.edit) edit(screen, host)
   return true
 }

@@ -10,7 +10,7 @@ import { notifyError } from '../../../workspace/notices.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { importSshConfig } from '../find/ssh-config.ts'
-import { hostsWithIds } from '../model/entries.ts'
+import { entryKey, hostsWithIds } from '../model/entries.ts'
 import { groupPath, hostsBelow } from '../model/groups.ts'
 import { type Place, defaultVaultId, newItemPlace } from '../model/placement.ts'
 import { moveHosts } from '../organize/operations.ts'
@@ -43,7 +43,19 @@ export function placeForNew(screen: Screen): Place {
 }
 
 export function newHost(screen: Screen, prefill?: HostPrefill): void {
-  openDialog(screen, { kind: 'hostEditor', inputs: { host: null, place: placeForNew(screen), prefill } })
+  const onCreated = (host: Host) => showHost(screen, host)
+  openDialog(screen, { kind: 'hostEditor', inputs: { host: null, place: placeForNew(screen), prefill, onCreated } })
+}
+
+/** Opens its folder and selects it, whatever the search hides. */
+export function showHost({ set }: Screen, host: Host): void {
+  set({
+    query: '',
+    tagIds: [],
+    openGroupId: host.parentGroupId,
+    selection: { ids: new Set([host.id]), anchor: host.id },
+    cursor: entryKey(host),
+  })
 }
 
 /** Never in the linked ssh_config group: turning off the link deletes that with all its contents. */
@@ -53,7 +65,9 @@ export function newGroup(screen: Screen, parent = screen.result.trail.at(-1)): v
 }
 
 export function importHosts(screen: Screen): void {
-  void importSshConfig(defaultVaultId(screen.vaults, screen.vaultId))
+  const vaultId = defaultVaultId(screen.vaults, screen.vaultId)
+  const vault = screen.vaults.find(({ id }) => id === vaultId)
+  if (vault) void importSshConfig(vault)
 }
 
 export function edit(screen: Screen, entry: Group | Host): void {

@@ -8,7 +8,13 @@ export type HostPrefill = Pick<Host, 'address' | 'config'> & Partial<Pick<Host, 
 /** The dialogs of the hosts screen and their props. */
 interface DialogInputs {
   /** Without a host, creates one at `place`. */
-  hostEditor: { host: Host | null; place: Place; prefill?: HostPrefill; onDeleted?: () => void }
+  hostEditor: {
+    host: Host | null
+    place: Place
+    prefill?: HostPrefill
+    onCreated?: (host: Host) => void
+    onDeleted?: () => void
+  }
   groupEditor: { group: Group | null; place: Place }
   discover: { onSave: (prefill: HostPrefill) => void }
   tailscale: { place: Place }

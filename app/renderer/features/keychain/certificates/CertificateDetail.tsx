@@ -19,6 +19,7 @@ export function CertificateDetail({ certificate, keyRow, now, actions, readOnly 
   const when = (time: number) => (time === 0 ? t('certificates.forever') : formatDate(time, DATE_AND_TIME))
   return (
     <ItemDetail
+      vaultId={certificate.vaultId}
       title={keyIdField || (keyRow?.label ?? certType)}
       subtitle={t(`certificates.typeLabel.${certType}`)}
       buttons={itemActions(certificate, readOnly, actions, t)}

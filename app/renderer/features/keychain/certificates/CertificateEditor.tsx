@@ -1,4 +1,4 @@
-import { useId, useMemo, useRef, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { newRecord } from '#core-model/base'
@@ -6,6 +6,7 @@ import { invoke } from '../../../bridge.ts'
 import type { CertificateView } from '../../../keys/key-facts.ts'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
+import { useKeyOptions } from '../../../kit/controls/record-options.ts'
 import { Textarea } from '../../../kit/controls/Textarea.tsx'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
@@ -30,7 +31,7 @@ export function CertificateEditor({ onSaved, onClose }: EditorProps) {
   const { t } = useTranslation('keychain')
   const id = useId()
   const { data: keys } = useKeysList()
-  const keyOptions = useMemo(() => (keys ?? []).map((key) => ({ value: key.id, label: key.label })), [keys])
+  const keyOptions = useKeyOptions(keys)
   const [parseState, setParseState] = useState<keyof typeof HINTS>('idle')
   const latest = useRef(0)
   const keyOf = (values: CertificateValues) => keys?.find((candidate) => candidate.id === values.keyId)

@@ -15,6 +15,7 @@ export function IdentityDetail({ identity, keyRow, actions, readOnly }: Identity
   const { id, label, username, hasPassword, keyId } = identity
   return (
     <ItemDetail
+      vaultId={identity.vaultId}
       title={label}
       subtitle={t('intro.identities')}
       buttons={itemActions(identity, readOnly, actions, t)}

@@ -24,13 +24,14 @@ const NO_KEY = ''
 
 export function IdentityEditor({
   identity,
-  vaultId: defaultVault,
+  vaultId: chosenVault,
+  vaultField,
   onSaved,
   onClose,
 }: EditorProps & { identity?: IdentityView }) {
   const { t } = useTranslation('keychain')
   const keyFieldId = useId()
-  const vaultId = identity?.vaultId ?? defaultVault
+  const vaultId = identity?.vaultId ?? chosenVault
   const viewOnly = useViewOnly(vaultId)
   const keysOnly = useTeamPolicy().keysOnly(vaultId)
   const { data: keys } = useKeysList()
@@ -83,7 +84,7 @@ export function IdentityEditor({
     ? t(viewOnly ? 'identities.readOnlyTitle' : 'identities.editTitle', { label: identity.label })
     : t('identities.newTitle')
   return (
-    <EditorPanel open onOpenChange={onClose} title={title} {...form.panel}>
+    <EditorPanel open onOpenChange={onClose} title={title} vaultId={identity?.vaultId} {...form.panel}>
       {(cancel) => (
         <FullForm submitLabel={t('identities.save')} onCancel={cancel} {...form.fullForm}>
           <FormSection title={t('identities.title')}>
@@ -94,6 +95,7 @@ export function IdentityEditor({
               autoFocus
               {...form.field('label')}
             />
+            {!identity && vaultField}
             <TextField label={t('identities.username')} help="identity.username" {...form.field('username')} />
             <TextField
               label={t(identity?.hasPassword ? 'identities.passwordReplace' : 'identities.password')}

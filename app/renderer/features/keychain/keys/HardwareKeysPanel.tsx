@@ -79,7 +79,7 @@ export function HardwareKeysPanel({ vaultId }: Pick<EditorProps, 'vaultId'>) {
   )
 }
 
-function CreateDialog({ vaultId, onClose }: Omit<EditorProps, 'onSaved'>) {
+function CreateDialog({ vaultId, onClose }: Omit<EditorProps, 'onSaved' | 'vaultField'>) {
   const { t } = useTranslation('keychain')
   const form = useForm({
     values: { label: '', userPresence: true },

@@ -30,6 +30,7 @@ export function KeyDetail({ keyRow: stored, actions, readOnly }: DetailProps & {
 
   return (
     <ItemDetail
+      vaultId={key.vaultId}
       title={key.label}
       subtitle={keyTypeLabel(key)}
       edit={readOnly ? undefined : rename}

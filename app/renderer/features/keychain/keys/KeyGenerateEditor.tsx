@@ -28,7 +28,7 @@ const TYPE_TEXTS = {
 } as const
 const TYPES = ['ed25519', 'ecdsa', 'rsa', 'sk-ed25519', 'sk-ecdsa'] as const
 
-export function KeyGenerateEditor({ vaultId, onSaved, onClose }: EditorProps) {
+export function KeyGenerateEditor({ vaultId, vaultField, onSaved, onClose }: EditorProps) {
   const { t } = useTranslation('keychain')
   const id = useId()
   const form = useForm({
@@ -112,6 +112,7 @@ export function KeyGenerateEditor({ vaultId, onSaved, onClose }: EditorProps) {
         <>
           <TextField label={t('generate.label')} help="keygen.label" required autoFocus {...form.field('label')} />
           <TextField label={t('generate.comment')} help="keygen.comment" {...form.field('comment')} />
+          {vaultField}
         </>
       ),
     },

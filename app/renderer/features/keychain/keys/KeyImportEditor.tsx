@@ -20,7 +20,7 @@ import type { EditorProps } from '../dialog-props.ts'
 import { type KeyReader, useKeyReader } from './key-reader.ts'
 import { type EditorStep, SteppedEditor } from './SteppedEditor.tsx'
 
-export function KeyImportEditor({ vaultId, onSaved, onClose }: EditorProps) {
+export function KeyImportEditor({ vaultId, vaultField, onSaved, onClose }: EditorProps) {
   const { t } = useTranslation('keychain')
   const reader = useKeyReader()
   const { source, parsed, publicHalf, passphrase, parseError, fileName = '' } = reader
@@ -104,7 +104,10 @@ export function KeyImportEditor({ vaultId, onSaved, onClose }: EditorProps) {
       hint: t('import.stepNameHint'),
       fields: ['label'],
       render: () => (
-        <TextField label={t('import.label')} help="keyImport.label" {...form.field('label')} value={label} />
+        <>
+          <TextField label={t('import.label')} help="keyImport.label" {...form.field('label')} value={label} />
+          {vaultField}
+        </>
       ),
     },
   ]

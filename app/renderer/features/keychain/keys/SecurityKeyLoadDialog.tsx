@@ -8,7 +8,7 @@ import { useCloseOnLock } from '../../../state/lock.ts'
 import type { EditorProps } from '../dialog-props.ts'
 import { explainSecurityKeyError } from './security-key-errors.ts'
 
-export function SecurityKeyLoadDialog({ vaultId, onSaved, onClose }: EditorProps) {
+export function SecurityKeyLoadDialog({ vaultId, vaultField, onSaved, onClose }: EditorProps) {
   const { t } = useTranslation('keychain')
   const form = useForm({
     values: { pin: '', passphrase: '' },
@@ -51,6 +51,7 @@ export function SecurityKeyLoadDialog({ vaultId, onSaved, onClose }: EditorProps
         autoComplete="new-password"
         {...form.field('passphrase')}
       />
+      {vaultField}
     </FormDialog>
   )
 }

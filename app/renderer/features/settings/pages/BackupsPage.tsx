@@ -3,14 +3,13 @@ import type { TFunction } from 'i18next'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
-import type { SnapshotCounts, SnapshotView } from '#contract/ipc/views/data'
+import type { SnapshotView } from '#contract/ipc/views/data'
 import { invoke, on } from '../../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
 import { exportFileStem, formatBytes } from '../../../format/logs.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
-import { Notice } from '../../../kit/display/Notice.tsx'
 import { pickSavePath } from '../../../kit/file-dialogs.ts'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
@@ -25,6 +24,7 @@ import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { PageFrame } from '../../../kit/screens/PageFrame.tsx'
 import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../backup-file.ts'
 import { Warnings } from '../Warnings.tsx'
+import { countsLabel, RestoreDialog } from './RestoreDialog.tsx'
 
 type OpenDialog =
   | { kind: 'restore'; plan: InvokeAnswer<'snapshots.preview'> }
@@ -83,7 +83,7 @@ export function BackupsPage() {
         <SnapshotList snapshots={snapshots} busy={busy} onAction={open} />
       )}
       <p className="text-sm text-muted">{t('backups.retention')}</p>
-      {dialog?.kind === 'restore' && <RestoreDialog {...dialogProps} plan={dialog.plan} onWarnings={setWarnings} />}
+      {dialog?.kind === 'restore' && <RestoreSnapshot {...dialogProps} plan={dialog.plan} onWarnings={setWarnings} />}
       {dialog?.kind === 'export' && <ExportDialog snapshot={dialog.snapshot} onClose={dialogProps.onClose} />}
       {dialog?.kind === 'delete' && <DeleteDialog {...dialogProps} snapshot={dialog.snapshot} />}
     </PageFrame>
@@ -160,21 +160,17 @@ interface SnapshotDialogProps {
   onClose: () => void
 }
 
-const PLAN_PARTS = [
-  ['add', 'backups.planAdd'],
-  ['change', 'backups.planChange'],
-  ['remove', 'backups.planRemove'],
-] as const
+interface RestoreSnapshotProps extends SnapshotDialogProps {
+  plan: InvokeAnswer<'snapshots.preview'>
+  onWarnings: (warnings: string[]) => void
+}
 
-function RestoreDialog(
-  props: SnapshotDialogProps & { plan: InvokeAnswer<'snapshots.preview'>; onWarnings: (warnings: string[]) => void },
-) {
-  const { plan, busy, run, onWarnings, onClose } = props
+function RestoreSnapshot({ plan, busy, run, onWarnings, onClose }: RestoreSnapshotProps) {
   const { t } = useTranslation('settings')
-  const parts = PLAN_PARTS.filter(([part]) => plan[part].total > 0)
 
-  async function restore() {
-    const { warnings, added, changed, removed } = await invoke('snapshots.restore', { id: plan.snapshot.id })
+  async function restore(vaultIds: string[]) {
+    const request = { id: plan.snapshot.id, vaultIds }
+    const { warnings, added, changed, removed } = await invoke('snapshots.restore', request)
     onClose()
     onWarnings(warnings)
     toast({
@@ -185,28 +181,15 @@ function RestoreDialog(
   }
 
   return (
-    <ConfirmDialog
-      open
+    <RestoreDialog
       title={t('backups.restoreTitle')}
       description={t('backups.restoreWhich', reasonAndTime(t, plan.snapshot))}
-      confirmLabel={t('backups.restore')}
+      plan={plan}
+      undoReason={t('backups.reason.restore')}
       busy={busy}
-      onConfirm={() => run(restore)}
-      onCancel={() => !busy && onClose()}
-    >
-      <div className="flex flex-col gap-3">
-        {parts.length === 0 ? (
-          <p>{t('backups.planNothing')}</p>
-        ) : (
-          <ul className="list-disc pl-5">
-            {parts.map(([part, text]) => (
-              <li key={part}>{t(text, { count: plan[part].total, detail: planDetail(t, plan[part]) })}</li>
-            ))}
-          </ul>
-        )}
-        <Notice>{t('backups.planUndo')}</Notice>
-      </div>
-    </ConfirmDialog>
+      onRestore={({ vaultIds }) => run(() => restore(vaultIds))}
+      onCancel={onClose}
+    />
   )
 }
 
@@ -264,22 +247,8 @@ function DeleteDialog({ snapshot, busy, run, onClose }: SnapshotDialogProps & { 
 
 type T = TFunction<'settings'>
 
-const KINDS = ['hosts', 'keys', 'snippets'] as const
-
 /** How all texts refer to a snapshot. */
 const reasonAndTime = (t: T, { reason, appVersion, createdAt }: SnapshotView) => ({
   reason: t(`backups.reason.${reason}`, { version: appVersion }),
   when: formatDate(createdAt, DATE_AND_TIME),
 })
-
-const countsLabel = (t: T, counts: SnapshotCounts): string =>
-  KINDS.map((kind) => t(`backups.${kind}`, { count: counts[kind] })).join(' · ')
-
-/** Lists only the types with a count above 0. */
-function planDetail(t: T, counts: SnapshotCounts): string {
-  const all = { ...counts, others: counts.total - counts.hosts - counts.keys - counts.snippets }
-  return [...KINDS, 'others' as const]
-    .filter((kind) => all[kind] > 0)
-    .map((kind) => t(`backups.${kind}`, { count: all[kind] }))
-    .join(' · ')
-}

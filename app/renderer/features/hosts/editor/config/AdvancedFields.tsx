@@ -2,7 +2,6 @@ import { Fragment, type ReactNode, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ProxySpec } from '#core-model/hosts/proxy'
 import { NOTIFY_TRIGGERS, normalizeTriggers } from '#core-model/notifications/notifications'
-import { byLabel } from '../../../../format/collate.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { Chip } from '../../../../kit/controls/Chip.tsx'
 import { Combobox } from '../../../../kit/controls/Combobox.tsx'
@@ -11,6 +10,7 @@ import { Input } from '../../../../kit/controls/Input.tsx'
 import { NumberField } from '../../../../kit/controls/NumberField.tsx'
 import { SecretInput } from '../../../../kit/controls/SecretInput.tsx'
 import { Select } from '../../../../kit/controls/Select.tsx'
+import { useHostOptions } from '../../../../kit/controls/record-options.ts'
 import { HelpText } from '../../../../kit/display/HelpText.tsx'
 import { Field } from '../../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../../kit/forms/FieldRow.tsx'
@@ -186,10 +186,7 @@ function Hops({ chain, onChange }: { chain: string[]; onChange: (chain: string[]
   const { t } = useTranslation('hosts')
   const { records, id: ownId } = useConfigEdit()
   const { hosts } = records
-  const sorted = useMemo(
-    () => [...hosts.values()].map(({ id, label }) => ({ value: id, label })).sort(byLabel),
-    [hosts],
-  )
+  const sorted = useHostOptions(useMemo(() => [...hosts.values()], [hosts]))
   const candidates = useMemo(
     () => sorted.filter(({ value }) => value !== ownId && !chain.includes(value)),
     [sorted, ownId, chain],
@@ -203,7 +200,7 @@ function Hops({ chain, onChange }: { chain: string[]; onChange: (chain: string[]
       ) : (
         <ol className="divide-y rounded-md border bg-surface">
           {chain.map((hop, index) => {
-            const label = hopName(t, hop, records)
+            const label = sorted.find(({ value }) => value === hop)?.label ?? hopName(t, hop, records)
             return (
               <li key={chain.indexOf(hop) === index ? hop : index} className="flex items-center gap-1 py-1 pr-1 pl-2.5">
                 <span className="w-4 text-muted tabular-nums">{index + 1}.</span>

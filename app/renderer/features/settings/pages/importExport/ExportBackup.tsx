@@ -1,7 +1,9 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { InvokeAnswer } from '#contract/ipc/invoke'
 import type { HelpId } from '#core-model/help/field-help'
 import { personalVault } from '#core-model/records/personal-vault'
+import type { RestoreChoices } from '#core-model/records/restore-plan'
 import { invoke } from '../../../../bridge.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { Notice } from '../../../../kit/display/Notice.tsx'
@@ -12,16 +14,26 @@ import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../../kit/layers/toast.ts'
 import { useVaults } from '../../../../state/entities.ts'
+import { useCloseOnLock } from '../../../../state/lock.ts'
 import { useTeamPolicy } from '../../../../state/team-policy.ts'
 import { announceBackgroundImage } from '../../../terminal-background/background.ts'
 import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../../backup-file.ts'
 import { type Warning, Warnings } from '../../Warnings.tsx'
+import { RestoreDialog } from '../RestoreDialog.tsx'
 import { createdCount } from './source.ts'
+
+interface OpenedBackup {
+  path: string
+  plan: InvokeAnswer<'import.backupPreview'>
+}
 
 export function ExportBackup() {
   const { t } = useTranslation('settings')
   const [isBusy, setBusy] = useState(false)
   const [warnings, setWarnings] = useState<Warning[]>([])
+  const [opened, setOpened] = useState<OpenedBackup>()
+  // The main process forgets an opened backup when the application locks.
+  useCloseOnLock(() => setOpened(undefined))
 
   async function exportBackup(password: string): Promise<boolean> {
     const path = await pickSavePath({
@@ -35,12 +47,18 @@ export function ExportBackup() {
     })
   }
 
-  async function restoreBackup(password: string): Promise<boolean> {
+  async function openBackup(password: string): Promise<boolean> {
     const path = await pickPath({ title: t('importExport.restoreBackup') })
     if (!path) return false
     setWarnings([])
-    return attempt(async () => {
-      const report = await invoke('import.backup', { path, password })
+    return attempt(async () => setOpened({ path, plan: await invoke('import.backupPreview', { path, password }) }))
+  }
+
+  async function restore({ plan: { previewId } }: OpenedBackup, choices: RestoreChoices) {
+    setBusy(true)
+    await attempt(async () => {
+      const report = await invoke('import.backup', { previewId, ...choices })
+      setOpened(undefined)
       setWarnings(report.warnings)
       // The backup may contain an image.
       void announceBackgroundImage()
@@ -49,6 +67,7 @@ export function ExportBackup() {
         variant: report.warnings.length > 0 ? 'warning' : 'success',
       })
     })
+    setBusy(false)
   }
 
   return (
@@ -70,12 +89,23 @@ export function ExportBackup() {
           help="restore.password"
           minLength={1}
           button={t('importExport.restoreBackup')}
-          action={restoreBackup}
+          action={openBackup}
           isHeld={isBusy}
           onBusy={setBusy}
         />
       </Group>
       <Warnings label={t('importExport.warnings')} warnings={warnings} />
+      {opened && (
+        <RestoreDialog
+          title={t('importExport.restoreTitle')}
+          description={opened.path}
+          plan={opened.plan}
+          undoReason={t('backups.reason.import')}
+          busy={isBusy}
+          onRestore={(choices) => void restore(opened, choices)}
+          onCancel={() => setOpened(undefined)}
+        />
+      )}
     </>
   )
 }

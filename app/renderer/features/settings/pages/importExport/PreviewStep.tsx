@@ -12,6 +12,7 @@ import { helpScope } from '../../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { VirtualList } from '../../../../kit/screens/VirtualList.tsx'
 import { useVaults } from '../../../../state/entities.ts'
+import { FileExtras } from '../../FileExtras.tsx'
 import { Warnings } from '../../Warnings.tsx'
 
 const CONFLICT_CHOICES = ['skip', 'replace', 'duplicate'] as const
@@ -30,7 +31,7 @@ interface PreviewStepProps {
 
 export function PreviewStep(props: PreviewStepProps) {
   const { preview, targetVaultId, busy, failure, onTargetVault, onAllow, onCommit, onCancel } = props
-  const { draft, conflicts, outsideFiles = [], knownHostKeys = 0 } = preview
+  const { draft, conflicts, extras, outsideFiles = [], knownHostKeys = 0 } = preview
   const { t } = useTranslation(['settings', 'common'])
   const id = useId()
   const vaults = useVaults().data ?? []
@@ -39,6 +40,7 @@ export function PreviewStep(props: PreviewStepProps) {
   const isShared = isSharedVault(vault)
   const [choices, setChoices] = useState<Record<string, ConflictChoice>>({})
   const [touchedKeys, setTouchedKeys] = useState(new Map<string, boolean>())
+  const [allowed, setAllowed] = useState<string[]>([])
   const choiceOf = (draftId: string) => choices[draftId] ?? 'skip'
   const isTicked = (path: string) => touchedKeys.get(path) ?? !isShared
   // The draft has an entry for each host with a key file, but the person decides once for each file.
@@ -53,6 +55,7 @@ export function PreviewStep(props: PreviewStepProps) {
     onCommit({
       targetVaultId: vault.id,
       perConflict: Object.fromEntries(conflicts.map(({ draftId }) => [draftId, choiceOf(draftId)])),
+      extras: allowed,
       keys: Object.fromEntries(draft.keysToParse.map(({ draftId, path }) => [draftId, isTicked(path)])),
     })
   }
@@ -71,13 +74,17 @@ export function PreviewStep(props: PreviewStepProps) {
       </p>
       <Warnings label={t('importExport.warnings')} warnings={draft.warnings} />
       <Listing title={t('importExport.conflicts')} help="import.conflict" items={conflicts}>
-        {({ draftId, dedupeKey }) => (
+        {({ draftId, dedupeKey, isLinked }) => (
           <>
             <Code>{dedupeKey}</Code>
             <Select
               aria-label={dedupeKey}
               className="h-control-sm w-32 shrink-0 text-sm"
-              options={CONFLICT_CHOICES.map((value) => ({ value, label: t(`importExport.${value}`) }))}
+              options={CONFLICT_CHOICES.map((value) => ({
+                value,
+                label: t(`importExport.${value}`),
+                disabled: value === 'replace' && isLinked,
+              }))}
               value={choiceOf(draftId)}
               onValueChange={(choice) => setChoices({ ...choices, [draftId]: choice })}
             />
@@ -110,6 +117,7 @@ export function PreviewStep(props: PreviewStepProps) {
           />
         )}
       </Listing>
+      <FileExtras extras={extras} allowed={allowed} onChange={setAllowed} />
       <Field label={t('importExport.targetVault')} htmlFor={id} help="import.targetVault">
         <Select
           id={id}

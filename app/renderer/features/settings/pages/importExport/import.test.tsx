@@ -26,13 +26,14 @@ function previewOf(conflicts: number, outsideFiles?: string[]): ImportPreviewVie
       existingId,
       dedupeKey: `web${n}|w|22`,
     })),
+    extras: [],
     outsideFiles,
   }
 }
 
 async function preview(answers: Answers) {
   const main = await openSettings('importExport', {
-    'vaults.list': () => [VIEWED, { ...PERSONAL, permission: 'owner' }, TEAM],
+    'vaults.list': () => [VIEWED, PERSONAL, TEAM],
     'dialog.openFile': () => ({ canceled: false, paths: ['/config'] }),
     ...answers,
   })
@@ -80,14 +81,33 @@ test('allowed files stay allowed, and a failed preview keeps the previous one', 
   ])
 })
 
-test('restoring a backup shows how many records it replaced, and lists those that it could not write', async () => {
-  await openSettings('importExport', {
+const NOTHING = { hosts: 0, keys: 0, snippets: 0, total: 0 }
+const vaultPlan = (name: string, isShared: boolean) => ({
+  id: name,
+  name,
+  isShared,
+  add: { ...NOTHING, hosts: 2, total: 2 },
+  change: NOTHING,
+  remove: NOTHING,
+  extras: [{ id: `agent of ${name}`, kind: 'agentForwarding' as const, name: 'web', addresses: ['web.example.com'] }],
+})
+
+test('restoring a backup first shows what it would do, and allows only what is ticked', async () => {
+  const main = await openSettings('importExport', {
     'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
+    'import.backupPreview': () => ({ previewId: 'p', vaults: [vaultPlan('Mine', false), vaultPlan('Ops', true)] }),
     'import.backup': () => REPORT,
   })
   await page.getByLabelText('Password of the backup to restore', { exact: true }).fill('x')
   await button('Restore from backup').click()
+  const forwarding = page.getByRole('checkbox', { name: /web.example.com/ })
+  await expect.element(forwarding).not.toBeChecked()
+  await page.getByRole('checkbox', { name: /Also restore Ops/ }).click()
+  await forwarding.last().click()
+  await button('Restore').click()
+
   await expect.element(page.getByText('db was not written')).toBeVisible()
+  expect(main.asked('import.backup')).toEqual([{ previewId: 'p', vaultIds: ['Ops'], extras: ['agent of Ops'] }])
   expect(lastToast()).toMatchObject({ title: 'Restored 6 items', variant: 'warning' })
 })
 

@@ -1,0 +1,23 @@
+import { z } from 'zod'
+
+const extra = { id: z.string() }
+
+/**
+ * What a file from somebody else brings beyond plain records: it would change how this device treats other hosts, or
+ * give a server access to keys. Each takes effect only if the person allows it, by its id.
+ */
+export const FileExtra = z.discriminatedUnion('kind', [
+  z.object({ ...extra, kind: z.literal('setting'), name: z.string(), value: z.unknown() }),
+  /** A key for a host of which another key is saved, or that a saved entry revokes. */
+  z.object({ ...extra, kind: z.literal('hostKey'), host: z.string(), fingerprint: z.string() }),
+  /** Refuses a key that is trusted now. */
+  z.object({ ...extra, kind: z.literal('revocation'), host: z.string(), fingerprint: z.string() }),
+  /** A key that vouches for every host of a pattern. */
+  z.object({ ...extra, kind: z.literal('authority'), host: z.string(), fingerprint: z.string() }),
+  /** `addresses` are the servers that could use the keys of this device. A long list is cut. */
+  z.object({ ...extra, kind: z.literal('agentForwarding'), name: z.string(), addresses: z.array(z.string()) }),
+  /** Commands that the terminal would offer as completions. */
+  z.object({ ...extra, kind: z.literal('commands'), count: z.int() }),
+  z.object({ ...extra, kind: z.literal('background') }),
+])
+export type FileExtra = z.infer<typeof FileExtra>

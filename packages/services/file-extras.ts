@@ -1,0 +1,193 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { KnownHost } from '#core-model/hosts/hosts'
+import { hostPatternMatches, knownHostPatternFor, sameKey } from '#core-model/hosts/known-hosts'
+import type { Entity } from '#core-model/records/entities'
+import type { FileExtra } from '#core-model/records/file-extras'
+import type { ImportDraft } from '#core-model/records/import-records'
+import { filterInSlices, yieldIfOverdue } from '#store/time-slice'
+import type { EntityService } from './context.ts'
+import { hostKeyIdentity, type KnownHostDraft, sshFingerprintSha256 } from './known-host-drafts.ts'
+
+// Decides for every import and restore what a file from somebody else may not do unasked.
+
+export async function extrasOfDraft(entities: EntityService, draft: ImportDraft): Promise<FileExtra[]> {
+  const levels = [
+    ...draft.groups.map((group) => ({ ...group, id: group.draftId, parentId: group.parentDraftId })),
+    ...draft.hosts.map((host) => ({ ...host, id: host.draftId, parentId: host.parentDraftId, name: host.label })),
+  ]
+  return [...forwardingExtras(levels), ...(await extrasOfHostKeys(entities, draft.knownHosts))]
+}
+
+export function withoutDraftExtras(draft: ImportDraft, refused: readonly FileExtra[]): ImportDraft {
+  const ids = idsOf(refused)
+  const allowedPart = <Level extends { draftId: string; config: ConfigOverrides }>(level: Level) =>
+    ids.has(level.draftId) ? withoutForwarding(level) : level
+  return {
+    ...draft,
+    groups: draft.groups.map(allowedPart),
+    hosts: draft.hosts.map(allowedPart),
+    knownHosts: withoutHostKeyExtras(draft.knownHosts, refused),
+  }
+}
+
+/** Identified by their content, since the file may be read again before the entries are saved. */
+export const extrasOfHostKeys = (entities: EntityService, drafts: readonly KnownHostDraft[]): Promise<FileExtra[]> =>
+  hostKeyExtras(
+    entities,
+    drafts.map((draft) => ({ ...draft, id: hostKeyIdentity(draft) })),
+  )
+
+export function withoutHostKeyExtras(
+  drafts: readonly KnownHostDraft[],
+  refused: readonly FileExtra[],
+): KnownHostDraft[] {
+  const ids = idsOf(refused)
+  return drafts.filter((draft) => !ids.has(hostKeyIdentity(draft)))
+}
+
+export async function extrasOfRecords(entities: EntityService, records: readonly Entity[]): Promise<FileExtra[]> {
+  const levels = records.flatMap((record) => {
+    if (record.type === 'group') return { ...record, parentId: record.parentGroupId }
+    return record.type === 'host' ? { ...record, parentId: record.parentGroupId, name: record.label } : []
+  })
+  const keys = records.filter((record) => record.type === 'known_host')
+  const count = records.filter(({ type }) => type === 'command_history').length
+  return [
+    ...settingExtras(entities, records),
+    ...forwardingExtras(levels),
+    ...(await hostKeyExtras(entities, keys)),
+    ...(count > 0 ? [{ id: COMMANDS, kind: 'commands', count } as const] : []),
+  ]
+}
+
+/**
+ * Without any settings: a stored record of them could be newer than the person's own, and outdo it. The allowed ones
+ * are set one by one.
+ */
+export function withoutRecordExtras(records: readonly Entity[], refused: readonly FileExtra[]): Entity[] {
+  const ids = idsOf(refused)
+  return records.flatMap((record): Entity | [] => {
+    if (record.type === 'synced_settings' || (record.type === 'command_history' && ids.has(COMMANDS))) return []
+    if (!ids.has(record.id)) return record
+    return 'config' in record ? withoutForwarding(record) : []
+  })
+}
+
+const COMMANDS = 'commands'
+const idsOf = (extras: readonly FileExtra[]): ReadonlySet<string> => new Set(extras.map(({ id }) => id))
+
+function withoutForwarding<Level extends { config: ConfigOverrides }>(level: Level): Level {
+  const { agentForwarding: _agentForwarding, ...config } = level.config
+  return { ...level, config }
+}
+
+function settingExtras({ context }: EntityService, records: readonly Entity[]): FileExtra[] {
+  const stored = records.filter((record) => record.type === 'synced_settings')
+  stored.sort((a, b) => a.updatedAt - b.updatedAt)
+  const values: object = Object.assign({}, ...stored.map((record) => record.values))
+  const current = new Map<string, unknown>(Object.entries(context.settings()))
+  return Object.entries(values)
+    .filter(([name, value]) => !isDeepStrictEqual(value, current.get(name)))
+    .map(([name, value]) => ({ id: `setting-${name}`, kind: 'setting', name, value }))
+}
+
+/** A host, or a group, which has no address. */
+interface Level {
+  id: string
+  parentId: string | null
+  name: string
+  address?: string
+  config: ConfigOverrides
+}
+
+/** More addresses would not fit into the question. */
+const SHOWN_ADDRESSES = 8
+
+/** One for each host or group that turns it on, with the hosts that inherit it. */
+function forwardingExtras(levels: readonly Level[]): FileExtra[] {
+  const byId = new Map(levels.map((level) => [level.id, level]))
+  const addresses = new Map<string | undefined, string[]>()
+  for (const { id, config } of levels) if ((config.agentForwarding ?? 'off') !== 'off') addresses.set(id, [])
+  if (addresses.size === 0) return []
+  for (const { address, ...host } of levels) {
+    if (address === undefined) continue
+    const passed = new Set<string>()
+    let at: Level | undefined = host
+    while (at && !at.config.agentForwarding && !passed.has(at.id)) {
+      passed.add(at.id)
+      at = byId.get(at.parentId ?? '')
+    }
+    addresses.get(at?.id)?.push(address)
+  }
+  return [...addresses].map(([id = '', reached]) => {
+    const shown = reached.length > SHOWN_ADDRESSES ? [...reached.slice(0, SHOWN_ADDRESSES), '…'] : reached
+    return { id, kind: 'agentForwarding', name: byId.get(id)?.name ?? '', addresses: shown }
+  })
+}
+
+type IncomingKey = KnownHostDraft & { id: string }
+
+async function hostKeyExtras(entities: EntityService, incoming: readonly IncomingKey[]): Promise<FileExtra[]> {
+  if (incoming.length === 0) return []
+  const saved = await entities.listAll('known_host')
+  const trusted = new SavedKeys(saved, await entities.listAll('host'))
+  const extras: FileExtra[] = []
+  for (const { id, hostPattern: host, publicKey, marker } of incoming) {
+    await yieldIfOverdue()
+    const isSame = (entry: KnownHost) => sameKey(entry.publicKey, publicKey)
+    if (saved.some((entry) => isSame(entry) && entry.marker === marker && entry.hostPattern === host)) continue
+    const about = { id, host, fingerprint: sshFingerprintSha256(publicKey) ?? '' }
+    if (marker === 'revoked') {
+      if (saved.some((entry) => entry.marker !== 'revoked' && isSame(entry)))
+        extras.push({ ...about, kind: 'revocation' })
+    } else if (marker === 'cert-authority' || isGlob(host)) extras.push({ ...about, kind: 'authority' })
+    else {
+      const keys = await trusted.of(host)
+      if (keys.length > 0 && !keys.some(isSame)) extras.push({ ...about, kind: 'hostKey' })
+    }
+  }
+  return extras
+}
+
+const isHashed = (hostPattern: string): boolean => hostPattern.startsWith('|')
+const isGlob = (hostPattern: string): boolean => !isHashed(hostPattern) && /[*?]/.test(hostPattern)
+
+/** The trusted keys of hosts, found by the host field of another entry, which may be hashed. */
+class SavedKeys {
+  readonly #byName = new Map<string, KnownHost[]>()
+  readonly #patterns: KnownHost[] = []
+  readonly #names: Set<string>
+
+  constructor(saved: readonly KnownHost[], hosts: readonly { address: string; config: ConfigOverrides }[]) {
+    for (const entry of saved) {
+      if (entry.marker !== 'none') continue
+      if (isHashed(entry.hostPattern) || isGlob(entry.hostPattern)) this.#patterns.push(entry)
+      else
+        for (const name of namesIn(entry.hostPattern))
+          this.#byName.set(name, [...(this.#byName.get(name) ?? []), entry])
+    }
+    this.#names = new Set(this.#byName.keys())
+    for (const { address, config } of hosts)
+      this.#names.add(knownHostPatternFor(address.toLowerCase(), config.sshPort ?? 22))
+  }
+
+  async of(hostPattern: string): Promise<KnownHost[]> {
+    const names = isHashed(hostPattern)
+      ? await filterInSlices(this.#names, (name) => covers(hostPattern, name))
+      : namesIn(hostPattern)
+    const found = names.flatMap((name) => this.#byName.get(name) ?? [])
+    for (const name of names)
+      found.push(...(await filterInSlices(this.#patterns, (entry) => covers(entry.hostPattern, name))))
+    return found
+  }
+}
+
+const namesIn = (hostPattern: string): string[] =>
+  hostPattern
+    .toLowerCase()
+    .split(',')
+    .map((name) => name.trim())
+
+/** `name` is written as in a host field, with its port. */
+const covers = (hostPattern: string, name: string): boolean => hostPatternMatches(hostPattern, name, 22)
