@@ -152,7 +152,8 @@ export class HostService {
     const resolved = withoutItself(host, snapshot.resolve(host))
     // Nobody can tell which jump hosts the host had from a missing group.
     const hasLostGroup = resolved.missingRefs.some(({ field }) => field === 'parentGroupId')
-    if (hasLostGroup && resolved.hostChain.source.kind === 'default') throw missingJump(host, `The group of ${host.label} no longer exists`)
+    if (hasLostGroup && resolved.hostChain.source.kind === 'default')
+      throw missingJump(host, `The group of ${host.label} no longer exists`)
     const chain = resolved.hostChain.value ?? []
     const named = chain.map((id) => ({ id }))
     throwIfInvalid(validateHostChain(host, chain, named))
