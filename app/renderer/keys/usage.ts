@@ -18,7 +18,7 @@ interface Used {
 }
 
 /** Tells records of two vaults apart: a reference into another vault leads nowhere. */
-const place = (vaultId: string | undefined, id: unknown) => `${vaultId}/${id}`
+const place = (vaultId: string | undefined, id: string | null | undefined) => `${vaultId}/${id}`
 
 /**
  * Finds what logs in with these keys or identities: the records that refer to them, directly or through an identity,
