@@ -2,6 +2,7 @@ import { StrictMode } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { platform } from './bridge.ts'
+import { keepEarlyActions } from './commands/actions.ts'
 import { loadFeatures } from './features/features.ts'
 import { App } from './frame/App.tsx'
 import { applyWindowChrome } from './frame/chrome.ts'
@@ -32,11 +33,13 @@ flushSync(() =>
   ),
 )
 
+const runEarlyActions = keepEarlyActions()
 let isReady = false
 // Even requesting these files takes time, which the first frame must not wait for.
 void firstPaint()
   .then(() => applyLanguageChoice(savedChoice()))
   .then(loadFeatures)
+  .then(runEarlyActions)
   .then(() => (isReady = true))
 
 if (new URLSearchParams(location.search).get('e2e') === '1')

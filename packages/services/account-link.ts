@@ -93,9 +93,8 @@ export class AccountLink {
     // Must come after the port is set: without it, the policies of every team would count as unavailable.
     await this.#profile.readPolicies()
     await this.folderSync.init()
-    const { mode, locked } = await this.account.status()
-    if (mode === 'account' && !locked) await this.startSync()
-    else if (locked) this.#tellState({ status: 'error', error: 'PASSWORD_CHANGED', pending: 0 })
+    // Even if the password was changed on another device: this one may have been removed from the account as well.
+    if ((await this.account.status()).mode === 'account') await this.startSync()
   }
 
   async startSync(): Promise<void> {

@@ -63,6 +63,10 @@ class Entities implements EntityService {
     return record?.vaultId === vaultId && isOfType<Type>(record, type) ? record : undefined
   }
 
+  async listOf<Type extends EntityType>({ id: vaultId }: Pick<Vault, 'id'>, type: Type): Promise<RecordOf<Type>[]> {
+    return this.#secrets.mergeAll(await this.context.store.listItems({ type, vaultId }))
+  }
+
   async get(id: string): Promise<StoredRecord | undefined> {
     const held = await heldVaultIds(this.context)
     const record = await this.context.store.getItem(id)

@@ -1,4 +1,5 @@
 import { strict as assert } from 'node:assert'
+import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { VelmarchApp } from '#services/app'
 import { FolderSyncController } from '#sync/folder/controller'
@@ -53,8 +54,8 @@ interface Trial {
 }
 
 /**
- * Profiles edit at random, with clocks that differ, while an unreliable sync tool copies their files and some are
- * killed.
+ * Profiles edit at random, with clocks that differ, while an unreliable sync tool copies their files, some files are
+ * deleted and some profiles killed.
  */
 export async function tryToLoseFolderEdits({ folder, devices: count, steps, random }: Trial) {
   let now = Date.now()
@@ -89,13 +90,20 @@ export async function tryToLoseFolderEdits({ folder, devices: count, steps, rand
       await app.close()
       devices[n] = await open(n)
     } else if (fate < 5) await folderSync.resolveHeld(random(2) === 0 ? 'apply' : 'keep')
-    else if (random(3) > 0) await run
+    else if (fate < 8) {
+      // Somebody deletes files, or all of them.
+      const files = join(places[n]!, 'Velmarch Sync')
+      for (const name of readdirSync(files))
+        if (fate === 7 || random(3) === 0) rmSync(join(files, name), { force: true })
+    } else if (random(3) > 0) await run
     if (random(2) === 0) await copier.copySome()
   }
 
   const end = await edits.settle(
     () => devices.map(({ app }) => app.store),
     async () => {
+      // What is missing for long enough is sent again.
+      now += 400_000
       for (const { folderSync } of devices) {
         await copier.copyAll()
         const { errors } = await folderSync.syncNow()

@@ -1,4 +1,5 @@
 import type { ActionId } from '#core-model/settings/shortcuts'
+import { holdKeys } from '../kit/layers/keyboard.ts'
 import { isAppBlocked } from '../state/lock.ts'
 
 /** Returns false when it has not handled the action: a key then goes on to the page. */
@@ -16,12 +17,33 @@ export const registerActionOverride = (id: ActionId, override: ActionHandler): (
 
 export const hasAction = (id: ActionId): boolean => Boolean(handlers.get(id)?.length || overrides.get(id)?.length)
 
+/** What was asked for before its feature was loaded; undefined once all are. */
+let early: Set<ActionId> | undefined
+
+/** Until the returned function runs them, keeps actions that no feature has registered yet, and what is typed after them. */
+export function keepEarlyActions(): () => void {
+  early = new Set()
+  return () => {
+    const ids = early
+    early = undefined
+    ids?.forEach(runAction)
+    void typeHeldKeys?.()
+  }
+}
+
+let typeHeldKeys: (() => Promise<void>) | undefined
+
 /**
  * Runs the newest override, else the newest handler. Keys, menus and the palette all use this, so the lock is checked
  * here.
  */
 export function runAction(id: ActionId): boolean {
   if (isAppBlocked()) return false
+  if (early && !hasAction(id)) {
+    early.add(id)
+    typeHeldKeys ??= holdKeys()
+    return true
+  }
   return [overrides, handlers].some((registrations) => {
     const newest = registrations.get(id)?.at(-1)
     return newest !== undefined && newest() !== false

@@ -5,6 +5,7 @@ import {
   shortcutOverrides,
 } from '#core-model/settings/shortcuts'
 import { platform } from '../bridge.ts'
+import { overlayOpen } from '../kit/layers/key-target.ts'
 import { useSettings } from '../state/settings.ts'
 import {
   type ShortcutPlatform,
@@ -37,11 +38,17 @@ export const useShortcutHint = (id: string): string => useSettings(({ settings }
 export const keepsItsKeys = (target: EventTarget | null): boolean => isInside(target, '[data-shortcuts="local"]')
 export const isInTerminal = (target: EventTarget | null): boolean => isInside(target, '.xterm')
 
+/** While a dialog or a menu is open, no shortcut acts outside it: it would leave a form, or type behind the dialog. */
+export const mayAct = (id?: ActionId): boolean => id === 'help.field' || id === 'lock.now' || !overlayOpen()
+
 /** Stops the page from seeing the key; other listeners on the window still get it. */
 export function takeKey(event: KeyboardEvent): void {
   event.preventDefault()
   event.stopPropagation()
 }
+
+/** Actions that a held key repeats. */
+const STEPS = /^(zoom|tab\.(next|prev)$|pane\.focus)/
 
 interface DispatcherOptions {
   platform: ShortcutPlatform
@@ -58,8 +65,9 @@ export function createShortcutDispatcher({ platform, getSettings }: DispatcherOp
     const settings = getSettings() ?? NO_OVERRIDES
     if (table?.settings !== settings) table = { settings, bindings: bindingsOf(settings, platform) }
     const binding = table.bindings.get(accelerator)
-    if (!binding || (binding.yields && isInTerminal(event.target))) return
-    if (runAction(binding.id)) takeKey(event)
+    if (!binding || (binding.yields && isInTerminal(event.target)) || !mayAct(binding.id)) return
+    // A key that is held down closes one tab, not all.
+    if ((event.repeat && !STEPS.test(binding.id)) || runAction(binding.id)) takeKey(event)
   }
 }
 

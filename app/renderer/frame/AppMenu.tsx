@@ -70,7 +70,7 @@ function useMenuModel(isAppBlocked: boolean): MenuNode[] {
   return model
 }
 
-/** Calls back for Alt, pressed and released with nothing in between, and for F10 outside a terminal. */
+/** Outside terminals, calls back for F10, and for Alt that was pressed and released with nothing in between. */
 function listenForMenuKeys(onKey: (event: KeyboardEvent) => void): () => void {
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
@@ -79,17 +79,20 @@ function listenForMenuKeys(onKey: (event: KeyboardEvent) => void): () => void {
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Alt') isAltAlone = false
     else if (!event.repeat) isAltAlone = !event.ctrlKey && !event.shiftKey && !event.metaKey
-    if (eventToAccelerator(event) === 'F10' && !isInTerminal(event.target)) onKey(event)
+    // An action may have the key.
+    if (eventToAccelerator(event) === 'F10' && !event.repeat && !event.defaultPrevented && !isInTerminal(event.target))
+      onKey(event)
   }
   function onKeyUp(event: KeyboardEvent): void {
-    if (event.key === 'Alt' && isAltAlone) onKey(event)
+    if (event.key === 'Alt' && isAltAlone && !isInTerminal(event.target)) onKey(event)
     isAltAlone = false
   }
   const cancel = () => (isAltAlone = false)
 
   addEventListener('keydown', onKeyDown, options)
   addEventListener('keyup', onKeyUp, options)
-  addEventListener('pointerdown', cancel, options)
+  // A window manager moves, resizes and switches windows with Alt and the pointer.
+  for (const type of ['pointerdown', 'pointermove', 'wheel']) addEventListener(type, cancel, options)
   addEventListener('blur', cancel, { signal: listening.signal })
   return () => listening.abort()
 }

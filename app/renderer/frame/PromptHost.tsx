@@ -1,7 +1,7 @@
 import { createElement, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../kit/controls/Button.tsx'
-import { Dialog } from '../kit/layers/Dialog.tsx'
+import { UnaskedDialog } from '../kit/layers/UnaskedDialog.tsx'
 import { useIsAppBlocked } from '../state/lock.ts'
 import { CONNECT_PROMPT_KINDS, type Prompt, promptProgressId, usePromptsStore } from '../state/prompts.ts'
 import { useSettings } from '../state/settings.ts'
@@ -67,10 +67,7 @@ function UnsupportedPrompt({ prompt: { promptId, kind } }: { prompt: Prompt }) {
   const { t } = useTranslation()
   const dismiss = () => usePromptsStore.getState().dismiss(promptId)
   return (
-    <Dialog
-      open
-      dismissible={false}
-      onOpenChange={dismiss}
+    <UnaskedDialog
       title={t('prompt.unsupportedTitle')}
       description={t('prompt.unsupportedBody', { kind })}
       footer={<Button onClick={dismiss}>{t('prompt.dismiss')}</Button>}

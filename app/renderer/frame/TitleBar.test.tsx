@@ -78,25 +78,33 @@ test('dragging an edge reports the distance from the start of the drag', async (
   expect(reports.at(-1)?.dy).toBeGreaterThan(100)
 })
 
-test('the menu opens on Alt alone, shows all entries, and restores the focus before it runs one', async () => {
+const Fields = () => (
+  <>
+    <input aria-label="Terminal" className="xterm" />
+    <input aria-label="Name" />
+  </>
+)
+
+test('outside terminals the menu opens on Alt alone, shows all entries, and restores the focus before it runs one', async () => {
   let focusedAtRun: Element | null = null
   const main = await openWindow({
     'app.menu': () => MODEL,
     'app.menuRun': () => void (focusedAtRun = document.activeElement),
     'settings.get': () => ({ ...defaultSettings(), shortcuts: { 'tab.close': '' } }),
   })
-  forThisTest(registerNav({ ...destination('hosts', 1), component: () => <input className="xterm" /> }))
-  const terminal = page.getByRole('textbox')
-  await userEvent.type(terminal, '{F10}{Alt>}x{/Alt}{Control>}{Alt}{/Control}')
+  forThisTest(registerNav({ ...destination('hosts', 1), component: Fields }))
+  await userEvent.type(page.getByLabelText('Terminal'), '{F10}{Alt}')
+  const field = page.getByLabelText('Name')
+  await userEvent.type(field, '{Alt>}x{/Alt}{Control>}{Alt}{/Control}')
   dispatchKey({ key: 'AltGraph', code: 'AltRight' })
   expect(menu.query()).toBeNull()
 
   await userEvent.keyboard('{Alt}')
   await expect.element(menu).toMatchTextContent(/^FileCopyCtrl\+CClose TabAbout$/)
   await userEvent.keyboard('{Alt}')
-  await expect.element(terminal).toHaveFocus()
+  await expect.element(field).toHaveFocus()
   await bar.getByRole('button', { name: 'Application menu' }).click()
   await menu.getByRole('menuitem', { name: /^Copy/ }).click()
   await expect.poll(() => main.asked('app.menuRun')).toEqual([{ id: 'role:copy' }])
-  expect(focusedAtRun).toBe(terminal.element())
+  expect(focusedAtRun).toBe(field.element())
 })

@@ -1,4 +1,5 @@
 import { type ComponentType, createElement, lazy } from 'react'
+import { holdKeys, isByKey } from '../kit/layers/keyboard.ts'
 
 /** Each makes its component load again at the next render. */
 const failedLoads = new Set<() => void>()
@@ -16,11 +17,14 @@ export function lazyNamed<Name extends string, Props extends object>(
 ): ComponentType<Props> {
   const start = () =>
     lazy<ComponentType<Props>>(async () => {
+      const typeHeldKeys = isByKey() ? holdKeys() : undefined
       try {
         return { default: (await load())[name] }
       } catch (error) {
         failedLoads.add(() => (component = start()))
         throw error
+      } finally {
+        void typeHeldKeys?.()
       }
     })
   let component: ComponentType<Props> = start()

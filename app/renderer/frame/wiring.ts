@@ -3,12 +3,14 @@ import { ACTION_IDS, type ActionId } from '#core-model/settings/shortcuts'
 import { on } from '../bridge.ts'
 import { eventToAccelerator, normalizeAccelerator, toShortcutPlatform } from '../commands/accelerators.ts'
 import { registerAction, runAction } from '../commands/actions.ts'
-import { createShortcutDispatcher, keepsItsKeys, takeKey } from '../commands/shortcuts.ts'
+import { createShortcutDispatcher, keepsItsKeys, mayAct, takeKey } from '../commands/shortcuts.ts'
 import { NEW_WINDOW_ACCELERATOR, openNewWindow, subscribeWindowState } from './chrome.ts'
 import { cycleTab, navActionId, navigateTo, openSettingsSection, workspaceVisible } from './navigation.ts'
 import { getNav, getNavItems, subscribeRegistry } from './registry.ts'
 import { toggleSidebar } from './sidebar-state.ts'
 import { applyLanguageChoice } from '../i18n/i18n.ts'
+import { enterWaiting, isAnswerKey } from '../kit/layers/AnswerKey.tsx'
+import { followKeys } from '../kit/layers/keyboard.ts'
 import { toggleFocusedHelp } from '../kit/help/help-scope.ts'
 import { followUiScale } from '../theme/scale.ts'
 import { followAppLook } from '../theme/theme.ts'
@@ -47,12 +49,13 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
     registerAction('tab.prev', () => cycleTab(-1)),
     followDestinations(),
     listenToKeys(platform),
+    followKeys(),
   )
 }
 
 function runMenuCommand(id: ActionId): void {
   // Only the hosts screen can edit a host, so it is shown first if needed.
-  if (!runAction(id) && id === 'hosts.edit') runAction('nav.hosts')
+  if (mayAct(id) && !runAction(id) && id === 'hosts.edit') runAction('nav.hosts')
 }
 
 /**
@@ -83,8 +86,14 @@ function listenToKeys(platform: string): () => void {
   })
   const newWindowKey = normalizeAccelerator(NEW_WINDOW_ACCELERATOR, platform)
   function onKeyDown(event: KeyboardEvent): void {
+    if (isAnswerKey(event)) {
+      // Also taken while nothing waits: a terminal would get an Enter, and run what is typed there.
+      takeKey(event)
+      if (!event.repeat && !isAppBlocked()) enterWaiting()
+      return
+    }
     dispatch(event)
-    if (event.defaultPrevented || isAppBlocked() || keepsItsKeys(event.target)) return
+    if (event.defaultPrevented || isAppBlocked() || keepsItsKeys(event.target) || !mayAct()) return
     if (eventToAccelerator(event) !== newWindowKey) return dispatchSnippet(event)
     takeKey(event)
     if (!event.repeat) openNewWindow()

@@ -7,6 +7,8 @@ interface TerminalUi {
   findPaneId: string | null
   sidePanelOpen: boolean
   sidePanelTab: SidePanelTab
+  /** A key has opened the panel, which then gets the focus. */
+  sidePanelTakesFocus: boolean
   /** The pane whose appearance is being edited. */
   appearancePaneId: string | null
   /** Tabs that are selected together in the tab bar. */
@@ -22,6 +24,7 @@ export const useTerminalUi = create<TerminalUi>(() => ({
   findPaneId: null,
   sidePanelOpen: false,
   sidePanelTab: 'snippets',
+  sidePanelTakesFocus: false,
   appearancePaneId: null,
   selectedTabIds: [],
   renamingTabId: null,

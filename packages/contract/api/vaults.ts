@@ -34,6 +34,8 @@ export const VaultWire = z.object({
   rotationRequired: z.boolean(),
   recordSessions: z.boolean().optional(),
   keys: z.array(VaultKeyWire),
+  /** For the team's owner: members with access for whom there is no key that they can open. */
+  awaitingKeys: z.array(Id).optional(),
 })
 export type VaultWire = z.infer<typeof VaultWire>
 

@@ -36,6 +36,39 @@ type Known = 'side' | 'now' | 'ownerSignerRev' | 'seenDeleted' | 'maxReportedVer
 export interface AcceptContext extends Pick<CheckContext, Known> {
   /** The body, if it was rebuilt from a patch. */
   bytes?: Uint8Array
+  earlierKeysOf?: EarlierKeysOf
+}
+
+/** The keys with this fingerprint that an account had before it was reset. */
+export type EarlierKeysOf = (userId: string, fingerprint: string) => Promise<PublicKeys | undefined>
+
+/**
+ * The keys to verify a statement with: those that the statement before lists for the signer, or else those that the
+ * account has now. They differ if the account was reset since.
+ */
+export async function signersKeys(
+  provider: CryptoProvider,
+  prev: TeamStatement,
+  wire: Omit<TeamStatementWire, 'body'>,
+  bytes: Uint8Array,
+  current: PublicKeys,
+  earlierKeysOf: EarlierKeysOf,
+): Promise<PublicKeys> {
+  const { signerId } = wire
+  const offered = prev.transferTo?.userId === signerId ? prev.transferTo.fp : undefined
+  for (const listed of new Set([keyOf(prev, signerId), offered])) {
+    if (listed === undefined || listed === publicKeyFingerprint(current.boxPk, current.signPk)) continue
+    const earlier = await earlierKeysOf(signerId, listed)
+    if (!earlier || publicKeyFingerprint(earlier.boxPk, earlier.signPk) !== listed) continue
+    try {
+      openTeamStatementBytes(provider, wire, bytes, earlier.signPk)
+      return earlier
+    } catch (error) {
+      // Whatever else is wrong with the statement, these keys have signed it.
+      if (!isCryptoError(error, 'CRYPTO_BAD_SIGNATURE')) return earlier
+    }
+  }
+  return current
 }
 
 interface Signer {
@@ -58,9 +91,11 @@ export async function checkStatement(
 ): Promise<TrustedStatement> {
   const { signerId, epoch } = wire
   const isSelf = self?.userId === signerId
-  const keys = isSelf ? self.keys : await keysOf(signerId)
+  const { bytes = fromB64U(wire.body), earlierKeysOf } = context
+  const current = isSelf ? self.keys : await keysOf(signerId)
+  const keys =
+    prev && earlierKeysOf ? await signersKeys(provider, prev.statement, wire, bytes, current, earlierKeysOf) : current
   const signer = { userId: signerId, fp: publicKeyFingerprint(keys.boxPk, keys.signPk), isSelf }
-  const bytes = context.bytes ?? fromB64U(wire.body)
   let statement: TeamStatement
   try {
     statement = openTeamStatementBytes(provider, wire, bytes, keys.signPk).statement

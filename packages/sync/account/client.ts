@@ -27,6 +27,7 @@ import type { EngineTiming, SyncEngine } from '../items/context.ts'
 import { ACCOUNT_META, detachAccount } from '../items/detach.ts'
 import { createSyncEngine } from '../items/sync-engine.ts'
 import { webSocketConnect, wsTicket } from '../items/realtime.ts'
+import { sealMissingKeys } from '../team-flows/missing-keys.ts'
 import { noteProposals } from '../team-flows/proposals.ts'
 import { resendLostKeys, resumePendingRotations } from '../team-flows/rotation.ts'
 import { sendAttestations } from '../team-trust/attest.ts'
@@ -334,6 +335,10 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
           const { trust } = engine
           await resumePendingRotations(trust, vaults)
           await resendLostKeys(trust, vaults)
+          if (await sealMissingKeys(trust, vaults)) {
+            engine.markVaultsStale()
+            void engine.syncNow()
+          }
           await sendAttestations(trust, 'sync')
           await noteProposals(trust)
         }

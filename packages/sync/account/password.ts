@@ -16,12 +16,17 @@ import {
   wipeUserKeys,
   wrapUserKeys,
 } from '#crypto/keys'
+import { signEarlierKeys } from '#crypto/member-keys'
 import type { Reauth } from '#services/account'
 import { httpStatus, toVelmarchError } from '../client/errors.ts'
 import { removeVault } from '../items/detach.ts'
+import { sealOwnVaultKey } from '../team-flows/sealing.ts'
+import { readAgain } from '../team-flows/vaults.ts'
+import { fingerprintOf } from '../team-trust/member-keys.ts'
+import type { Me } from '../team-trust/state.ts'
 import type { AccountContext } from './context.ts'
 import { askOwnKdf, wipeAccountKeys, withAccountKeys } from './kdf.ts'
-import { encodeUserKeys } from './record.ts'
+import { decodeUserKeys, encodeUserKeys } from './record.ts'
 import { FIRST_KEY_VERSION, newPersonalVault, openUserKeys } from './sign-in.ts'
 
 /** The account's keys stay the same; only the key that encrypts them changes. */
@@ -101,6 +106,7 @@ async function replaceKeys(
   const { crypto, store, session } = context
   const account = await context.account()
   const api = await context.api()
+  const earlier = fingerprintOf(decodeUserKeys(account.userKeys))
   const userKeys = createUserKeys(crypto)
   const vaultKey = createVaultKey(crypto)
   const personalVaultId = newId()
@@ -119,6 +125,8 @@ async function replaceKeys(
         boxPk: toB64U(userKeys.boxPk),
         signPk: toB64U(userKeys.signPk),
         personalVault: newPersonalVault(context, keys.kek, personalVaultId, vaultKey),
+        teamVaultKeys: await sealTeamVaultKeys(context, { userId: account.userId, keys: userKeys }),
+        earlierKeysSignature: toB64U(signEarlierKeys(crypto, account.userId, earlier, userKeys.signSk)),
       },
     }).catch(async (error: unknown) => {
       const isRefused = httpStatus(toVelmarchError(error)) !== undefined
@@ -136,6 +144,22 @@ async function replaceKeys(
     await context.update({ kdf, wrappedUserKeys, userKeys: encodeUserKeys(userKeys), needsPassword: false })
     context.holdKeys(keys)
   })
+  // Signs the lists of the person's own teams with the new key.
+  await readAgain(await context.requireEngine())
+}
+
+/**
+ * The account keeps its access to the vaults of teams, whose keys must therefore be sealed for its new keys. Only this
+ * device has them.
+ */
+async function sealTeamVaultKeys({ store, session, crypto }: AccountContext, me: Me) {
+  const sealed = []
+  for (const { id: vaultId, kind } of await store.listVaults()) {
+    if (kind !== 'team') continue
+    for (const [keyVersion, vaultKey] of await session.ring(vaultId))
+      sealed.push({ vaultId, ...(await sealOwnVaultKey(crypto, me, { vaultId, keyVersion, vaultKey })) })
+  }
+  return sealed
 }
 
 /** Proves the person's identity again, for actions that a stolen session must not allow. */

@@ -91,6 +91,8 @@ export const TeamRecord = z.object({
   /** The latest statements that this device signed, oldest first, in case the server loses them. */
   signedHere: z.array(TeamStatementWire).default([]),
   accepted: z.boolean().default(false),
+  /** The server no longer lists the team: it was deleted, or this account was removed from it. */
+  isGone: z.boolean().default(false),
   /** Accepted automatically, because the team was in use before teams had statements. */
   migrated: z.boolean().default(false),
   acceptedVaults: z.array(z.string()).default([]),

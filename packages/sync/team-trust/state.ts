@@ -32,6 +32,8 @@ interface TeamStatus {
   isAtLatest: boolean
   /** This device is creating the team, and will sign its first statement. */
   isBeingCreated: boolean
+  /** The team lists a key for this account that it never had: the server may have given the owner its own. */
+  isOwnKeyReplaced: boolean
   /** There are proposals that wait for this account, which owns the team. */
   hasProposals: boolean
   /** The server was already asked whether it still has the newest statement. It may report a change afterwards. */
@@ -44,6 +46,7 @@ const UNKNOWN: Readonly<TeamStatus> = {
   lacksStatements: false,
   isAtLatest: false,
   isBeingCreated: false,
+  isOwnKeyReplaced: false,
   hasProposals: false,
   isAskedForLosses: false,
   checkpointTriedAt: -Infinity,
@@ -232,11 +235,12 @@ export class TrustState {
   }
 
   /**
-   * Whether a server without statements for this team is merely an older version. This is also true for a team that was
-   * created here: if its first statement had been stored, the server would have returned statements.
+   * Whether a server without statements for this team is merely an older version. Devices that create teams or vaults
+   * sign them, so for these it withholds the statements.
    */
   mayBeLegacy(teamId: string): boolean {
-    return !this.#hasServed && !this.#heads.has(teamId)
+    const { created, createdVaults } = this.record(teamId)
+    return !this.#hasServed && !this.#heads.has(teamId) && !created && createdVaults.length === 0
   }
 
   isLegacy(teamId: string): boolean {

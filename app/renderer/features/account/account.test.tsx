@@ -147,9 +147,9 @@ test('held deletions wait for an answer, which cannot be given by an accidental 
   await expect
     .poll(() => lines.elements().map(({ textContent }) => textContent))
     .toEqual(['6 of 10 hosts', '1 of 1 snippet', '6 of 12 other items'])
-  await userEvent.keyboard('{Escape}')
-  await expect.element(button('Keep my local data')).toHaveFocus()
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('{Escape} {Enter}')
+  expect(main.asked('sync.resolveHeld')).toEqual([])
+  await button('Keep my local data').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(main.asked('sync.resolveHeld')).toEqual([{ choice: 'keep' }])
 })

@@ -4,8 +4,9 @@ import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import { formatConnectText } from '../../format/connect.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { isEscapeTaken } from '../../kit/layers/escape.ts'
-import { typeIntoField } from '../../kit/layers/focus.ts'
+import { firstField, typeIntoField } from '../../kit/layers/focus.ts'
 import { isEditable, overlayOpen } from '../../kit/layers/key-target.ts'
+import { dropTypedTab, isMidLine } from '../../kit/layers/keyboard.ts'
 import { useNow } from '../../state/clock.ts'
 import { useHosts } from '../../state/entities.ts'
 import { CONNECT_PROMPT_KINDS, promptProgressId, usePromptsStore } from '../../state/prompts.ts'
@@ -87,18 +88,22 @@ function ConnectView(props: ConnectViewProps) {
   const failedHop = progress.failure?.hop
 
   const promptId = prompt?.promptId
+  const asked = useRef<{ promptId?: string; at: number }>({ at: 0 })
   useLayoutEffect(() => {
-    if (active && !question.isConfirming) takeFocus(root.current!, promptId !== undefined)
+    if (asked.current.promptId !== promptId) asked.current = { promptId, at: performance.now() }
+    if (active && !question.isConfirming)
+      takeFocus(root.current!, promptId === undefined ? undefined : asked.current.at)
   }, [active, promptId, question.isConfirming])
   // The focused button has disappeared.
   useLayoutEffect(() => {
-    if (active && document.activeElement === document.body) takeFocus(root.current!, false)
+    if (active && document.activeElement === document.body) takeFocus(root.current!)
   }, [active, phase, isUp])
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const { key, ctrlKey, metaKey, altKey, target, currentTarget } = event
+    if (!dropTypedTab(event) && NOT_TYPED.has(key)) return
     // React also passes on events of a field's help, although it is in a portal elsewhere.
-    if (NOT_TYPED.has(key) || !(target instanceof Node && currentTarget.contains(target))) return
+    if (!(target instanceof Node && currentTarget.contains(target))) return
     if (skippable) {
       if (ctrlKey || metaKey || altKey) return
       take(event)
@@ -109,7 +114,9 @@ function ConnectView(props: ConnectViewProps) {
       if (question.isConfirming) question.keepGoing()
       else question.requestCancel()
     } else if (target === currentTarget && phase === 'connecting') {
-      if (prompt) typeIntoField(event)
+      // The rest of a line that was typed ahead is not the answer.
+      if (prompt && isMidLine(currentTarget, asked.current.at)) take(event)
+      else if (prompt) typeIntoField(event)
       else if (onType?.(event)) event.preventDefault()
     }
   }
@@ -140,6 +147,7 @@ function ConnectView(props: ConnectViewProps) {
             <ConnectPrompt
               prompt={prompt}
               asks={asker && formatConnectText(asker.text)}
+              isInFocusedPane={active}
               onDirty={question.setDirty}
               onCancel={question.requestCancel}
             />
@@ -173,15 +181,13 @@ function ConnectView(props: ConnectViewProps) {
   )
 }
 
-/**
- * The first field of a question gets the focus, or its button that refuses. Text typed elsewhere must not become the
- * answer.
- */
-function takeFocus(root: HTMLElement, isAsking: boolean): void {
+/** The first field of a question gets the focus, unless somebody types: then the view itself does, and never a button. */
+function takeFocus(root: HTMLElement, askedAt?: number): void {
   const focused = document.activeElement
   const isBusyElsewhere = overlayOpen() || (isEditable(focused) && !root.parentElement?.contains(focused))
-  if (!isBusyElsewhere && (isAsking || !root.contains(focused)))
-    (root.querySelector<HTMLElement>('[data-takes-keys]') ?? root).focus()
+  if (isBusyElsewhere || (!askedAt && root.contains(focused))) return
+  const answer = askedAt && !isMidLine(root, askedAt) ? firstField(root) : undefined
+  ;(answer ?? root).focus()
 }
 
 function take(event: KeyboardEvent): void {

@@ -8,7 +8,8 @@ import { i18n } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
-import { Dialog } from '../../kit/layers/Dialog.tsx'
+import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
+import { acceptUnlessBusy } from '../../kit/layers/keyboard.ts'
 import { useIsAppBlocked } from '../../state/lock.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
 import { notifyError } from '../../workspace/notices.ts'
@@ -17,7 +18,13 @@ import { openConnectLink } from '../../workspace/open-link.ts'
 
 /** Opens saved hosts at the request of the command line. */
 export function CliOpenHosts() {
-  useTake('cli.pending', async () => openHosts(await invoke('cli.take')))
+  const { t } = useTranslation('hosts')
+  useTake('cli.pending', async () => {
+    const hosts = await invoke('cli.take')
+    if (hosts.length === 0) return
+    const title = t('cliOpen.title', { hosts: hosts.map(({ label }) => label).join(', ') })
+    acceptUnlessBusy({ title, label: t('quickConnect.connect'), accept: () => void openHosts(hosts) })
+  })
   return null
 }
 
@@ -70,18 +77,13 @@ function LinkDialog({ link, others, onCancel, onConnect }: LinkDialogProps) {
   const { t } = useTranslation(['hosts', 'common'])
   const hops = link.jump.map((hop) => linkTargetLabel({ ...hop, protocol: 'ssh' }))
   return (
-    <Dialog
-      open
-      dismissible={false}
-      onOpenChange={onCancel}
+    <UnaskedDialog
       title={t(`openLink.title.${link.protocol}`)}
       description={t('openLink.body')}
       footer={
         <>
           {others > 0 && <span className="mr-auto text-sm text-muted">{t('openLink.more', { count: others })}</span>}
-          <Button autoFocus onClick={once(onCancel)}>
-            {t('common:actions.cancel')}
-          </Button>
+          <Button onClick={once(onCancel)}>{t('common:actions.cancel')}</Button>
           <Button variant="primary" onClick={once(onConnect)}>
             {t('quickConnect.connect')}
           </Button>
@@ -100,7 +102,7 @@ function LinkDialog({ link, others, onCancel, onConnect }: LinkDialogProps) {
           <CodeBlock>{link.unsupported.join('\n')}</CodeBlock>
         </>
       )}
-    </Dialog>
+    </UnaskedDialog>
   )
 }
 

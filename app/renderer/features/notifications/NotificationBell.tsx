@@ -14,6 +14,9 @@ import { TRANSFERS_PANEL_ID, useTransfersPanel } from '../../workspace/files/tra
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
+import { dialogOpen } from '../../kit/layers/key-target.ts'
+import { offer } from '../../kit/layers/keyboard.ts'
+import { i18n } from '../../i18n/i18n.ts'
 import { runNotificationAction } from './actions.ts'
 
 const MAX_SHOWN = 9
@@ -32,7 +35,16 @@ export function NotificationBell() {
       reportAttention(),
       // The person has clicked the notification in the system's list.
       on('notifications.activate', ({ id, action, source }) => {
-        if (action) runNotificationAction(action, source, id)
+        if (!action) return
+        const accept = () => runNotificationAction(action, source, id)
+        // It would show another screen, and close an open form.
+        if (action === 'dismiss' || !dialogOpen()) return accept()
+        const record = useNotificationsStore.getState().items.find((item) => item.id === id)
+        offer({
+          title: record?.title ?? i18n.t('notifications:title'),
+          label: i18n.t(`notifications:actions.${action}`),
+          accept,
+        })
       }),
     )
   }, [])

@@ -2,10 +2,9 @@ import { useTranslation } from 'react-i18next'
 import type { PromptProps } from '../../frame/registry.ts'
 import { uiLocale } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
-import { takesKeys } from '../../kit/layers/focus.ts'
+import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
 import { captionClass } from '../../kit/styles.ts'
 import { entitiesQuery, queryClient } from '../../state/queries.ts'
-import { PromptDialog } from './PromptDialog.tsx'
 
 export function SaveCredentialsPrompt({ prompt: { payload }, respond }: PromptProps<'save-credentials'>) {
   const { t } = useTranslation('knownhosts')
@@ -43,15 +42,13 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
   )
 
   return (
-    <PromptDialog
+    <UnaskedDialog
       size="lg"
       title={t('teamHostChanged.title', { host: payload.label })}
       description={name ? t('teamHostChanged.by', { name, time }) : t('teamHostChanged.byUnknown', { time })}
       footer={
         <>
-          <Button {...takesKeys} onClick={() => respond({ accept: false })}>
-            {t('common:actions.cancel')}
-          </Button>
+          <Button onClick={() => respond({ accept: false })}>{t('common:actions.cancel')}</Button>
           <Button variant="primary" onClick={() => respond({ accept: true })}>
             {t('teamHostChanged.connect')}
           </Button>
@@ -81,7 +78,7 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
           ))}
         </tbody>
       </table>
-    </PromptDialog>
+    </UnaskedDialog>
   )
 }
 
@@ -93,16 +90,11 @@ interface ConfirmationProps {
   onAnswer: (isYes: boolean) => void
 }
 
-/** These open while the person is typing. The text gets the focus, so that the next key presses no button. */
 function Confirmation({ title, body, no, yes, onAnswer }: ConfirmationProps) {
   return (
-    <PromptDialog
+    <UnaskedDialog
       title={title}
-      description={
-        <span ref={takeFocus} tabIndex={-1} className="outline-none">
-          {body}
-        </span>
-      }
+      description={body}
       footer={
         <>
           <Button onClick={() => onAnswer(false)}>{no}</Button>
@@ -114,5 +106,3 @@ function Confirmation({ title, body, no, yes, onAnswer }: ConfirmationProps) {
     />
   )
 }
-
-const takeFocus = (element: HTMLElement | null) => element?.focus()

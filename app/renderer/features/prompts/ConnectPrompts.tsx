@@ -16,7 +16,6 @@ import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
-import { takesKeys } from '../../kit/layers/focus.ts'
 import { reportError } from '../../kit/layers/toast.ts'
 import { useKept } from '../../state/kept.ts'
 import { type Prompt, usePromptsStore } from '../../state/prompts.ts'
@@ -90,7 +89,6 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
     <Question
       title={title()}
       description={showUser && (sudo ? t('auth.sudoUser', { username }) : t('auth.user', { username }))}
-      startsOnCancel={prompts.length === 0}
       onRefuse={() => respond({ cancel: true })}
       buttons={
         <>
@@ -121,7 +119,6 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
             <Input
               id={`${id}-${at}`}
               type={echo ? 'text' : 'password'}
-              {...(at === 0 && takesKeys)}
               value={answers[at]}
               onChange={(event) => setTyped(answers.with(at, event.target.value))}
             />
@@ -170,7 +167,6 @@ export function PassphrasePrompt({ prompt: { promptId, payload }, respond }: Pro
           <Input
             id={`${id}-text`}
             type="password"
-            {...takesKeys}
             value={passphrase}
             onChange={(event) => setPassphrase(event.target.value)}
           />
@@ -193,7 +189,6 @@ export function HostkeyNewPrompt({ prompt: { payload }, respond }: PromptProps<'
   const host = hostText(payload)
   return (
     <Question
-      startsOnCancel
       title={knownKey ? t('hostkeyOther.title', { host }) : t('hostkeyNew.title', { host })}
       description={!knownKey && t('hostkeyNew.body', { host: payload.host, port: payload.port })}
       onRefuse={() => respond({ accept: false })}
@@ -241,7 +236,6 @@ export function HostkeyChangedPrompt({ prompt: { payload }, respond }: PromptPro
   const host = hostText(payload)
   return (
     <Question
-      startsOnCancel
       title={t('hostkeyChanged.title', { host })}
       onRefuse={() => respond({ accept: false })}
       buttons={

@@ -1,16 +1,18 @@
 import { type ReactNode, createContext, use, useEffect, useEffectEvent, useId, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../kit/controls/Button.tsx'
-import { takesKeys } from '../../kit/layers/focus.ts'
+import { AnswerKey } from '../../kit/layers/AnswerKey.tsx'
+import { firstControl, firstField } from '../../kit/layers/focus.ts'
+import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
 import { captionClass } from '../../kit/styles.ts'
 import { useCoveredJob } from '../../state/prompts.ts'
-import { PromptDialog } from './PromptDialog.tsx'
 
 export interface Place {
   /** "web asks" */
   asks?: string
   /** Reports at every change whether any answer contains text. */
   onDirty: (isTyped: boolean) => void
+  isInFocusedPane: boolean
   /** Cancels the whole connection. */
   onCancel: () => void
 }
@@ -23,21 +25,18 @@ interface QuestionProps {
   description?: ReactNode
   /** The buttons after Cancel. */
   buttons: ReactNode
-  /**
-   * Focuses Cancel first: there is nothing to type, and an Enter meant for something else must not agree to anything.
-   */
-  startsOnCancel?: boolean
   /** Called when the dialog is refused. */
   onRefuse: () => void
   children: ReactNode
 }
 
 /** The frame of a connection's question, in its connect screen or as a dialog. */
-export function Question({ title, description, buttons, startsOnCancel, onRefuse, children }: QuestionProps) {
+export function Question({ title, description, buttons, onRefuse, children }: QuestionProps) {
   const { t } = useTranslation()
   const titleId = useId()
   const place = use(PlaceContext)
   const { job } = useCoveredJob()
+  const footerRow = useRef<HTMLDivElement>(null)
   const question = useRef<HTMLDivElement>(null)
   const reportTyped = () => question.current && place?.onDirty(holdsText(question.current))
   const reportFirst = useEffectEvent(reportTyped)
@@ -50,20 +49,24 @@ export function Question({ title, description, buttons, startsOnCancel, onRefuse
           {job.cancelLabel}
         </Button>
       )}
-      <Button {...(startsOnCancel && takesKeys)} onClick={place?.onCancel ?? onRefuse}>
-        {t('actions.cancel')}
-      </Button>
+      <Button onClick={place?.onCancel ?? onRefuse}>{t('actions.cancel')}</Button>
       {buttons}
     </>
   )
   if (!place)
     return (
-      <PromptDialog title={title} description={description} footer={footer}>
+      <UnaskedDialog title={title} description={description} footer={footer}>
         {children}
-      </PromptDialog>
+      </UnaskedDialog>
     )
   return (
-    <div ref={question} role="group" aria-labelledby={titleId} className="flex flex-col gap-3" onInput={reportTyped}>
+    <div
+      ref={question}
+      role="group"
+      aria-labelledby={titleId}
+      className="group flex flex-col gap-3"
+      onInput={reportTyped}
+    >
       <header className="flex flex-col gap-1">
         {place.asks && <p className={`${captionClass} text-warning`}>{place.asks}</p>}
         <h2 id={titleId} className="text-lg font-semibold">
@@ -72,7 +75,12 @@ export function Question({ title, description, buttons, startsOnCancel, onRefuse
         {description && <p className="text-muted">{description}</p>}
       </header>
       {children}
-      <div className="mt-1 flex flex-wrap justify-end gap-2">{footer}</div>
+      <div ref={footerRow} className="mt-1 flex flex-wrap items-center justify-end gap-2">
+        {place.isInFocusedPane && (
+          <AnswerKey onPress={() => (firstField(question.current) ?? firstControl(footerRow.current))?.focus()} />
+        )}
+        {footer}
+      </div>
     </div>
   )
 }

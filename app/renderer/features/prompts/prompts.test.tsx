@@ -43,17 +43,17 @@ async function ask(prompt: Omit<Prompt, 'promptId'>) {
 }
 
 test.each<[title: string, Omit<Prompt, 'promptId'>, keys: string, answer: object]>([
-  ['New host key for web:22', { kind: 'hostkey-new', payload: KEY }, '{Enter}', { accept: false }],
+  ['New host key for web:22', { kind: 'hostkey-new', payload: KEY }, ' {Enter}{Tab}{Tab}{Enter}', { accept: false }],
   [
     'New host key for Shop',
     { kind: 'hostkey-new', payload: { ...KEY, label: 'Shop' } },
-    '{Tab}{Enter}',
+    '{Tab}{Tab}{Tab}{Enter}',
     { accept: true },
   ],
   [
     'Host key changed for jump host ada@web',
     { kind: 'hostkey-changed', payload: { ...CHANGED, jump: true } },
-    '{Tab}{Enter}',
+    '{Tab}{Tab}{Tab}{Tab}{Enter}',
     { accept: true, replace: true },
   ],
   ['Password for web', auth({}), 'secret{Enter}', { answers: ['secret'] }],
@@ -82,7 +82,7 @@ test.each<[title: string, Omit<Prompt, 'promptId'>, keys: string, answer: object
     'ls -l{Enter}{Tab}{Tab}{Enter}',
     { save: true },
   ],
-  ['web was changed', { kind: 'team-host-changed', payload: TEAM_HOST }, '{Enter}', { accept: false }],
+  ['web was changed', { kind: 'team-host-changed', payload: TEAM_HOST }, ' {Enter}{Tab}{Enter}', { accept: false }],
 ])('"%s" stays open after Escape, and can be answered with the keyboard', async (name, prompt, keys, answer) => {
   const answers = await ask(prompt)
   await expect.element(page.getByRole('dialog', { name })).toBeVisible()

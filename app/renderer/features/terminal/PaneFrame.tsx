@@ -41,7 +41,8 @@ export function PaneFrame({ tab, paneId, isShown, isOneOfMany }: PaneFrameProps)
   const [isDropTarget, setDropTarget] = useState(false)
   if (!pane || (!isShown && pane.kind !== 'terminal')) return null
   const isFocused = isShown && tab.focusedPaneId === paneId
-  const focus = () => isFocused || tabs.focusPane(paneId)
+  // Shortcuts act on the focused pane, so it must be the one that gets the keys, however it was reached.
+  const focus = () => isFocused || !isShown || tabs.focusPane(paneId)
 
   function dragOver(event: DragEvent): void {
     if (!carries(event, PANE_MIME)) return
@@ -61,6 +62,7 @@ export function PaneFrame({ tab, paneId, isShown, isOneOfMany }: PaneFrameProps)
     <section
       aria-label={isShown ? pane.title : undefined}
       onMouseDownCapture={focus}
+      onFocusCapture={({ target, currentTarget }) => currentTarget.contains(target) && focus()}
       onDragOver={dragOver}
       onDragLeave={(event) => hasLeft(event) && setDropTarget(false)}
       onDrop={drop}

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import type { TFunction } from 'i18next'
-import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
 import { byName } from '../../format/collate.ts'
@@ -10,6 +10,7 @@ import { PickRow } from '../../kit/controls/PickRow.tsx'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Tabs } from '../../kit/controls/Tabs.tsx'
 import { CloseIcon } from '../../kit/icons.tsx'
+import { firstControl } from '../../kit/layers/focus.ts'
 import { holdToastRightInset } from '../../kit/layers/toast.ts'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { sectionTitleClass } from '../../kit/styles.ts'
@@ -58,6 +59,14 @@ export function SidePanel({ tab }: { tab: Tab }) {
   const pane = focused?.kind === 'terminal' ? focused : undefined
   useEffect(() => holdToastRightInset('21rem'), [])
 
+  const content = useRef<HTMLElement>(null)
+  const takesFocus = useTerminalUi(({ sidePanelTakesFocus }) => sidePanelTakesFocus)
+  useEffect(() => {
+    if (!takesFocus) return
+    useTerminalUi.setState({ sidePanelTakesFocus: false })
+    ;(content.current?.querySelector('input') ?? firstControl(content.current))?.focus()
+  }, [takesFocus])
+
   const sections = [
     { value: 'snippets', label: t('side.snippets'), content: <SnippetsSection pane={pane} /> },
     { value: 'history', label: t('side.history'), content: <HistorySection pane={pane} /> },
@@ -71,7 +80,9 @@ export function SidePanel({ tab }: { tab: Tab }) {
 
   return (
     <aside
+      ref={content}
       aria-label={t('side.title')}
+      onKeyDown={(event) => event.key === 'Escape' && !event.defaultPrevented && returnKeyboard()}
       className="relative grid w-80 max-w-1/2 shrink-0 grid-cols-1 grid-rows-1 border-l bg-surface *:*:first:px-2"
     >
       <Tabs aria-label={t('side.title')} items={sections} value={chosen} onValueChange={openSidePanel} />

@@ -10,11 +10,12 @@ import {
 } from 'react'
 import { Boundary } from '../../frame/Boundary.tsx'
 import { type PaneSlotEntry, type PaneSlotProps, getPaneSlot, useRegistered } from '../../frame/registry.ts'
+import { isMidLine } from '../../kit/layers/keyboard.ts'
 import { isTakenByAddon } from '../../workspace/runtime/addons.ts'
 import { copySelection, isCopyKey, requestPaste } from '../../workspace/runtime/input.ts'
 import { attach } from '../../workspace/runtime/runtime.ts'
-import { focusTerminal, getController } from '../../workspace/runtime/runtimes.ts'
-import { useWorkspaceStatus } from '../../workspace/status.ts'
+import { focusTerminal, getController, setTabStop } from '../../workspace/runtime/runtimes.ts'
+import { STATE_WORDS, usePaneStatus } from '../../workspace/status.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { followMenuActions, markMenu } from './context-menu.ts'
 
@@ -23,7 +24,8 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
   const { paneId } = pane
   const holder = useRef<HTMLDivElement>(null)
   const [isFileOver, setFileOver] = useState(false)
-  const state = useWorkspaceStatus(({ panes }) => panes[paneId]?.state)
+  const { state } = usePaneStatus(paneId)
+  const isEnded = !['connecting', 'connected'].includes(STATE_WORDS[state])
 
   useLayoutEffect(() => attach(paneId, holder.current!), [paneId])
   useEffect(() => followMenuActions(paneId), [paneId])
@@ -41,6 +43,9 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
     if (isFocused) focusTerminal(paneId)
   }, [paneId, isFocused])
 
+  // Only a running session's terminal is reached with Tab; the others are covered.
+  useEffect(() => setTabStop(paneId), [paneId, state])
+
   // When a focused question or button disappears, nothing has the focus. If something else has taken it, it stays
   // there.
   useLayoutEffect(() => {
@@ -48,7 +53,10 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
     if (isFocused && isFree) focusTerminal(paneId)
   }, [paneId, isFocused, state])
 
-  function onKeyDown(event: KeyboardEvent): void {
+  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
+    // Without a session, Tab leads on to the buttons that cover the terminal.
+    if (isEnded && event.key === 'Tab')
+      return isMidLine(event.currentTarget, event.timeStamp) ? take(event) : event.stopPropagation()
     if (isTakenByAddon(paneId, (hooks) => hooks.onKey?.(event.nativeEvent))) return take(event)
     if (!isCopyKey(event)) return
     take(event)
@@ -80,6 +88,7 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
   return (
     <div
       data-terminal-surface={paneId}
+      data-starting={STATE_WORDS[state] === 'connecting' || undefined}
       onDragOver={onDrag}
       onDragLeave={onDrag}
       onDrop={onDrag}

@@ -4,6 +4,7 @@ import { registerAction } from '../../commands/actions.ts'
 import { isSftpPicker, workspaceVisible } from '../../frame/navigation.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { clearSessionAppearance, setSessionAppearance } from '../../workspace/appearance.ts'
+import { isByKey } from '../../kit/layers/keyboard.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { openOnce } from '../../workspace/dialogs.ts'
 import { type SplitSide, leafIds } from '../../workspace/layout.ts'
@@ -54,11 +55,11 @@ export function registerTerminalActions(): () => void {
   return stopAll(
     registerAction('terminal.local', () => openLocalTerminal()),
     registerAction('terminal.serial', () => openOnce({ kind: 'serial' })),
-    registerAction('terminal.sidePanel', () => withKeyboardBack(toggleSidePanel)),
+    registerAction('terminal.sidePanel', () => moveKeyboardWith(toggleSidePanel)),
     ...(['snippets', 'themes'] as const).map((tab) =>
       registerAction(
         `terminal.${tab}`,
-        () => focusedTerminal() !== undefined && withKeyboardBack(() => toggleSidePanelTab(tab)),
+        () => focusedTerminal() !== undefined && moveKeyboardWith(() => toggleSidePanelTab(tab)),
       ),
     ),
 
@@ -111,10 +112,11 @@ function focusedTerminal(): string | undefined {
   return workspaceVisible() && pane?.kind === 'terminal' ? pane.paneId : undefined
 }
 
-/** The focus may have been in the closing panel. */
-function withKeyboardBack(togglePanel: () => void): void {
+/** A panel that a key opens gets the focus; one that closes may have had it. */
+function moveKeyboardWith(togglePanel: () => void): void {
   togglePanel()
   if (!useTerminalUi.getState().sidePanelOpen) returnKeyboard()
+  else useTerminalUi.setState({ sidePanelTakesFocus: isByKey() })
 }
 
 /** Updates the workspace that the tab was opened from; without one, asks for a name. */

@@ -108,7 +108,7 @@ test('a connection error names the port; a new session is opened only if the mai
   main.emit('session.state', { sessionId: 's1', state: 'error', error })
   await expect.element(page.getByText(/refused the connection on port 2222/)).toBeVisible()
 
-  await userEvent.keyboard('{Enter}')
+  await button('Reconnect').click()
   await expect.element(page.getByText('Refused as LOCKED')).toBeVisible()
   expect(main.asked('session.open')).toHaveLength(1)
   code = 'NOT_FOUND'
@@ -158,13 +158,14 @@ test('a program that was refused the clipboard can ask again only after the next
   const { textarea } = getController(await open())!.raw
   const askToCopy = () => print('s1', `\x1b]52;c;${btoa('text')}\x07`)
   await askToCopy()
+  await page.getByRole('button', { name: /^Answer/ }).click()
   await button('Deny').click()
   await askToCopy()
   expect(useWorkspaceDialogs.getState().dialogs).toEqual([])
   await expect.poll(() => document.activeElement).toBe(textarea)
   await userEvent.keyboard('q')
   await askToCopy()
-  await expect.element(button('Deny')).toBeVisible()
+  await expect.element(page.getByText('Allow clipboard access?')).toBeVisible()
 })
 
 test('a key press that confirms one question does not confirm the next', async () => {

@@ -15,6 +15,8 @@ export interface ConfirmDialogProps {
   destructive?: boolean
   confirmDisabled?: boolean
   busy?: boolean
+  /** For a question in the middle of typing: the next key then presses no button. */
+  startsOnContainer?: boolean
   onConfirm: () => void
   /** Called when the dialog is closed in any other way. */
   onCancel: () => void

@@ -17,6 +17,8 @@ export interface DialogFrameProps {
   /** For a dialog that changes colours behind it, which must not be dimmed. */
   undimmed?: boolean
   size?: keyof typeof DIALOG_WIDTH
+  /** Without a field, the dialog itself gets the focus, so that the next key presses no button. */
+  startsOnContainer?: boolean
   className?: string
   /** Call `preventDefault` to keep the focus from being restored. */
   onCloseAutoFocus?: (event: Event) => void
@@ -44,6 +46,7 @@ export function DialogFrame({
   placement = 'center',
   undimmed = false,
   size = 'md',
+  startsOnContainer = false,
   className,
   onCloseAutoFocus,
   onDismiss,
@@ -68,7 +71,8 @@ export function DialogFrame({
 
   /** Called unless a control already has the focus. */
   function focusFirst(event: Event) {
-    const first = firstField(content.current) ?? content.current?.querySelector<HTMLElement>('[data-takes-keys]')
+    const safe = startsOnContainer ? content.current : content.current?.querySelector<HTMLElement>('[data-takes-keys]')
+    const first = firstField(content.current) ?? safe
     if (!first) return
     event.preventDefault()
     first.focus()

@@ -3,6 +3,7 @@ import { Button } from '../controls/Button.tsx'
 import { cn } from '../cn.ts'
 import { SeverityIcon } from '../display/SeverityIcon.tsx'
 import { Spinner } from '../icons.tsx'
+import { AnswerKey } from './AnswerKey.tsx'
 import { keepFocus } from './focus.ts'
 import { type Toast, type ToastVariant, useToastStore } from './toast.ts'
 
@@ -16,6 +17,7 @@ const BORDER: Record<ToastVariant, string> = {
   success: 'border-success',
   warning: 'border-warning',
   error: 'border-danger',
+  question: 'border-primary',
 }
 
 /** Not the Radix toast, which takes Escape from an open dialog and F8 from a terminal. */
@@ -24,25 +26,32 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
   const [isPointedAt, setPointedAt] = useState(false)
   const [hasFocus, setFocus] = useState(false)
   const [swipe, setSwipe] = useState<{ from: number; by: number }>()
+  const isQuestion = variant === 'question'
+  const stays = isQuestion || variant === 'busy'
 
   useEffect(() => {
-    if (isPointedAt || hasFocus || variant === 'busy') return
+    if (isPointedAt || hasFocus || stays) return
     const timer = setTimeout(() => remove(id), action ? SHOWN_WITH_ACTION_MS : SHOWN_MS)
     return () => clearTimeout(timer)
-  }, [id, variant, action, remove, isPointedAt, hasFocus])
+  }, [id, stays, action, remove, isPointedAt, hasFocus])
 
   function startSwipe(event: PointerEvent) {
-    if (event.button !== 0 || (event.target as Element).closest('button')) return
+    if (isQuestion || event.button !== 0 || (event.target as Element).closest('button')) return
     event.currentTarget.setPointerCapture(event.pointerId)
     setSwipe({ from: event.clientX, by: 0 })
   }
 
+  function select() {
+    remove(id)
+    action?.onSelect()
+  }
+
   return (
     <div
-      role={variant === 'error' ? 'alert' : 'status'}
+      role={variant === 'error' || isQuestion ? 'alert' : 'status'}
       data-toast={variant}
       className={cn(
-        'pointer-events-auto flex touch-none items-center gap-2 rounded-lg border bg-raised px-3 py-2.5 shadow-floating',
+        'pointer-events-auto flex touch-none flex-wrap items-center gap-2 rounded-lg border bg-raised px-3 py-2.5 shadow-floating',
         'transition-opacity starting:opacity-0',
         BORDER[variant],
       )}
@@ -62,9 +71,9 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
       {variant === 'busy' ? (
         <Spinner className="mt-0.5 self-start text-muted" />
       ) : (
-        <SeverityIcon severity={variant} className="mt-0.5 self-start" />
+        <SeverityIcon severity={isQuestion ? 'info' : variant} className="mt-0.5 self-start" />
       )}
-      <div className="min-w-0 flex-1 wrap-anywhere">
+      <div className={cn('min-w-0 flex-1 wrap-anywhere', isQuestion && 'basis-56')}>
         <p className="font-semibold">
           {title}
           {count > 1 && (
@@ -76,16 +85,9 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
         {description && <p className="mt-0.5 text-sm text-muted">{description}</p>}
       </div>
       {action && (
-        <Button
-          variant="text"
-          size="sm"
-          className="-my-1 -mr-1.5 text-primary"
-          onClick={() => {
-            remove(id)
-            action.onSelect()
-          }}
-        >
+        <Button variant="text" size="sm" className="-my-1 -mr-1.5 ml-auto text-primary" onClick={select}>
           {action.label}
+          {isQuestion && <AnswerKey onPress={select} />}
         </Button>
       )}
     </div>

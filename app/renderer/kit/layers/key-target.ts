@@ -5,7 +5,9 @@ export const isEditable = (target: EventTarget | null): boolean =>
 
 export const dialogOpen = (): boolean => document.querySelector('[role="dialog"], [role="alertdialog"]') !== null
 
-/** Whether a dialog, a menu or another floating element is open and gets the keys. Tooltips do not count. */
-export const overlayOpen = (): boolean =>
-  dialogOpen() ||
+/** A menu, a list of choices or a popover. Tooltips do not count. */
+export const menuOpen = (): boolean =>
   document.querySelector('[role="menu"], [data-radix-popper-content-wrapper]:not(:has([role="tooltip"]))') !== null
+
+/** Whether a dialog, a menu or another floating element is open and gets the keys. */
+export const overlayOpen = (): boolean => dialogOpen() || menuOpen()

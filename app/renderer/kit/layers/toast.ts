@@ -1,8 +1,8 @@
 import { create } from 'zustand'
 import { messageOf } from '#core-model/errors'
 
-/** A "busy" toast stays until it is removed. */
-export type ToastVariant = 'info' | 'success' | 'warning' | 'error' | 'busy'
+/** A "busy" toast stays until it is removed, and a "question" until it is answered. */
+export type ToastVariant = 'info' | 'success' | 'warning' | 'error' | 'busy' | 'question'
 
 export interface ToastInput {
   title: string

@@ -8,7 +8,7 @@ import { copySelection, handleBinary, handleInput, sendSize } from './input.ts'
 import { optionsOf } from './look.ts'
 import { outputHooks, resumeOsc52 } from './output.ts'
 import './runtime.css'
-import { type TerminalRuntime, focusTerminal, runtimes } from './runtimes.ts'
+import { type TerminalRuntime, focusTerminal, runtimes, setTabStop } from './runtimes.ts'
 
 /** The containers of terminals by pane id. One may exist before the widget's code is loaded. */
 const containers = new Map<string, HTMLElement>()
@@ -79,6 +79,7 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
     () => currentSettings().copyOnSelect && el.contains(document.activeElement) && copySelection(paneId),
   )
   attachAddons(runtime)
+  setTabStop(paneId)
   // The pane was focused before its terminal existed.
   if (containers.has(paneId) && tabOps.focusedPane()?.paneId === paneId && !overlayOpen()) focusTerminal(paneId)
   return runtime

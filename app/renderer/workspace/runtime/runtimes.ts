@@ -3,6 +3,7 @@ import { createLogger } from '#core-model/logger'
 import type { TerminalOptions } from '#core-model/settings/settings-records'
 import type { PromptMarkKind } from '#core-model/terminal/prompt-marks'
 import { sessionIdOf } from '../panes.ts'
+import { paneStatus } from '../status.ts'
 import { tabs } from '../tabs.ts'
 import type { TerminalController } from '../terminal/controller.ts'
 import type { HostLook } from './options.ts'
@@ -74,6 +75,12 @@ export function focusTerminal(paneId: string): void {
   )
   if (standIn) standIn.focus()
   else getController(paneId)?.focus()
+}
+
+/** With Tab one reaches the terminal of a running session only, since any other one is covered. */
+export function setTabStop(paneId: string): void {
+  const input = getController(paneId)?.raw.textarea
+  if (input) input.tabIndex = paneStatus(paneId).state === 'ready' ? 0 : -1
 }
 
 export const sessionOfPane = (paneId: string): string | null => sessionIdOf(tabs.getPane(paneId))

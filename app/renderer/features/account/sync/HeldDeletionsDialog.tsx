@@ -8,8 +8,8 @@ import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
-import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
+import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
 import { useSyncState } from '../../../state/sync.ts'
 
 /** A sync would delete many records here, and waits for the person's decision. */
@@ -30,11 +30,9 @@ function HeldQuestion({ held, onAnswered }: { held: HeldDeletions; onAnswered: (
     }),
   )
   return (
-    <DialogFrame
-      dismissible={false}
+    <UnaskedDialog
       title={t('held.title')}
       description={t('held.body')}
-      onDismiss={() => {}}
       footer={
         <>
           <span className="flex items-center gap-1" {...helpScope}>
@@ -44,7 +42,7 @@ function HeldQuestion({ held, onAnswered }: { held: HeldDeletions; onAnswered: (
             <InfoTip help="sync.removeHere" />
           </span>
           <span className="flex items-center gap-1" {...helpScope}>
-            <Button variant="primary" autoFocus disabled={isBusy} onClick={() => submit('keep')}>
+            <Button variant="primary" disabled={isBusy} onClick={() => submit('keep')}>
               {t('held.keep')}
             </Button>
             <InfoTip help="sync.keepLocal" />
@@ -58,7 +56,7 @@ function HeldQuestion({ held, onAnswered }: { held: HeldDeletions; onAnswered: (
         ))}
       </ul>
       <HelpText>{t('held.snapshot')}</HelpText>
-    </DialogFrame>
+    </UnaskedDialog>
   )
 }
 

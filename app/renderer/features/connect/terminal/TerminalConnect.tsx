@@ -1,14 +1,18 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useState } from 'react'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import { platform } from '../../../bridge.ts'
 import { formatConnectText } from '../../../format/connect.ts'
 import { TIME, formatDate } from '../../../format/dates.ts'
+import { isInTerminal } from '../../../commands/shortcuts.ts'
 import type { PaneSlotProps } from '../../../frame/registry.ts'
 import { copyText } from '../../../kit/clipboard.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { WarningIcon } from '../../../kit/icons.tsx'
+import { AnswerKey } from '../../../kit/layers/AnswerKey.tsx'
+import { firstControl, takesKeys } from '../../../kit/layers/focus.ts'
+import { dropTypedTab } from '../../../kit/layers/keyboard.ts'
 import { codeClass } from '../../../kit/styles.ts'
 import { useSettings } from '../../../state/settings.ts'
 import { requestClosePane } from '../../../workspace/close-requests.ts'
@@ -24,7 +28,7 @@ import { tabs } from '../../../workspace/tabs.ts'
 import { ConnectScreen } from '../ConnectScreen.tsx'
 import { canRunFailureAction, runFailureAction } from '../failure-actions.ts'
 import type { FailedMachine } from '../texts.ts'
-import { dropTypeAhead, holdInput, skipScreenOf } from './held-input.ts'
+import { holdInput, skipScreenOf } from './held-input.ts'
 import { type SessionEndAction, sessionEndView } from './session-end.ts'
 import { BACKSPACE, typeAheadKey } from './type-ahead.ts'
 
@@ -32,14 +36,14 @@ import { BACKSPACE, typeAheadKey } from './type-ahead.ts'
 export function TerminalConnect(props: PaneSlotProps) {
   const { paneId, sessionId } = props.pane
   const isScreenUp = useConnectProgress(({ views }) => sessionId !== null && sessionId in views)
-  useEffect(() => () => dropTypeAhead(paneId), [paneId])
 
   // The focused screen or button has disappeared, or the box has appeared and needs the focus.
   useLayoutEffect(() => {
-    if (props.isFocused && document.activeElement === document.body) focusTerminal(paneId)
+    const focused = document.activeElement
+    if (props.isFocused && (focused === document.body || isInTerminal(focused))) focusTerminal(paneId)
   }, [paneId, props.isFocused, isScreenUp])
 
-  return sessionId && isScreenUp ? <PaneScreen {...props} id={sessionId} /> : <ReconnectOverlay pane={props.pane} />
+  return sessionId && isScreenUp ? <PaneScreen {...props} id={sessionId} /> : <ReconnectOverlay {...props} />
 }
 
 function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }) {
@@ -90,11 +94,11 @@ const wasSessionUp = (progress: ConnectProgress | undefined): boolean =>
   progress !== undefined && (progress.reconnect || (progress.failure !== undefined && !progress.failure.stageId))
 
 /** Shows the state of a session that is not running, unless a connect screen does. */
-function ReconnectOverlay({ pane }: { pane: TerminalPane }) {
+function ReconnectOverlay({ pane, isFocused }: PaneSlotProps) {
   const { t } = useTranslation('terminal')
   const phase = useWorkspaceStatus(({ panes }) => phaseOf(panes[pane.paneId]))
   const isScreenComing = useSettings(({ settings }) => settings['terminal.connectScreen'] === 'always')
-  if (phase === 'ended') return <SessionEndBox pane={pane} />
+  if (phase === 'ended') return <SessionEndBox pane={pane} isFocused={isFocused} />
   if (phase === 'ready' || isScreenComing) return null
   return (
     // Delayed, so that a shell that starts at once causes no flicker.
@@ -111,12 +115,16 @@ function phaseOf(status: PaneStatus | undefined): 'connecting' | 'authenticating
   return state === 'connecting' || state === 'authenticating' || state === 'ready' ? state : 'ended'
 }
 
-/** Covers the last screen of an ended session, with the reason and the next steps. */
-function SessionEndBox({ pane }: { pane: TerminalPane }) {
+/**
+ * Covers the last screen of an ended session, with the reason and the next steps. It gets the focus in place of the
+ * terminal, and ignores the rest of a line that was being typed there.
+ */
+function SessionEndBox({ pane, isFocused }: { pane: TerminalPane; isFocused: boolean }) {
   const { t } = useTranslation('connect')
   const { paneId, spec } = pane
   const status = usePaneStatus(paneId)
   const [isCopied, setCopied] = useState(false)
+  const buttons = useRef<HTMLDivElement>(null)
   const hostId = hostIdOf(pane)
   const quick = 'quick' in spec.target ? spec.target.quick : undefined
   const target = hostId ? 'host' : quick ? 'quick' : 'device'
@@ -144,8 +152,11 @@ function SessionEndBox({ pane }: { pane: TerminalPane }) {
     <div className="pointer-events-none absolute inset-0 flex bg-background/60 p-3">
       <div
         role={view.problem ? 'alert' : 'status'}
+        tabIndex={-1}
+        {...takesKeys}
+        onKeyDown={dropTypedTab}
         className={cn(
-          'pointer-events-auto m-auto flex max-h-full w-136 max-w-full flex-col gap-2 overflow-y-auto rounded-xl border bg-raised p-4 wrap-anywhere shadow-floating',
+          'outline-none pointer-events-auto m-auto flex max-h-full w-136 max-w-full flex-col gap-2 overflow-y-auto rounded-xl border bg-raised p-4 wrap-anywhere shadow-floating',
           view.problem && 'border-danger/50',
         )}
       >
@@ -157,18 +168,18 @@ function SessionEndBox({ pane }: { pane: TerminalPane }) {
         {body && <p className="text-muted">{body}</p>}
         {view.raw && !isRetrying && <p className={codeClass}>{view.raw}</p>}
         {when && <p className="text-sm text-subtle">{when}</p>}
-        <div className="mt-2 flex flex-wrap gap-2">
+        <div ref={buttons} className="group mt-2 flex flex-wrap items-center gap-2">
           {view.actions.map((action, place) => (
             <Button
               key={place}
               size="sm"
-              data-takes-keys={place === 0 || undefined}
               variant={place === 0 ? 'primary' : 'secondary'}
               onClick={() => void effects[action]()}
             >
               {t(action === 'copy' && isCopied ? 'end.copied' : `end.action.${action}`)}
             </Button>
           ))}
+          {isFocused && <AnswerKey onPress={() => firstControl(buttons.current)?.focus()} />}
         </div>
       </div>
     </div>

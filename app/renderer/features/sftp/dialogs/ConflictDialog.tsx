@@ -8,7 +8,7 @@ import type { PromptProps } from '../../../frame/registry.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
-import { PromptDialog } from '../../prompts/PromptDialog.tsx'
+import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
 
 const TRANSFER = {
   title: 'conflict.title',
@@ -44,15 +44,10 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
   const isEdit = xferId.startsWith(EDIT_IN_PLACE_XFER_PREFIX)
   const texts = isEdit ? SAVED_EDIT : TRANSFER
   return (
-    <PromptDialog
+    <UnaskedDialog
       size={isEdit ? 'lg' : 'md'}
       title={t(texts.title)}
-      description={
-        // The question may open while the person is typing, and the next key must not answer it.
-        <span ref={takeFocus} tabIndex={-1} className="font-mono text-sm outline-none">
-          {shownName(path)}
-        </span>
-      }
+      description={<span className="font-mono text-sm">{shownName(path)}</span>}
       footer={ACTIONS.map((action) => (
         <Button
           key={action}
@@ -64,8 +59,8 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
       ))}
     >
       <div className="grid grid-cols-2 gap-3">
-        <Side title={t(texts.existing)} entry={existing} isNewer={existing.mtime > incoming.mtime} />
-        <Side title={t(texts.incoming)} entry={incoming} isNewer={incoming.mtime > existing.mtime} />
+        <Side title={t(texts.existing)} entry={existing} isNewer={isNewer(existing, incoming)} />
+        <Side title={t(texts.incoming)} entry={incoming} isNewer={isNewer(incoming, existing)} />
       </div>
       <Checkbox
         label={t(texts.applyToAll)}
@@ -73,9 +68,12 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
         checked={applyToAll}
         onCheckedChange={setApplyToAll}
       />
-    </PromptDialog>
+    </UnaskedDialog>
   )
 }
+
+/** A host knows only whole seconds. */
+const isNewer = (entry: FsEntry, other: FsEntry) => Math.floor(entry.mtime / 1000) > Math.floor(other.mtime / 1000)
 
 function Side({ title, entry, isNewer }: { title: string; entry: FsEntry; isNewer: boolean }) {
   const { t } = useTranslation('sftp')
@@ -90,5 +88,3 @@ function Side({ title, entry, isNewer }: { title: string; entry: FsEntry; isNewe
     </div>
   )
 }
-
-const takeFocus = (element: HTMLElement | null) => element?.focus()

@@ -5,9 +5,9 @@ import { type QueuedProps, getDialog, useRegistered } from '../../../frame/regis
 import { copyText } from '../../../kit/clipboard.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
-import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
 import { codeClass } from '../../../kit/styles.ts'
-import { closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
+import { type WorkspaceDialog, closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
 import { disconnect } from '../../../workspace/runtime/connection.ts'
 import { pasteApproved, writeTo } from '../../../workspace/runtime/input.ts'
@@ -21,9 +21,17 @@ const CLOSE_ENDINGS = { tab: (id: string) => tabs.closeTab(id), pane: (id: strin
 const PREVIEW_LINES = 12
 const PREVIEW_LENGTH = 2000
 
-/** Shows the oldest pending question of the workspace, over any screen. */
+/** Shows the oldest pending questions of the workspace, over any screen. A program's may wait while others are asked. */
 export function TerminalDialogs() {
-  const dialog = useWorkspaceDialogs(({ dialogs }) => dialogs[0])
+  return (
+    <>
+      <PendingDialog dialog={useWorkspaceDialogs(({ dialogs }) => dialogs.find(({ kind }) => kind !== 'osc52'))} />
+      <PendingDialog dialog={useWorkspaceDialogs(({ dialogs }) => dialogs.find(({ kind }) => kind === 'osc52'))} />
+    </>
+  )
+}
+
+function PendingDialog({ dialog }: { dialog: WorkspaceDialog | undefined }) {
   const component = useRegistered(() => dialog && getDialog(dialog.kind))
   const [answered, setAnswered] = useState(0)
   if (!dialog || !component) return null
@@ -149,16 +157,13 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
     allowOsc52(paneId)
   }
   return (
-    <Dialog
-      open
-      onOpenChange={end}
+    <UnaskedDialog
+      onDismiss={end}
       title={t('osc52.title')}
       description={t('osc52.description', { count: text.length })}
       footer={
         <>
-          <Button autoFocus onClick={end}>
-            {t('osc52.deny')}
-          </Button>
+          <Button onClick={end}>{t('osc52.deny')}</Button>
           <Button onClick={allowAlways}>{t('osc52.always')}</Button>
           <Button variant="primary" onClick={allow}>
             {t('osc52.allow')}
@@ -167,7 +172,7 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
       }
     >
       <Preview text={shorten(text)} />
-    </Dialog>
+    </UnaskedDialog>
   )
 }
 
@@ -177,6 +182,7 @@ export function BroadcastDialog({ paneIds, sessionIds, data, awaiting, close }: 
   return (
     <Question
       destructive
+      startsOnContainer
       title={t('broadcast.confirmTitle')}
       description={t('broadcast.confirmBody', { count: awaiting.length })}
       confirmLabel={t('broadcast.confirmSend', { count: sessionIds.length })}

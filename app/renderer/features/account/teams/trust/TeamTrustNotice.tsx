@@ -82,6 +82,7 @@ const PROBLEMS = {
   TEAM_STATEMENTS_WITHHELD: 'trust.problemWithheld',
   TEAM_STATEMENTS_TOO_MANY: 'trust.problemTooMany',
   MEMBER_KEY_CHANGED: 'trust.problemKeptOldKey',
+  TEAM_OWN_KEY_REPLACED: 'trust.problemOwnKey',
 } as const
 
 const hasText = (code: string): code is keyof typeof PROBLEMS => Object.hasOwn(PROBLEMS, code)

@@ -1,0 +1,203 @@
+import { expect, test } from 'vitest'
+import { openBackup } from '#crypto/backup'
+import { CHEAP, computer, credentials, hosts, PASSWORD, personOn } from '../../../test/main/accounts.ts'
+import type { TestContainer } from '../../../test/main/container.ts'
+import { crypto } from '../../../test/profile/profile.ts'
+import { hostIn } from '../../../test/profile/records.ts'
+import { startAccountServer } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { amend } from '../../../test/servers/signed-team.ts'
+
+// What happens to a person, a device or a membership has to reach four places: the signed list, the server's rows, the
+// sealed keys, and the memory of each device. Each test is such an event, and looks at all that it changes.
+
+const RESET = { confirm: 'DELETE' } as const
+
+/** Ada's team with one host in its vault, which ben can edit. */
+async function teamOfTwo({ isUpgraded = true } = {}) {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const sit = async (device: string, name: string, route: 'account.signup' | 'account.login' = 'account.login') => {
+    const main = await computer(device).start()
+    const { user } = await main.invoke(route, { ...credentials(proxy.url, name), name })
+    return { ...main, name, userId: user!.id }
+  }
+  const [ada, ben] = [await sit('ada', 'ada', 'account.signup'), await sit('ben', 'ben', 'account.signup')]
+  const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
+  const vault = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!
+  const save = (person: TestContainer, label: string) =>
+    person.container.app.entities.save(hostIn(vault, { label, config: { password: 'secret' } }))
+  const invite = async () => {
+    const { token } = await ada.invoke('teams.invite', { teamId, email: 'ben@example.com' })
+    await ben.invoke('teams.accept', { token })
+  }
+  const give = (permission: 'edit' | 'view' | null) =>
+    ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission })
+  await save(ada, 'web')
+  await invite()
+  await give('edit')
+  if (isUpgraded) await ada.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
+  for (const person of [ada, ben]) await person.invoke('sync.now')
+  await ben.invoke('teams.acceptTeam', { teamId })
+  const view = async (person: TestContainer) =>
+    (await person.invoke('teams.trust')).find((team) => team.teamId === teamId)
+  /** What somebody reads who has compared the number that this team shows for a member. */
+  const verify = async (userId: string) => {
+    const member = (await view(ada))!.members.find((row) => row.userId === userId)!
+    await ada.invoke('teams.verifyMember', { userId, fingerprint: member.fingerprint! })
+  }
+  return { server, proxy, ada, ben, teamId, vault, sit, save, invite, give, view, verify }
+}
+
+const syncAll = async (...people: TestContainer[]) => {
+  for (const person of people) expect(await person.invoke('sync.now')).toMatchObject({ errors: [] })
+}
+
+test.each([true, false])(
+  'a reset leaves the team as it was, for its owner and for members (upgraded: %s)',
+  async (isUpgraded) => {
+    const { ada, ben, teamId, vault, sit, save, view } = await teamOfTwo({ isUpgraded })
+    await ada.invoke('account.reset', RESET)
+    await save(ada, 'new')
+    await syncAll(ada)
+    const other = await sit('desk of ada', 'ada')
+    await other.invoke('teams.acceptVault', { vaultId: vault.id })
+    await syncAll(other)
+    expect(await hosts(other)).toEqual(['Ops: new, secret', 'Ops: web, secret'])
+
+    await ben.invoke('sync.now')
+    const { keyChange } = (await view(ben))!
+    await ben.invoke('teams.acceptOwnerKey', { teamId, fingerprint: keyChange!.fingerprint })
+    await ben.invoke('account.reset', RESET)
+    await save(ben, 'of ben')
+    await syncAll(ben)
+    const laptop = await sit('laptop of ben', 'ben')
+    await laptop.invoke('sync.now')
+    await laptop.invoke('teams.acceptTeam', { teamId })
+    await syncAll(laptop, ada)
+    const all = ['Ops: new, secret', 'Ops: of ben, secret', 'Ops: web, secret']
+    expect(await hosts(laptop)).toEqual(all)
+    expect(await hosts(ada)).toEqual(all)
+  },
+)
+
+test('a member who was away, and one whose account was reset meanwhile, follow what each other signed before', async () => {
+  const { ada, ben, teamId, vault, verify, view, sit } = await teamOfTwo()
+  await verify(ben.userId)
+  await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'admin' })
+  await ben.invoke('sync.now')
+  const away = await sit('laptop of ben', 'ben')
+  await away.invoke('teams.acceptTeam', { teamId })
+  await syncAll(away)
+  await ada.container.close()
+
+  // While the owner's application is closed, the admin signs something and resets the account.
+  await ben.invoke('account.stepUp', { password: PASSWORD })
+  await ben.invoke('teams.createVault', { teamId, name: 'Labs' })
+  await ben.invoke('account.reset', RESET)
+  const again = await sit('ada', 'ada')
+  await again.invoke('teams.acceptVault', { vaultId: vault.id })
+  const members = (await view(again))!.members
+  const { keyChanged } = members.find(({ userId }) => userId === ben.userId)!
+  await again.invoke('teams.acceptMemberKey', { teamId, userId: ben.userId, fingerprint: keyChanged!.fingerprint })
+  await again.invoke('teams.update', { teamId, name: 'Operations' })
+  await again.invoke('account.reset', RESET)
+  await ben.invoke('sync.now')
+  expect(await view(ben)).toMatchObject({ name: 'Operations', problem: null, keyChange: { userId: ada.userId } })
+})
+
+test.each(['running', 'closed'])(
+  'a stolen laptop, %s when the password is changed, loses the team once it is removed',
+  async (state) => {
+    const { ben, teamId } = await teamOfTwo()
+    const laptop = computer('stolen')
+    const stolen = await laptop.start()
+    await stolen.invoke('account.login', credentials((await ben.invoke('account.status')).serverUrl!, 'ben'))
+    await stolen.invoke('teams.acceptTeam', { teamId })
+    await syncAll(stolen)
+    expect(await hosts(stolen)).toEqual(['Ops: web, secret'])
+    await ben.invoke('account.changePassword', { oldPassword: PASSWORD, newPassword: 'battery staple' })
+    await stolen.until('sync.state', ({ error }) => error === 'PASSWORD_CHANGED')
+    if (state === 'closed') await laptop.quit()
+    const { id: deviceId } = (await ben.invoke('account.devices')).find(({ name }) => name === 'stolen')!
+    await ben.invoke('account.revokeDevice', { deviceId })
+
+    const again = state === 'closed' ? await laptop.start() : stolen
+    if (state === 'running') await again.invoke('account.unlock', { password: 'battery staple' }).catch(() => {})
+    await again.until('sync.state', ({ error }) => error === 'DEVICE_REVOKED')
+    expect(await hosts(again)).toEqual([])
+  },
+)
+
+test.each(['removed', 'the team deleted'])(
+  'when a member is %s, its hosts and rules end, and a copy can still be saved',
+  async (event) => {
+    const { ada, ben, teamId, vault } = await teamOfTwo()
+    await ada.invoke('teams.policy.set', { teamId, key: 'localShell.allowed', value: false })
+    await syncAll(ben)
+    const rules = async () => (await ben.invoke('policy.device')).teams.flatMap(({ items }) => items)
+    expect(await rules()).toMatchObject([{ key: 'localShell.allowed' }])
+
+    if (event === 'removed') await ada.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
+    else await ada.invoke('teams.delete', { teamId, name: 'Ops' })
+    await ben.invoke('sync.now')
+    await expect.poll(async () => [await hosts(ben), await rules()]).toEqual([[], []])
+
+    // Whoever reads the removal in the signed list has nothing left. Otherwise, the person decides about the copy.
+    if (event === 'removed') return
+    const [gone] = await ben.invoke('teams.trust')
+    expect(gone).toMatchObject({ gone: true, savableVaults: [vault.id] })
+    const { exporter } = ben.container.app
+    const file = await exporter.backup(PASSWORD, { vaultIds: [vault.id] })
+    expect(await openBackup(crypto, PASSWORD, file, CHEAP)).toMatchObject({
+      vaults: [{ entities: [{ label: 'web' }] }],
+    })
+    await ben.invoke('teams.forget', { teamId })
+    expect(await ben.invoke('teams.trust')).toEqual([])
+  },
+)
+
+test("a member's device notices that the team lists another key in their place", async () => {
+  const { server, ada, ben, teamId, view } = await teamOfTwo()
+  const owner = await personOn(ada, server.url)
+  const list = (fp: string) =>
+    amend(
+      owner,
+      teamId,
+      ({ members }) =>
+        void Object.assign(
+          members.find(({ userId }) => userId === ben.userId)!,
+          { fp },
+        ),
+    )
+  const { fingerprint } = (await view(ada))!.members.find(({ userId }) => userId === ben.userId)!
+  await list('a'.repeat(64))
+  expect(await ben.invoke('sync.now')).toMatchObject({ errors: ['TEAM_OWN_KEY_REPLACED'] })
+  expect(await view(ben)).toMatchObject({ state: 'blocked', problem: { code: 'TEAM_OWN_KEY_REPLACED' } })
+  await list(fingerprint!)
+  await syncAll(ben)
+  expect(await view(ben)).toMatchObject({ state: 'trusted', problem: null })
+})
+
+test('a member who left gets no new key, and returns with the access that the team still lists', async () => {
+  const { proxy, ada, ben, teamId, vault, save, invite } = await teamOfTwo()
+  await ben.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
+  expect(await hosts(ben)).toEqual([])
+  const sealedFor: string[] = []
+  proxy.on('vaults.rotate', (asked, forward) => {
+    sealedFor.push(...asked.body.keys.map(({ userId }) => userId))
+    return forward()
+  })
+  const recipients = await ada.invoke('teams.rotationRecipients', { vaultId: vault.id })
+  expect(recipients.map(({ userId }) => userId)).toEqual([ada.userId])
+  await ada.invoke('teams.rotate', { vaultId: vault.id })
+  expect([...new Set(sealedFor)]).toEqual([ada.userId])
+
+  await save(ada, 'new')
+  await invite()
+  await syncAll(ada)
+  await ben.invoke('sync.now')
+  await ben.invoke('teams.acceptTeam', { teamId })
+  await syncAll(ben)
+  expect(await hosts(ben)).toEqual(['Ops: new, secret', 'Ops: web, secret'])
+})

@@ -1,0 +1,106 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { type ConnectLink, parseConnectInput } from '#core-model/connect/connect-input'
+import { newId } from '#core-model/ids'
+import type { FakeBridge } from '../../../test/window/bridge.ts'
+import { LONG_TIMEOUT, openWorkspace } from '../../../test/window/workspace.ts'
+import type { Prompt } from '../state/prompts.ts'
+import { openDialog } from '../workspace/dialogs.ts'
+import { getController } from '../workspace/runtime/runtimes.ts'
+import { tabs } from '../workspace/tabs.ts'
+import './account/index.ts'
+import './links/index.ts'
+import './prompts/index.ts'
+
+type Happening = (main: FakeBridge, print: (output: string) => unknown) => unknown
+
+const HOP = { connId: 'c', hop: 0, label: 'db', username: 'ada' }
+const ask =
+  (prompt: Omit<Prompt, 'promptId'>): Happening =>
+  (main) =>
+    main.emit('prompt.request', { promptId: 'p', ...prompt } as Prompt)
+
+/** Everything that opens by itself, and what it calls itself. */
+const HAPPENINGS: [title: string, happen: Happening][] = [
+  [
+    'Password for db',
+    ask({
+      kind: 'auth',
+      payload: {
+        ...HOP,
+        kind: 'password',
+        name: '',
+        instruction: '',
+        prompts: [{ prompt: '', echo: false }],
+        canSave: false,
+      },
+    }),
+  ],
+  ['Save credentials?', ask({ kind: 'save-credentials', payload: { hostId: newId() } })],
+  ['Allow clipboard access?', (_, print) => print('\x1b]52;c;aGVsbG8=\x07')],
+  [
+    'Open this ssh link?',
+    (main) => {
+      const { link } = parseConnectInput('ssh://root@192.0.2.7') as { link: ConnectLink }
+      const waiting = [link]
+      main.answers['links.take'] = () => waiting.splice(0)
+      main.emit('link.pending', {})
+    },
+  ],
+  [
+    'Open web?',
+    (main) => {
+      main.answers['cli.take'] = () => [{ id: newId(), label: 'web' }]
+      main.emit('cli.pending', {})
+    },
+  ],
+  [
+    'This sync would remove a lot',
+    (main) =>
+      main.emit('sync.state', {
+        status: 'idle',
+        pending: 0,
+        held: { total: 13, byType: { host: { remove: 13, of: 14 } } },
+      }),
+  ],
+]
+
+test.each(HAPPENINGS)('"%s" takes no key of a line that is being typed', async (title, happen) => {
+  const { main, open, print } = await openWorkspace()
+  const paneId = await open()
+  const written = () =>
+    main
+      .sent('session.write')
+      .map(({ data }) => data)
+      .join('')
+  await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement, LONG_TIMEOUT).toBe(true)
+
+  await userEvent.keyboard('rm -r /srv/')
+  await happen(main, (output) => print('s1', output))
+  const card = page.getByRole('alert').filter({ hasText: title })
+  await expect.element(card).toBeVisible()
+  await userEvent.keyboard('old /tmp/old{Enter}')
+  expect(written()).toBe('rm -r /srv/old /tmp/old\r')
+
+  openDialog({ kind: 'saveTemplate', tabId: null })
+  const name = page.getByRole('dialog').getByRole('textbox')
+  await expect.element(name).toHaveFocus()
+  await userEvent.keyboard('a name of words')
+  await expect.element(name).toHaveValue('a name of words')
+  await expect.element(card).toBeVisible()
+  expect([main.sent('prompt.respond'), tabs.listTabs().length]).toEqual([[], 1])
+})
+
+test('the end of a session drops the rest of the line; a key of its own leads to its buttons', async () => {
+  const { main, open } = await openWorkspace()
+  const paneId = await open()
+  await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement, LONG_TIMEOUT).toBe(true)
+  await userEvent.keyboard('cd /tm')
+  main.emit('session.state', { sessionId: 's1', state: 'closed' })
+  const reconnect = page.getByRole('button', { name: 'Reconnect' })
+  await vi.waitUntil(() => reconnect.query())
+  await userEvent.keyboard('{Tab}p && rm -r old{Enter}')
+  expect(main.asked('session.open')).toHaveLength(1)
+  await userEvent.keyboard('{Control>}{Shift>}{Enter}{/Shift}{/Control}')
+  await expect.element(reconnect).toHaveFocus()
+})

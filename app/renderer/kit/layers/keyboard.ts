@@ -1,0 +1,131 @@
+import type { KeyboardEvent as ReactKeyboardEvent } from 'react'
+import { toast, useToastStore } from './toast.ts'
+import { dialogOpen, isEditable, menuOpen } from './key-target.ts'
+
+// Who has the keyboard. People type without looking, and while they type, things open by themselves: a question, the
+// end of a session, a tab that another program asked for. None of them may take a key of the typed line:
+//
+// - A question is an `UnaskedDialog`, and a request from outside goes through `offer`. Both wait in a corner while
+//   somebody types.
+// - What covers the very place that was typed into gives the focus to its container, never to a button, and drops the
+//   rest of the line, which `isMidLine` recognizes.
+//
+// Each shows an `AnswerKey`, which moves the keyboard into it.
+
+/** Longer than the gaps between the keys of a line that is typed without a pause. */
+const PAUSE_MS = 1000
+
+const TYPED_KEYS = ['Enter', 'Backspace', 'Tab']
+/** Keys that press a button, or open or delete an entry. */
+const ACTING_KEYS = ['Enter', ' ', 'Delete', 'Backspace']
+
+/** The latest keys typed in one place without a pause. */
+let line: { place: Element; from: number; to: number } | undefined
+
+/** Follows what is typed until the returned function is called, and drops what a held key repeats where it would act. */
+export function followKeys(): () => void {
+  let pressed: EventTarget | null = null
+  function onKeyDown(event: KeyboardEvent): void {
+    if (!event.repeat) pressed = event.target
+    // The first press may have opened or closed something, so that the next would reach another one.
+    else if (ACTING_KEYS.includes(event.key) && (event.target !== pressed || !isTypedInto(event))) {
+      event.preventDefault()
+      event.stopPropagation()
+      return
+    }
+    note(event)
+  }
+  function note({ key, ctrlKey, altKey, metaKey, target, timeStamp: to }: KeyboardEvent): void {
+    const isTyped = Array.from(key).length === 1 || TYPED_KEYS.includes(key)
+    if (!isTyped || ctrlKey || altKey || metaKey || !(target instanceof Element)) return
+    // Enter in a field submits it, and what follows is meant for whatever that opens.
+    if (key === 'Enter' && target instanceof HTMLInputElement) return void (line = undefined)
+    const place = placeOf(target)
+    line = { place, from: line?.place === place && to - line.to < PAUSE_MS ? line.from : to, to }
+  }
+  addEventListener('keydown', onKeyDown, true)
+  return () => removeEventListener('keydown', onKeyDown, true)
+}
+
+/** Whether somebody is typing in this place without a pause since before that time. */
+export const isMidLine = (element: Element, time = performance.now()): boolean =>
+  line?.place === placeOf(element) && line.from < time && performance.now() - line.to < PAUSE_MS
+
+/**
+ * For what covers the place that was typed into. In the middle of a typed command, Tab completes a name, and must not
+ * lead to a button. Returns whether it was such a key.
+ */
+export function dropTypedTab(event: ReactKeyboardEvent): boolean {
+  const { key, target, currentTarget, timeStamp } = event
+  const isTyped = key === 'Tab' && target === currentTarget && isMidLine(currentTarget, timeStamp)
+  if (isTyped) event.preventDefault()
+  return isTyped
+}
+
+/** Whether the code that calls this runs because of a key. */
+export const isByKey = (): boolean => globalThis.event instanceof KeyboardEvent
+
+/** For this many frames, something that has loaded may take to get the focus. */
+const FOCUS_FRAMES = 30
+
+/**
+ * Keeps what is typed while something that a key has opened is loading. The returned function types it there, once that
+ * has the focus.
+ */
+export function holdKeys(): () => Promise<void> {
+  const before = document.activeElement
+  let text = ''
+  function hold(event: KeyboardEvent): void {
+    const { key, ctrlKey, altKey, metaKey } = event
+    if (event.defaultPrevented || ctrlKey || altKey || metaKey) return
+    if (Array.from(key).length === 1) text += key
+    else if (key === 'Backspace') text = text.replace(/.$/su, '')
+    else if (key !== 'Enter') return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  addEventListener('keydown', hold, true)
+  return async () => {
+    for (let frame = 0; frame < FOCUS_FRAMES && document.activeElement === before; frame++)
+      await new Promise(requestAnimationFrame)
+    removeEventListener('keydown', hold, true)
+    if (text !== '') document.execCommand('insertText', false, text)
+  }
+}
+
+/** Whether somebody types or is about to, so that nothing may take the focus by itself. */
+export function isKeyboardTaken(): boolean {
+  const focused = document.activeElement ?? document.body
+  // Nothing is typed into a closed list of choices, nor yet into the terminal of a session that is starting.
+  const isField = isEditable(focused) && !focused.matches('button, [data-starting] *')
+  return menuOpen() || isMidLine(focused) || isField
+}
+
+interface Offer {
+  title: string
+  /** The label of the button that accepts it. */
+  label: string
+  accept: () => void
+}
+
+/** Shows something that waits for the keyboard, until it is accepted or the returned function is called. */
+export function offer({ title, label, accept }: Offer): () => void {
+  const id = toast({ title, variant: 'question', action: { label, onSelect: accept } })
+  return () => useToastStore.getState().remove(id)
+}
+
+/**
+ * Does what another program has asked for. If that would close a form or take the keys of somebody who types, it is
+ * only offered.
+ */
+export function acceptUnlessBusy(request: Offer): void {
+  if (dialogOpen() || (document.hasFocus() && isKeyboardTaken())) offer(request)
+  else request.accept()
+}
+
+/** Enter submits the form of a single line. */
+const isTypedInto = ({ key, target }: KeyboardEvent): boolean =>
+  isEditable(target) && !(key === 'Enter' && target instanceof HTMLInputElement)
+
+/** A pane is one place: when its session ends, the focus moves from the terminal to what covers it. */
+const placeOf = (element: Element): Element => element.closest('[data-terminal-surface]') ?? element
