@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { MoveCopyInput } from '#contract/ipc/views/entities'
 import { newRecord } from '#core-model/base'
 import type { Entity, Vault } from '#core-model/records/entities'
@@ -39,6 +40,7 @@ export function moveEntities(entities: EntityService, input: MoveCopyInput): Pro
     const plan = await runCopy(inner, input)
     await passOnPersonalCredentials(inner, plan)
     await passOnCloudSecrets(inner, plan)
+    await updateWorkspaces(inner, plan)
     const links = input.linkMode === 'move-links' ? await unusedLinks(inner, plan) : []
     await inner.delete([...plan.selected, ...links])
   })
@@ -121,6 +123,16 @@ async function passOnPersonalCredentials(entities: EntityService, { selected, ne
   for (const credential of credentials) {
     const targetHostId = selected.has(credential.targetHostId) && newIds.get(credential.targetHostId)
     if (targetHostId && !served.has(targetHostId)) await entities.save({ ...credential, targetHostId })
+  }
+}
+
+/** A saved workspace goes on opening the hosts that have moved. */
+async function updateWorkspaces(entities: EntityService, { selected, newIds }: CopyPlan): Promise<void> {
+  for (const workspace of await entities.listAll('workspace_template')) {
+    const moved = remap(workspace, newIds, null)
+    if (selected.has(workspace.id) || isDeepStrictEqual(moved, workspace)) continue
+    const { permission } = await getVault(entities.context, workspace.vaultId)
+    if (permission !== 'view') await entities.save(moved)
   }
 }
 
