@@ -11,7 +11,7 @@ export const LIMITS = {
   /** Requests without a session, by address. */
   anonymousCall: { max: 120, withinMs: MINUTE_MS },
   signup: { max: 60, withinMs: HOUR_MS },
-  /** Wrong passwords for one email address, by address of the caller. */
+  /** Wrong passwords for one email address, by address of the caller, or by device if it is signed in. */
   failedProof: { max: 10, withinMs: 15 * MINUTE_MS },
   /** Wrong passwords for one email address, from any address. Beyond this, strangers have to take turns. */
   failedProofByAnybody: { max: 30, withinMs: HOUR_MS },
