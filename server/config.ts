@@ -35,7 +35,7 @@ export interface ServerConfig {
   data: string
   /** The public address. Passkeys are bound to its host. */
   url: string
-  /** "invited" allows the first account, invited addresses, and people whom the identity provider vouches for. */
+  /** "invited" allows the first account, people with an invite link, and those whom the identity provider vouches for. */
   signup: 'open' | 'invited'
   mail: { smtp: string; from: string } | null
   sso: { issuer: string; clientId: string; clientSecret: string; mode: 'hybrid' | 'enforced' } | null
