@@ -201,3 +201,21 @@ test('a member who left gets no new key, and returns with the access that the te
   await syncAll(ben)
   expect(await hosts(ben)).toEqual(['Ops: new, secret', 'Ops: web, secret'])
 })
+
+test('what the team required before its policies were turned on still holds, and its owner can end it', async () => {
+  const { ada, ben, teamId, view } = await teamOfTwo({ isUpgraded: false })
+  await ada.invoke('teams.update', { teamId, require2fa: true, recordSessions: true })
+  expect(await ada.invoke('teams.upgrade.preflight', { teamId })).toMatchObject({ require2fa: true })
+  await ada.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
+  expect(await ben.invoke('sync.now')).toMatchObject({ errors: ['TEAM_2FA_REQUIRED'] })
+  const keys = ['auth.require2fa', 'recording.required']
+  expect((await view(ada))!.policy).toMatchObject(keys.map((key) => ({ key, value: true, mode: 'locked' })))
+
+  await ada.invoke('account.stepUp', { password: PASSWORD })
+  for (const key of keys) await ada.invoke('teams.policy.set', { teamId, key, value: null })
+  await syncAll(ben)
+  expect((await view(ada))!.policy).toEqual([])
+  expect(await ben.invoke('vaults.list')).toContainEqual(
+    expect.objectContaining({ name: 'Ops', recordSessions: false }),
+  )
+})
