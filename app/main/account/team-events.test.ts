@@ -219,3 +219,34 @@ test('what the team required before its policies were turned on still holds, and
     expect.objectContaining({ name: 'Ops', recordSessions: false }),
   )
 })
+
+test.each(['cancelled', 'declined', 'cancelled on another device'])(
+  'an offer of ownership that is %s takes back the access that came with it, and no other',
+  async (event) => {
+    const { ada, ben, teamId, verify, sit } = await teamOfTwo()
+    const labs = await ada.invoke('teams.createVault', { teamId, name: 'Labs' })
+    await ada.container.app.entities.save(hostIn(labs, { label: 'bench', config: { password: 'secret' } }))
+    await syncAll(ada)
+    await verify(ben.userId)
+    await ada.invoke('teams.transfer', { teamId, toUserId: ben.userId })
+    await syncAll(ben)
+    await ben.invoke('teams.acceptVault', { vaultId: labs.id })
+    await syncAll(ben)
+    expect(await hosts(ben)).toEqual(['Labs: bench, secret', 'Ops: web, secret'])
+
+    if (event === 'cancelled') await ada.invoke('teams.transfer.cancel', { teamId })
+    else if (event === 'declined') await ben.invoke('teams.transfer.decline', { teamId })
+    else {
+      const other = await sit('desk of ada', 'ada')
+      await other.invoke('sync.now')
+      await other.invoke('teams.transfer.cancel', { teamId })
+    }
+    await syncAll(ada, ben, ada)
+    await expect.poll(() => hosts(ben)).toEqual(['Ops: web, secret'])
+    // He has read it with a key that he still knows.
+    expect(await ada.invoke('vaults.list')).toContainEqual(
+      expect.objectContaining({ id: labs.id, rotationRequired: true }),
+    )
+    expect(await ada.invoke('teams.vaultMembers', { vaultId: labs.id })).toEqual([])
+  },
+)
