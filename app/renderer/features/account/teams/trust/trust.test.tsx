@@ -243,6 +243,16 @@ test('a vault that the server still has is removed after the owner has confirmed
   expect(main.asked('teams.signVaultOut')).toEqual([{ vaultId: production.id }, { vaultId: production.id }])
 })
 
+test('a change that the device of the owner refuses is replaced by a repair', async () => {
+  const problem = { code: 'CRYPTO_BAD_SIGNATURE', at: 1 }
+  const main = await openTeams(viewWith({ version: 3, problem }), { 'teams.supersede': () => {} })
+  await button('Repair list').click()
+  await says(/^The list goes back/)
+  await dialogButton('Repair list').click()
+  await says('Member list repaired')
+  expect(main.asked('teams.supersede')).toEqual([{ teamId: TEAM_ID }])
+})
+
 test('no backup is offered for vaults whose team forbids exports, since it would be empty', async () => {
   const items = [{ key: 'items.copyOut', value: 'sameTeamOnly', mode: 'locked' as const }]
   await openTeams(foreign({ gone: true }), {
