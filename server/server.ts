@@ -8,6 +8,7 @@ import { Database } from './database.ts'
 import { BrowserFlows } from './flows/browser-flows.ts'
 import type { ServerContext } from './handler.ts'
 import { createHttp } from './http.ts'
+import { KnownNetworks } from './known-networks.ts'
 import { Limits } from './limits.ts'
 import { OpenSockets } from './live/live.ts'
 import { acceptSockets } from './live/sockets.ts'
@@ -44,6 +45,7 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     secrets,
     crypto: await createSodiumProvider(),
     limits,
+    knownNetworks: new KnownNetworks(),
     live: new OpenSockets(),
     heads: new Heads(database),
     socketTickets: new Tickets(SOCKET_TICKET_MS, now),

@@ -27,7 +27,7 @@ export async function chmod(files: FileSystem, request: Params<'fs.chmod'>, sign
   let changed = 0
   const change = async (path: string, facts: Facts): Promise<void> => {
     if (only && typeOf(facts) !== (only === 'dirs' ? 'dir' : 'file')) return
-    await files.chmod(path, modeOf(facts))
+    await files.change(path, { mode: modeOf(facts) })
     changed++
   }
   // A mode that allows listing the folder is set before that, any other mode afterwards.

@@ -37,22 +37,28 @@ const FLAGS: Record<Opening, number> = {
 export class RemoteFiles implements FileSystem {
   readonly paths = posix
   readonly sha256: FileSystem['sha256']
+  readonly overwrite: FileSystem['overwrite']
   home = ''
   chunkBytes = CHUNK_BYTES.safe
   readonly #client: SftpClient
   readonly #extensions: ReadonlySet<string>
   #isLinkFirst: Promise<boolean> | undefined
 
-  static async open(client: SftpClient, sha256: FileSystem['sha256']): Promise<RemoteFiles> {
-    const files = new RemoteFiles(client, await client.greeted, sha256)
+  static async open(client: SftpClient, commands: Pick<FileSystem, 'sha256' | 'overwrite'>): Promise<RemoteFiles> {
+    const files = new RemoteFiles(client, await client.greeted, commands)
     await Promise.all([files.#learnHome(), files.#learnLimits()])
     return files
   }
 
-  private constructor(client: SftpClient, extensions: ReadonlySet<string>, sha256: FileSystem['sha256']) {
+  private constructor(
+    client: SftpClient,
+    extensions: ReadonlySet<string>,
+    { sha256, overwrite }: Pick<FileSystem, 'sha256' | 'overwrite'>,
+  ) {
     this.#client = client
     this.#extensions = extensions
     this.sha256 = sha256
+    this.overwrite = overwrite
   }
 
   stat(path: string): Promise<Facts> {
@@ -162,8 +168,12 @@ export class RemoteFiles implements FileSystem {
     return this.#do(path, Request.SETSTAT, [wirePath(path), AttributeFlag.SIZE, BigInt(size)])
   }
 
-  chmod(path: string, mode: number): Promise<void> {
-    return this.#do(path, Request.SETSTAT, [wirePath(path), ...modeFields(mode)])
+  change(path: string, { mode, mtime }: Partial<Pick<Facts, 'mode' | 'mtime'>>): Promise<void> {
+    const fields = [(mode === undefined ? 0 : AttributeFlag.MODE) | (mtime === undefined ? 0 : AttributeFlag.TIMES)]
+    if (mode !== undefined) fields.push(mode)
+    // The access time comes first.
+    if (mtime !== undefined) fields.push(secondsOf(Date.now()), secondsOf(mtime))
+    return this.#do(path, Request.SETSTAT, [wirePath(path), ...fields])
   }
 
   chown(path: string, uid: number, gid: number): Promise<void> {
@@ -229,6 +239,10 @@ function wirePath(path: string): Buffer {
 
 function modeFields(mode: number | undefined): Field[] {
   return mode === undefined ? [0] : [AttributeFlag.MODE, mode]
+}
+
+function secondsOf(ms: number): number {
+  return Math.min(Math.floor(ms / 1000), 0xffffffff)
 }
 
 function readString(reader: SshReader): Buffer {

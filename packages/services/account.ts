@@ -198,7 +198,7 @@ export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
 }
 
 interface SignInPort {
-  signup(input: Credentials & { name: string }): Promise<AccountStatus>
+  signup(input: Credentials & { name: string; inviteToken?: string | undefined }): Promise<AccountStatus>
   login(input: Credentials & SignInFactors): Promise<AccountStatus>
   ssoSignup(input: Credentials & { ssoTicket: string; name: string }): Promise<AccountStatus>
   ssoLogin(input: Credentials & SignInFactors & { ssoTicket: string }): Promise<AccountStatus>

@@ -8,7 +8,7 @@ import {
   PassphraseQuestion,
 } from '#core-model/connect/core-questions'
 import { isBase64 } from '../base64.ts'
-import { B64, DiscoveryDevice, ExitInfo, Id, LogLevel, OpenMap, RpcErrorData, Text, UInt } from '../types.ts'
+import { B64, DiscoveryDevice, ExitInfo, Id, LeftOut, LogLevel, OpenMap, RpcErrorData, Text, UInt } from '../types.ts'
 
 interface StreamData {
   sid: string
@@ -85,6 +85,7 @@ export const coreNotifications = {
       status: z.enum(['ok', 'cancelled', 'failed']),
       error: RpcErrorData.optional(),
       skipped: UInt,
+      leftOut: LeftOut.optional(),
       verified: z.enum(['sha256', 'size']).optional(),
       partPath: Text.optional(),
     }),

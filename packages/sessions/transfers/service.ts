@@ -211,6 +211,7 @@ export class TransferService {
     return {
       ...structuredClone(input),
       conflict: input.conflict ?? settings['sftp.conflictDefault'],
+      preserveMode: input.preserveMode ?? true,
       checksum: input.checksum ?? settings['sftp.verifyResumed'],
       ...((verify ?? isHostToHost) && { verify: true }),
     }
@@ -221,7 +222,7 @@ export class TransferService {
    * report.
    */
   async #takeOver(oldId: string, params: Request, partPath: string | undefined): Promise<Started> {
-    const started = await this.#begin({ ...params, resume: true }, partPath)
+    const started = await this.#begin({ ...params, resume: true, partPath }, partPath)
     this.#unfinished.forget(oldId)
     return started
   }

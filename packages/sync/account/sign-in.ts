@@ -19,8 +19,8 @@ import { type AccountMeta, encodeUserKeys, newAccount } from './record.ts'
 
 type Input<Method extends 'signup' | 'ssoSignup' | 'login' | 'ssoLogin'> = Parameters<AccountPort[Method]>[0]
 
-export function signup(context: AccountContext, input: Input<'signup'>): Promise<AccountStatus> {
-  return signupVia(context, input, (api, body) => api['auth.signup']({ body }))
+export function signup(context: AccountContext, { inviteToken, ...input }: Input<'signup'>): Promise<AccountStatus> {
+  return signupVia(context, input, (api, body) => api['auth.signup']({ body: { ...body, inviteToken } }))
 }
 
 export function ssoSignup(

@@ -13,7 +13,10 @@ const confirm = z.literal('DELETE')
 
 export const accountInvokes = {
   'account.status': { in: Nothing, out: AccountStatus },
-  'account.signup': { in: SignIn.extend({ name: z.string() }), out: AccountStatus },
+  'account.signup': {
+    in: SignIn.extend({ name: z.string(), inviteToken: z.string().optional() }),
+    out: AccountStatus,
+  },
   'account.login': {
     in: SignIn.extend({ ...secondFactor, passkeyTicket: z.string().optional() }),
     out: AccountStatus,

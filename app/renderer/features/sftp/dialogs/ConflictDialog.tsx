@@ -59,8 +59,8 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
       ))}
     >
       <div className="grid grid-cols-2 gap-3">
-        <Side title={t(texts.existing)} entry={existing} isNewer={existing.mtime > incoming.mtime} />
-        <Side title={t(texts.incoming)} entry={incoming} isNewer={incoming.mtime > existing.mtime} />
+        <Side title={t(texts.existing)} entry={existing} isNewer={isNewer(existing, incoming)} />
+        <Side title={t(texts.incoming)} entry={incoming} isNewer={isNewer(incoming, existing)} />
       </div>
       <Checkbox
         label={t(texts.applyToAll)}
@@ -71,6 +71,9 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
     </UnaskedDialog>
   )
 }
+
+/** A host knows only whole seconds. */
+const isNewer = (entry: FsEntry, other: FsEntry) => Math.floor(entry.mtime / 1000) > Math.floor(other.mtime / 1000)
 
 function Side({ title, entry, isNewer }: { title: string; entry: FsEntry; isNewer: boolean }) {
   const { t } = useTranslation('sftp')

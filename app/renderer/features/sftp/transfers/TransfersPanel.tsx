@@ -6,6 +6,7 @@ import { formatBytes, formatEta, formatRate } from '../../../format/bytes.ts'
 import { shownName } from '../../../format/file-name.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
+import { Disclosure } from '../../../kit/controls/Disclosure.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
@@ -190,7 +191,24 @@ function TransferCard({ xferId, ...reveal }: RevealProps & { xferId: string }) {
       )}
       {skipped && <p>{skipped}</p>}
       {status === 'failed' && <ErrorText>{failureText(item)}</ErrorText>}
+      {item.leftOut && item.leftOut.count > 1 && <LeftOutFiles {...item.leftOut} />}
     </Card>
+  )
+}
+
+function LeftOutFiles({ count, files }: NonNullable<TransferItem['leftOut']>) {
+  const { t } = useTranslation('sftp')
+  return (
+    <Disclosure title={t('transfers.leftOutHint')}>
+      <ul className="max-h-40 overflow-y-auto wrap-anywhere">
+        {files.map(({ path, reason }) => (
+          <li key={path}>
+            {path}: {reason}
+          </li>
+        ))}
+        {count > files.length && <li>{t('transfers.leftOutMore', { count: count - files.length })}</li>}
+      </ul>
+    </Disclosure>
   )
 }
 
