@@ -163,6 +163,15 @@ test.each(['removed', 'the team deleted'])(
   },
 )
 
+test('a deleted team whose policy keeps its data within the team offers no copy', async () => {
+  const { ada, ben, teamId } = await teamOfTwo()
+  await ada.invoke('teams.policy.set', { teamId, key: 'items.copyOut', value: 'sameTeamOnly' })
+  await syncAll(ben)
+  await ada.invoke('teams.delete', { teamId, name: 'Ops' })
+  await ben.invoke('sync.now')
+  expect(await ben.invoke('teams.trust')).toMatchObject([{ gone: true, savableVaults: [] }])
+})
+
 test("a member's device notices that the team lists another key in their place", async () => {
   const { server, ada, ben, teamId, view } = await teamOfTwo()
   const owner = await personOn(ada, server.url)

@@ -43,6 +43,7 @@ async function shareAll(state: TrustState, teamId: string, userId: string): Prom
     const isKeyHere = (await state.ports.session.ring(vaultId)).size > 0
     if (statement && isKeyHere && !hasAccess(statement, vaultId, userId, state.now)) missing.push(vaultId)
   }
+  if (missing.length === 0) return
   // Noted first, so that it is taken back even if this fails halfway.
   await state.update(teamId, ({ offered }) => ({
     offered: { ...offered, [userId]: [...new Set([...(offered[userId] ?? []), ...missing])] },
