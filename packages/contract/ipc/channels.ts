@@ -111,6 +111,7 @@ const INVOKES = {
   'xfer.cancel': 'unlocked',
   'xfer.retry': 'unlocked',
   'xfer.list': 'unlocked',
+  'xfer.get': 'unlocked',
   'xfer.pause': 'unlocked',
   'xfer.resume': 'unlocked',
   'xfer.clearFinished': 'unlocked',

@@ -131,6 +131,14 @@ describe('a file pane', () => {
     expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
   })
 
+  test('opens as administrator without ending the copies of the account', async () => {
+    const { main, right } = await openHost()
+    useTransfersStore.setState({ items: { x1: transferView() }, order: ['x1'] })
+    right.toggleAdmin()
+    await expect.poll(() => right.state.folder?.target).toEqual({ kind: 'sftp', sftpId: 's2' })
+    expect([main.asked('sftp.close'), main.asked('xfer.cancel')]).toEqual([[], []])
+  })
+
   test('renames an entry to a free name only', async () => {
     const { main } = await openHost({ 'fs.rename': () => ({}) })
     await row('a.png').click()

@@ -63,6 +63,8 @@ export const fileInvokes = {
   'xfer.cancel': { ...mirror('xfer.cancel'), in: OneTransfer },
   'xfer.retry': { in: OneTransfer, out: StartedTransfer },
   'xfer.list': { in: Nothing, out: z.array(XferView) },
+  /** Null if it has left the queue. */
+  'xfer.get': { in: OneTransfer, out: XferView.nullable() },
   'xfer.pause': { in: OneTransfer, out: Nothing },
   'xfer.resume': { in: OneTransfer, out: Nothing },
   'xfer.clearFinished': { in: Nothing, out: Nothing },
