@@ -280,6 +280,17 @@ const MIGRATIONS = [
   -- Sealed for keys that the account had before it was reset, so nobody can open it.
   ALTER TABLE envelopes ADD COLUMN is_outdated INTEGER NOT NULL DEFAULT 0;
   `,
+  `
+  -- Every handle that an account has had. Hosts go on fetching keys from its address, so nobody else ever gets it.
+  CREATE TABLE handles (
+    handle TEXT PRIMARY KEY,
+    user_id TEXT NOT NULL REFERENCES users
+  ) STRICT, WITHOUT ROWID;
+  INSERT INTO handles SELECT handle, id FROM users WHERE handle IS NOT NULL;
+
+  -- The team whose invitation the account was made with.
+  ALTER TABLE users ADD COLUMN invited_by TEXT;
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

@@ -18,6 +18,8 @@ export interface ServiceContext {
   readonly crypto: CryptoProvider
   readonly platform: string
   clock(): number
+  /** The time by which something is old enough to be deleted. It ignores a clock that has just jumped ahead. */
+  settledTime(): Promise<number>
   /** The settings that apply to the member's own data. */
   settings(): Settings
   /** Throws if the policy of a team cannot be determined now. */

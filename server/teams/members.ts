@@ -111,6 +111,8 @@ export function removeMember(
     refuse('TEAM_POLICY_SIGNED', 'The team has signed that they are a member')
   leaveTeam(context, id, userId, session.userId)
   if (mode === 'convert') return {}
+  if (!database.get('SELECT 1 FROM users WHERE id = ? AND invited_by = ?', userId, id))
+    refuse('FORBIDDEN', 'The account was not made with an invitation to this team, so it belongs to them alone')
   if (database.get('SELECT 1 FROM members WHERE user_id = ?', userId))
     refuse('CONFLICT', 'They are in another team too, so that their account stays')
   markDeleted(context, userId, session.userId)

@@ -66,7 +66,7 @@ export interface Person {
   vault: { id: string; key: Uint8Array }
 }
 
-export async function signUp(server: Served, name: string): Promise<Person> {
+export async function signUp(server: Served, name: string, inviteToken?: string): Promise<Person> {
   const [userId, vaultId, key, kek] = [newId(), newId(), createVaultKey(crypto), crypto.randomBytes(32)]
   const userKeys = createUserKeys(crypto)
   const email = `${name}@example.com`
@@ -79,6 +79,7 @@ export async function signUp(server: Served, name: string): Promise<Person> {
       name,
       authKey,
       device,
+      inviteToken,
       kdf: newKdfParams(crypto, KDF_MODERATE),
       boxPk: toB64U(userKeys.boxPk),
       signPk: toB64U(userKeys.signPk),

@@ -60,6 +60,26 @@ test('an email address that was changed on another device does not make the pass
   expect(await second.invoke('account.status')).toMatchObject({ user: { email: 'new@example.com' } })
 })
 
+test('if address and password were changed, a device follows with both, also after a restart', async () => {
+  const { first, second, machines } = await twoDevices()
+  await second.close()
+  await first.invoke('account.update', { email: 'new@example.com', password: PASSWORD })
+  await first.invoke('account.changePassword', { oldPassword: PASSWORD, newPassword: NEXT })
+  const told = await machines[1].start()
+  await told.until('sync.state', ({ error }) => error === 'PASSWORD_CHANGED')
+  await addHost(told, 'unsent')
+  await told.close()
+
+  const again = await machines[1].start()
+  await again.until('sync.state', ({ error, pending }) => error === 'PASSWORD_CHANGED' && pending === 1)
+  const unlock = (email?: string) => again.invoke('account.unlock', { password: NEXT, email })
+  await expect(unlock()).rejects.toMatchObject(wrong)
+  expect(await unlock('new@example.com')).toMatchObject({ locked: false, user: { email: 'new@example.com' } })
+  await sync(again)
+  await sync(first)
+  expect(await hosts(first)).toEqual(['Personal: unsent, of unsent'])
+})
+
 test('a device that was removed from the account keeps its hosts, synced or not', async () => {
   const { first, second } = await twoDevices()
   await addHost(first, 'dear')

@@ -51,6 +51,8 @@ export const SignupBody = z.object({
   name: DisplayName,
   ...keySet,
   device: DeviceInfo,
+  /** From the link of a team's invitation. Some servers take only people who have one. */
+  inviteToken: z.string().optional(),
 })
 export type SignupBody = z.infer<typeof SignupBody>
 export const SignupResponse = z.object({ token: z.string(), user: UserView })

@@ -44,17 +44,21 @@ test('another device is signed out after a confirmation; this one cannot be', as
   expect(main.asked('account.revokeDevice')).toEqual([{ deviceId: ids[1] }])
 })
 
-test('a password that was changed elsewhere is asked for, and sync continues', async () => {
+test('a password that was changed elsewhere is asked for, and the address if need be', async () => {
   let locked = true
   await openSignedIn({
     'account.status': () => ({ ...SIGNED_IN, locked }),
-    'account.unlock': () => {
+    'account.unlock': ({ email }) => {
+      if (email !== 'new@example.com') throw new VelmarchError('INVALID_CREDENTIALS', 'Refused')
       locked = false
       return SIGNED_IN
     },
   })
   await page.getByRole('alert').getByRole('button', { name: 'Log in' }).click()
   await field('Password').fill('new password')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText(/enter the new one/)).toBeVisible()
+  await field('Email').fill('new@example.com')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText(/^Your password was changed/)).not.toBeInTheDocument()
 })

@@ -4,7 +4,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.inviteLink': {
     label: 'Invite link',
     summary:
-      "The link from the invitation email a team's owner sent you. Paste it to join the team with this account. An invitation works once, for 7 days, and only for the account with the address it was sent to.",
+      "The link from the invitation email a team's owner sent you. Paste it to join the team with this account. An invitation works once, for 7 days, and only for the account with the address it was sent to. Some servers also ask for it when you create that account.",
   },
   'teams.name': {
     label: 'Team name',
