@@ -215,7 +215,7 @@ test('published keys can be read under the handle of the account', async () => {
   expect(await (await fetch(published.url!)).text()).toContain(line)
   expect(await device.container.app.account['devices.handleKeys.get']({ handle: 'ada' })).toContain(line)
   await expect(device.container.app.account['devices.handleKeys.get']({ handle: 'nobody' })).rejects.toMatchObject({
-    message: 'GET /k/nobody failed',
+    message: 'Nobody has this handle',
   })
 })
 
