@@ -11,7 +11,7 @@ export const LIMITS = {
   /** Requests without a session, by address. */
   anonymousCall: { max: 120, withinMs: MINUTE_MS },
   signup: { max: 60, withinMs: HOUR_MS },
-  /** Wrong passwords for one email address, by address of the caller. */
+  /** Wrong passwords for one email address, by address of the caller, or by device if it is signed in. */
   failedProof: { max: 10, withinMs: 15 * MINUTE_MS },
   /** Wrong passwords for one email address, from any address. Beyond this, strangers have to take turns. */
   failedProofByAnybody: { max: 30, withinMs: HOUR_MS },
@@ -20,6 +20,8 @@ export const LIMITS = {
   failedSecondFactor: { max: 5, withinMs: 15 * MINUTE_MS },
   /** Nobody else ever gets a handle that was taken once. */
   newHandle: { max: 10, withinMs: DAY_MS },
+  /** Responses that no identity provider of the team has signed, by address. */
+  forgedAnswer: { max: 10, withinMs: 15 * MINUTE_MS },
   mail: { max: 50, withinMs: HOUR_MS },
   aiCall: { max: 100, withinMs: HOUR_MS },
   /** New keys for one vault, by signers other than the team's owner. */
@@ -33,7 +35,7 @@ export interface ServerConfig {
   data: string
   /** The public address. Passkeys are bound to its host. */
   url: string
-  /** "invited" allows the first account, invited addresses, and people whom the identity provider vouches for. */
+  /** "invited" allows the first account, people with an invite link, and those whom the identity provider vouches for. */
   signup: 'open' | 'invited'
   mail: { smtp: string; from: string } | null
   sso: { issuer: string; clientId: string; clientSecret: string; mode: 'hybrid' | 'enforced' } | null
