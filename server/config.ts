@@ -13,8 +13,15 @@ export const LIMITS = {
   signup: { max: 60, withinMs: HOUR_MS },
   /** Wrong passwords for one email address, by address of the caller. */
   failedProof: { max: 10, withinMs: 15 * MINUTE_MS },
+  /** Wrong passwords for one email address, from any address. Beyond this, strangers have to take turns. */
+  failedProofByAnybody: { max: 30, withinMs: HOUR_MS },
+  strangersTurn: { max: 1, withinMs: MINUTE_MS },
   /** Wrong codes for one account, from any address: six digits are easy to guess. */
   failedSecondFactor: { max: 5, withinMs: 15 * MINUTE_MS },
+  /** Nobody else ever gets a handle that was taken once. */
+  newHandle: { max: 10, withinMs: DAY_MS },
+  /** Responses that no identity provider of the team has signed, by address. */
+  forgedAnswer: { max: 10, withinMs: 15 * MINUTE_MS },
   mail: { max: 50, withinMs: HOUR_MS },
   aiCall: { max: 100, withinMs: HOUR_MS },
   /** New keys for one vault, by signers other than the team's owner. */

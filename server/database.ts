@@ -1,3 +1,4 @@
+import { chmodSync, closeSync, existsSync, openSync } from 'node:fs'
 import { DatabaseSync, type SQLInputValue, type SQLOutputValue, type StatementSync } from 'node:sqlite'
 import { createLogger } from '#core-model/logger'
 import { migrate } from './schema.ts'
@@ -15,6 +16,7 @@ export class Database {
   #effects: { committed: Effect[]; ended: Effect[] } | undefined
 
   constructor(path: string) {
+    keepPrivate(path)
     this.#sqlite = new DatabaseSync(path)
     // FULL syncs every commit to disk: a device deletes its pending change as soon as the server has acknowledged it.
     this.#sqlite.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON')
@@ -82,6 +84,15 @@ export class Database {
     if (!statement) this.#statements.set(sql, (statement = this.#sqlite.prepare(sql)))
     return statement
   }
+}
+
+/**
+ * Closes the database to other users of the machine, even in a folder that is open to them. SQLite gives the files that
+ * it makes beside it the same mode; some may be left from before.
+ */
+function keepPrivate(path: string): void {
+  closeSync(openSync(path, 'a', 0o600))
+  for (const file of [path, `${path}-wal`, `${path}-shm`]) if (existsSync(file)) chmodSync(file, 0o600)
 }
 
 function attempt(effect: Effect): void {

@@ -5,6 +5,7 @@ import type { CryptoProvider } from '#crypto/provider'
 import type { Heads } from './chain/heads.ts'
 import type { ServerConfig } from './config.ts'
 import type { Database } from './database.ts'
+import type { KnownNetworks } from './known-networks.ts'
 import type { BrowserFlows } from './flows/browser-flows.ts'
 import type { Identity } from './flows/identity.ts'
 import type { Limits } from './limits.ts'
@@ -31,6 +32,7 @@ export interface ServerContext {
   readonly secrets: ServerSecrets
   readonly crypto: CryptoProvider
   readonly limits: Limits
+  readonly knownNetworks: KnownNetworks
   readonly live: OpenSockets
   readonly heads: Heads
   /** Tickets that open one WebSocket each. */

@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises'
+import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { z } from 'zod'
@@ -6,8 +6,9 @@ import { pathOf } from '#contract/api/route'
 import { httpRoutes } from '#contract/api/routes'
 import { createApiClient } from '#sync/client/api-client'
 import { DAY_MS } from '#core-model/expiry'
-import { signInAgain, signUp, startAccountServer } from '../test/servers/account-server.ts'
+import { type Person, signInAgain, signUp, startAccountServer } from '../test/servers/account-server.ts'
 import { sampleOf } from '../test/servers/api-samples.ts'
+import { codeOf, createSignedTeam } from '../test/servers/signed-team.ts'
 import { LIMITS } from './config.ts'
 
 test('a person signs up, and signs in on another device', async () => {
@@ -23,8 +24,8 @@ test('a person signs up, and signs in on another device', async () => {
   await expect(signUp(server, 'ada')).rejects.toMatchObject({ code: 'CONFLICT', details: { status: 409 } })
   const database = await readFile(join(server.data, 'velmarch.db'), 'latin1')
   for (const secret of [ada.token, ada.authKey]) expect(database.includes(secret)).toBe(false)
-  const modes = await Promise.all(['', 'secret.key'].map((name) => stat(join(server.data, name))))
-  expect(modes[1]!.mode & 0o777).toBe(0o600)
+  for (const name of await readdir(server.data))
+    expect((await stat(join(server.data, name))).mode & 0o777, name).toBe(0o600)
 })
 
 test('nobody can find out who has an account, or guess a password', async () => {
@@ -49,10 +50,46 @@ test('nobody can find out who has an account, or guess a password', async () => 
   expect(await signIn(ada.email, ada.authKey)).toBe('in')
 })
 
-test('a server for invited people accepts the first account, and no other', async () => {
+test('guesses from many networks slow each other down, but not the owner', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  await ada.api['account.get']()
+  const signIn = (from: string, authKey = 'wrong', email = ada.email) => {
+    const headers = { 'content-type': 'application/json', 'x-forwarded-for': from }
+    const body = JSON.stringify({ email, authKey, device: ada.device })
+    return fetch(`${server.url}/api/v1/auth/login`, { method: 'POST', headers, body }).then(({ status }) => status)
+  }
+  for (const email of [ada.email, 'unknown@example.com']) {
+    for (let guess = 0; guess < LIMITS.failedProofByAnybody.max; guess++)
+      expect(await signIn(`2001:db8:0:${guess}::1`, 'wrong', email)).toBe(401)
+    expect([await signIn('192.0.2.1', 'wrong', email), await signIn('192.0.2.2', 'wrong', email)]).toEqual([401, 429])
+  }
+  expect(await signIn('127.0.0.1', ada.authKey)).toBe(200)
+  server.advance(LIMITS.strangersTurn.withinMs)
+  expect(await signIn('192.0.2.2', ada.authKey)).toBe(200)
+})
+
+test('a server for invited people accepts the first account, and those with the link of their invitation', async () => {
   const server = await startAccountServer({ signup: 'invited' })
-  await signUp(server, 'ada')
-  await expect(signUp(server, 'bob')).rejects.toMatchObject({ code: 'FORBIDDEN' })
+  const ada = await signUp(server, 'ada')
+  const { teamId } = await createSignedTeam(ada)
+  const invite = { params: { id: teamId }, body: { email: 'bob@example.com' } }
+  const { token } = await ada.api['teams.invites.create'](invite)
+  for (const [name, given] of [['bob'], ['bob', 'guessed'], ['eve', token]] as const)
+    await expect(signUp(server, name, given)).rejects.toMatchObject({ code: 'FORBIDDEN' })
+  await signUp(server, 'bob', token)
+})
+
+test('a handle never goes to another account, not even after its own was deleted', async () => {
+  const server = await startAccountServer()
+  const [ada, bob, eve] = await Promise.all(['ada', 'bob', 'eve'].map((name) => signUp(server, name)))
+  const take = ({ api, authKey }: Person, handle: string) => codeOf(api['account.patch']({ body: { handle, authKey } }))
+  for (const handle of ['root', 'ada', 'root', 'ada']) expect(await take(ada!, handle)).toBe('ok')
+  expect(await take(bob!, 'bob')).toBe('ok')
+  await bob!.api['account.delete']({ body: { authKey: bob!.authKey } })
+  server.advance(31 * DAY_MS)
+  server.sweep()
+  for (const handle of ['root', 'ada', 'bob']) expect(await take(eve!, handle)).toBe('CONFLICT')
 })
 
 test('every route exists, and requires a session if it needs one', async () => {

@@ -91,7 +91,9 @@ function authenticate(context: ServerContext, request: FastifyRequest): Session 
   const [, token] = /^Bearer (\S+)$/.exec(request.headers.authorization ?? '') ?? []
   try {
     if (!token) refuse('UNAUTHORIZED', 'Sign in first')
-    return readSession(context, token, clientOf(request))
+    const session = readSession(context, token, clientOf(request))
+    context.knownNetworks.add(session.userId, addressOf(request.raw))
+    return session
   } catch (error) {
     // Guessing tokens counts towards the limit for requests without a session.
     context.limits.take('anonymousCall', addressOf(request.raw))

@@ -69,7 +69,7 @@ const ALLOWED: [Who[], string[]][] = [
     ['editor', 'owner'],
     ['logs.chunks.put', 'logs.delete'],
   ],
-  [SIGNED_IN, ['account.*', 'auth.*', 'devices.*', 'sync.*', 'ws.*', 'users.keys.get', 'ai.complete', 'vaults.list']],
+  [SIGNED_IN, ['account.*', 'auth.*', 'devices.*', 'sync.*', 'ws.*', 'users.keys.*', 'ai.complete', 'vaults.list']],
   [SIGNED_IN, ['teams.create', 'teams.list', 'teams.deleted', 'invites.accept']],
   [['offered'], ['teams.transfer.decline', 'teams.transfer.accept']],
 ]

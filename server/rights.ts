@@ -107,6 +107,7 @@ const RIGHTS: Record<RouteId, Right> = {
   'devices.currentSshKeys.put': own,
   // Allowed for any account, because sealing something for a person takes their public key.
   'users.keys.get': own,
+  'users.keys.earlier': own,
   'ai.complete': own,
   'ws.ticket': own,
   'ws.connect': own,

@@ -264,6 +264,33 @@ const MIGRATIONS = [
   -- The account that sent the item. Null for items from before this column.
   ALTER TABLE items ADD COLUMN written_by TEXT;
   `,
+  `
+  -- The public keys that accounts had before they were reset: what they signed for their teams stays verifiable.
+  CREATE TABLE earlier_keys (
+    user_id TEXT NOT NULL REFERENCES users,
+    fingerprint TEXT NOT NULL,
+    box_pk TEXT NOT NULL,
+    sign_pk TEXT NOT NULL,
+    -- Of the keys that replaced them, and their signature for these. Older clients sign nothing.
+    next_fingerprint TEXT NOT NULL,
+    next_signature TEXT,
+    PRIMARY KEY (user_id, fingerprint)
+  ) STRICT, WITHOUT ROWID;
+
+  -- Sealed for keys that the account had before it was reset, so nobody can open it.
+  ALTER TABLE envelopes ADD COLUMN is_outdated INTEGER NOT NULL DEFAULT 0;
+  `,
+  `
+  -- Every handle that an account has had. Hosts go on fetching keys from its address, so nobody else ever gets it.
+  CREATE TABLE handles (
+    handle TEXT PRIMARY KEY,
+    user_id TEXT NOT NULL REFERENCES users
+  ) STRICT, WITHOUT ROWID;
+  INSERT INTO handles SELECT handle, id FROM users WHERE handle IS NOT NULL;
+
+  -- The team whose invitation the account was made with.
+  ALTER TABLE users ADD COLUMN invited_by TEXT;
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

@@ -8,6 +8,7 @@ import { Database } from './database.ts'
 import { BrowserFlows } from './flows/browser-flows.ts'
 import type { ServerContext } from './handler.ts'
 import { createHttp } from './http.ts'
+import { KnownNetworks } from './known-networks.ts'
 import { Limits } from './limits.ts'
 import { OpenSockets } from './live/live.ts'
 import { acceptSockets } from './live/sockets.ts'
@@ -44,12 +45,13 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     secrets,
     crypto: await createSodiumProvider(),
     limits,
+    knownNetworks: new KnownNetworks(),
     live: new OpenSockets(),
     heads: new Heads(database),
     socketTickets: new Tickets(SOCKET_TICKET_MS, now),
     passkeyTickets: new Tickets(SIGN_IN_TICKET_MS, now),
     signOnTickets: new Tickets(SIGN_IN_TICKET_MS, now),
-    flows: new BrowserFlows(config, now),
+    flows: new BrowserFlows(config, limits, now),
     mailer: new Mailer(config, limits),
     mailedCodes: new MailedCodes(now),
   }
@@ -62,6 +64,7 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     // An open socket would keep the HTTP server from closing.
     await context.live.close()
     await http.close()
+    await context.flows.samlAnswers.close()
     database.close()
   }
   try {

@@ -113,7 +113,7 @@ const replies = [
 await fuzz('SFTP', replies, isOurs, async (bytes, index) => {
   const client = new SftpClient({ write() {}, close() {} })
   const talk = async (): Promise<void> => {
-    const files = await RemoteFiles.open(client, async () => undefined)
+    const files = await RemoteFiles.open(client, { sha256: async () => undefined, overwrite: async () => false })
     const { size } = await files.stat('file')
     await (await files.open('file', 'read')).read(0, 5)
     const names: string[] = []

@@ -28,7 +28,7 @@ const terminal = { hostId: null, hostLabel: 'web', protocol: 'ssh', cols: 80, ro
 
 const logs = new SessionLogs(app.entities)
 const log = new LogRecorder(logs, logOf())
-await flood('a log', (bytes) => log.output(bytes, Date.now()))
+await flood('a log', (bytes) => log.output(bytes, performance.now()))
 await time('its end', () => log.stop())
 
 const parts: SessionRecording[] = []
@@ -37,6 +37,7 @@ const recorder = new SessionRecorder(
   { ...terminal, input: false, reason: 'session', vaultId },
   {
     startedAt,
+    begunAt: performance.now(),
     charset: 'UTF-8',
     maxBytes: 50 * 1_048_576,
     clock: Date.now,
@@ -44,7 +45,7 @@ const recorder = new SessionRecorder(
     onFailed: (error) => console.error(error),
   },
 )
-await flood('a recording', (bytes) => recorder.output(bytes, Date.now()))
+await flood('a recording', (bytes) => recorder.output(bytes, performance.now()))
 await time('its end', () => recorder.stop())
 
 const recordings = new RecordingService(app, () => false)

@@ -47,7 +47,7 @@ export async function writeContents(
   if (existing) requireFile(path, existing)
   // Only the owner may change the mode. This comes first, so that a refusal leaves the content untouched, and only if
   // the mode differs.
-  if (existing && mode !== undefined && (existing.mode & PERMISSION_BITS) !== mode) await files.chmod(path, mode)
+  if (existing && mode !== undefined && (existing.mode & PERMISSION_BITS) !== mode) await files.change(path, { mode })
   const start = opening === 'append' ? (existing?.size ?? 0) : 0
   await withFile(files.open(path, opening, mode), async (file) => {
     const writes: Promise<void>[] = []
@@ -56,7 +56,7 @@ export async function writeContents(
     }
     await Promise.all(writes)
   })
-  if (!existing && mode !== undefined) await files.chmod(path, mode)
+  if (!existing && mode !== undefined) await files.change(path, { mode })
 }
 
 /**

@@ -52,16 +52,21 @@ export async function describe(files: FileSystem, path: string, facts: Facts): P
   }
 }
 
-/** Returns "notes (1).txt", with the first number that is not taken, neither in the folder nor by `isPromised`. */
+/** Returns "notes (1).txt". */
+export function numberedName({ paths }: FileSystem, path: string, number: number): string {
+  const { dir, base } = paths.parse(path)
+  const [, stem, extension = ''] = /^(.+?)((?:\.tar)?\.[^. ]+)?$/s.exec(base) ?? ['', 'copy']
+  return paths.join(dir, `${stem} (${number})${extension}`)
+}
+
+/** Returns the name with the first number that is not taken, neither in the folder nor by `isPromised`. */
 export async function freeName(
   files: FileSystem,
   path: string,
   isPromised?: (path: string) => boolean,
 ): Promise<string> {
-  const { dir, base } = files.paths.parse(path)
-  const [, stem, extension = ''] = /^(.+?)((?:\.tar)?\.[^. ]+)?$/s.exec(base) ?? ['', 'copy']
   for (let number = 1; ; number++) {
-    const candidate = files.paths.join(dir, `${stem} (${number})${extension}`)
+    const candidate = numberedName(files, path, number)
     if (!(await unlessMissing(files.lstat(candidate))) && !isPromised?.(candidate)) return candidate
   }
 }

@@ -55,10 +55,16 @@ export interface FileSystem {
   rename(from: string, to: string): Promise<void>
   replace(from: string, to: string): Promise<void>
   truncate(path: string, size: number): Promise<void>
-  chmod(path: string, mode: number): Promise<void>
+  /** Sets only what is given. */
+  change(path: string, facts: Partial<Pick<Facts, 'mode' | 'mtime'>>): Promise<void>
   chown(path: string, uid: number, gid: number): Promise<void>
-  /** In hex, computed where the file is stored. Undefined if that is not possible. */
-  sha256(path: string, signal: AbortSignal): Promise<string | undefined>
+  /**
+   * Writes the content of a file into another one, where both are stored. Returns false if that is not possible; the
+   * other file may then be cut off.
+   */
+  overwrite(from: string, to: string, signal: AbortSignal): Promise<boolean>
+  /** Of the first `size` bytes, in hex, computed where the file is stored. Undefined if that is not possible. */
+  sha256(path: string, size: number, signal: AbortSignal): Promise<string | undefined>
 }
 
 const TYPE_BITS = 0o170000
@@ -80,6 +86,12 @@ export type FileErrorKind = keyof typeof MESSAGES
 
 export function fileError(kind: FileErrorKind, path: string, message = MESSAGES[kind]): RpcError {
   return new RpcError(kind, `${message}: ${shownName(path)}`, { path })
+}
+
+/** The message without the path, which the place where it is shown adds. */
+export function reasonOf({ message, details }: RpcError): string {
+  const path = typeof details?.path === 'string' ? `: ${shownName(details.path)}` : ''
+  return message.endsWith(path) ? message.slice(0, message.length - path.length) : message
 }
 
 export function hasKind(error: unknown, kind: FileErrorKind): boolean {

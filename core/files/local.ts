@@ -64,11 +64,19 @@ export const localFiles: FileSystem = {
   },
   replace: (from, to) => call(from, (done) => fs.rename(pathBytes(from), pathBytes(to), done)),
   truncate: (path, size) => call(path, (done) => fs.truncate(pathBytes(path), size, done)),
-  chmod: (path, mode) => call(path, (done) => fs.chmod(pathBytes(path), mode, done)),
+  async change(path, { mode, mtime }) {
+    if (mode !== undefined) await call(path, (done) => fs.chmod(pathBytes(path), mode, done))
+    if (mtime !== undefined) await call(path, (done) => fs.utimes(pathBytes(path), new Date(), mtime / 1000, done))
+  },
   chown: (path, uid, gid) => call(path, (done) => fs.chown(pathBytes(path), uid, gid, done)),
-  async sha256(path, signal) {
+  overwrite: async () => false,
+  async sha256(path, size, signal) {
     const hash = createHash('sha256')
-    for await (const chunk of fs.createReadStream(pathBytes(path), { highWaterMark: CHUNK_BYTES, signal })) {
+    for await (const chunk of fs.createReadStream(pathBytes(path), {
+      end: size - 1,
+      highWaterMark: CHUNK_BYTES,
+      signal,
+    })) {
       hash.update(chunk as Buffer)
     }
     return hash.digest('hex')

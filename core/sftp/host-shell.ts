@@ -1,7 +1,7 @@
 import pLimit from 'p-limit'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { RpcError } from '#rpc/errors'
-import { fileError } from '../files/file-system.ts'
+import { fileError, type FileSystem } from '../files/file-system.ts'
 import { pathBytes } from '../files/names.ts'
 import { type Command, runCommand } from '../ssh/exec.ts'
 import type { Client } from '../ssh/ssh2.ts'
@@ -29,13 +29,23 @@ export class HostShell {
     return this.#inTurn(() => this.#run(script, { stdin, expectedMs: STEP_MS }, this.#closed))
   }
 
-  async sha256(path: string, signal: AbortSignal): Promise<string | undefined> {
-    const script = `{ sha256sum || shasum -a 256 || sha256; } < ${word(path)}`
+  readonly sha256: FileSystem['sha256'] = async (path, size, signal) => {
+    const output = await this.#try(
+      `head -c ${size} < ${word(path)} | { sha256sum || shasum -a 256 || sha256; }`,
+      signal,
+    )
+    return /^[0-9a-f]{64}\b/.exec(String(output))?.[0]
+  }
+
+  readonly overwrite: FileSystem['overwrite'] = async (from, to, signal) =>
+    (await this.#try(`cat < ${word(from)} > ${word(to)}`, signal)) !== undefined
+
+  /** Takes as long as it needs. Returns nothing if it fails, or if the account may not run commands. */
+  async #try(script: string, signal: AbortSignal): Promise<Buffer | undefined> {
     const stop = AbortSignal.any([this.#closed, signal])
-    // If the account may not run commands, there is no hash.
     const output = await this.#inTurn(() => this.#run(script, {}, stop)).catch(() => undefined)
     signal.throwIfAborted()
-    return /^[0-9a-f]{64}\b/.exec(String(output))?.[0]
+    return output
   }
 
   async #run(script: string, options: Omit<Command, 'command'>, signal: AbortSignal): Promise<Buffer> {

@@ -87,7 +87,7 @@ function bySftp({ program, untilReady }: ServerProgram): Way {
       widenWindow(client, channel, EXTRA_WINDOW_BYTES)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
       const shell = new HostShell(client, closed)
-      return { transport: 'sftp', files: await RemoteFiles.open(sftp, (path, signal) => shell.sha256(path, signal)) }
+      return { transport: 'sftp', files: await RemoteFiles.open(sftp, shell) }
     },
   }
 }

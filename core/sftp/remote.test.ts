@@ -41,7 +41,7 @@ function filesBy(script: Script): Promise<RemoteFiles> {
     queueMicrotask(() => client.receive(packet(type, [id, ...fields])))
   })
   const client = new SftpClient({ write, close: () => {} })
-  return RemoteFiles.open(client, async () => undefined)
+  return RemoteFiles.open(client, { sha256: async () => undefined, overwrite: async () => false })
 }
 
 /** Each folder returns this many batches, and then ends. */

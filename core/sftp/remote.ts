@@ -19,6 +19,7 @@ import { ResponseType, type Field, AttributeFlag, readChildren, readFacts, Reque
 
 const LIMITS = 'limits@openssh.com'
 const POSIX_RENAME = 'posix-rename@openssh.com'
+const SPACE = 'statvfs@openssh.com'
 /** The size that every server accepts, and the largest that OpenSSH accepts. */
 const CHUNK_BYTES = { safe: 32 * 1024, largest: 255 * 1024 }
 /** A batch is empty if it holds only "." or invalid names. After this many, the listing counts as endless. */
@@ -37,22 +38,28 @@ const FLAGS: Record<Opening, number> = {
 export class RemoteFiles implements FileSystem {
   readonly paths = posix
   readonly sha256: FileSystem['sha256']
+  readonly overwrite: FileSystem['overwrite']
   home = ''
   chunkBytes = CHUNK_BYTES.safe
   readonly #client: SftpClient
   readonly #extensions: ReadonlySet<string>
   #isLinkFirst: Promise<boolean> | undefined
 
-  static async open(client: SftpClient, sha256: FileSystem['sha256']): Promise<RemoteFiles> {
-    const files = new RemoteFiles(client, await client.greeted, sha256)
+  static async open(client: SftpClient, commands: Pick<FileSystem, 'sha256' | 'overwrite'>): Promise<RemoteFiles> {
+    const files = new RemoteFiles(client, await client.greeted, commands)
     await Promise.all([files.#learnHome(), files.#learnLimits()])
     return files
   }
 
-  private constructor(client: SftpClient, extensions: ReadonlySet<string>, sha256: FileSystem['sha256']) {
+  private constructor(
+    client: SftpClient,
+    extensions: ReadonlySet<string>,
+    { sha256, overwrite }: Pick<FileSystem, 'sha256' | 'overwrite'>,
+  ) {
     this.#client = client
     this.#extensions = extensions
     this.sha256 = sha256
+    this.overwrite = overwrite
   }
 
   stat(path: string): Promise<Facts> {
@@ -115,7 +122,11 @@ export class RemoteFiles implements FileSystem {
         const reply = await this.#client.ask(Request.READ, [handle, BigInt(position)], length)
         return isEnd(reply) ? Buffer.of() : take(path, reply, ResponseType.DATA, readString).subarray(0, length)
       },
-      write: (position, bytes) => this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes),
+      write: (position, bytes) =>
+        this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes).catch(async (error: unknown) => {
+          const isFull = hasKind(error, 'SFTP_FAILURE') && (await this.#freeBytes(path)) < bytes.length
+          throw isFull ? fileError('SFTP_FAILURE', path, 'No space left on the disk') : error
+        }),
       close: () => this.#do(path, Request.CLOSE, [handle]),
     }
   }
@@ -162,8 +173,12 @@ export class RemoteFiles implements FileSystem {
     return this.#do(path, Request.SETSTAT, [wirePath(path), AttributeFlag.SIZE, BigInt(size)])
   }
 
-  chmod(path: string, mode: number): Promise<void> {
-    return this.#do(path, Request.SETSTAT, [wirePath(path), ...modeFields(mode)])
+  change(path: string, { mode, mtime }: Partial<Pick<Facts, 'mode' | 'mtime'>>): Promise<void> {
+    const fields = [(mode === undefined ? 0 : AttributeFlag.MODE) | (mtime === undefined ? 0 : AttributeFlag.TIMES)]
+    if (mode !== undefined) fields.push(mode)
+    // The access time comes first.
+    if (mtime !== undefined) fields.push(secondsOf(Date.now()), secondsOf(mtime))
+    return this.#do(path, Request.SETSTAT, [wirePath(path), ...fields])
   }
 
   chown(path: string, uid: number, gid: number): Promise<void> {
@@ -195,6 +210,15 @@ export class RemoteFiles implements FileSystem {
     // An account that may not delete files can still create links.
     await this.unlink(isLinkFirst ? first : second).catch(() => {})
     return isLinkFirst
+  }
+
+  /** The protocol has no error code for a full disk. Infinite if the server cannot say. */
+  async #freeBytes(path: string): Promise<number> {
+    if (!this.#extensions.has(SPACE)) return Infinity
+    return this.#get(path, Request.EXTENDED, [Buffer.from(SPACE), wirePath(path)], ResponseType.EXTENDED, (reader) => {
+      const [, blockBytes, , , freeBlocks] = Array.from({ length: 5 }, () => Number(reader.uint64()))
+      return blockBytes! * freeBlocks!
+    }).catch(() => Infinity)
   }
 
   async #get<Value>(
@@ -229,6 +253,10 @@ function wirePath(path: string): Buffer {
 
 function modeFields(mode: number | undefined): Field[] {
   return mode === undefined ? [0] : [AttributeFlag.MODE, mode]
+}
+
+function secondsOf(ms: number): number {
+  return Math.min(Math.floor(ms / 1000), 0xffffffff)
 }
 
 function readString(reader: SshReader): Buffer {

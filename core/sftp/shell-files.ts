@@ -158,17 +158,25 @@ export class ShellFiles implements FileSystem {
     await this.#run(path, `dd if=/dev/null of=${arg(path)} bs=1 seek=${size}`)
   }
 
-  async chmod(path: string, mode: number): Promise<void> {
+  async change(path: string, { mode, mtime }: Partial<Pick<Facts, 'mode' | 'mtime'>>): Promise<void> {
     // With fewer digits, chmod would keep a folder's special bits.
-    await this.#run(path, `chmod ${mode.toString(8).padStart(5, '0')} ${arg(path)}`)
+    const setMode = mode === undefined ? 'true' : `chmod ${mode.toString(8).padStart(5, '0')} ${arg(path)}`
+    const [date, time] = mtime === undefined ? [] : new Date(mtime).toISOString().replace(/[-:]/g, '').split(/[T.]/)
+    // Minimal systems cannot set a date.
+    const setTime = time ? `; TZ=UTC0 touch -t ${date}${time.slice(0, 4)}.${time.slice(4)} ${arg(path)} 2>&1; true` : ''
+    await this.#run(path, `${setMode} || exit${setTime}`)
   }
 
   async chown(path: string, uid: number, gid: number): Promise<void> {
     await this.#run(path, `chown ${uid}:${gid} ${arg(path)}`)
   }
 
-  sha256(path: string, signal: AbortSignal): Promise<string | undefined> {
-    return this.#shell.sha256(path, signal)
+  sha256(path: string, size: number, signal: AbortSignal): Promise<string | undefined> {
+    return this.#shell.sha256(path, size, signal)
+  }
+
+  overwrite(from: string, to: string, signal: AbortSignal): Promise<boolean> {
+    return this.#shell.overwrite(from, to, signal)
   }
 
   async #run(path: string, script: string, stdin?: Buffer): Promise<Buffer> {

@@ -9,6 +9,8 @@ import type { Streams } from './streams.ts'
 import { TelnetProtocol } from './telnet-protocol.ts'
 
 const DEFAULT_TIMEOUT_MS = 30_000
+/** Within the five minutes after which many firewalls forget a silent connection. */
+const KEEP_ALIVE_MS = 60_000
 /** A normal host needs a few dozen bytes. */
 const MOST_UNSENT_ANSWER_BYTES = 16 * 1024
 
@@ -34,6 +36,9 @@ async function open(
       throw new RpcError('TELNET_FAILED', cause.message, { cause: cause.toData() })
     })
     .finally(() => limit.end())
+
+  // Telnet has no message that asks for an answer, and a device that loses power says nothing.
+  socket.setKeepAlive(true, KEEP_ALIVE_MS)
 
   let isHeld = false
   // Typed text does not count: a host that echoes a long paste must be read meanwhile, or both sides would block

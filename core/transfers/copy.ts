@@ -1,10 +1,26 @@
 import { unlessMissing } from '#core-model/errors'
+import { RpcError } from '#rpc/errors'
 import type { Result } from '#rpc/methods'
-import { freeName } from '../files/entries.ts'
-import { type Facts, fileError, typeOf } from '../files/file-system.ts'
-import { type Check, COPIED_BITS, copyFile, type CopyOptions, PART_SUFFIX } from './copy-file.ts'
+import type { LeftOut } from '#rpc/types'
+import { freeName, numberedName } from '../files/entries.ts'
+import { type Facts, fileError, hasKind, reasonOf, typeOf } from '../files/file-system.ts'
+import { localFiles } from '../files/local.ts'
+import { shownName } from '../files/names.ts'
+import { forEachAtOnce } from '../files/walk.ts'
+import { type Check, copyFile, type CopyOptions } from './copy-file.ts'
 import { Pace } from './pace.ts'
-import { type Ends, isFolder, type Item, type Place, sizeOf } from './plan.ts'
+import {
+  type Ends,
+  isFolder,
+  isOfOneFile,
+  type Item,
+  makeFolders,
+  type Place,
+  Plan,
+  sizeOf,
+  type Source,
+} from './plan.ts'
+import { COPIED_BITS, PART_SUFFIX, releasePart } from './put-in-place.ts'
 
 /**
  * Small files mostly wait for replies. With half as many, copying takes a fifth longer; with more, the host would run
@@ -12,6 +28,10 @@ import { type Ends, isFolder, type Item, type Place, sizeOf } from './plan.ts'
  */
 const FILES_AT_ONCE = 64
 const OWNER_MAY_FILL = 0o700
+/** How far a file may grow while it is copied, beyond its size. A log grows; another file may have no end. */
+const MOST_GROWTH_BYTES = 256 * 1024 * 1024
+/** The account of a copy names this many files, and counts the others. */
+const MOST_NAMED = 100
 
 /** Decides what happens to an item whose name exists at the destination. Rejects to end the copy. */
 export type OnClash = (
@@ -20,9 +40,19 @@ export type OnClash = (
   existing: Facts,
 ) => Promise<Exclude<Result<'xfer.conflict'>['action'], 'cancel'>>
 
-/** Copies a list of items. Can be paused, and resumed on other channels. */
+export interface CopyRequest extends CopyOptions {
+  sources: readonly Source[]
+  dir: string
+}
+
+/**
+ * Copies files and folders as far as possible, and records what it has to leave out. Can be paused, and resumed on other
+ * channels.
+ */
 export class Copy {
   ends: Ends
+  readonly plan: Plan
+  readonly leftOut: LeftOut = { count: 0, files: [] }
   bytesDone = 0
   /** Excludes what was skipped, or found in a part file. */
   bytesMoved = 0
@@ -31,54 +61,84 @@ export class Copy {
   currentPath = ''
   /** The weakest verification of all files. */
   verified: Check | undefined
-  /** In the order in which they were started. */
-  readonly partPaths = new Set<string>()
-  readonly #items: readonly Item[]
-  readonly #options: CopyOptions
+  /** Why the first path was left out. */
+  #firstError: RpcError | undefined
+  readonly #request: CopyRequest
   readonly #onClash: OnClash
   readonly #pace = new Pace()
-  #ownNames: ReadonlySet<string> | undefined
+  /** Files that are being copied, in the order in which they were started. */
+  readonly #begun = new Set<Item>()
 
-  constructor(ends: Ends, items: readonly Item[], options: CopyOptions, onClash: OnClash) {
+  constructor(ends: Ends, request: CopyRequest, onClash: OnClash) {
     this.ends = ends
-    // Copied in this order, since the part file of "a" would replace a file "a.velmarchpart" that was copied before it.
-    const suffixesOf = ({ from }: Item): number => from.split(PART_SUFFIX).length
-    this.#items = items.toSorted((a, b) => suffixesOf(a) - suffixesOf(b))
-    this.#options = options
+    this.#request = request
     this.#onClash = onClash
+    this.plan = new Plan(ends, request.sources, request.dir, (path, error) => this.#leaveOut(path, error))
+  }
+
+  /** The part file that would remain if the copy ended now. */
+  get partPath(): string | undefined {
+    for (const { part, written } of this.#begun) if (written !== undefined) return part
+    return undefined
+  }
+
+  /** Set if anything was left out. */
+  get failure(): RpcError | undefined {
+    const { count } = this.leftOut
+    return count > 1 ? new RpcError('TRANSFER_FAILED', `${count} files or folders were not copied`) : this.#firstError
   }
 
   /**
-   * Copies the remaining items. After a failure or a pause it starts no new ones, and ends when all running ones have.
+   * Copies what is not copied yet. After a failure or a pause it starts no new items, and ends when all running ones
+   * have.
    */
   async run(signal: AbortSignal): Promise<void> {
     const failed = new AbortController()
     const halt = AbortSignal.any([signal, failed.signal])
     const running = new Set<Item>()
-    let onEnd = (): void => {}
-    const oneEnds = (): Promise<void> => new Promise((resolve) => (onEnd = resolve))
-    for (const item of this.#items) {
-      if (item.isDone) continue
-      while (this.#mustWait(item, running)) await oneEnds()
-      if (halt.aborted) break
-      running.add(item)
-      void this.#copyItem(item, halt)
-        .catch((error: unknown) => failed.abort(error))
-        .finally(() => {
-          running.delete(item)
-          onEnd()
-        })
+    let wake = (): void => {}
+    const news = (): Promise<void> => new Promise((resolve) => (wake = resolve))
+    halt.addEventListener('abort', () => wake())
+    const planning = this.#prepare(halt, () => wake()).catch((error: unknown) => failed.abort(error))
+    const { items } = this.plan
+    for (let index = 0; !halt.aborted && !(this.plan.isComplete && index === items.length);) {
+      const item = items[index]
+      if (item?.isDone) {
+        index++
+      } else if (!item || this.#mustWait(item, running)) {
+        await news()
+      } else {
+        index++
+        running.add(item)
+        void this.#copyItem(item, halt)
+          .catch((error: unknown) => failed.abort(error))
+          .finally(() => {
+            running.delete(item)
+            wake()
+          })
+      }
     }
-    while (running.size > 0) await oneEnds()
+    while (running.size > 0) await news()
+    await planning
     failed.signal.throwIfAborted()
-    if (this.#items.some(({ isDone }) => !isDone)) signal.throwIfAborted()
-    if (this.#options.preserveMode) await this.#setFolderModes()
+    if (items.some(({ isDone }) => !isDone)) signal.throwIfAborted()
+    if (this.#request.preserveMode) await this.#finishFolders()
   }
 
-  /** Removes the part files, except for `keep`. Part files that cannot be reached remain. */
+  /** Ends the copy for good. Removes the part files, except for `keep`. Those that cannot be reached remain. */
   async discardParts(keep?: string): Promise<void> {
-    const paths = [...this.partPaths].filter((path) => path !== keep)
-    await Promise.allSettled(paths.map((path) => this.ends.dst.unlink(path)))
+    await Promise.all([...this.#begun].map((item) => this.#discardPart(item, keep)))
+  }
+
+  /** Ends the copy for good, and leaves the part files to a later one. */
+  release(): void {
+    for (const item of this.#begun) this.#release(item)
+  }
+
+  async #prepare(halt: AbortSignal, onItems: () => void): Promise<void> {
+    if (this.plan.isComplete) return
+    await makeFolders(this.ends.dst, this.#request.dir)
+    await this.plan.complete(this.ends, halt, onItems)
   }
 
   /** A large file, which fills the connection, is copied alone. */
@@ -96,48 +156,92 @@ export class Copy {
 
   #folderOf({ into }: Item): string | undefined {
     if (typeof into === 'string') return into
-    return typeof into.place === 'object' ? into.place.path : undefined
+    return isPlace(into.place) ? into.place.path : undefined
   }
 
   async #copyItem(item: Item, halt: AbortSignal): Promise<void> {
-    const place = (item.place ??= await this.#placeOf(item))
-    if (place === 'skipped') {
-      this.bytesDone += sizeOf(item)
-      if (!isFolder(item)) this.skipped++
-    } else if (isFolder(item)) {
-      await this.#makeFolder(item, place)
-    } else {
-      this.currentPath = item.from
-      await (typeOf(item.facts) === 'file' ? this.#copyFile(item, place, halt) : this.#copyLink(item, place))
-      this.filesDone++
+    try {
+      const place = (item.place ??= await this.#placeOf(item))
+      if (place instanceof RpcError) throw place
+      if (!isPlace(place)) this.bytesDone += sizeOf(item)
+      else if (isFolder(item)) await this.#makeFolder(item, place)
+      else if (typeOf(item.facts) === 'file') await this.#copyFile(item, place, halt)
+      else await this.#copyLink(item, place)
+      if (!isFolder(item)) this[place === 'skipped' ? 'skipped' : 'filesDone']++
+    } catch (error) {
+      if (hasKind(error, 'SFTP_EXISTS') && isPlace(item.place) && !item.place.existing) {
+        // Another copy has created it meanwhile.
+        item.place = undefined
+        return this.#copyItem(item, halt)
+      }
+      if (!isOfOneFile(error) || isRefusal(item, error)) throw error
+      await this.#discardPart(item)
+      this.bytesDone -= item.written ?? 0
+      item.place = error
+      this.#leaveOut(item.from, error)
     }
     item.isDone = true
   }
 
-  async #placeOf(item: Item): Promise<Place | 'skipped'> {
+  async #placeOf(item: Item): Promise<NonNullable<Item['place']>> {
     const { src, dst } = this.ends
+    const { into, facts } = item
+    if (typeof into === 'object' && into.place instanceof RpcError) return into.place
     const folder = this.#folderOf(item)
     // Pipes, sockets and devices have no content to copy.
-    if (folder === undefined || typeOf(item.facts) === 'other') return 'skipped'
+    if (folder === undefined || typeOf(facts) === 'other') return 'skipped'
     const path = dst.paths.join(folder, item.name)
     const existing = await unlessMissing(dst.lstat(path))
     // A link to a folder does not count as a folder: one that an earlier copy created may lead anywhere.
     const isFolderThere = existing && typeOf(existing) === 'dir'
     if (!existing || (isFolderThere && isFolder(item))) return { path, existing }
+    if (this.#request.resume && (await this.#isFinished(item, path))) return 'finished'
     const action = await this.#onClash(item, path, existing)
     if (action === 'skip') return 'skipped'
     if (action === 'keepBoth') return { path: await this.#freeName(path) }
     // Copying a file onto itself gains nothing, and a link would be replaced by its target.
     if (src === dst && item.from === path) return 'skipped'
     if (isFolderThere) throw fileError('SFTP_EXISTS', path, 'A folder is not replaced by a file')
-    return { path, existing }
+    return (typeOf(existing) === 'symlink' && (await this.#behindLink(item, path))) || { path, existing }
+  }
+
+  /**
+   * Whether an earlier attempt has copied this file, under its own name or beside another file: a copy has the date of
+   * its original.
+   */
+  async #isFinished({ from, facts }: Item, path: string): Promise<boolean> {
+    const { src, dst } = this.ends
+    if (typeOf(facts) === 'symlink')
+      return (await dst.readlink(path).catch(() => undefined)) === (await src.readlink(from))
+    for (let number = 0; ; number++) {
+      const found = await unlessMissing(dst.stat(number === 0 ? path : numberedName(dst, path, number)))
+      if (!found) return false
+      const hasDate = facts.mtime > 0 && Math.floor(found.mtime / 1000) === Math.floor(facts.mtime / 1000)
+      if (hasDate && found.size === facts.size && typeOf(found) === typeOf(facts)) return true
+    }
+  }
+
+  /** The target of a link that is to be replaced. The link stays, and its target gets the new content. */
+  async #behindLink(item: Item, link: string): Promise<Place | undefined> {
+    const { src, dst } = this.ends
+    const { paths } = dst
+    if (typeOf(item.facts) === 'symlink') return undefined
+    const path =
+      (await unlessMissing(dst.realpath(link))) ?? paths.resolve(paths.dirname(link), await dst.readlink(link))
+    // An earlier copy from the same host may have created the link, to have another file overwritten.
+    const root = await dst.realpath(this.#request.dir)
+    if (src !== localFiles && !path.startsWith(paths.join(root, paths.sep))) return undefined
+    const existing = await unlessMissing(dst.lstat(path))
+    const type = existing && typeOf(existing)
+    if (isFolder(item)) return type === 'dir' ? { path, existing } : undefined
+    if (type === 'dir') throw fileError('SFTP_EXISTS', link, 'A folder is not replaced by a file')
+    return type === 'file' || !existing ? { path, existing } : undefined
   }
 
   /** A name that is neither taken nor wanted by another item that is still to be copied. */
   #freeName(path: string): Promise<string> {
     const { dst } = this.ends
-    const names = (this.#ownNames ??= new Set(this.#items.map(({ name }) => name)))
-    return freeName(dst, path, (candidate) => names.has(dst.paths.basename(candidate)))
+    return freeName(dst, path, (candidate) => this.plan.names.has(dst.paths.basename(candidate)))
   }
 
   async #makeFolder({ facts }: Item, { path, existing }: Place): Promise<void> {
@@ -162,32 +266,72 @@ export class Copy {
   }
 
   async #copyFile(item: Item, place: Place, halt: AbortSignal): Promise<void> {
-    // Small files are always finished, so that a pause leaves one part file at most.
-    const signal = sizeOf(item) > this.#pace.aheadBytes ? halt : undefined
-    const partPath = place.path + PART_SUFFIX
+    const size = sizeOf(item)
+    this.currentPath = item.from
+    this.#begun.add(item)
     const onWritten = (position: number): void => {
-      this.partPaths.add(partPath)
       this.bytesDone += position - (item.written ?? 0)
       this.bytesMoved += Math.max(0, position - (item.written ?? position))
       item.written = position
-      // A file that is longer than reported may be endless.
-      if (position > sizeOf(item)) halt.throwIfAborted()
+      if (position <= size) return
+      halt.throwIfAborted()
+      if (position > size + Math.max(size, MOST_GROWTH_BYTES))
+        throw fileError('SFTP_FAILURE', item.from, `The file goes on after ${position} bytes, and may have no end`)
     }
     const check = await copyFile(item, place, {
       ...this.ends,
-      options: this.#options,
+      options: this.#request,
       pace: this.#pace,
-      signal,
+      // Small files are always finished, so that a pause leaves one part file at most.
+      signal: size > this.#pace.aheadBytes ? halt : undefined,
       onWritten,
     })
-    this.partPaths.delete(partPath)
+    this.#release(item)
     if (this.verified !== 'size') this.verified = check ?? this.verified
   }
 
-  /** Done last, from the innermost folder outwards: the final modes may deny us access. */
-  async #setFolderModes(): Promise<void> {
-    for (const { place, facts } of this.#items.filter(isFolder).toReversed()) {
-      if (typeof place === 'object') await this.ends.dst.chmod(place.path, facts.mode & COPIED_BITS)
+  async #discardPart(item: Item, keep?: string): Promise<void> {
+    const { part, written } = item
+    if (part !== undefined && part !== keep && written !== undefined) await this.ends.dst.unlink(part).catch(() => {})
+    this.#release(item)
+  }
+
+  #release(item: Item): void {
+    this.#begun.delete(item)
+    if (item.part !== undefined) releasePart(item.part)
+  }
+
+  #leaveOut(path: string, error: RpcError): void {
+    this.#firstError ??= error
+    this.leftOut.count++
+    if (this.leftOut.files.length < MOST_NAMED)
+      this.leftOut.files.push({ path: shownName(path), reason: reasonOf(error) })
+  }
+
+  /**
+   * Gives new folders the mode and date of their originals. Done last, from the innermost outwards: the mode may deny us
+   * access, and each new file changes the date.
+   */
+  async #finishFolders(): Promise<void> {
+    const { dst } = this.ends
+    const made = this.plan.items.filter((item) => isFolder(item) && isPlace(item.place) && !item.place.existing)
+    const byDepth = Map.groupBy(made, ({ from }) => from.split(this.ends.src.paths.sep).length)
+    for (const depth of [...byDepth.keys()].toSorted((a, b) => b - a)) {
+      await forEachAtOnce(byDepth.get(depth)!, new AbortController().signal, ({ place, facts }) =>
+        // Some file systems have no permissions, or refuse the date.
+        isPlace(place)
+          ? dst.change(place.path, { mode: facts.mode & COPIED_BITS, mtime: facts.mtime }).catch(() => {})
+          : undefined,
+      )
     }
   }
+}
+
+function isPlace(place: Item['place']): place is Place {
+  return typeof place === 'object' && !(place instanceof RpcError)
+}
+
+/** Whether the destination takes no more bytes, since its disk or a quota is full. */
+function isRefusal({ part, written = Infinity, facts }: Item, error: RpcError): boolean {
+  return hasKind(error, 'SFTP_FAILURE') && error.details?.path === part && written < facts.size
 }

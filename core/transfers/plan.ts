@@ -1,10 +1,32 @@
 import { unlessMissing } from '#core-model/errors'
+import { RpcError } from '#rpc/errors'
 import { type Facts, fileError, type FileSystem, typeOf } from '../files/file-system.ts'
-import { ownPath, walker } from '../files/walk.ts'
+import { Lister } from '../files/listing.ts'
+import { ownPath } from '../files/walk.ts'
+import { PART_SUFFIX } from './put-in-place.ts'
+
+/** Enough to hide the latency of a distant host, and far below the number of handles that servers allow. */
+const AT_ONCE = 32
+const MOST_ENTRIES = 1_000_000
+
+const OF_ONE_FILE: ReadonlySet<string> = new Set([
+  'SFTP_NO_SUCH_FILE',
+  'SFTP_PERMISSION_DENIED',
+  'SFTP_FAILURE',
+  'SFTP_NOT_EMPTY',
+  'SFTP_EXISTS',
+  'TRANSFER_FAILED',
+])
 
 export interface Ends {
   src: FileSystem
   dst: FileSystem
+}
+
+/** A path to copy, and the name of the copy if that differs. */
+export interface Source {
+  path: string
+  name?: string
 }
 
 /** One entry to copy, and its progress. */
@@ -14,8 +36,10 @@ export interface Item {
   /** The destination folder; a path for the items that the request names. */
   readonly into: Item | string
   readonly name: string
-  /** Set once it is decided, and kept during a pause. */
-  place?: Place | 'skipped'
+  /** Set once it is decided, and kept during a pause. An error says why the item is left out. */
+  place?: Place | 'skipped' | 'finished' | RpcError
+  /** The path of its part file, which no other copy uses. */
+  part?: string
   /** How many bytes are written, once the part file belongs to this copy. */
   written?: number
   isDone?: true
@@ -28,32 +52,102 @@ export interface Place {
 }
 
 /**
- * Lists folders before their content. Links that the request names stand for their targets; links below them are copied
- * as links.
+ * The items of a copy, which are found while the first ones are copied. Folders come before their content. Links that
+ * the request names stand for their targets; links below them are copied as links.
  */
-export async function planCopy(
-  { src, dst }: Ends,
-  sources: readonly { path: string; name?: string }[],
-  dir: string,
-  signal: AbortSignal,
-): Promise<Item[]> {
-  const items: Item[] = []
-  const walk = walker(src, signal)
-  for (const source of sources) {
-    const root = src.paths.normalize(ownPath(src, source.path))
-    const facts = (await unlessMissing(src.stat(root))) ?? (await src.lstat(root))
-    if (typeOf(facts) === 'other') throw fileError('SFTP_FAILURE', root, 'Neither a file nor a folder')
-    const folders = new Map<string, Item>()
-    const enter = (from: string, facts: Facts): void => {
-      const name = (from === root && source.name) || src.paths.basename(from)
-      if (!isName(dst, name)) throw fileError('SFTP_FAILURE', from, 'The destination cannot hold this name')
-      const item = { from, facts, name, into: from === root ? dir : folders.get(src.paths.dirname(from))! }
-      if (typeOf(facts) === 'dir') folders.set(from, item)
-      items.push(item)
-    }
-    await walk(root, facts, { enter })
+export class Plan {
+  readonly items: Item[] = []
+  /** The names of all sources and items, wherever they lie. */
+  readonly names: Set<string>
+  totalBytes = 0
+  totalFiles = 0
+  readonly #dir: string
+  readonly #onUnreadable: (path: string, error: RpcError) => void
+  /** What the request names, and then the folders, whose content is listed in this order. */
+  readonly #found: (Source | Item)[]
+  #followed = 0
+  /** Copied last, since the part file of "a" would replace a file "a.velmarchpart" that was copied before it. */
+  #last: Item[] = []
+
+  constructor(
+    { src }: Ends,
+    sources: readonly Source[],
+    dir: string,
+    onUnreadable: (path: string, error: RpcError) => void,
+  ) {
+    this.#found = [...sources]
+    this.#dir = dir
+    this.#onUnreadable = onUnreadable
+    this.names = new Set(sources.map(({ path, name }) => name ?? src.paths.basename(path)))
   }
-  return items
+
+  get isComplete(): boolean {
+    return this.#followed === this.#found.length && this.#last.length === 0
+  }
+
+  /** Calls `onItems` whenever there are new ones. After an error or an abort, it can be called again to go on. */
+  async complete(ends: Ends, signal: AbortSignal, onItems: () => void): Promise<void> {
+    const lister = new Lister(ends.src, MOST_ENTRIES, signal)
+    while (!this.isComplete) {
+      signal.throwIfAborted()
+      const next = this.#found.slice(this.#followed, this.#followed + AT_ONCE)
+      const answers = await Promise.all(next.map((found) => this.#follow(found, ends, lister)))
+      this.#followed += next.length
+      for (const answer of answers) {
+        if ('error' in answer) this.#onUnreadable(answer.path, answer.error)
+        else for (const item of answer.items) this.#add(item, ends.dst)
+      }
+      if (this.#followed === this.#found.length) {
+        const suffixesOf = ({ from }: Item): number => from.split(PART_SUFFIX).length
+        for (const item of this.#last.toSorted((a, b) => suffixesOf(a) - suffixesOf(b))) this.items.push(item)
+        this.#last = []
+      }
+      onItems()
+    }
+  }
+
+  #add(item: Item, dst: FileSystem): void {
+    if (!isName(dst, item.name))
+      return this.#onUnreadable(
+        item.from,
+        fileError('SFTP_FAILURE', item.from, 'The destination cannot hold this name'),
+      )
+    this.names.add(item.name)
+    this.totalBytes += sizeOf(item)
+    if (isFolder(item)) this.#found.push(item)
+    else this.totalFiles++
+    if (item.from.includes(PART_SUFFIX)) this.#last.push(item)
+    else this.items.push(item)
+  }
+
+  async #follow(
+    found: Source | Item,
+    { src }: Ends,
+    lister: Lister,
+  ): Promise<{ items: Item[] } | { path: string; error: RpcError }> {
+    const path = 'from' in found ? found.from : src.paths.normalize(ownPath(src, found.path))
+    try {
+      const items: Item[] = []
+      if ('from' in found) {
+        for (const { name, facts } of await lister.list(path)) {
+          items.push({ from: src.paths.join(path, name), facts, into: found, name })
+        }
+      } else {
+        const facts = (await unlessMissing(src.stat(path))) ?? (await src.lstat(path))
+        if (typeOf(facts) === 'other') throw fileError('SFTP_FAILURE', path, 'Neither a file nor a folder')
+        items.push({ from: path, facts, into: this.#dir, name: found.name ?? src.paths.basename(path) })
+      }
+      return { items }
+    } catch (error) {
+      if (!isOfOneFile(error)) throw error
+      return { path, error }
+    }
+  }
+}
+
+/** Whether an error concerns only the file that it names, so that others can still be copied. */
+export function isOfOneFile(error: unknown): error is RpcError {
+  return error instanceof RpcError && OF_ONE_FILE.has(error.kind)
 }
 
 export function isFolder({ facts }: Item): boolean {

@@ -7,7 +7,7 @@ import type { JsonRpcPeer } from '#rpc/peer'
 import type { ConflictPolicy } from '#rpc/types'
 import { describe } from '../files/entries.ts'
 import { Copy, type OnClash } from './copy.ts'
-import { type Ends, isFolder, type Item, sizeOf } from './plan.ts'
+import type { Ends } from './plan.ts'
 
 /** Each report goes to every window. */
 const PROGRESS_MS = 250
@@ -19,8 +19,6 @@ const CANCEL_MS = 3000
 /** A copy that the application can control. Reports its progress. */
 export class Transfer {
   readonly xferId = newId()
-  readonly totalBytes: number
-  readonly totalFiles: number
   readonly #app: JsonRpcPeer
   readonly #copy: Copy
   readonly #onEnd: () => void
@@ -34,13 +32,13 @@ export class Transfer {
   #timer: NodeJS.Timeout | undefined
   #samples: { at: number; bytes: number }[] = []
 
-  constructor(app: JsonRpcPeer, ends: Ends, items: readonly Item[], request: Params<'xfer.start'>, onEnd: () => void) {
+  constructor(app: JsonRpcPeer, ends: Ends, request: Params<'xfer.start'>, onEnd: () => void) {
     this.#app = app
-    this.#copy = new Copy(ends, items, request, this.#onClash)
+    const { src, dst, ...options } = request
+    const sources = src.paths.map((path) => ({ path }))
+    this.#copy = new Copy(ends, { ...options, sources, dir: dst.dir }, this.#onClash)
     this.#policy = request.conflict
     this.#onEnd = onEnd
-    this.totalBytes = items.reduce((sum, item) => sum + sizeOf(item), 0)
-    this.totalFiles = items.filter((item) => !isFolder(item)).length
     this.#start()
   }
 
@@ -60,7 +58,8 @@ export class Transfer {
     if (this.#ended.signal.aborted) return
     const error = new RpcError('TRANSFER_CANCELLED', 'The transfer was cancelled')
     this.#stop(error)
-    if (!keepPart) await Promise.race([this.#pass.then(() => this.#copy.discardParts()), delay(CANCEL_MS)])
+    if (keepPart) this.#copy.release()
+    else await Promise.race([this.#pass.then(() => this.#copy.discardParts()), delay(CANCEL_MS)])
     this.#finish({ status: 'cancelled', error: error.toData() })
   }
 
@@ -80,13 +79,15 @@ export class Transfer {
       if (this.#ended.signal.aborted) return
       this.#report()
       this.#stop()
-      this.#finish({ status: 'ok', verified: this.#copy.verified })
+      const { failure, verified } = this.#copy
+      this.#finish(failure ? { status: 'failed', error: failure.toData() } : { status: 'ok', verified })
     })
   }
 
   async #fail(error: RpcError): Promise<void> {
+    this.#report()
     this.#stop(error)
-    const [partPath] = this.#copy.partPaths
+    const { partPath } = this.#copy
     await this.#copy.discardParts(partPath)
     const isOfFiles = /^(?:SFTP|TRANSFER)_/.test(error.kind)
     const reported = isOfFiles ? error : new RpcError('TRANSFER_FAILED', error.message, { cause: error.toData() })
@@ -99,24 +100,25 @@ export class Transfer {
     clearInterval(this.#timer)
   }
 
-  #finish(outcome: Omit<Params<'xfer.done'>, 'xferId' | 'skipped'>): void {
+  #finish(outcome: Omit<Params<'xfer.done'>, 'xferId' | 'skipped' | 'leftOut'>): void {
     this.#onEnd()
-    this.#app.notify('xfer.done', { xferId: this.xferId, skipped: this.#copy.skipped, ...outcome })
+    const { skipped, leftOut } = this.#copy
+    this.#app.notify('xfer.done', { xferId: this.xferId, skipped, ...(leftOut.count > 0 && { leftOut }), ...outcome })
   }
 
   #report(): void {
     if (this.#ended.signal.aborted) return
-    const { bytesDone, bytesMoved, filesDone, currentPath, partPaths } = this.#copy
-    const [partPath] = partPaths
+    const { bytesDone, bytesMoved, filesDone, currentPath, partPath, plan } = this.#copy
     const isPaused = this.#halt.signal.aborted
     const at = performance.now()
     this.#samples = [...this.#samples.slice(-RATE_REPORTS), { at, bytes: bytesMoved }]
     const first = this.#samples[0]!
     const rateBps = isPaused ? 0 : Math.round((1000 * (bytesMoved - first.bytes)) / Math.max(1, at - first.at))
     // A file may have grown since it was counted.
-    const totalBytes = Math.max(this.totalBytes, bytesDone)
-    const etaMs = rateBps > 0 ? Math.round((1000 * (totalBytes - bytesDone)) / rateBps) : null
-    const { xferId, totalFiles } = this
+    const totalBytes = Math.max(plan.totalBytes, bytesDone)
+    const etaMs = rateBps > 0 && plan.isComplete ? Math.round((1000 * (totalBytes - bytesDone)) / rateBps) : null
+    const { xferId } = this
+    const { totalFiles } = plan
     const snapshot = { xferId, bytesDone, totalBytes, filesDone, totalFiles, currentPath, rateBps, etaMs, partPath }
     this.#app.notify('xfer.progress', { ...snapshot, ...(isPaused && { paused: true }) })
   }

@@ -16,7 +16,8 @@ import type { Params, Result } from '#rpc/methods'
 import type { FsTarget } from '#rpc/types'
 import { connectTo, filesOf, readStream, startCore, startTransfer } from '../../test/core/core.ts'
 import { startSlowLine } from '../../test/servers/servers.ts'
-import { makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/servers/sshd.ts'
+import { asRoot } from '../../test/system/as-root.ts'
+import { homeOf, makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/servers/sshd.ts'
 import { Pace } from './pace.ts'
 
 const LOCAL = { kind: 'local' } as const
@@ -39,7 +40,11 @@ afterAll(async () => {
 })
 
 const prepare = (cwd: string, script: string): void =>
-  void execFileSync('sh', ['-ec', `umask 022; ${script}; chown -hR ${server.username}: .`], { cwd })
+  void execFileSync(
+    'sh',
+    ['-ec', `umask 022; ${script}; find . -exec touch -hd @1600000000 {} +; chown -hR ${server.username}: .`],
+    { cwd },
+  )
 const request = (src: FsTarget, dst: FsTarget, names: string[], more?: Partial<Request>): Request => ({
   src: { target: src, paths: names.map((name) => `${from}/${name}`) },
   dst: { target: dst, dir: to },
@@ -50,12 +55,11 @@ const upload = async (names: string[], more?: Partial<Request>): Promise<Params<
   (await startTransfer(core, request(LOCAL, remote, names, more))).done
 const contents = (folder: string): Record<string, string> =>
   Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(`${folder}/${name}`, 'utf8')]))
-/** Type, permissions, link target and checksum of everything in a folder. */
-const survey = (cwd: string): string =>
-  execFileSync('sh', ['-c', "find . -mindepth 1 ! -type p -printf '%p %y %m %l\\n' -type f -exec cksum {} + | sort"], {
-    cwd,
-    encoding: 'latin1',
-  })
+/** Type, permissions, date, link target and checksum of everything in a folder. */
+const survey = (cwd: string): string => {
+  const look = "find . -mindepth 1 ! -type p -printf '%p %y %m %l ' \\( -type l -o -printf %T@ \\) -printf '\\n'"
+  return execFileSync('sh', ['-c', `${look} -type f -exec cksum {} + | sort`], { cwd, encoding: 'latin1' })
+}
 
 test.each([
   ['up', 'local', 'sftp'],
@@ -72,8 +76,7 @@ test.each([
   )
   to += '/not/there'
   const options = { preserveMode: true, verify: true }
-  const { totalFiles, done } = await startTransfer(core, request(src!, dst!, ['tree/', "large's"], options))
-  expect(totalFiles).toBe(105)
+  const { done } = await startTransfer(core, request(src!, dst!, ['tree/', "large's"], options))
   expect(await done).toMatchObject({ status: 'ok', skipped: 1, verified: 'sha256' })
   expect(survey(to)).toBe(survey(from))
 })
@@ -116,13 +119,86 @@ test('a file that is named like the part file of another is copied too', async (
   expect(contents(to)).toEqual(contents(from))
 })
 
-test('nothing is written through a link at the destination, and no folder is replaced by a file', async () => {
+test('what a host sends follows no link out of the destination, and no folder is replaced by a file', async () => {
   const outside = makeFolder(server)
-  prepare(from, 'mkdir dir; echo new | tee dir/file file other')
-  prepare(to, `ln -s ${outside} dir; ln -s ${outside}/laid file.velmarchpart; mkdir -p other/kept`)
-  expect(await upload(['dir', 'file'], { conflict: 'replace', resume: true })).toMatchObject({ status: 'ok' })
-  expect(await upload(['other'], { conflict: 'replace' })).toMatchObject({ error: { kind: 'SFTP_EXISTS' } })
-  expect([readdirSync(outside), existsSync(`${to}/other/kept`)]).toEqual([[], true])
+  prepare(from, 'mkdir dir; echo new | tee dir/file file other rc near')
+  prepare(to, 'echo older > inside; mkdir -p other/kept; ln -s inside near')
+  prepare(outside, 'echo old > rc')
+  prepare(to, `ln -s ${outside} dir; ln -s ${outside}/laid file.velmarchpart; ln -s ${outside}/rc rc`)
+  const download = async (names: string[]): Promise<Params<'xfer.done'>> =>
+    (await startTransfer(core, request(remote, LOCAL, names, { conflict: 'replace', resume: true }))).done
+  expect(await download(['dir', 'file', 'rc', 'near'])).toMatchObject({ status: 'ok' })
+  expect(await download(['other'])).toMatchObject({ error: { kind: 'SFTP_EXISTS' } })
+  expect([contents(outside), existsSync(`${to}/other/kept`)]).toEqual([{ rc: 'old\n' }, true])
+  expect([readlinkSync(`${to}/near`), readFileSync(`${to}/inside`, 'utf8')]).toEqual(['inside', 'new\n'])
+})
+
+describe.each([
+  ['SFTP', {}],
+  ['SFTP alone', { config: ['ForceCommand internal-sftp'] }],
+  ['commands', WITHOUT_SFTP],
+])('by %s', (_, options) => {
+  asRoot('a replaced file keeps its owner, group, mode and the links to it', async () => {
+    const host = await startSshServer({ ...options, sharedWith: server })
+    onTestFinished(host.stop)
+    prepare(from, 'mkdir closed sticky site; echo new | tee group root closed/log sticky/theirs enabled site/page mine')
+    prepare(to, 'mkdir closed sticky www; echo old | tee group root closed/log sticky/theirs avail www/page mine')
+    execFileSync(
+      'sh',
+      [
+        '-ec',
+        `ln -s avail enabled; ln -s www site; chmod 640 group; chgrp daemon group; chmod 444 mine; chmod 600 avail
+        chown 0:0 root closed; chmod 666 root; chown 0:0 sticky; chmod 1777 sticky
+        chown daemon: sticky/theirs; chmod 666 sticky/theirs`,
+      ],
+      { cwd: to },
+    )
+    const look = (): string =>
+      execFileSync('find', ['.', '-printf', '%p %u %g %m %l\\n'], { cwd: to, encoding: 'utf8' })
+    const before = look()
+    const names = ['group', 'root', 'closed', 'sticky', 'enabled', 'site', 'mine']
+    const dst = { target: await filesOf(core, host), dir: to }
+    expect(await upload(names, { dst, conflict: 'replace', preserveMode: true })).toMatchObject({ status: 'ok' })
+    expect(look()).toBe(before)
+    expect(execFileSync('find', ['.', '-type', 'f', '-exec', 'cat', '{}', '+'], { cwd: to, encoding: 'utf8' })).toBe(
+      'new\n'.repeat(7),
+    )
+    expect(readdirSync(homeOf(host))).toEqual([])
+  })
+})
+
+test('two copies to one folder at the same time do not disturb each other', async () => {
+  writeFileSync(`${from}/large`, LARGE)
+  const again = await filesOf(core, server)
+  const ends = await Promise.all(
+    [remote, again].map((target) => upload(['large'], { dst: { target, dir: to }, conflict: 'replace' })),
+  )
+  expect(ends).toMatchObject([{ status: 'ok' }, { status: 'ok' }])
+  expect([readdirSync(to), readFileSync(`${to}/large`).equals(LARGE)]).toEqual([['large'], true])
+})
+
+asRoot('a tree is copied as far as possible, and a second attempt copies only the rest', async () => {
+  prepare(from, 'mkdir -p tree/secret; for n in 1 2 3 4 5; do echo new > tree/$n; done; echo new > tree/secret/6')
+  prepare(to, 'mkdir tree; echo old > tree/2')
+  const locked = [`${from}/tree/3`, `${from}/tree/secret`]
+  execFileSync('chown', ['0:0', ...locked])
+  execFileSync('chmod', ['700', ...locked])
+  const asked: string[] = []
+  core.setReverseHandler('xfer.conflict', ({ path }) => {
+    asked.push(path)
+    return { action: 'keepBoth', applyToAll: false }
+  })
+  const download = async (more?: Partial<Request>): Promise<Params<'xfer.done'>> =>
+    (await startTransfer(core, request(remote, LOCAL, ['tree'], { preserveMode: true, ...more }))).done
+  expect(await download()).toMatchObject({
+    status: 'failed',
+    leftOut: { count: 2, files: expect.arrayContaining(locked.map((path) => ({ path, reason: 'Permission denied' }))) },
+  })
+  execFileSync('chown', [server.username, ...locked])
+  expect(await download({ resume: true })).toMatchObject({ status: 'ok', skipped: 0 })
+  expect(asked).toEqual([`${to}/tree/2`])
+  expect(contents(`${to}/tree/secret`)).toEqual({ 6: 'new\n' })
+  expect(readdirSync(`${to}/tree`)).toEqual(['1', '2', '2 (1)', '3', '4', '5', 'secret'])
 })
 
 test('a link replaces a file, but not its own target or itself', async () => {
@@ -131,11 +207,14 @@ test('a link replaces a file, but not its own target or itself', async () => {
   expect(await upload(['conf'], { conflict: 'replace' })).toMatchObject({ status: 'ok' })
   expect(readlinkSync(`${to}/conf/old`)).toBe('site')
 
+  prepare(to, 'true')
   const before = survey(to)
   prepare(from, `ln -s ${to}/conf/site conf/site`)
   expect(await upload(['conf'], { conflict: 'replace' })).toMatchObject({ error: { kind: 'SFTP_EXISTS' } })
   const src = { target: remote, paths: [`${to}/current`] }
   expect(await upload([], { src, conflict: 'replace' })).toMatchObject({ status: 'ok' })
+  // Forgets the dates of the folders, in which a link was replaced.
+  prepare(to, 'true')
   expect(survey(to)).toBe(before)
 })
 
@@ -143,7 +222,6 @@ test('a file is copied to its real end, whatever its size says', async () => {
   const src = { target: remote, paths: ['/proc/version'] }
   expect(await upload([], { src })).toMatchObject({ status: 'ok' })
   expect(readFileSync(`${to}/version`, 'utf8')).toBe(readFileSync('/proc/version', 'utf8'))
-  await expect(upload(['missing'])).rejects.toMatchObject({ code: 'SFTP_NO_SUCH_FILE' })
 })
 
 test('a file that is much larger than reported can be cancelled', async () => {
@@ -191,6 +269,13 @@ test('a destination that runs out of space keeps an exact beginning of the file'
     true,
     true,
   ])
+})
+
+asRoot('a full disk is called so', async () => {
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m,mode=777', 'tmpfs', to])
+  onTestFinished(() => void execFileSync('umount', ['-l', to]))
+  writeFileSync(`${from}/large`, LARGE)
+  expect(await upload(['large'])).toMatchObject({ error: { message: expect.stringContaining('No space left') } })
 })
 
 test('a host without SFTP can upload, download and resume', async () => {

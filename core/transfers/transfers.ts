@@ -6,7 +6,7 @@ import { fileError, type FileSystem } from '../files/file-system.ts'
 import type { FilesOf } from '../files/files.ts'
 import { ownPath } from '../files/walk.ts'
 import { Copy } from './copy.ts'
-import { makeFolders, planCopy } from './plan.ts'
+import { createPart, replaceContent } from './put-in-place.ts'
 import { Transfer } from './transfer.ts'
 
 export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
@@ -18,26 +18,33 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
   }
   return {
     methods: {
-      async 'xfer.start'(request, { signal }) {
-        const { src, dst } = request
-        const ends = { src: filesOf(src.target), dst: filesOf(dst.target) }
-        const items = await planCopy(
-          ends,
-          src.paths.map((path) => ({ path })),
-          dst.dir,
-          signal,
-        )
-        await makeFolders(ends.dst, dst.dir)
-        signal.throwIfAborted()
-        const transfer = new Transfer(app, ends, items, request, () => live.delete(xferId))
-        const { xferId, totalBytes, totalFiles } = transfer
+      'xfer.start'(request) {
+        const ends = { src: filesOf(request.src.target), dst: filesOf(request.dst.target) }
+        const transfer = new Transfer(app, ends, request, () => live.delete(xferId))
+        const { xferId } = transfer
         live.set(xferId, transfer)
-        return { xferId, totalBytes, totalFiles }
+        // What there is to copy is found out while the first files are copied.
+        return { xferId, totalBytes: 0, totalFiles: 0 }
       },
       'xfer.pause': ({ xferId }) => get(xferId).pause(),
       'xfer.resume': ({ xferId, src, dst }) =>
         get(xferId).resume({ ...(src && { src: filesOf(src) }), ...(dst && { dst: filesOf(dst) }) }),
       'xfer.cancel': ({ xferId, keepPart }) => void get(xferId).cancel({ keepPart }),
+      async 'fs.part'({ target, path, name }) {
+        const files = filesOf(target)
+        // A rename would also replace a file that we may not write.
+        await (await files.open(path, 'append')).close()
+        const real = await files.realpath(path)
+        let part = ''
+        const partOf = (wanted: string): string => (part = files.paths.join(files.paths.dirname(wanted), name))
+        await (await createPart(files, real, true, partOf, 0)).close()
+        return { path: part }
+      },
+      async 'fs.replace'({ target, path, part }, { signal }) {
+        const files = filesOf(target)
+        const real = await files.realpath(path)
+        await replaceContent(files, part, real, await files.stat(real), undefined, signal)
+      },
       'fs.duplicate': async ({ target, path }, { signal }) => ({
         path: await duplicate(filesOf(target), path, signal),
       }),
@@ -49,19 +56,15 @@ async function duplicate(files: FileSystem, original: string, signal: AbortSigna
   const path = ownPath(files, original)
   const free = await freeName(files, path)
   const { dir, base: name } = files.paths.parse(free)
-  const ends = { src: files, dst: files }
-  const copy = new Copy(
-    ends,
-    await planCopy(ends, [{ path, name }], dir, signal),
-    { preserveMode: true },
-    (_, taken) => {
-      throw fileError('SFTP_EXISTS', taken)
-    },
-  )
+  const request = { sources: [{ path, name }], dir, preserveMode: true }
+  const copy = new Copy({ src: files, dst: files }, request, (_, taken) => {
+    throw fileError('SFTP_EXISTS', taken)
+  })
   try {
     await copy.run(signal)
   } finally {
     await copy.discardParts()
   }
+  if (copy.failure) throw copy.failure
   return free
 }

@@ -75,6 +75,9 @@ function parseEnvelope(envelope: Uint8Array) {
   }
 }
 
+/** The version of the key that an envelope was sealed with. */
+export const keyVersionOf = (envelope: Uint8Array): number => parseEnvelope(envelope).keyVersion
+
 /**
  * The key version in the header is not authenticated. Where this matters, the resolver includes it in the associated
  * data.

@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import { concatBytes, fromB64U, toB64U, utf8 } from '#core-model/bytes'
 import { assertLen, KEY_BYTES } from './envelope.ts'
+import { EARLIER_KEYS_DOMAIN } from './labels.ts'
 import { CryptoError, type CryptoProvider } from './provider.ts'
 
 export interface MemberPublicKeys {
@@ -113,3 +114,18 @@ export function vaultKeySignedBy(provider: CryptoProvider, key: AddressedVaultKe
 
 const signedMessage = ({ sealed, vaultId, keyVersion, recipientUserId }: Omit<AddressedVaultKey, 'signature'>) =>
   concatBytes(sealed, utf8(`|${vaultId}|${keyVersion}|${recipientUserId}`))
+
+const earlierKeysMessage = (userId: string, fingerprint: string) =>
+  utf8(`${EARLIER_KEYS_DOMAIN}${userId}|${fingerprint}`)
+
+/** States, with an account's new keys, that it had other ones before. A server cannot claim that of its own keys. */
+export const signEarlierKeys = (provider: CryptoProvider, userId: string, fingerprint: string, signSk: Uint8Array) =>
+  provider.signDetached(earlierKeysMessage(userId, fingerprint), signSk)
+
+export const areEarlierKeys = (
+  provider: CryptoProvider,
+  userId: string,
+  fingerprint: string,
+  signature: Uint8Array,
+  signPk: Uint8Array,
+): boolean => provider.signVerifyDetached(signature, earlierKeysMessage(userId, fingerprint), signPk)

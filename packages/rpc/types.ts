@@ -45,6 +45,13 @@ export const RpcErrorData = z.strictObject({
   details: OpenMap.optional(),
 })
 
+/** What a copy had to leave out. Only the first files are named. */
+export const LeftOut = z.strictObject({
+  count: UInt,
+  files: z.array(z.strictObject({ path: Text, reason: Text })),
+})
+export type LeftOut = z.infer<typeof LeftOut>
+
 export const Endpoint = z.strictObject({ host: NonEmptyText, port: Port })
 
 export const KeyMaterial = z.strictObject({

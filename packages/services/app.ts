@@ -13,6 +13,7 @@ import { CertificateAuthorityService, type CertSigner } from './certificate-auth
 import { ClipboardService, type PlatformClipboard, scopeOfSecret } from './clipboard.ts'
 import type { EntityService, ImporterPort, ServiceContext } from './context.ts'
 import { applyCredentialPolicy, finishCredentialPolicy } from './credential-policy.ts'
+import { SettledTime } from './clock.ts'
 import { CredentialSecrets } from './credential-secrets.ts'
 import { createEntityService } from './entities.ts'
 import { ExportService } from './export.ts'
@@ -99,11 +100,13 @@ export class VelmarchApp {
   private constructor(store: Store, options: AppOpenOptions) {
     const { crypto, platform, clock = Date.now } = options
     const settings = new SettingsService({ store, clock }, options.fontPlatform)
+    const settled = new SettledTime(store.meta, clock)
     const context: ServiceContext = {
       store,
       crypto,
       platform,
       clock,
+      settledTime: () => settled.now(),
       settings: () => settings.get(),
       policy: (scope) => settings.policyFor(scope),
       onChange: (listener) => this.#changes.on(listener),
@@ -171,6 +174,10 @@ export class VelmarchApp {
   /** Called whenever an account has ended on this device. The code is null if the person signed out here. */
   onAccountEnded(listener: (code: string | null) => void): () => void {
     return this.#accountEnds.on(listener)
+  }
+
+  onAccountChange(listener: () => void): () => void {
+    return this.#link.onAccountChange(listener)
   }
 
   get folderSync(): FolderSyncPort {

@@ -1,6 +1,6 @@
 import type { EntityType } from '#core-model/base'
 import type { Identity, SshKey } from '#core-model/keys/credentials'
-import type { Entity } from '#core-model/records/entities'
+import type { Entity, Vault } from '#core-model/records/entities'
 import type { Group, Host, Tag } from '#core-model/hosts/hosts'
 import type { ImportDraft, ImportKind } from '#core-model/records/import-records'
 import type { EffectivePolicy } from '#core-model/policy/policy'
@@ -18,6 +18,8 @@ export interface ServiceContext {
   readonly crypto: CryptoProvider
   readonly platform: string
   clock(): number
+  /** The time by which something is old enough to be deleted. It ignores a clock that has just jumped ahead. */
+  settledTime(): Promise<number>
   /** The settings that apply to the member's own data. */
   settings(): Settings
   /** Throws if the policy of a team cannot be determined now. */
@@ -47,6 +49,8 @@ export interface SaveOptions {
 export interface EntityService {
   readonly context: ServiceContext
   list<Type extends EntityType>(type: Type, vaultId: string): Promise<RecordOf<Type>[]>
+  /** Also reads a vault that is neither shown nor used. */
+  listOf<Type extends EntityType>(vault: Pick<Vault, 'id'>, type: Type): Promise<RecordOf<Type>[]>
   /** Of all vaults. Only for lists that show or change them all: a record acts only in its own vault. */
   listAll<Type extends EntityType>(type: Type): Promise<RecordOf<Type>[]>
   /**

@@ -1,32 +1,56 @@
 import { z } from 'zod'
 import { isValidNewPassphrase } from '#core-model/settings/passphrase'
+import { elapsedMs } from './clock.ts'
 import { validationError } from './vault-rules.ts'
 
 const FREE_ATTEMPTS = 5
 const BACKOFF_BASE_MS = 30_000
 
-/** The wrong attempts since the last correct one. */
-export const Attempts = z.object({ failedAttempts: z.int().min(0), backoffUntil: z.number().optional() })
-export type Attempts = z.infer<typeof Attempts>
+/** The wrong attempts since the last correct one, as they are stored and shown. */
+const Attempts = z.object({ failedAttempts: z.int().min(0), backoffUntil: z.number().optional() })
+type Attempts = z.infer<typeof Attempts>
 
-export const NO_ATTEMPTS: Attempts = { failedAttempts: 0 }
+/** Counts wrong guesses, and makes the next one wait. */
+export class WrongGuesses {
+  readonly #clock: () => number
+  #count = 0
+  /** By `elapsedMs`, because the date may be set during the wait. */
+  #waitsUntil = 0
+
+  constructor(clock: () => number) {
+    this.#clock = clock
+  }
+
+  /** The stored time may be from a clock that was ahead, so the wait is at most what these attempts have earned. */
+  restore(stored: unknown): void {
+    const { failedAttempts, backoffUntil = 0 } = Attempts.catch({ failedAttempts: 0 }).parse(stored)
+    this.#count = failedAttempts
+    this.#waitsUntil = elapsedMs() + Math.min(backoffUntil - this.#clock(), delayAfter(failedAttempts))
+  }
+
+  get isWaiting(): boolean {
+    return elapsedMs() < this.#waitsUntil
+  }
+
+  add(): void {
+    this.#waitsUntil = elapsedMs() + delayAfter(++this.#count)
+  }
+
+  clear(): void {
+    this.#count = this.#waitsUntil = 0
+  }
+
+  status(): Attempts {
+    const attempts = { failedAttempts: this.#count }
+    return this.isWaiting ? { ...attempts, backoffUntil: this.#clock() + this.#waitsUntil - elapsedMs() } : attempts
+  }
+}
 
 /**
  * After the fifth wrong attempt, the next one has to wait for half a minute. The delay doubles with each further one.
  */
-export function afterWrongGuess(attempts: Attempts, now: number): Attempts {
-  const failedAttempts = attempts.failedAttempts + 1
-  if (failedAttempts < FREE_ATTEMPTS) return { failedAttempts }
-  return { failedAttempts, backoffUntil: now + 2 ** (failedAttempts - FREE_ATTEMPTS) * BACKOFF_BASE_MS }
-}
-
-export function isBackingOff({ backoffUntil = 0 }: Attempts, now: number): boolean {
-  return now < backoffUntil
-}
-
-/** Removes a delay that is over. */
-export function attemptsAt(attempts: Attempts, now: number): Attempts {
-  return isBackingOff(attempts, now) ? attempts : { failedAttempts: attempts.failedAttempts }
+function delayAfter(attempts: number): number {
+  return attempts < FREE_ATTEMPTS ? 0 : 2 ** (attempts - FREE_ATTEMPTS) * BACKOFF_BASE_MS
 }
 
 export function assertPassphrase(text: string): void {

@@ -1,13 +1,18 @@
+import os from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../test/system/folder.ts'
 import { openApp, openProfile } from '../../test/profile/profile.ts'
 
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 test('wrong PINs are counted and delayed, even after a restart and with a PIN that was hashed at another cost', async () => {
   const path = join(temporaryFolder(), 'velmarch.db')
   let now = 1000
+  vi.spyOn(os, 'uptime').mockImplementation(() => now / 1000)
   const first = await openApp(path, { clock: () => now, lockKdf: { opslimit: 2, memlimit: 16_384 } })
   await first.lock.setPin('caf\u00e9')
   first.lock.lockNow()
@@ -25,6 +30,28 @@ test('wrong PINs are counted and delayed, even after a restart and with a PIN th
   now = 91_000
   expect(await lock.unlock('cafe\u0301')).toBe(true)
   expect(lock.status()).toMatchObject({ locked: false, failedAttempts: 0 })
+  await app.close()
+})
+
+test('setting the clock changes no wait after wrong PINs, nor does a restart after it was ahead', async () => {
+  const path = join(temporaryFolder(), 'velmarch.db')
+  let [uptime, ahead] = [1000, 7200]
+  vi.spyOn(os, 'uptime').mockImplementation(() => uptime)
+  const clock = () => (uptime + ahead) * 1000
+  const first = await openApp(path, { clock })
+  await first.lock.setPin('1234')
+  for (let count = 0; count < 5; count++) await first.lock.unlock('0000')
+  ahead = 0
+  expect(first.lock.status().backoffUntil).toBe(1_030_000)
+  ahead = 9999
+  expect(await first.lock.unlock('1234')).toBe(false)
+  await first.close()
+
+  ahead = 0
+  const app = await openApp(path, { clock })
+  expect(app.lock.status().backoffUntil).toBe(1_030_000)
+  uptime += 30
+  expect(await app.lock.unlock('1234')).toBe(true)
   await app.close()
 })
 
@@ -57,7 +84,7 @@ test('a lock that a team requires cannot be removed', async () => {
 
 test('it locks after the set number of minutes without activity, and never without a PIN or if that is 0', async () => {
   const { lock, settings } = await openApp()
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  fakeUptime()
   const locksAfter = (minutes: number) => {
     lock.touch()
     vi.advanceTimersByTime(minutes * 60_000)
@@ -73,7 +100,7 @@ test('it locks after the set number of minutes without activity, and never witho
 
 test('a new idle time applies as soon as it is saved, without further activity', async () => {
   const { lock, settings } = await openApp()
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  fakeUptime()
   await lock.setPin('1234')
   lock.touch()
   await settings.set({ 'security.autoLockMinutes': 0 })
@@ -83,3 +110,24 @@ test('a new idle time applies as soon as it is saved, without further activity',
   vi.advanceTimersByTime(60_000)
   expect(lock.locked).toBe(true)
 })
+
+test('it locks soon after a long sleep, and at once if somebody types first', async () => {
+  const { lock } = await openApp()
+  const sleep = fakeUptime()
+  await lock.setPin('1234')
+  sleep(60)
+  vi.advanceTimersByTime(10_000)
+  expect(lock.locked).toBe(true)
+  await lock.unlock('1234')
+  sleep(60)
+  lock.touch()
+  expect(lock.locked).toBe(true)
+})
+
+/** Returns a function that lets the computer sleep: time passes, but no timer runs. */
+function fakeUptime(): (minutes: number) => void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  let asleepMs = 0
+  vi.spyOn(os, 'uptime').mockImplementation(() => (performance.now() + asleepMs) / 1000)
+  return (minutes) => void (asleepMs += minutes * 60_000)
+}

@@ -7,20 +7,15 @@ import type { AppLockConfig } from '#core-model/settings/settings-records'
 import { deriveMasterKey, KDF_INTERACTIVE, type KdfCost, newKdfParams } from '#crypto/kdf'
 import type { CryptoProvider } from '#crypto/provider'
 import type { ServiceContext } from './context.ts'
-import {
-  afterWrongGuess,
-  assertPassphrase,
-  assertPin,
-  Attempts,
-  attemptsAt,
-  isBackingOff,
-  NO_ATTEMPTS,
-} from './lock-rules.ts'
+import { elapsedMs } from './clock.ts'
+import { assertPassphrase, assertPin, WrongGuesses } from './lock-rules.ts'
 import { OWN_SCOPE, type SettingsService } from './settings.ts'
 
 const logger = createLogger('core-services:lock')
 
 const STATE_META_KEY = 'lock.state'
+/** Timers stand still while the computer sleeps, so the time is compared this often. */
+const IDLE_CHECK_MS = 10_000
 
 type Context = Pick<ServiceContext, 'store' | 'crypto' | 'clock'>
 
@@ -35,24 +30,23 @@ export class AppLock {
   #unsavedVerifier: AppLockConfig | undefined
   #locked = false
   #isClosed = false
-  #attempts = NO_ATTEMPTS
+  readonly #wrongGuesses: WrongGuesses
   #stopListening: (() => void) | undefined
-  #idle: { timer: NodeJS.Timeout; minutes: number } | undefined
+  #idleTimer: NodeJS.Timeout | undefined
+  #activeAt = elapsedMs()
 
   constructor(context: Context, settings: SettingsService, mode: LockState['mode'], cost = KDF_INTERACTIVE) {
     this.#context = context
     this.#settings = settings
     this.#mode = mode
     this.#cost = cost
+    this.#wrongGuesses = new WrongGuesses(context.clock)
   }
 
   async init(): Promise<void> {
-    this.#attempts = Attempts.catch(NO_ATTEMPTS).parse(await this.#context.store.meta.get(STATE_META_KEY))
+    this.#wrongGuesses.restore(await this.#context.store.meta.get(STATE_META_KEY))
     this.#locked = this.hasPin()
-    // The running timer still has the old time.
-    this.#stopListening = this.#settings.onChange(() => {
-      if (this.#idleMinutes() !== (this.#idle?.minutes ?? 0)) this.touch()
-    })
+    this.#stopListening = this.#settings.onChange(() => this.#lockIfIdle())
   }
 
   get locked(): boolean {
@@ -65,8 +59,7 @@ export class AppLock {
   }
 
   status(): LockState {
-    const attempts = attemptsAt(this.#attempts, this.#context.clock())
-    return { locked: this.#locked, hasPin: this.hasPin(), mode: this.#mode, ...attempts }
+    return { locked: this.#locked, hasPin: this.hasPin(), mode: this.#mode, ...this.#wrongGuesses.status() }
   }
 
   /** Returns false for a wrong PIN. The status then tells the number of attempts and how long to wait. */
@@ -79,6 +72,7 @@ export class AppLock {
   /** Null removes the lock. */
   async setPin(pin: string | null, currentPin?: string): Promise<void> {
     await this.assertCurrent(currentPin)
+    this.#activeAt = elapsedMs()
     if (pin === null) {
       if (this.#settings.policyFor(OWN_SCOPE)['lock.required']?.locked?.value === true)
         throw new VelmarchError('POLICY_LOCKED', 'A team policy requires the app lock')
@@ -89,7 +83,7 @@ export class AppLock {
       else assertPin(pin)
       await this.#settings.setInternal({ 'security.appLock': await verifierOf(this.#context.crypto, pin, this.#cost) })
     }
-    await this.#keepAttempts(NO_ATTEMPTS)
+    await this.#forgetGuesses()
   }
 
   async assertCurrent(currentPin: string | undefined): Promise<void> {
@@ -109,7 +103,7 @@ export class AppLock {
     try {
       await this.#settings.setInternal({ 'security.appLock': this.#unsavedVerifier })
       this.#unsavedVerifier = undefined
-      await this.#keepAttempts(NO_ATTEMPTS)
+      await this.#forgetGuesses()
     } catch (error) {
       logger.warn('the verifier of the passphrase could not be saved', { error })
     }
@@ -117,22 +111,20 @@ export class AppLock {
 
   /** Unlocks after the passphrase was verified elsewhere. A delay because of earlier wrong attempts still applies. */
   async unlockProven(): Promise<void> {
-    if (!isBackingOff(this.#attempts, this.#context.clock())) await this.#open()
+    if (!this.#wrongGuesses.isWaiting) await this.#open()
   }
 
   lockNow(): void {
     if (this.#locked || !this.hasPin()) return
     this.#locked = true
-    this.#stopIdleTimer()
+    clearTimeout(this.#idleTimer)
     this.#changes.emit(this.status())
   }
 
-  /** Called for any activity of the person, up to every second, so it only restarts the running timer. */
+  /** Called for any activity of the person. The first one after a long sleep comes too late. */
   touch(): void {
-    const minutes = this.#idleMinutes()
-    if (this.#idle?.minutes === minutes) return void this.#idle.timer.refresh()
-    this.#stopIdleTimer()
-    if (minutes > 0) this.#idle = { minutes, timer: setTimeout(() => this.lockNow(), minutes * 60_000).unref() }
+    this.#lockIfIdle()
+    this.#activeAt = elapsedMs()
   }
 
   onChange(listener: (state: LockState) => void): () => void {
@@ -143,7 +135,7 @@ export class AppLock {
   close(): void {
     this.#isClosed = true
     this.#stopListening?.()
-    this.#stopIdleTimer()
+    clearTimeout(this.#idleTimer)
     this.#changes.clear()
   }
 
@@ -151,35 +143,34 @@ export class AppLock {
     return this.#unsavedVerifier ?? this.#settings.get()['security.appLock']
   }
 
-  /**
-   * Emits the change immediately: if this waited for the disk, new events would overtake those that were held back
-   * while locked.
-   */
   async #open(): Promise<void> {
     this.#locked = false
-    this.#attempts = NO_ATTEMPTS
-    this.touch()
-    this.#changes.emit(this.status())
-    await this.#context.store.meta.set(STATE_META_KEY, NO_ATTEMPTS)
+    this.#activeAt = elapsedMs()
+    this.#lockIfIdle()
+    await this.#forgetGuesses()
   }
 
   /** Every check of a PIN uses this function, so that all attempts are counted. */
   async #guess(pin: string): Promise<boolean> {
-    const now = this.#context.clock()
-    if (isBackingOff(this.#attempts, now)) return false
+    if (this.#wrongGuesses.isWaiting) return false
     if (await verifies(this.#context.crypto, pin, this.#verifier())) return true
-    await this.#keepAttempts(afterWrongGuess(this.#attempts, now))
+    this.#wrongGuesses.add()
+    await this.#saveGuesses()
     return false
   }
 
-  async #keepAttempts(attempts: Attempts): Promise<void> {
-    this.#attempts = attempts
-    try {
-      await this.#context.store.meta.set(STATE_META_KEY, attempts)
-    } finally {
-      // Even if saving fails because the disk is full, the windows must be told.
-      this.#changes.emit(this.status())
-    }
+  #forgetGuesses(): Promise<void> {
+    this.#wrongGuesses.clear()
+    return this.#saveGuesses()
+  }
+
+  /**
+   * Emits the change immediately: if this waited for the disk, new events would overtake those that were held back
+   * while locked.
+   */
+  async #saveGuesses(): Promise<void> {
+    this.#changes.emit(this.status())
+    await this.#context.store.meta.set(STATE_META_KEY, this.#wrongGuesses.status())
   }
 
   /** 0 if there is nothing to lock. */
@@ -187,9 +178,13 @@ export class AppLock {
     return this.#isClosed || this.#locked || !this.hasPin() ? 0 : this.#settings.get()['security.autoLockMinutes']
   }
 
-  #stopIdleTimer(): void {
-    clearTimeout(this.#idle?.timer)
-    this.#idle = undefined
+  #lockIfIdle(): void {
+    clearTimeout(this.#idleTimer)
+    const minutes = this.#idleMinutes()
+    if (minutes === 0) return
+    const left = this.#activeAt + minutes * 60_000 - elapsedMs()
+    if (left <= 0) return this.lockNow()
+    this.#idleTimer = setTimeout(() => this.#lockIfIdle(), Math.min(left, IDLE_CHECK_MS)).unref()
   }
 }
 

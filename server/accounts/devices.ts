@@ -1,4 +1,5 @@
 import type { DeviceView } from '#contract/api/account'
+import type { RouteResponse } from '#contract/api/routes'
 import { isPublicKeyLine } from '#core-model/keys/public-key-line'
 import { auditAccount } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
@@ -89,4 +90,19 @@ export function publicKeysOf(
     id,
   )
   return keys ?? refuse('NOT_FOUND', 'There is no such account')
+}
+
+export function earlierKeysOf(
+  { database }: ServerContext,
+  { params: { id, fingerprint } }: ServerRequest<'users.keys.earlier'>,
+): RouteResponse<'users.keys.earlier'> {
+  const keys = database.get<{ boxPk: string; signPk: string; nextFingerprint: string; signature: string | null }>(
+    `SELECT box_pk AS boxPk, sign_pk AS signPk, next_fingerprint AS nextFingerprint, next_signature AS signature
+     FROM earlier_keys WHERE user_id = ? AND fingerprint = ?`,
+    id,
+    fingerprint,
+  )
+  if (!keys) refuse('NOT_FOUND', 'The account never had these keys')
+  const { nextFingerprint, signature, ...publicKeys } = keys
+  return { ...publicKeys, ...(signature !== null && { next: { fingerprint: nextFingerprint, signature } }) }
 }

@@ -1,7 +1,15 @@
 import { VERSION } from '#core-model/version'
 import type { Handlers } from '../handler.ts'
 import { deleteAccount, restoreAccount } from './deletion.ts'
-import { listDevices, publicKeysOf, publishedSshKeys, publishSshKeys, revokeDevice, signOut } from './devices.ts'
+import {
+  earlierKeysOf,
+  listDevices,
+  publicKeysOf,
+  publishedSshKeys,
+  publishSshKeys,
+  revokeDevice,
+  signOut,
+} from './devices.ts'
 import { changePassword, resetAccount } from './password.ts'
 import { checkEmail, startEmailCheck, updateProfile } from './profile.ts'
 import { completeRecovery, recoveryStatus, removeRecoveryKit, startRecovery, storeRecoveryKit } from './recovery.ts'
@@ -40,4 +48,5 @@ export const accountHandlers = {
   'devices.currentSshKeys.put': publishSshKeys,
   'devices.handleKeys.get': publishedSshKeys,
   'users.keys.get': publicKeysOf,
+  'users.keys.earlier': earlierKeysOf,
 } satisfies Handlers

@@ -1,5 +1,6 @@
 import type { z } from 'zod'
 import type { NewPassword } from '#contract/api/account'
+import { decodePublicKeys, publicKeyFingerprint } from '#crypto/member-keys'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
@@ -68,6 +69,7 @@ export function resetAccount(
   const { userId, deviceId } = session
   if (body.userId !== userId) refuse('VALIDATION', 'This is the id of another account')
   proveOwnKey(context, session, body.currentAuthKey, address)
+  keepEarlierKeys(context, userId, body)
   database.run(
     'UPDATE users SET auth_digest = ?, kdf = ?, box_pk = ?, sign_pk = ?, wrapped_user_keys = ? WHERE id = ?',
     digestOf(body.authKey),
@@ -80,10 +82,60 @@ export function resetAccount(
   dropRecoveryKit(context, userId)
   dropPersonalVaults(context, userId)
   createPersonalVault(context, userId, body.personalVault)
+  replaceTeamKeys(context, userId, body.teamVaultKeys ?? [])
   endSessions(context, userId, 'PASSWORD_CHANGED', { except: deviceId })
   const teams = database.all<{ teamId: string }>('SELECT team_id AS teamId FROM members WHERE user_id = ?', userId)
   for (const { teamId } of teams) notifyTeam(context, teamId, session)
   return {}
+}
+
+/** The signed statements of teams name these keys. */
+function keepEarlierKeys(
+  { database }: ServerContext,
+  userId: string,
+  { boxPk, signPk, earlierKeysSignature }: ServerRequest<'account.reset'>['body'],
+): void {
+  const old = database.get<{ boxPk: string; signPk: string }>(
+    'SELECT box_pk AS boxPk, sign_pk AS signPk FROM users WHERE id = ?',
+    userId,
+  )!
+  const [before, after] = [old, { boxPk, signPk }].map((texts) => {
+    const keys = decodePublicKeys(texts)
+    return publicKeyFingerprint(keys.boxPk, keys.signPk)
+  })
+  database.run(
+    'INSERT OR REPLACE INTO earlier_keys VALUES (?, ?, ?, ?, ?, ?)',
+    userId,
+    before!,
+    old.boxPk,
+    old.signPk,
+    after!,
+    earlierKeysSignature ?? null,
+  )
+}
+
+/** The account gets no key that it did not have before. */
+function replaceTeamKeys(
+  { database }: ServerContext,
+  userId: string,
+  keys: NonNullable<ServerRequest<'account.reset'>['body']['teamVaultKeys']>,
+): void {
+  database.run(
+    `UPDATE envelopes SET is_outdated = 1
+     WHERE user_id = ? AND vault_id IN (SELECT id FROM vaults WHERE team_id IS NOT NULL)`,
+    userId,
+  )
+  for (const { vaultId, keyVersion, wrapped, senderUserId = null, signature = null } of keys)
+    database.run(
+      `UPDATE envelopes SET wrapped = ?, sender_id = ?, signature = ?, is_outdated = 0
+       WHERE vault_id = ? AND user_id = ? AND key_version = ? AND is_outdated = 1`,
+      wrapped,
+      senderUserId,
+      signature,
+      vaultId,
+      userId,
+      keyVersion,
+    )
 }
 
 export function dropPersonalVaults({ database }: ServerContext, userId: string): void {

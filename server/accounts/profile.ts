@@ -16,8 +16,7 @@ export function updateProfile(
   const handle = body.handle === user.handle ? undefined : body.handle
   if (email !== undefined || handle !== undefined) proveOwnKey(context, session, authKey, address)
   if (name !== undefined) database.run('UPDATE users SET name = ? WHERE id = ?', name, userId)
-  if (handle !== undefined && !database.run('UPDATE OR IGNORE users SET handle = ? WHERE id = ?', handle, userId))
-    refuse('CONFLICT', 'Somebody has this handle already')
+  if (handle !== undefined) takeHandle(context, userId, handle)
   if (email !== undefined) {
     const isFree = database.run(
       'UPDATE OR IGNORE users SET email = ?, email_key = ?, email_verified = 0 WHERE id = ?',
@@ -28,6 +27,17 @@ export function updateProfile(
     if (!isFree) refuse('CONFLICT', 'There is an account with this email address already')
   }
   return viewUser(context, userId)
+}
+
+/** An account may return to a handle that it had before. */
+function takeHandle({ database, limits }: ServerContext, userId: string, handle: string): void {
+  const taken = database.get<{ userId: string }>('SELECT user_id AS userId FROM handles WHERE handle = ?', handle)
+  if (taken && taken.userId !== userId) refuse('CONFLICT', 'Somebody has or had this handle')
+  if (!taken) {
+    limits.take('newHandle', userId)
+    database.run('INSERT INTO handles (handle, user_id) VALUES (?, ?)', handle, userId)
+  }
+  database.run('UPDATE users SET handle = ? WHERE id = ?', handle, userId)
 }
 
 /** Sends a code to the account's email address. */

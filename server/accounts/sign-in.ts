@@ -71,20 +71,25 @@ export function proveOwnKey(
 }
 
 function prove(
-  { database, limits }: ServerContext,
+  { database, limits, knownNetworks }: ServerContext,
   column: 'auth_digest' | 'recovery_digest',
   email: string,
   authKey: string,
   address: string,
 ): string {
-  const caller = `${emailKey(email)} ${address}`
+  const key = emailKey(email)
+  const caller = `${key} ${address}`
   limits.check('failedProof', caller)
   const user = database.get<{ id: string; digest: Uint8Array<ArrayBuffer> | null }>(
     `SELECT id, ${column} AS digest FROM users WHERE email_key = ?`,
-    emailKey(email),
+    key,
   )
+  // Many networks may guess together. That must not keep the owner out, whose other devices are known here.
+  const isStranger = !user || !knownNetworks.has(user.id, address)
+  if (isStranger && limits.isUsedUp('failedProofByAnybody', key)) limits.take('strangersTurn', key)
   if (user && matches(authKey, user.digest)) return user.id
   limits.count('failedProof', caller)
+  limits.count('failedProofByAnybody', key)
   refuse('INVALID_CREDENTIALS', column === 'auth_digest' ? 'Wrong email address or password' : 'Wrong recovery key')
 }
 

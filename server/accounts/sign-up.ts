@@ -15,9 +15,22 @@ export function signUp(
   limits.take('signup', address)
   if (config.sso?.mode === 'enforced')
     refuse('SSO_REQUIRED', 'Sign up through the identity provider', { organizations: [] })
-  if (config.signup === 'invited' && !isInvited(context, body.email))
-    refuse('FORBIDDEN', 'This server takes only invited people')
-  return createAccount(context, body, 'password', client)
+  const teamId = body.inviteToken === undefined ? undefined : invitingTeam(context, body.inviteToken, body.email)
+  // The first account needs no invitation, since there is nobody yet who could invite it.
+  if (config.signup === 'invited' && !teamId && context.database.get('SELECT 1 FROM users'))
+    refuse('FORBIDDEN', 'This server takes only people with the link of an invitation to their email address')
+  return createAccount(context, body, 'password', client, teamId)
+}
+
+/** The team of an invitation. Its link is the proof: anybody can guess who was invited. */
+function invitingTeam({ database, now }: ServerContext, token: string, email: string): string | undefined {
+  const invite = database.get<{ teamId: string }>(
+    'SELECT team_id AS teamId FROM invites WHERE token_digest = ? AND email_key = ? AND expires_at > ?',
+    digestOf(token),
+    emailKey(email),
+    now(),
+  )
+  return invite?.teamId
 }
 
 /** Creates an account with its keys, its personal vault and the session of its first device. */
@@ -26,11 +39,13 @@ export function createAccount(
   { userId, email, name, authKey, kdf, boxPk, signPk, wrappedUserKeys, personalVault, device }: SignupBody,
   factor: SignInFactor,
   client: string | null,
+  invitedBy?: string,
 ): SignupResponse {
   const { database, now } = context
   const isNew = database.run(
-    `INSERT INTO users (id, email, email_key, name, auth_digest, kdf, box_pk, sign_pk, wrapped_user_keys, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
+    `INSERT INTO users (id, email, email_key, name, auth_digest, kdf, box_pk, sign_pk, wrapped_user_keys, created_at,
+       invited_by)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
     userId,
     email,
     emailKey(email),
@@ -41,6 +56,7 @@ export function createAccount(
     signPk,
     wrappedUserKeys,
     now(),
+    invitedBy ?? null,
   )
   if (!isNew) refuse('CONFLICT', 'There is an account with this email address already')
   createPersonalVault(context, userId, personalVault)
@@ -51,14 +67,15 @@ export function createAccount(
 export function createPersonalVault(
   { database }: ServerContext,
   userId: string,
-  { id, encName, wrappedKey }: SignupBody['personalVault'],
+  { id, encName, wrappedKey, loggingEnabled = true }: SignupBody['personalVault'],
 ): void {
   const isNew = database.run(
     `INSERT INTO vaults (id, user_id, enc_name, key_version, logging)
-     SELECT ?1, ?2, ?3, 1, 1 WHERE NOT EXISTS (SELECT 1 FROM spent_vault_ids WHERE id = ?1) ON CONFLICT DO NOTHING`,
+     SELECT ?1, ?2, ?3, 1, ?4 WHERE NOT EXISTS (SELECT 1 FROM spent_vault_ids WHERE id = ?1) ON CONFLICT DO NOTHING`,
     id,
     userId,
     encName,
+    Number(loggingEnabled),
   )
   if (!isNew) refuse('CONFLICT', 'There is a vault with this id already')
   database.run(
@@ -66,13 +83,5 @@ export function createPersonalVault(
     id,
     userId,
     wrappedKey,
-  )
-}
-
-/** The first account needs no invitation, since there is nobody yet who could invite it. */
-function isInvited({ database, now }: ServerContext, email: string): boolean {
-  return (
-    !database.get('SELECT 1 FROM users') ||
-    database.get('SELECT 1 FROM invites WHERE email_key = ? AND expires_at > ?', emailKey(email), now()) !== undefined
   )
 }

@@ -96,9 +96,10 @@ export async function startPasskeySignIn(
 
 export function exchangePasskey(
   context: ServerContext,
-  { body }: ServerRequest<'auth.passkey.exchange'>,
+  { body, address }: ServerRequest<'auth.passkey.exchange'>,
 ): RouteResponse<'auth.passkey.exchange'> {
   const { userId } = context.flows.passkeySignIn.exchange(body)
+  context.knownNetworks.add(userId, address)
   const { ticket, expiresAt } = context.passkeyTickets.issue({ userId })
   return { passkeyTicket: ticket, expiresAt, email: viewUser(context, userId).email, kdf: kdfOf(context, userId) }
 }

@@ -65,6 +65,7 @@ export function signInBySignOn(
   const identity = readTicket(context, body.ssoTicket)
   const userId = accountOf(context, identity)
   if (userId === undefined) refuse('SSO_INVALID', 'There is no account for this sign-in yet')
+  context.knownNetworks.add(userId, address)
   proveKey(context, viewUser(context, userId).email, body.authKey, address)
   linkIdentity(context, userId, identity)
   return admit(context, userId, body, client, identity)
@@ -79,7 +80,9 @@ export function signUpBySignOn(
   if (body.email.toLowerCase() !== identity.email.toLowerCase())
     refuse('SSO_INVALID', 'This sign-in is for another email address')
   if (accountOf(context, identity) !== undefined) refuse('CONFLICT', 'There is an account for this sign-in already')
-  const { token } = createAccount(context, body, identity.kind, client)
+  // A team's provider speaks only for members and invited people.
+  const invitedBy = identity.kind === 'saml' ? identity.provider : undefined
+  const { token } = createAccount(context, body, identity.kind, client, invitedBy)
   linkIdentity(context, body.userId, identity)
   return { token, user: viewUser(context, body.userId) }
 }

@@ -40,7 +40,8 @@ export function setLogging({ database }: ServerContext, vaultId: string, isOn: b
   if (!isOn) database.run('DELETE FROM log_chunks WHERE vault_id = ?', vaultId)
 }
 
-function withKeys({ database }: ServerContext, userId: string, vault: OpenVault): VaultWire {
+function withKeys(context: ServerContext, userId: string, vault: OpenVault): VaultWire {
+  const { database } = context
   const { id, teamId, encName, keyVersion, permission, logging, rotationRequired, recordSessions } = vault
   const keys = database.all<VaultKeyWire & Record<string, number | string | null>>(
     `SELECT key_version AS keyVersion, wrapped, sender_id AS senderUserId, signature
@@ -48,6 +49,7 @@ function withKeys({ database }: ServerContext, userId: string, vault: OpenVault)
     id,
     userId,
   )
+  const awaitingKeys = teamId !== null && permission === 'owner' ? membersWithoutKey(context, vault) : []
   return {
     id,
     teamId,
@@ -55,9 +57,26 @@ function withKeys({ database }: ServerContext, userId: string, vault: OpenVault)
     keyVersion,
     permission,
     keys,
+    ...(awaitingKeys.length > 0 && { awaitingKeys }),
     kind: teamId === null ? 'personal' : 'team',
     loggingEnabled: logging === 1,
     rotationRequired: rotationRequired === 1,
     ...(recordSessions !== null && { recordSessions: recordSessions === 1 }),
   }
+}
+
+/** Members with access who cannot open the vault: they returned to the team, or have reset their account. */
+function membersWithoutKey({ database, now }: ServerContext, { id, teamId, keyVersion }: OpenVault): string[] {
+  const rows = database.all<{ userId: string }>(
+    `SELECT access.user_id AS userId FROM access
+       JOIN members ON members.team_id = ?2 AND members.user_id = access.user_id
+       LEFT JOIN envelopes ON envelopes.vault_id = ?1 AND envelopes.user_id = access.user_id AND key_version = ?3
+     WHERE access.vault_id = ?1 AND (expires_at IS NULL OR expires_at > ?4) AND coalesce(is_outdated, 1)
+     LIMIT 100`,
+    id,
+    teamId,
+    keyVersion,
+    now(),
+  )
+  return rows.map(({ userId }) => userId)
 }

@@ -5,6 +5,7 @@ import { createLogger } from '#core-model/logger'
 import { markDeleted } from '../accounts/deletion.ts'
 import { emailKey } from '../accounts/users.ts'
 import { audit } from '../audit.ts'
+import { applyAccess } from '../chain/access-rows.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
@@ -68,7 +69,7 @@ export function acceptInvite(
   context: ServerContext,
   { params: { token }, session }: ServerRequest<'invites.accept'>,
 ): TeamView {
-  const { database, now } = context
+  const { database, heads, now } = context
   const { userId } = session
   const invite = database.get<{ teamId: string; address: string }>(
     `SELECT team_id AS teamId, invites.email_key AS address FROM invites JOIN users ON users.email_key = invites.email_key
@@ -82,7 +83,12 @@ export function acceptInvite(
   // Deletes all of them: another invite would let the member back in after being removed.
   database.run('DELETE FROM invites WHERE team_id = ? AND email_key = ?', teamId, address)
   const isNew = database.run('INSERT OR IGNORE INTO members VALUES (?, ?, ?)', teamId, userId, now())
-  if (isNew) audit(context, teamId, { type: 'member.added', actorId: userId, userId })
+  if (isNew) {
+    audit(context, teamId, { type: 'member.added', actorId: userId, userId })
+    // The team may still list somebody who had left.
+    const head = heads.of(teamId)
+    if (head) applyAccess(context, teamId, head)
+  }
   notifyTeam(context, teamId, session)
   return viewTeam(context, teamId)
 }
@@ -105,6 +111,8 @@ export function removeMember(
     refuse('TEAM_POLICY_SIGNED', 'The team has signed that they are a member')
   leaveTeam(context, id, userId, session.userId)
   if (mode === 'convert') return {}
+  if (!database.get('SELECT 1 FROM users WHERE id = ? AND invited_by = ?', userId, id))
+    refuse('FORBIDDEN', 'The account was not made with an invitation to this team, so it belongs to them alone')
   if (database.get('SELECT 1 FROM members WHERE user_id = ?', userId))
     refuse('CONFLICT', 'They are in another team too, so that their account stays')
   markDeleted(context, userId, session.userId)

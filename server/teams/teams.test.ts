@@ -91,13 +91,29 @@ test('a member joins, reads a shared vault, and reads nothing new once removed',
   expect(await keysFor(eve, vault.id, ada)).toEqual(vault.keys)
   expect(await read(eve, vault)).toEqual(['b2xk', 'bmV3'])
   expect([await read(ben, vault), await keysFor(ben, vault.id, ada)]).toEqual([[], []])
+})
 
-  await signOut(ada, teamId, eve)
-  await remove(eve, 'delete')
-  expect([await codeOf(eve.api['teams.list']()), await codeOf(ben.api['teams.list']())]).toEqual([
-    'ACCOUNT_DELETED',
-    'ok',
+test('an owner deletes only accounts that were made with an invitation to the team', async () => {
+  const server = await startAccountServer()
+  const { ada, ben } = await people(server, 'ada', 'ben')
+  const { teamId } = await createSignedTeam(ada)
+  const invite = { params: { id: teamId }, body: { email: 'eve@example.com' } }
+  const eve = await signUp(server, 'eve', (await ada.api['teams.invites.create'](invite)).token)
+  for (const person of [ben, eve]) {
+    await join(ada, teamId, person)
+    await signOut(ada, teamId, person)
+  }
+  const { members } = await ada.api['teams.get']({ params: { id: teamId } })
+  expect(members.map(({ name, isDeletable }) => [name, isDeletable])).toEqual([
+    ['ada', false],
+    ['ben', false],
+    ['eve', true],
   ])
+  const remove = ({ userId }: Person) =>
+    codeOf(ada.api['teams.members.remove']({ params: { id: teamId, userId }, body: { mode: 'delete' } }))
+  expect([await remove(ben), await remove(eve)]).toEqual(['FORBIDDEN', 'ok'])
+  expect(await codeOf(ben.api['account.get']())).toBe('ok')
+  expect(await codeOf(eve.api['account.get']())).toBe('ACCOUNT_DELETED')
 })
 
 test('a team is transferred, and its old owner can still edit', async () => {

@@ -41,7 +41,10 @@ export function createTeamVault(context: ServerContext, teamId: string, vault: N
   audit(context, teamId, { type: 'vault.created', actorId: makerId, meta: { vaultId: id } })
 }
 
-/** `replaces` overwrites an existing key, which only the owner may do. */
+/**
+ * `replaces` overwrites an existing key, which only the owner may do. One that the member can no longer open is always
+ * replaced.
+ */
 export function putEnvelope(
   { database }: ServerContext,
   vaultId: string,
@@ -50,14 +53,16 @@ export function putEnvelope(
   replaces: boolean,
 ): void {
   database.run(
-    `INSERT OR ${replaces ? 'REPLACE' : 'IGNORE'} INTO envelopes
-       (vault_id, user_id, key_version, wrapped, sender_id, signature) VALUES (?, ?, ?, ?, ?, ?)`,
+    `INSERT INTO envelopes (vault_id, user_id, key_version, wrapped, sender_id, signature)
+     VALUES (?1, ?2, ?3, ?4, ?5, ?6)
+     ON CONFLICT DO UPDATE SET wrapped = ?4, sender_id = ?5, signature = ?6, is_outdated = 0 WHERE is_outdated OR ?7`,
     vaultId,
     userId,
     keyVersion,
     wrapped,
     senderUserId,
     signature,
+    Number(replaces),
   )
 }
 

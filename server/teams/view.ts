@@ -54,15 +54,18 @@ function membersOf({ database }: ServerContext, teamId: string, ownerId: string)
     handle: string | null
     hasTotp: number
     isVerified: number
+    isInvited: number
   }>(
-    `SELECT users.id AS userId, email, name, handle, totp_secret IS NOT NULL AS hasTotp, email_verified AS isVerified
+    `SELECT users.id AS userId, email, name, handle, totp_secret IS NOT NULL AS hasTotp, email_verified AS isVerified,
+       coalesce(invited_by = team_id, 0) AS isInvited
      FROM members JOIN users ON users.id = user_id WHERE team_id = ? ORDER BY joined_at, users.id`,
     teamId,
   )
-  return rows.map(({ hasTotp, isVerified, ...row }) => ({
+  return rows.map(({ hasTotp, isVerified, isInvited, ...row }) => ({
     ...row,
     role: row.userId === ownerId ? 'owner' : 'member',
     totpEnabled: hasTotp === 1,
     emailVerified: isVerified === 1,
+    isDeletable: isInvited === 1,
   }))
 }

@@ -1,4 +1,3 @@
-import { copyFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { onTestFinished } from 'vitest'
@@ -6,12 +5,14 @@ import { newId } from '#core-model/ids'
 import { toB64U } from '#core-model/bytes'
 import { KDF_MODERATE, newKdfParams } from '#crypto/kdf'
 import { createUserKeys, createVaultKey, type UserKeys, wrapUserKeys, wrapVaultKey } from '#crypto/keys'
+import { publicKeyFingerprint, signEarlierKeys } from '#crypto/member-keys'
 import { createSodiumProvider } from '#crypto/sodium'
 import { type ApiClient, createApiClient } from '#sync/client/api-client'
 import { sealVaultName } from '#sync/client/vault-name'
 import { readConfig, type ServerConfig } from '../../server/config.ts'
 import { startServer } from '../../server/server.ts'
 import { temporaryFolder } from '../system/folder.ts'
+import { backUpData } from './account-server-process.ts'
 import { freePort } from './servers.ts'
 
 /** Runs the real account server with its own data and clock. Stopped after the test. */
@@ -42,15 +43,8 @@ export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
     restart,
     /** Backs up the server's current state. Returns the function that restores it. */
     backUp: () => {
-      const [file, backup] = [join(data, 'velmarch.db'), join(data, `backup-${newId()}.db`)]
-      const database = new DatabaseSync(file)
-      database.exec(`VACUUM INTO '${backup}'`)
-      database.close()
-      return () =>
-        restart(() => {
-          copyFileSync(backup, file)
-          for (const suffix of ['-wal', '-shm']) rmSync(file + suffix, { force: true })
-        })
+      const restore = backUpData(data)
+      return () => restart(restore)
     },
   }
 }
@@ -72,7 +66,7 @@ export interface Person {
   vault: { id: string; key: Uint8Array }
 }
 
-export async function signUp(server: Served, name: string): Promise<Person> {
+export async function signUp(server: Served, name: string, inviteToken?: string): Promise<Person> {
   const [userId, vaultId, key, kek] = [newId(), newId(), createVaultKey(crypto), crypto.randomBytes(32)]
   const userKeys = createUserKeys(crypto)
   const email = `${name}@example.com`
@@ -85,6 +79,7 @@ export async function signUp(server: Served, name: string): Promise<Person> {
       name,
       authKey,
       device,
+      inviteToken,
       kdf: newKdfParams(crypto, KDF_MODERATE),
       boxPk: toB64U(userKeys.boxPk),
       signPk: toB64U(userKeys.signPk),
@@ -114,7 +109,13 @@ export function withNewKeys({ data }: TestServer, person: Person): Person {
   const userKeys = createUserKeys(crypto)
   const database = new DatabaseSync(join(data, 'velmarch.db'))
   const keys = [toB64U(userKeys.boxPk), toB64U(userKeys.signPk)]
-  database.prepare('UPDATE users SET box_pk = ?, sign_pk = ? WHERE id = ?').run(...keys, person.userId)
+  const { userId } = person
+  const [earlier, now] = [person.userKeys, userKeys].map(({ boxPk, signPk }) => publicKeyFingerprint(boxPk, signPk))
+  const signature = toB64U(signEarlierKeys(crypto, userId, earlier!, userKeys.signSk))
+  database
+    .prepare('INSERT INTO earlier_keys SELECT id, ?, box_pk, sign_pk, ?, ? FROM users WHERE id = ?')
+    .run(earlier!, now!, signature, userId)
+  database.prepare('UPDATE users SET box_pk = ?, sign_pk = ? WHERE id = ?').run(...keys, userId)
   database.close()
   return { ...person, userKeys }
 }

@@ -11,6 +11,7 @@ const TEXTS = [
   toB64U(new Uint8Array(32)),
   toB64U(new Uint8Array(16)),
   'short',
+  'a'.repeat(64),
 ]
 const NUMBERS = [1, 8 * 1024 * 1024, 1024]
 

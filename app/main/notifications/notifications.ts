@@ -59,6 +59,7 @@ export class DesktopNotifications {
     const hub = new NotificationHub({
       meta,
       clock,
+      settledTime: () => app.entities.context.settledTime(),
       notifier: this.#notifier,
       prompts: context.prompts,
       search: limitedSearch,

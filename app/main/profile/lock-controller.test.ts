@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import os from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { LockState } from '#core-model/settings/lock-state'
@@ -83,6 +84,8 @@ test('a profile with a passphrase is unlocked after a restart, and its folder co
 
 test('after five wrong passphrases, further attempts are delayed', async () => {
   const { start, state } = computer(false)
+  const uptime = vi.spyOn(os, 'uptime').mockImplementation(() => state.now / 1000)
+  onTestFinished(() => uptime.mockRestore())
   await (await start()).unlock('correct horse')
   const lock = await start()
   for (let count = 1; count < 5; count++) expect(await lock.unlock('wrong')).not.toHaveProperty('backoffUntil')

@@ -4,7 +4,7 @@ import { TaskQueue } from '#core-model/task-queue'
 import type { KdfCost } from '#crypto/kdf'
 import type { CryptoProvider } from '#crypto/provider'
 import type { VelmarchApp } from '#services/app'
-import { afterWrongGuess, assertPassphrase, attemptsAt, isBackingOff, NO_ATTEMPTS } from '#services/lock-rules'
+import { assertPassphrase, WrongGuesses } from '#services/lock-rules'
 import { validationError } from '#services/vault-rules'
 import { PassphraseSealer } from './passphrase-sealer.ts'
 import { FileSecretStore, openSafeStorageSecrets, type SafeStorage, type SecretMode } from './secrets-file.ts'
@@ -33,11 +33,12 @@ export class LockController {
   #open: { app: VelmarchApp; secrets: FileSecretStore } | undefined
   #isWaiting = false
   /** In memory only: there is nowhere to store them before the profile is open. */
-  #attempts = NO_ATTEMPTS
+  readonly #wrongGuesses: WrongGuesses
 
   constructor(options: LockControllerOptions) {
     this.#options = options
     this.#existing = options.existing
+    this.#wrongGuesses = new WrongGuesses(options.clock ?? Date.now)
   }
 
   get mode(): SecretMode {
@@ -71,8 +72,7 @@ export class LockController {
 
   status(): LockState {
     if (this.app) return this.app.lock.status()
-    const attempts = attemptsAt(this.#attempts, this.#now())
-    return { locked: true, hasPin: this.#existing !== null, mode: 'passphrase', ...attempts }
+    return { locked: true, hasPin: this.#existing !== null, mode: 'passphrase', ...this.#wrongGuesses.status() }
   }
 
   /** After a wrong PIN or passphrase, the returned state is still locked. */
@@ -80,7 +80,7 @@ export class LockController {
     return this.#request(async () => {
       if (this.app) await this.app.lock.unlock(pin)
       else if (!this.#isWaiting) throw new VelmarchError('LOCKED', 'Velmarch is starting')
-      else if (!isBackingOff(this.#attempts, this.#now())) await this.#tryPassphrase(pin)
+      else if (!this.#wrongGuesses.isWaiting) await this.#tryPassphrase(pin)
     })
   }
 
@@ -122,7 +122,7 @@ export class LockController {
     if (!this.#existing) assertPassphrase(passphrase)
     const secrets = await this.#openSecrets(passphrase)
     if (secrets) await this.#openApp(secrets)
-    else this.#attempts = afterWrongGuess(this.#attempts, this.#now())
+    else this.#wrongGuesses.add()
     try {
       // At every unlock, in case the first run ended between writing the file and this step: without it, the profile
       // could never be locked.
@@ -157,9 +157,5 @@ export class LockController {
 
   #newSealer(passphrase: string): Promise<PassphraseSealer> {
     return PassphraseSealer.derive(this.#options.crypto, passphrase, this.#options.kdf)
-  }
-
-  #now(): number {
-    return (this.#options.clock ?? Date.now)()
   }
 }

@@ -7,18 +7,22 @@ import { mirror, stopAll } from './subscriptions.ts'
 
 /**
  * `status` is the latest state from the main process, at first null. Until then, the page's address tells whether it is
- * locked.
+ * locked. `waitEnd` is its `backoffUntil` by `performance.now`.
  */
-export const useLockState = create<{ locked: boolean; status: LockState | null }>(() => ({
+export const useLockState = create<{ locked: boolean; status: LockState | null; waitEnd: number }>(() => ({
   locked: new URLSearchParams(location.search).has('locked'),
   status: null,
+  waitEnd: 0,
 }))
 export const useProfileState = create<{ unavailable: boolean; status: ProfileStatus | null }>(() => ({
   unavailable: false,
   status: null,
 }))
 
-export const applyLockState = (status: LockState): void => useLockState.setState({ locked: status.locked, status })
+export function applyLockState(status: LockState): void {
+  const waitEnd = performance.now() + (status.backoffUntil ?? 0) - Date.now()
+  useLockState.setState({ locked: status.locked, status, waitEnd })
+}
 
 /** Called after the person has read where the data of the profile that did not open was moved. */
 export function forgetRecovered(): void {

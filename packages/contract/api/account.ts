@@ -2,6 +2,7 @@ import { z } from 'zod'
 import type { RouteTable } from './route.ts'
 import { HEALTH_PATH } from './route.ts'
 import { B64U, DeviceInfo, DisplayName, Email, Empty, EpochMs, Id, KdfParams, OneId } from './values.ts'
+import { VaultKeyWire } from './vaults.ts'
 
 /** An account's name in the public directory of SSH keys. */
 const Handle = z.string().regex(/^[a-z\d][a-z\d-]{1,30}[a-z\d]$/)
@@ -41,7 +42,13 @@ const keySet = {
   signPk: B64U,
   /** Both key pairs, encrypted with a key that is derived from the password. */
   wrappedUserKeys: B64U,
-  personalVault: z.object({ id: Id, encName: B64U, wrappedKey: B64U }),
+  personalVault: z.object({
+    id: Id,
+    encName: B64U,
+    wrappedKey: B64U,
+    /** Whether sessions are logged, which is the default. */
+    loggingEnabled: z.boolean().optional(),
+  }),
 }
 
 export const SignupBody = z.object({
@@ -50,6 +57,8 @@ export const SignupBody = z.object({
   name: DisplayName,
   ...keySet,
   device: DeviceInfo,
+  /** From the link of a team's invitation. Some servers take only people who have one. */
+  inviteToken: z.string().optional(),
 })
 export type SignupBody = z.infer<typeof SignupBody>
 export const SignupResponse = z.object({ token: z.string(), user: UserView })
@@ -135,13 +144,23 @@ export const accountRoutes = {
     response: z.object({ token: z.string() }),
   },
   /**
-   * Gives the account new keys and an empty personal vault. Everything that was encrypted with the old keys is deleted.
+   * Gives the account new keys and an empty personal vault. What the old keys had encrypted is deleted, except in the
+   * vaults of teams.
    */
   'account.reset': {
     method: 'POST',
     path: '/account/reset',
     auth: 'user',
-    body: z.object({ confirm: z.literal('DELETE'), currentAuthKey: B64U, userId: Id, ...keySet }),
+    body: z.object({
+      confirm: z.literal('DELETE'),
+      currentAuthKey: B64U,
+      userId: Id,
+      ...keySet,
+      /** The keys of the teams' vaults, sealed for the account's new keys. */
+      teamVaultKeys: z.array(VaultKeyWire.extend({ vaultId: Id })).optional(),
+      /** The new keys' signature for the old ones. */
+      earlierKeysSignature: B64U.optional(),
+    }),
     response: Empty,
   },
   'account.twoFactor.setup': {
@@ -206,5 +225,18 @@ export const accountRoutes = {
     auth: 'user',
     params: OneId,
     response: z.object({ userId: Id, boxPk: B64U, signPk: B64U }),
+  },
+  /** Keys that the account had before it was reset, to verify what it signed with them. */
+  'users.keys.earlier': {
+    method: 'GET',
+    path: '/users/:id/keys/:fingerprint',
+    auth: 'user',
+    params: z.object({ id: Id, fingerprint: z.string().regex(/^[\da-f]{64}$/) }),
+    response: z.object({
+      boxPk: B64U,
+      signPk: B64U,
+      /** The keys that replaced these, and their signature for these. */
+      next: z.object({ fingerprint: z.string(), signature: B64U }).optional(),
+    }),
   },
 } as const satisfies RouteTable

@@ -13,6 +13,8 @@ export const TeamMemberView = z.object({
   totpEnabled: z.boolean(),
   handle: z.string().nullable().optional(),
   emailVerified: z.boolean().optional(),
+  /** Whether the account was made with an invitation to this team, so that the team's owner may delete it. */
+  isDeletable: z.boolean().optional(),
 })
 export type TeamMemberView = z.infer<typeof TeamMemberView>
 

@@ -34,6 +34,8 @@ export const VaultWire = z.object({
   rotationRequired: z.boolean(),
   recordSessions: z.boolean().optional(),
   keys: z.array(VaultKeyWire),
+  /** For the team's owner: members with access for whom there is no key that they can open. */
+  awaitingKeys: z.array(Id).optional(),
 })
 export type VaultWire = z.infer<typeof VaultWire>
 
@@ -44,6 +46,8 @@ export const VaultMemberView = z.object({
   permission: VaultAccess,
   /** Null or undefined means until it is revoked. */
   expiresAt: z.int().nullable().optional(),
+  /** The vault's current key is not sealed for them yet, so they cannot open it. */
+  lacksKey: z.boolean().optional(),
 })
 export type VaultMemberView = z.infer<typeof VaultMemberView>
 

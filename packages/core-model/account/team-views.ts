@@ -147,6 +147,8 @@ export const TeamTrustView = z.object({
   mine: z.boolean(),
   /** The server no longer lists the team. */
   gone: z.boolean().optional(),
+  /** For a team that is gone: its vaults on this device that may be saved in a backup. */
+  savableVaults: z.array(z.string()).optional(),
   ...ownerFields,
   ...signedStateFields,
 })

@@ -40,6 +40,22 @@ export function shellWord(value: string): string {
 }
 
 /**
+ * For an interactive zsh, which has no comments: it would wait for the other quote of "# don't". Where it is not certain
+ * that something is a comment, it stays.
+ */
+export function withoutComments(script: string): string {
+  // In zsh, "(#" may also begin a flag of a pattern.
+  if (script.includes('(#')) return script
+  const state = new ShellQuoteState(false)
+  let kept = ''
+  for (const character of script) {
+    if (!state.isComment || character === '\n') state.step(character)
+    if (!state.isComment) kept += character
+  }
+  return kept
+}
+
+/**
  * Parses a script like a shell, to determine which quotes are open at the position where a value is inserted. If shells
  * differ, it gives up for the rest of the script: a refusal is harmless, but a wrong guess would run the value.
  */
@@ -72,6 +88,11 @@ export class ShellQuoteState {
     if (this.#escaped) this.#readEscaped(character)
     else if (this.#comment) this.#readComment(character, previous)
     else if (!this.#opensAfterDollar(character)) this.#read(character, previous)
+  }
+
+  /** Whether the last character certainly belongs to a comment. */
+  get isComment(): boolean {
+    return this.#comment && !this.#heredoc && !this.#uncertain
   }
 
   inserted(): void {

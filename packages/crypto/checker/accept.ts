@@ -36,12 +36,46 @@ type Known = 'side' | 'now' | 'ownerSignerRev' | 'seenDeleted' | 'maxReportedVer
 export interface AcceptContext extends Pick<CheckContext, Known> {
   /** The body, if it was rebuilt from a patch. */
   bytes?: Uint8Array
+  earlierKeysOf?: EarlierKeysOf
+}
+
+/** The keys that an account had before its present ones, from those with this fingerprint on. */
+export type EarlierKeysOf = (userId: string, fingerprint: string) => Promise<readonly PublicKeys[]>
+
+/**
+ * The keys to verify a statement with: those that the statement before lists for the signer, or later ones of the same
+ * account. There are several if it was reset since.
+ */
+export async function signersKeys(
+  provider: CryptoProvider,
+  prev: TeamStatement,
+  wire: Omit<TeamStatementWire, 'body'>,
+  bytes: Uint8Array,
+  current: PublicKeys,
+  earlierKeysOf: EarlierKeysOf,
+): Promise<PublicKeys> {
+  const { signerId } = wire
+  const offered = prev.transferTo?.userId === signerId ? prev.transferTo.fp : undefined
+  for (const listed of new Set([keyOf(prev, signerId), offered])) {
+    if (listed === undefined || listed === publicKeyFingerprint(current.boxPk, current.signPk)) continue
+    for (const earlier of await earlierKeysOf(signerId, listed))
+      try {
+        openTeamStatementBytes(provider, wire, bytes, earlier.signPk)
+        return earlier
+      } catch (error) {
+        // Whatever else is wrong with the statement, these keys have signed it.
+        if (!isCryptoError(error, 'CRYPTO_BAD_SIGNATURE')) return earlier
+      }
+  }
+  return current
 }
 
 interface Signer {
   userId: string
   /** The fingerprint of the keys that verified the signature. */
   fp: string
+  /** That of the keys which the account has now, and which its owner can read out. */
+  currentFp: string
   /** Whether this account signed it with its own keys. */
   isSelf: boolean
 }
@@ -58,9 +92,12 @@ export async function checkStatement(
 ): Promise<TrustedStatement> {
   const { signerId, epoch } = wire
   const isSelf = self?.userId === signerId
-  const keys = isSelf ? self.keys : await keysOf(signerId)
-  const signer = { userId: signerId, fp: publicKeyFingerprint(keys.boxPk, keys.signPk), isSelf }
-  const bytes = context.bytes ?? fromB64U(wire.body)
+  const { bytes = fromB64U(wire.body), earlierKeysOf } = context
+  const current = isSelf ? self.keys : await keysOf(signerId)
+  const keys =
+    prev && earlierKeysOf ? await signersKeys(provider, prev.statement, wire, bytes, current, earlierKeysOf) : current
+  const [fp, currentFp] = [keys, current].map(({ boxPk, signPk }) => publicKeyFingerprint(boxPk, signPk))
+  const signer = { userId: signerId, fp: fp!, currentFp: currentFp!, isSelf }
   let statement: TeamStatement
   try {
     statement = openTeamStatementBytes(provider, wire, bytes, keys.signPk).statement
@@ -159,9 +196,9 @@ function mustFollow(prev: TrustedStatement, next: TeamStatement): void {
 }
 
 /** The person has to accept a changed key of the owner, after comparing safety numbers. */
-function mustKeepOwnerKey(prev: TeamStatement, { userId, fp: presented, isSelf }: Signer): void {
+function mustKeepOwnerKey(prev: TeamStatement, { userId, fp, currentFp: presented, isSelf }: Signer): void {
   const pinned = keyOf(prev, userId)
-  if (isSelf || pinned === presented) return
+  if (isSelf || pinned === fp) return
   throw new VelmarchError('MEMBER_KEY_CHANGED', "The team owner's safety number changed", { userId, pinned, presented })
 }
 

@@ -8,7 +8,7 @@ import {
   PassphraseQuestion,
 } from '#core-model/connect/core-questions'
 import { isBase64 } from '../base64.ts'
-import { B64, DiscoveryDevice, ExitInfo, Id, LogLevel, OpenMap, RpcErrorData, Text, UInt } from '../types.ts'
+import { B64, DiscoveryDevice, ExitInfo, Id, LeftOut, LogLevel, OpenMap, RpcErrorData, Text, UInt } from '../types.ts'
 
 interface StreamData {
   sid: string
@@ -64,6 +64,7 @@ export const coreNotifications = {
       activeConnections: UInt,
     }),
   },
+  'fs.removing': { params: z.strictObject({ workId: Id, removed: UInt }) },
   'xfer.progress': {
     params: z.strictObject({
       xferId: Id,
@@ -85,6 +86,7 @@ export const coreNotifications = {
       status: z.enum(['ok', 'cancelled', 'failed']),
       error: RpcErrorData.optional(),
       skipped: UInt,
+      leftOut: LeftOut.optional(),
       verified: z.enum(['sha256', 'size']).optional(),
       partPath: Text.optional(),
     }),

@@ -55,7 +55,8 @@ export const fileMethods = {
     result: Empty,
   },
   'fs.remove': {
-    params: z.strictObject({ ...Place, recursive: z.boolean() }),
+    /** With a `workId`, "fs.removing" reports the progress. */
+    params: z.strictObject({ ...Place, recursive: z.boolean(), workId: Id.optional() }),
     result: z.strictObject({ removed: UInt }),
   },
   'fs.symlink': { params: z.strictObject({ target: FsTarget, linkPath: Text, targetPath: Text }), result: Empty },
@@ -79,6 +80,13 @@ export const fileMethods = {
     }),
     result: Changed,
   },
+  /**
+   * Creates an empty file for the new content of an existing one, which is then filled with "fs.writeFile" and put in its
+   * place with "fs.replace". Refuses a file that may not be written. What an earlier part file of this name held is lost.
+   */
+  'fs.part': { params: z.strictObject({ ...Place, name: Text }), result: Path },
+  /** Keeps owner, group and mode of the file, and links to it. */
+  'fs.replace': { params: z.strictObject({ ...Place, part: Text }), result: Empty },
   'fs.duplicate': { params: z.strictObject(Place), result: Path },
 
   'xfer.start': {
@@ -88,6 +96,8 @@ export const fileMethods = {
       conflict: ConflictPolicy,
       preserveMode: z.boolean().optional(),
       resume: z.boolean().optional(),
+      /** The part file from which `resume` goes on. Other copies to the same folder may have left some, too. */
+      partPath: Text.optional(),
       checksum: z.boolean().optional(),
       verify: z.boolean().optional(),
     }),

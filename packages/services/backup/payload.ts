@@ -3,7 +3,7 @@ import { ENTITY_TYPES } from '#core-model/base'
 import { canonicalJson } from '#core-model/canonical-json'
 import { type Entity, Vault } from '#core-model/records/entities'
 import { type JsonParts, jsonWithList } from '#crypto/long-json'
-import { stripRowMeta, visibleVaults } from '../vault-rules.ts'
+import { isHeld, stripRowMeta } from '../vault-rules.ts'
 import { mapInSlices } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 
@@ -27,14 +27,19 @@ export interface VaultContent {
   entities: Entity[]
 }
 
-/** A consistent copy of the visible vaults with their secrets, sorted by id. */
+/**
+ * A consistent copy of the visible vaults with their secrets, sorted by id. One that was deleted elsewhere is included if
+ * it is named: this may be the last copy.
+ */
 export function readVaults(entities: EntityService, vaultIds?: readonly string[]): Promise<VaultContent[]> {
   return entities.transaction(async (inner) => {
-    const vaults = (await visibleVaults(inner.context)).filter(({ id }) => vaultIds?.includes(id) ?? true)
+    const vaults = (await inner.context.store.listVaults()).filter((vault) =>
+      vaultIds ? vaultIds.includes(vault.id) && vault.held !== 'pending' : !isHeld(vault),
+    )
     const contents = []
-    for (const vault of vaults.sort(byId)) {
+    for (const { held: _, ...vault } of vaults.sort(byId)) {
       const lists = []
-      for (const type of ENTITY_TYPES) lists.push(await inner.list(type, vault.id))
+      for (const type of ENTITY_TYPES) lists.push(await inner.listOf(vault, type))
       contents.push({ vault, entities: await mapInSlices(lists.flat().sort(byId), stripRowMeta) })
     }
     return contents

@@ -7,13 +7,22 @@ const KEEP_UPDATES = 3
 
 type Summary = Pick<SnapshotView, 'createdAt' | 'reason' | 'size'>
 
-/** Never removes snapshots that a person created, or the newest of the others, however large they are. */
+/**
+ * Never removes snapshots that a person created, or the newest of the others, however large they are. Those later than
+ * `now` count as recent: a clock that is ahead must not remove them.
+ */
 export function snapshotsToPrune<Snapshot extends Summary>(all: Snapshot[], now: number, maxBytes: number): Snapshot[] {
   const automatic = all.filter(({ reason }) => reason !== 'manual').sort((a, b) => b.createdAt - a.createdAt)
-  const days = Array.from({ length: KEEP_DAYS }, (_, back) => localDay(now, back))
+  const firstDay = new Date(now)
+  firstDay.setHours(0, 0, 0, 0)
+  // Uses the calendar, because not every day has 24 hours.
+  firstDay.setDate(firstDay.getDate() - KEEP_DAYS + 1)
+  const recent = automatic.filter(({ createdAt }) => createdAt >= firstDay.getTime())
   const kept = new Set([
     ...automatic.slice(0, KEEP_NEWEST_AUTOMATIC),
-    ...days.flatMap((day) => automatic.find(({ createdAt }) => localDay(createdAt) === day) ?? []),
+    ...Map.groupBy(recent, ({ createdAt }) => localDay(createdAt))
+      .values()
+      .map(([newest]) => newest!),
     ...automatic.filter(({ reason }) => reason === 'update').slice(0, KEEP_UPDATES),
   ])
   let total = all.reduce((sum, each) => (each.reason === 'manual' || kept.has(each) ? sum + each.size : sum), 0)
@@ -22,8 +31,6 @@ export function snapshotsToPrune<Snapshot extends Summary>(all: Snapshot[], now:
   return automatic.filter((snapshot) => !kept.has(snapshot))
 }
 
-/** Uses the calendar, because not every day has 24 hours. */
-export function localDay(time: number, daysBack = 0): string {
-  const date = new Date(time)
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate() - daysBack).toDateString()
+export function localDay(time: number): string {
+  return new Date(time).toDateString()
 }

@@ -140,6 +140,12 @@ const TEN = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9]
 test.each([
   ['the ten newest stay', aged('sync', [...TEN, 10, 11]), Infinity, [10, 11]],
   ['and the newest of each of seven days', aged('sync', [...TEN, 24, 25, 144, 168]), Infinity, [25, 168]],
+  [
+    'and all of the last week with a clock that is ahead',
+    aged('sync', [...TEN.map((hour) => hour - 960), 48, 72, 168]),
+    Infinity,
+    [168],
+  ],
   ['and three updates', [...aged('sync', TEN), ...aged('update', [500, 600, 700, 800])], Infinity, [800]],
   ['the oldest make room', [...aged('sync', [0, 1, 2]), ...aged('manual', [900])], 30, [2]],
   ["but never the newest, nor a person's", [...aged('sync', [1, 2]), ...aged('manual', [0, 900])], 1, [2]],

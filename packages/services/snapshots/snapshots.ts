@@ -164,7 +164,7 @@ export class SnapshotService {
     }
     const summary = await this.#writeChecked(file, contents)
 
-    for (const { name } of snapshotsToPrune(await this.#folder.list(), createdAt, maxBytes))
+    for (const { name } of snapshotsToPrune(await this.#folder.list(), await context.settledTime(), maxBytes))
       await this.#folder
         .remove(name)
         .catch((error: unknown) => logger.warn('removing an old snapshot failed', { error }))

@@ -45,7 +45,9 @@ class Content {
 export class LogRecorder {
   readonly #logs: SessionLogs
   readonly #writes = new TaskQueue()
-  readonly #log: Pick<SessionLog, 'id' | 'startedAt' | 'charset'>
+  readonly #log: Pick<SessionLog, 'id' | 'charset'>
+  /** By `performance.now`, because the computer's clock may be set meanwhile. */
+  readonly #begunAt = performance.now()
   /** Complete chunks, limited to the maximum size of a log. */
   readonly #chunks: Chunk[] = []
   #size = 0
@@ -66,9 +68,10 @@ export class LogRecorder {
     logs.begin(log)
   }
 
+  /** `at` is a time of `performance.now`. */
   output(bytes: Uint8Array, at: number): void {
     if (this.#isOver) return
-    const time = Math.max(0, at - this.#log.startedAt) / 1000
+    const time = Math.max(0, at - this.#begunAt) / 1000
     this.#content.add([time, bytes])
     this.#contentSize += logEventSize(time, bytes)
     this.#printedBytes += bytes.length
@@ -80,7 +83,7 @@ export class LogRecorder {
   reconnected(at: number): void {
     // The Swedish locale formats dates as in ISO 8601, but in local time.
     const text = `\r\n— reconnected at ${new Date(at).toLocaleString('sv-SE')} —\r\n`
-    this.output(encode(this.#log.charset, text), at)
+    this.output(encode(this.#log.charset, text), performance.now())
   }
 
   /** Called when the session has ended. If it reconnects, the log continues. */

@@ -90,10 +90,10 @@ export class MacroSteps {
     // Once the macro has begun, it also answers what its own steps have brought up.
     if (problem && (!this.#hasBegun || problem === 'line')) throw new MacroStop({ code: 'not-at-prompt', line })
     this.#output.forget({ text: rendered, prompt: this.#sessions.status.lastLine(id) })
-    const keys = (takesPaste: boolean) => `${keysOf(rendered, takesPaste)}\r`
+    const keys = ({ takesPaste }: { takesPaste: boolean }) => `${keysOf(rendered, takesPaste)}\r`
     const isRefused = this.#sessions.type(id, keys, { mark: this.#sessions.lineMark(id) })
     // A question for a code may look like one for a password.
-    if (isRefused) await this.#sessions.write([id], keys(false))
+    if (isRefused) await this.#sessions.write([id], keys({ takesPaste: false }))
   }
 
   async #wait(step: MacroWait): Promise<void> {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { notificationText } from '#core-model/notifications/notify-text'
 import { type AccountSnapshot, AccountWatcher } from './account.ts'
 
@@ -47,6 +47,8 @@ test('changes by others in the account are reported once, and the first check re
   const values = new Map<string, unknown>()
   const told: string[] = []
   const world = { now: 0, account: BEFORE as AccountSnapshot | null }
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => world.now)
+  onTestFinished(() => clock.mockRestore())
   const watcher = new AccountWatcher({
     snapshot: async () => world.account,
     meta: { get: async (key) => values.get(key), set: async (key, value) => void values.set(key, value) },
@@ -55,7 +57,6 @@ test('changes by others in the account are reported once, and the first check re
       told.push(`${title}|${body}`)
       return null
     },
-    clock: () => world.now,
   })
   const check = async (force?: boolean) => {
     await watcher.check(force)

@@ -46,7 +46,6 @@ interface AccountPorts {
   snapshot(this: void): Promise<AccountSnapshot | null>
   meta: SessionDeps['meta']
   notify: Notify
-  clock(this: void): number
 }
 
 /** Reports what other people or devices have changed in the account since the last check. */
@@ -62,7 +61,7 @@ export class AccountWatcher {
   /** Never rejects. Unless forced, does nothing shortly after the last check. */
   check(force = false): Promise<void> {
     if (this.#look) return this.#look
-    const now = this.#ports.clock()
+    const now = performance.now()
     if (!force && now - this.#lastLookAt < CHECK_MIN_MS) return Promise.resolve()
     this.#lastLookAt = now
     this.#look = this.#compare()

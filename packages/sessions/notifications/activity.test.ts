@@ -36,7 +36,6 @@ function watch(...triggers: NotifyTrigger[]) {
       },
     },
     {
-      clock: Date.now,
       prefs: () => prefs,
       rules: new CompiledRules(
         () => rules,

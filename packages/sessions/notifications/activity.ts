@@ -50,7 +50,6 @@ export interface WatchedSession {
 export interface ActivityPorts {
   notify: Notify
   prefs(): NotificationPrefs
-  clock(): number
   rules: CompiledRules
 }
 
@@ -62,7 +61,7 @@ export class SessionActivity {
   readonly #remote = new RemoteNotificationParser()
   readonly #search: RuleSearch
   /**
-   * By trigger: the time until which it is not reported again. Checked before the store's own limits, because it is
+   * By trigger: the time, as of `performance.now`, until which it is not reported again. Checked before the store's own limits, because it is
    * cheap enough for every bell.
    */
   readonly #restsUntil = new Map<string, number>()
@@ -88,7 +87,7 @@ export class SessionActivity {
   constructor(session: WatchedSession, ports: ActivityPorts) {
     this.#session = session
     this.#ports = ports
-    this.#lastOutputAt = ports.clock()
+    this.#lastOutputAt = performance.now()
     this.#search = new RuleSearch(ports.rules, (rule, line) => this.#tellMatch(rule, line))
   }
 
@@ -98,7 +97,7 @@ export class SessionActivity {
 
   setTriggers(triggers: readonly NotifyTrigger[]): void {
     const before = this.#triggers
-    const now = this.#ports.clock()
+    const now = performance.now()
     const isNew = (trigger: NotifyTrigger) => this.#triggers.has(trigger) && !before.has(trigger)
     this.#triggers = new Set(triggers)
     if (isNew('command')) this.#command = { startedAt: now, isAssumed: true }
@@ -157,7 +156,7 @@ export class SessionActivity {
   }
 
   #input(text: string): void {
-    const now = this.#ports.clock()
+    const now = performance.now()
     this.#lastInputAt = now
     this.#isTyped = true
     if (this.#hasMarks || !this.#triggers.has('command') || this.#scanner.isAlternate) return
@@ -170,7 +169,7 @@ export class SessionActivity {
     this.#decoder ??= createDecoder(this.#session.charset())
     const text = this.#decoder.write(bytes)
     if (text === '') return
-    const now = this.#ports.clock()
+    const now = performance.now()
     const silenceMs = now - this.#lastOutputAt
     const isEcho = now - this.#lastInputAt < ECHO_MS
     this.#lastOutputAt = now
@@ -214,7 +213,7 @@ export class SessionActivity {
 
   #mark(data: string): void {
     this.#hasMarks = true
-    const now = this.#ports.clock()
+    const now = performance.now()
     const { kind, rest = '' } = parsePromptMark(data) ?? {}
     if (kind === 'C') this.#command = { startedAt: now, isAssumed: false }
     else if (kind === 'A') this.#endCommand(now)
@@ -256,7 +255,7 @@ export class SessionActivity {
     if (!this.#triggers.has(trigger)) return
     const { sessionId, hostId } = this.#session
     const key = `${trigger}:${sessionId}${ruleId === undefined ? '' : `:${ruleId}`}`
-    const now = this.#ports.clock()
+    const now = performance.now()
     if (now < (this.#restsUntil.get(key) ?? 0)) return
     this.#restsUntil.set(key, now + LIMITS[trigger].minIntervalMs)
     const details = params()

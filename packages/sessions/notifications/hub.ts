@@ -37,6 +37,8 @@ const logger = createLogger('session-services:notifications')
 export interface HubPorts extends Omit<ServicePorts, 'store'> {
   /** JSON values that are stored on this device only. */
   meta: SessionDeps['meta']
+  /** The time by which records are old enough to be deleted. */
+  settledTime(this: void): Promise<number>
   prompts: AskedPrompts
   search: LimitedSearch
   /** Null if no account is signed in. */
@@ -66,12 +68,12 @@ export class NotificationHub {
   #syncStatus: SyncState['status'] = 'idle'
 
   constructor(ports: HubPorts) {
-    const { meta, clock, prefs, search, prompts, account } = ports
+    const { meta, clock, settledTime, prefs, search, prompts, account } = ports
     this.#ports = ports
-    this.store = new NotificationStore(meta, clock)
+    this.store = new NotificationStore(meta, clock, settledTime)
     this.service = new NotificationService({ ...ports, store: this.store })
     this.#rules = new CompiledRules(() => prefs().rules, search)
-    this.#account = new AccountWatcher({ snapshot: account, meta, notify: this.notify, clock })
+    this.#account = new AccountWatcher({ snapshot: account, meta, notify: this.notify })
     this.#shares = new ShareRequests(this.notify, (sessionId) => this.#sessions?.info(sessionId)?.label)
     this.#reportSync = syncReporter(this.notify)
     this.#stopPrompts = watchPrompts(prompts, this.notify, (id) => this.service.settle(id))
@@ -190,7 +192,7 @@ export class NotificationHub {
   }
 
   #watch(sessions: SessionManager, { sessionId, hostId, label }: SessionInfo): void {
-    const { clock, prefs } = this.#ports
+    const { prefs } = this.#ports
     const activity = new SessionActivity(
       {
         sessionId,
@@ -200,7 +202,7 @@ export class NotificationHub {
         onOutput: (listener) => sessions.onOutput(sessionId, listener),
         onInput: (listener) => sessions.onInput(sessionId, listener),
       },
-      { notify: this.notify, clock, prefs, rules: this.#rules },
+      { notify: this.notify, prefs, rules: this.#rules },
     )
     this.#activities.set(sessionId, activity)
     const stop = sessions.onResolved(sessionId, ({ ctx }) => {

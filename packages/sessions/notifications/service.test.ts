@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ENGLISH_NOTIFY } from '#core-model/notifications/notify-text'
 import type { NotificationPrefs } from '#core-model/notifications/notifications'
 import { defaultSettings, notificationPrefs } from '#core-model/settings/settings'
@@ -14,8 +14,16 @@ async function open(prefs: Partial<NotificationPrefs> = {}, world: { isLocked?: 
     get: async (key: string) => structuredClone(values.get(key)),
     set: async (key: string, value: unknown) => void values.set(key, structuredClone(value)),
   }
-  const time = { now: NOON }
-  const store = new NotificationStore(meta, () => time.now)
+  const time = { now: NOON, settled: NOON }
+  const steady = vi.spyOn(performance, 'now').mockImplementation(() => time.now)
+  onTestFinished(() => steady.mockRestore())
+  const createStore = () =>
+    new NotificationStore(
+      meta,
+      () => time.now,
+      async () => time.settled,
+    )
+  const store = createStore()
   await store.ready
   const tray = new Map<string, SystemNotification>()
   const { focused = true, isLocked = false } = world
@@ -36,7 +44,7 @@ async function open(prefs: Partial<NotificationPrefs> = {}, world: { isLocked?: 
   })
   const reopen = async () => {
     await store.flush()
-    const next = new NotificationStore(meta, () => time.now)
+    const next = createStore()
     await next.ready
     return next
   }
@@ -47,6 +55,7 @@ async function open(prefs: Partial<NotificationPrefs> = {}, world: { isLocked?: 
     time,
     meta,
     reopen,
+    createStore,
     titles: () => [...tray.values()].map(({ title, body }) => `${title}|${body}`),
   }
 }
@@ -141,15 +150,15 @@ test('at most 30 events a minute are recorded, but never fewer for a revoked hos
 })
 
 test('the history survives a restart, without damaged, old or excess records', async () => {
-  const { service, store, time, meta, reopen } = await open()
+  const { service, store, time, meta, reopen, createStore } = await open()
   for (let minute = 0; minute < 210; minute++, time.now += 60_000) service.notify(bell(`${minute}`))
   expect(store.list()).toHaveLength(200)
   expect((await reopen()).list()).toEqual(store.list())
 
   const stored = (await meta.get('notifications.history')) as unknown[]
   await meta.set('notifications.history', [{ id: 'damaged' }, ...stored])
-  time.now = store.list()[9]!.time + 30 * 86_400_000
-  const late = new NotificationStore(meta, () => time.now)
+  time.now = time.settled = store.list()[9]!.time + 30 * 86_400_000
+  const late = createStore()
   const { record } = late.add({ kind: 'app.test', text: () => ({ title: 'Early', body: '' }) })
   await late.flush()
   expect(late.list()).toEqual([record, ...store.list().slice(0, 10)])

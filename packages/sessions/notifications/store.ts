@@ -50,7 +50,7 @@ export type AddResult =
   | { outcome: 'added' | 'deduped' | 'coalesced'; record: NotificationRecord }
   | { outcome: 'limited'; record: null }
 
-/** For each key, the record that later events are merged into, and the time of the last event. */
+/** For each key, the record that later events are merged into, and the time of the last event by `performance.now`. */
 type Folds = Map<string, { id: string; at: number }>
 
 /** The notifications of the last weeks on this device. Records are immutable: changes replace them. */
@@ -59,6 +59,7 @@ export class NotificationStore {
   readonly ready: Promise<void>
   readonly #meta: SessionDeps['meta']
   readonly #clock: () => number
+  readonly #settledTime: () => Promise<number>
   readonly #changes = new Emitter(logger.warn, 'notification listener threw')
   readonly #rates = new RateLimits()
   readonly #repeats: Folds = new Map()
@@ -70,9 +71,10 @@ export class NotificationStore {
   #saving: Promise<void> | undefined
   #isOver = false
 
-  constructor(meta: SessionDeps['meta'], clock: () => number) {
+  constructor(meta: SessionDeps['meta'], clock: () => number, settledTime: () => Promise<number>) {
     this.#meta = meta
     this.#clock = clock
+    this.#settledTime = settledTime
     this.ready = this.#load()
   }
 
@@ -89,12 +91,12 @@ export class NotificationStore {
   }
 
   add(input: StoreInput): AddResult {
-    const now = this.#clock()
+    const now = performance.now()
     const { kind, dedupeKey, dedupeMs = DEDUPE_MS, coalesceKey, coalesceMs = COALESCE_MS } = input
     const repeated = this.#fold(this.#repeats, dedupeKey, dedupeMs, now)
-    if (repeated) return { outcome: 'deduped', record: this.#write(repeated, input, repeated.count ?? 1, now) }
+    if (repeated) return { outcome: 'deduped', record: this.#write(repeated, input, repeated.count ?? 1) }
     const first = this.#fold(this.#series, coalesceKey, coalesceMs, now)
-    if (first) return { outcome: 'coalesced', record: this.#write(first, input, (first.count ?? 1) + 1, now) }
+    if (first) return { outcome: 'coalesced', record: this.#write(first, input, (first.count ?? 1) + 1) }
 
     if (NOTIFICATION_KINDS[kind].switch !== 'always' && !this.#rates.accept(now, input.rate)) {
       if (this.#limited++ % 100 === 0)
@@ -110,13 +112,13 @@ export class NotificationStore {
       severity: NOTIFICATION_KINDS[kind].severity,
       title: '',
       body: '',
-      time: now,
+      time: 0,
       source: {},
       actions: [...(input.actions ?? [])],
       read: input.read ?? false,
       ...(input.sticky && { sticky: true }),
     }
-    return { outcome: 'added', record: this.#write(fresh, input, 1, now) }
+    return { outcome: 'added', record: this.#write(fresh, input, 1) }
   }
 
   /** Without ids, marks all records. */
@@ -149,9 +151,12 @@ export class NotificationStore {
     try {
       const stored = await this.#meta.get(NOTIFICATION_HISTORY_KEY)
       if (!Array.isArray(stored)) return
-      const valid = stored.flatMap((record) => NotificationRecord.safeParse(record).data ?? [])
+      const oldest = (await this.#settledTime()) - NOTIFICATION_HISTORY_DAYS * DAY_MS
+      const valid = stored
+        .flatMap((record) => NotificationRecord.safeParse(record).data ?? [])
+        .filter(({ time }) => time >= oldest)
       // Other records may have been added meanwhile.
-      this.#records = this.#kept([...this.#records, ...valid.filter(({ id }) => !this.get(id))])
+      this.#records = newest([...this.#records, ...valid.filter(({ id }) => !this.get(id))])
       if (valid.length > 0) this.#changes.emit()
     } catch (error) {
       logger.warn('could not read the notification history', { error: messageOf(error) })
@@ -167,13 +172,13 @@ export class NotificationStore {
     return record
   }
 
-  #write(old: NotificationRecord, input: StoreInput, count: number, now: number): NotificationRecord {
+  #write(old: NotificationRecord, input: StoreInput, count: number): NotificationRecord {
     const { title, body } = input.text(count)
     const record: NotificationRecord = {
       ...old,
       title: sanitizeNotificationText(title, NOTIFICATION_TITLE_MAX),
       body: sanitizeNotificationText(body, NOTIFICATION_BODY_MAX),
-      time: now,
+      time: this.#clock(),
       severity: input.severity ?? old.severity,
       source: { ...(input.source ?? old.source) },
       ...(count > 1 && { count }),
@@ -187,16 +192,8 @@ export class NotificationStore {
     return record
   }
 
-  #kept(records: readonly NotificationRecord[]): readonly NotificationRecord[] {
-    const oldest = this.#clock() - NOTIFICATION_HISTORY_DAYS * DAY_MS
-    return records
-      .filter(({ time }) => time >= oldest)
-      .sort((a, b) => b.time - a.time)
-      .slice(0, NOTIFICATION_HISTORY_MAX)
-  }
-
   #replace(records: readonly NotificationRecord[]): void {
-    this.#records = this.#kept(records)
+    this.#records = newest(records)
     const ids = new Set(this.#records.map(({ id }) => id))
     for (const folds of [this.#repeats, this.#series])
       for (const [key, { id }] of folds) if (!ids.has(id)) folds.delete(key)
@@ -217,4 +214,8 @@ export class NotificationStore {
     }
     this.#saving = undefined
   }
+}
+
+function newest(records: readonly NotificationRecord[]): readonly NotificationRecord[] {
+  return records.toSorted((a, b) => b.time - a.time).slice(0, NOTIFICATION_HISTORY_MAX)
 }

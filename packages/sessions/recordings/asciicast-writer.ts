@@ -20,22 +20,25 @@ export function encodeCastEvent(time: number, code: CastCode, data: string): str
   return `[${time},"${code}",${JSON.stringify(data)}]\n`
 }
 
-/** Encodes the lines of one part of a recording. Returns an empty string if there is nothing to write. */
+/**
+ * Encodes the lines of one part of a recording. Returns an empty string if there is nothing to write. All times are those
+ * of `performance.now`, because the computer's clock may be set meanwhile.
+ */
 export class AsciicastWriter {
-  readonly startedAt: number
+  readonly #startedAt: number
   /** Shared with the next part, because a character may be split where this part ends. */
   readonly decoder: TextStreamDecoder
   #latest: number
 
   constructor(startedAt: number, decoder: TextStreamDecoder | string) {
-    this.startedAt = startedAt
+    this.#startedAt = startedAt
     this.decoder = typeof decoder === 'string' ? createDecoder(decoder) : decoder
     this.#latest = startedAt
   }
 
   /** The time of the last event in milliseconds since the start. */
   get durationMs(): number {
-    return Math.round(this.#latest - this.startedAt)
+    return Math.round(this.#latest - this.#startedAt)
   }
 
   output(bytes: Uint8Array, at: number): string {
@@ -57,8 +60,7 @@ export class AsciicastWriter {
 
   #event(code: CastCode, data: string, at: number): string {
     if (data === '') return ''
-    // The computer's clock may be set back.
-    this.#latest = Math.max(this.#latest, at)
-    return encodeCastEvent(Math.round((this.#latest - this.startedAt) * 1000) / 1e6, code, data)
+    this.#latest = at
+    return encodeCastEvent(Math.round((at - this.#startedAt) * 1000) / 1e6, code, data)
   }
 }

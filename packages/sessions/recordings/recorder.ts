@@ -26,6 +26,8 @@ export type RecordingSubject = Omit<
 
 export interface RecorderOptions {
   startedAt: number
+  /** The same moment by `performance.now`, like the time of each event. */
+  begunAt: number
   /** Whether the session has ended. The first part then begins when it reconnects. */
   sessionHasEnded?: boolean
   charset: string
@@ -59,7 +61,7 @@ export class SessionRecorder {
     this.#sink = sink
     this.#options = options
     this.#size = subject
-    this.#cast = new AsciicastWriter(options.startedAt, options.charset)
+    this.#cast = new AsciicastWriter(options.begunAt, options.charset)
     this.#part = partOf(subject, options.sessionHasEnded ? 0 : 1, options.startedAt)
     if (options.sessionHasEnded) this.#part.live = false
     else this.#openPart()
@@ -105,7 +107,7 @@ export class SessionRecorder {
   rest(): Promise<void> {
     // Tries again to write what has failed.
     if (!this.#part.live) return this.#unwritten.length > 0 ? this.#store() : this.#writes.settled()
-    this.#add(this.#cast.end(this.#options.clock()))
+    this.#add(this.#cast.end(performance.now()))
     return this.#closePart()
   }
 
@@ -132,9 +134,8 @@ export class SessionRecorder {
 
   /** A character that is split at the end of one part is written at the start of the next. */
   #nextPart(): void {
-    const startedAt = this.#options.clock()
-    this.#cast = new AsciicastWriter(startedAt, this.#cast.decoder)
-    this.#part = partOf({ ...this.#part, ...this.#size }, this.#part.part + 1, startedAt)
+    this.#cast = new AsciicastWriter(performance.now(), this.#cast.decoder)
+    this.#part = partOf({ ...this.#part, ...this.#size }, this.#part.part + 1, this.#options.clock())
     this.#openPart()
   }
 
@@ -173,7 +174,8 @@ export class SessionRecorder {
     clearTimeout(this.#timer)
     this.#timer = undefined
     const { clock, onPart } = this.#options
-    const record = { ...this.#part, endedAt: clock(), durationMs: this.#cast.durationMs }
+    const { durationMs } = this.#cast
+    const record = { ...this.#part, endedAt: Math.max(clock(), this.#part.startedAt + durationMs), durationMs }
     return this.#write(async () => {
       await this.#writeChunks()
       await this.#sink.put(record)

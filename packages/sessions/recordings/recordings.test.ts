@@ -1,5 +1,5 @@
 import { text } from 'node:stream/consumers'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { newId } from '#core-model/ids'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { openProfile } from '../../../test/profile/profile.ts'
@@ -30,8 +30,10 @@ const recordingOf = (id: string, fields: Partial<SessionRecording>): SessionReco
 })
 
 test('old recordings are deleted, unless their team keeps them longer; if space is short, so are the oldest', async () => {
-  const { app, store, settings, state, team, setPolicy } = await openProfile()
+  const { app, context, store, settings, state, team, setPolicy } = await openProfile()
   onTestFinished(() => app.close())
+  state.now = NOW - DAY
+  await context.settledTime()
   state.now = NOW
   await settings.set({ 'recording.retentionDays': 30, 'recording.storageMb': 16 })
   await setPolicy(team, { 'retention.recordingsMaxDays': 60 })
@@ -53,7 +55,11 @@ test('old recordings are deleted, unless their team keeps them longer; if space 
 test('a recording is split into parts without losing a character', async () => {
   const { app, store, personal } = await openProfile()
   onTestFinished(() => app.close())
-  let now = 5000
+  let now = 9000
+  const steady = vi.spyOn(performance, 'now').mockImplementation(() => now)
+  onTestFinished(() => steady.mockRestore())
+  // The clock is set back by a second while the recording runs.
+  let date = 7_200_000
   const recorder = new SessionRecorder(
     store.recordings,
     {
@@ -66,11 +72,12 @@ test('a recording is split into parts without losing a character', async () => {
       reason: 'host',
       vaultId: personal.id,
     },
-    { startedAt: 5000, charset: 'UTF-8', maxBytes: MB, clock: () => now, onPart() {}, onFailed() {} },
+    { startedAt: date, begunAt: now, charset: 'UTF-8', maxBytes: MB, clock: () => date, onPart() {}, onFailed() {} },
   )
   const euro = Buffer.from('€')
   recorder.resize(132, 43, now)
   now += 1500
+  date += 500
   void recorder.output(Buffer.concat([Buffer.alloc(MB, 'a'), euro.subarray(0, 1)]), now)
   now += 2
   void recorder.output(euro.subarray(1), now)
@@ -79,13 +86,13 @@ test('a recording is split into parts without losing a character', async () => {
   const recordings = new RecordingService(app, () => false)
   const [second, first] = await recordings.list()
   expect([first, second]).toMatchObject([
-    { part: 1, cols: 80, durationMs: 1500, live: false },
-    { part: 2, cols: 132, durationMs: 2, live: false, startedAt: 6500, vaultId: personal.id },
+    { part: 1, cols: 80, durationMs: 1500, live: false, endedAt: 7_201_500 },
+    { part: 2, cols: 132, durationMs: 2, live: false, startedAt: 7_200_500, vaultId: personal.id },
   ])
   expect(await text(recordings.cast(first!.id))).toBe(
-    `{"version":2,"width":80,"height":24,"timestamp":5,"title":"web"}\n[0,"r","132x43"]\n[1.5,"o","${'a'.repeat(MB)}"]\n`,
+    `{"version":2,"width":80,"height":24,"timestamp":7200,"title":"web"}\n[0,"r","132x43"]\n[1.5,"o","${'a'.repeat(MB)}"]\n`,
   )
   expect(await text(recordings.cast(second!.id))).toBe(
-    '{"version":2,"width":132,"height":43,"timestamp":6,"title":"web"}\n[0.002,"o","€"]\n[0.002,"o","\uFFFD"]\n',
+    '{"version":2,"width":132,"height":43,"timestamp":7200,"title":"web"}\n[0.002,"o","€"]\n[0.002,"o","\uFFFD"]\n',
   )
 })

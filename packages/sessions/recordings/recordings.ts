@@ -92,7 +92,7 @@ export class RecordingService {
   async prune(): Promise<void> {
     const { store, settings, entities } = this.#app
     const all = await this.list()
-    const now = entities.context.clock()
+    const now = await entities.context.settledTime()
     const byDays = Map.groupBy(
       await Promise.all(all.map(async (recording) => ({ recording, days: await this.#retentionDays(recording) }))),
       ({ days }) => days,

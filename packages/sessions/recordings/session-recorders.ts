@@ -39,6 +39,8 @@ export interface SessionRecorderPorts {
 
 interface Entry {
   readonly sessionId: string
+  /** By `performance.now`, like the time of each event. */
+  readonly begunAt: number
   /** The plan of the first attempt. Null if there could be none. */
   plan?: Promise<RecordingPlan | null>
   log?: LogRecorder
@@ -141,7 +143,7 @@ export class SessionRecorders {
   }
 
   #attach({ sessionId, protocol }: SessionInfo): void {
-    const entry: Entry = { sessionId, wasReady: false, hooks: [] }
+    const entry: Entry = { sessionId, begunAt: performance.now(), wasReady: false, hooks: [] }
     this.#entries.set(sessionId, entry)
     if (protocol === 'local' || protocol === 'serial') entry.plan = this.#begin(entry)
     else
@@ -157,7 +159,7 @@ export class SessionRecorders {
     const early: { bytes: Uint8Array; at: number }[] = []
     const planned = Promise.withResolvers<void>()
     const stopWaiting = sessions.onData(sessionId, (bytes) => {
-      early.push({ bytes, at: deps.clock() })
+      early.push({ bytes, at: performance.now() })
       return planned.promise
     })
     try {
@@ -223,6 +225,7 @@ export class SessionRecorders {
     const subject = { hostId, hostLabel, protocol, cols, rows, ...mode, vaultId, ...(teamId !== null && { teamId }) }
     const recorder = new SessionRecorder(recordings, subject, {
       startedAt: startedAt ?? deps.clock(),
+      begunAt: startedAt === undefined ? performance.now() : entry.begunAt,
       sessionHasEnded: startedAt === undefined && hasEnded(info),
       charset,
       maxBytes: recordingPartBytes({ maxSizeMb, storageMb }),
@@ -248,13 +251,13 @@ export class SessionRecorders {
     for (const unhook of entry.hooks) unhook()
     entry.hooks = []
     if (log || recorder)
-      entry.hooks.push(sessions.onData(sessionId, (bytes) => this.#onOutput(entry, bytes, deps.clock())))
+      entry.hooks.push(sessions.onData(sessionId, (bytes) => this.#onOutput(entry, bytes, performance.now())))
     if (recorder)
       entry.hooks.push(
-        sessions.onResize(sessionId, (cols, rows) => recorder.resize(cols, rows, deps.clock())),
+        sessions.onResize(sessionId, (cols, rows) => recorder.resize(cols, rows, performance.now())),
         // When the Enter after a secret arrives, the session is still asking for the secret.
         sessions.onInput(sessionId, (text) => {
-          if (!sessions.isAwaitingSecret(sessionId)) recorder.input(text, deps.clock())
+          if (!sessions.isAwaitingSecret(sessionId)) recorder.input(text, performance.now())
         }),
       )
   }

@@ -25,7 +25,7 @@ import { type ReconnectOptions, ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionHooks, SessionInfo } from './records.ts'
 import { type SecretScope, secretScopeOf } from './secret-scope.ts'
 import { Session, type SessionContext } from './session.ts'
-import type { TypingPlace } from './shell-line.ts'
+import type { TypedKeys, TypingPlace } from './shell-line.ts'
 import { type SftpChannelInfo, SftpChannels, type SftpOpenOut, type SftpOptions } from '../sftp/channels.ts'
 import { type SessionStatus, StatusTracker } from './status.ts'
 
@@ -270,7 +270,7 @@ export class SessionManager implements SessionHooks {
   }
 
   /** Types for the person, at an empty prompt of the session's machine or not at all. */
-  type(id: string, keys: (takesPaste: boolean) => string, place?: TypingPlace): TypingProblem | undefined {
+  type(id: string, keys: TypedKeys, place?: TypingPlace): TypingProblem | undefined {
     const session = this.#sessions.get(id)
     return session ? session.type(keys, place) : 'disconnected'
   }

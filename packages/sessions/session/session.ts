@@ -20,7 +20,7 @@ import { charsetOf, discardStream, type Opened, openStream } from './open-stream
 import { PromptWatch } from './prompt-watch.ts'
 import type { ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionInfo } from './records.ts'
-import { SHOWN_TAIL, ShellLine, type TypingPlace } from './shell-line.ts'
+import { SHOWN_TAIL, ShellLine, type TypedKeys, type TypingPlace } from './shell-line.ts'
 import type { StatusTracker } from './status.ts'
 
 /** How long `close` waits for a closed stream to report its end. */
@@ -39,6 +39,8 @@ const RETRYABLE_STOP = [
 ]
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
+
+const PASTE_MARKS = /\x1b\[20[01]~/g
 
 const logger = createLogger('session-services:session')
 const hook = <Args extends unknown[] = []>() => new Emitter<Args>(logger.warn, 'session listener threw')
@@ -160,7 +162,9 @@ export class Session {
    * Sends what the person types, unless the beginning of the line was lost. `isShared`: other sessions get it too. If
    * `bytes` are given, they are sent unchanged instead of the encoded text.
    */
-  write(text: string, { isShared = false, bytes }: { isShared?: boolean; bytes?: Uint8Array } = {}): void {
+  write(input: string, { isShared = false, bytes }: { isShared?: boolean; bytes?: Uint8Array } = {}): void {
+    // A paste for several sessions has marks even if only one of them asks for those.
+    const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
     if (!this.#line.take(text, { hasStream: this.isAttached, isShared })) return
     const data = bytes ?? encode(charsetOf(this.#resolved), text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
@@ -180,9 +184,9 @@ export class Session {
   }
 
   /** Types for the person, at an empty prompt of this machine or not at all. */
-  type(keys: (takesPaste: boolean) => string, place?: TypingPlace): TypingProblem | undefined {
+  type(keys: TypedKeys, place?: TypingPlace): TypingProblem | undefined {
     const problem = this.typingProblem(place)
-    if (!problem) this.write(keys(this.#line.takesPaste))
+    if (!problem) this.write(keys(this.#line))
     return problem
   }
 

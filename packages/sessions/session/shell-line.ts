@@ -7,8 +7,13 @@ import { TypedLine } from './typed-line.ts'
 
 /** How much output is kept to read the cursor's line. Colours can make a prompt of forty characters this long. */
 export const SHOWN_TAIL = 4096
+/** What zsh sends before each prompt. */
+const ZSH_PROMPT = '\x1b[0m\x1b[27m\x1b[24m\x1b[J'
 const CONTINUATION_PROMPT = '> '
 const ENDS_LINE = /[\r\n\x03\x04]/
+
+/** Called when nothing prevents the typing. */
+export type TypedKeys = (shell: Pick<ShellLine, 'takesPaste' | 'isZsh'>) => string
 
 export interface TypingPlace {
   /**
@@ -51,6 +56,10 @@ export class ShellLine {
   /** Changes with each key and with each shell. */
   get mark(): number {
     return this.#mark
+  }
+
+  get isZsh(): boolean {
+    return this.#tail.includes(ZSH_PROMPT)
   }
 
   output(bytes: Uint8Array, text: string): void {

@@ -26,7 +26,7 @@ export class SnippetRunner {
   /** Pastes the snippet without running any of its lines. */
   async paste(typist: Typist, snippet: FilledScript, place?: TypingPlace): Promise<void> {
     const text = await this.#render(typist, snippet)
-    await typist.type((takesPaste) => keysOf(text, takesPaste), place)
+    await typist.type(({ takesPaste }) => keysOf(text, takesPaste), place)
   }
 
   async #render({ sessionId }: Typist, { script, values = {}, builtins = {} }: FilledScript): Promise<string> {

@@ -1,9 +1,10 @@
 import { keysOf, scriptLines } from '#core-model/snippets/script-keys'
 import type { TypingProblem } from '#core-model/terminal/prompt'
+import { withoutComments } from '#core-model/text/shell-quoting'
 import { unlessCancelled } from '../connect/cancel.ts'
 import type { SessionManager } from '../session/manager.ts'
 import { OSC_133_A } from '../session/prompt-watch.ts'
-import type { TypingPlace } from '../session/shell-line.ts'
+import type { TypedKeys, TypingPlace } from '../session/shell-line.ts'
 
 const SETTLE_IDLE_MS = 800
 /** After its mark, the shell only has to draw the prompt. */
@@ -27,7 +28,7 @@ export async function typeAtPrompt(
 ): Promise<Typed> {
   const stream = sessions.streamSignal(sessionId)
   if (run && stream) return new Typist(sessions, sessionId, stream).run(text, { row })
-  const problem = sessions.type(sessionId, (takesPaste) => keysOf(text, takesPaste), { row })
+  const problem = sessions.type(sessionId, ({ takesPaste }) => keysOf(text, takesPaste), { row })
   return { problem: problem ?? null, hasBegun: false }
 }
 
@@ -47,7 +48,7 @@ export class Typist {
    * Waits until the shell is at its prompt: output also pauses at a password prompt, and while the person is typing a
    * line. `keys` is called at the last moment.
    */
-  async type(keys: (takesPaste: boolean) => string, place?: TypingPlace): Promise<void> {
+  async type(keys: TypedKeys, place?: TypingPlace): Promise<void> {
     while (this.#sessions.type(this.sessionId, keys, place)) await this.settle()
   }
 
@@ -66,10 +67,10 @@ export class Typist {
     let lines: string[] = []
     const problem = this.#sessions.type(
       this.sessionId,
-      (takesPaste) => {
-        if (takesPaste) return `${keysOf(script, true)}\r`
+      ({ takesPaste, isZsh }) => {
+        if (takesPaste) return `${keysOf(isZsh ? withoutComments(script) : script, true)}\r`
         lines = scriptLines(script)
-        return `${lines.shift() ?? ''}\r`
+        return plainLine(lines.shift() ?? '')
       },
       place,
     )
@@ -112,7 +113,7 @@ export class Typist {
         do {
           await this.settle()
           if (isInterrupted) return 'interrupted'
-          problem = this.#sessions.type(this.sessionId, () => `${line}\r`, { isContinued: true })
+          problem = this.#sessions.type(this.sessionId, () => plainLine(line), { isContinued: true })
           if (problem === 'secret') return problem
         } while (problem)
       }
@@ -121,4 +122,12 @@ export class Typist {
       unsubscribe()
     }
   }
+}
+
+/**
+ * A terminal without line editing drops what exceeds 4096 bytes, unless Ctrl-D passes on the part before that. Line
+ * editors ignore the key at the end of a text.
+ */
+function plainLine(line: string): string {
+  return `${line.replace(/[^]{1000}(?=[^])/gu, '$&\x04')}\r`
 }

@@ -27,6 +27,7 @@ import type { EngineTiming, SyncEngine } from '../items/context.ts'
 import { ACCOUNT_META, detachAccount } from '../items/detach.ts'
 import { createSyncEngine } from '../items/sync-engine.ts'
 import { webSocketConnect, wsTicket } from '../items/realtime.ts'
+import { sealMissingKeys } from '../team-flows/missing-keys.ts'
 import { noteProposals } from '../team-flows/proposals.ts'
 import { resendLostKeys, resumePendingRotations } from '../team-flows/rotation.ts'
 import { sendAttestations } from '../team-trust/attest.ts'
@@ -152,7 +153,13 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   async openRelay(shareSessionId: string, terms?: RelayTerms): Promise<RelaySocket> {
     const { serverUrl, token } = await this.account()
     const auth = await wsTicket(serverUrl, token, this.#options.fetch)
-    return openRelaySocket(relayUrl(serverUrl, shareSessionId, auth, terms))
+    const opening = openRelaySocket(relayUrl(serverUrl, shareSessionId, auth, terms))
+    if (terms) return opening
+    return opening.catch(() => {
+      // The server can be reached, since it has just issued the ticket.
+      const message = 'This shared session has ended or expired, or it is on another server than your account.'
+      throw new VelmarchError('SHARE_CONNECT_FAILED', message)
+    })
   }
 
   async account(): Promise<AccountMeta> {
@@ -334,6 +341,10 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
           const { trust } = engine
           await resumePendingRotations(trust, vaults)
           await resendLostKeys(trust, vaults)
+          if (await sealMissingKeys(trust, vaults)) {
+            engine.markVaultsStale()
+            void engine.syncNow()
+          }
           await sendAttestations(trust, 'sync')
           await noteProposals(trust)
         }

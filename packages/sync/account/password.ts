@@ -16,12 +16,17 @@ import {
   wipeUserKeys,
   wrapUserKeys,
 } from '#crypto/keys'
+import { signEarlierKeys } from '#crypto/member-keys'
 import type { Reauth } from '#services/account'
 import { httpStatus, toVelmarchError } from '../client/errors.ts'
 import { removeVault } from '../items/detach.ts'
+import { sealOwnVaultKey } from '../team-flows/sealing.ts'
+import { readAgain } from '../team-flows/vaults.ts'
+import { fingerprintOf } from '../team-trust/member-keys.ts'
+import type { Me } from '../team-trust/state.ts'
 import type { AccountContext } from './context.ts'
 import { askOwnKdf, wipeAccountKeys, withAccountKeys } from './kdf.ts'
-import { encodeUserKeys } from './record.ts'
+import { decodeUserKeys, encodeUserKeys } from './record.ts'
 import { FIRST_KEY_VERSION, newPersonalVault, openUserKeys } from './sign-in.ts'
 
 /** The account's keys stay the same; only the key that encrypts them changes. */
@@ -82,13 +87,12 @@ export async function resetAccount(context: AccountContext, password?: string): 
   return withAccountKeys(context, password, kdf, (keys) => replaceKeys(context, currentAuthKey, kdf, keys))
 }
 
-const NEW_VAULT: Omit<Vault, 'id'> = {
+const NEW_VAULT: Omit<Vault, 'id' | 'loggingEnabled'> = {
   kind: 'personal',
   name: 'Personal',
   teamId: null,
   permission: 'owner',
   keyVersion: FIRST_KEY_VERSION,
-  loggingEnabled: true,
   rotationRequired: false,
 }
 
@@ -101,10 +105,13 @@ async function replaceKeys(
   const { crypto, store, session } = context
   const account = await context.account()
   const api = await context.api()
+  const earlier = fingerprintOf(decodeUserKeys(account.userKeys))
   const userKeys = createUserKeys(crypto)
   const vaultKey = createVaultKey(crypto)
   const personalVaultId = newId()
   const wrappedUserKeys = toB64U(wrapUserKeys(crypto, keys.kek, account.userId, userKeys))
+  const personalVault = await newPersonalVault(context, keys.kek, personalVaultId, vaultKey)
+  const { loggingEnabled } = personalVault
   await context.withoutSync(async () => {
     // If the response gets lost or the process ends here, entering the password fetches the new keys.
     await context.update({ needsPassword: true })
@@ -118,7 +125,9 @@ async function replaceKeys(
         authKey: toB64U(keys.authKey),
         boxPk: toB64U(userKeys.boxPk),
         signPk: toB64U(userKeys.signPk),
-        personalVault: newPersonalVault(context, keys.kek, personalVaultId, vaultKey),
+        personalVault,
+        teamVaultKeys: await sealTeamVaultKeys(context, { userId: account.userId, keys: userKeys }),
+        earlierKeysSignature: toB64U(signEarlierKeys(crypto, account.userId, earlier, userKeys.signSk)),
       },
     }).catch(async (error: unknown) => {
       const isRefused = httpStatus(toVelmarchError(error)) !== undefined
@@ -129,13 +138,29 @@ async function replaceKeys(
     // In one transaction: a profile without a personal vault could not even save its settings.
     await store.transaction(async (inner) => {
       for (const { id } of old) await removeVault(inner, id)
-      await inner.upsertVault({ ...NEW_VAULT, id: personalVaultId })
+      await inner.upsertVault({ ...NEW_VAULT, id: personalVaultId, loggingEnabled })
       await inner.putVaultKey(personalVaultId, FIRST_KEY_VERSION, vaultKey)
     })
     for (const { id } of old) session.forgetVault(id)
     await context.update({ kdf, wrappedUserKeys, userKeys: encodeUserKeys(userKeys), needsPassword: false })
     context.holdKeys(keys)
   })
+  // Signs the lists of the person's own teams with the new key.
+  await readAgain(await context.requireEngine())
+}
+
+/**
+ * The account keeps its access to the vaults of teams, whose keys must therefore be sealed for its new keys. Only this
+ * device has them.
+ */
+async function sealTeamVaultKeys({ store, session, crypto }: AccountContext, me: Me) {
+  const sealed = []
+  for (const { id: vaultId, kind } of await store.listVaults()) {
+    if (kind !== 'team') continue
+    for (const [keyVersion, vaultKey] of await session.ring(vaultId))
+      sealed.push({ vaultId, ...(await sealOwnVaultKey(crypto, me, { vaultId, keyVersion, vaultKey })) })
+  }
+  return sealed
 }
 
 /** Proves the person's identity again, for actions that a stolen session must not allow. */

@@ -1,6 +1,7 @@
 import { VelmarchError } from '#core-model/errors'
 import type { AccountPort } from '#services/account'
 import { teamOfVault } from '../team-flows/changes.ts'
+import { sealVaultsFor } from '../team-flows/missing-keys.ts'
 import { restoreAccess, restoreCandidates } from '../team-flows/restoring.ts'
 import { readAgain } from '../team-flows/vaults.ts'
 import { signCheckpoint } from '../team-trust/checkpoint.ts'
@@ -44,7 +45,11 @@ export const signingOperations = (account: AccountContext) =>
       await readAgain(await account.requireEngine())
     },
 
-    acceptMemberKey: async (...key) => acceptMemberKey(await account.trust(), ...key),
+    acceptMemberKey: async (teamId, userId, fingerprint) => {
+      const state = await account.trust()
+      await acceptMemberKey(state, teamId, userId, fingerprint)
+      await sealVaultsFor(state, teamId, userId)
+    },
     restoreAccessCandidates: async (teamId) => restoreCandidates(await account.trust(), teamId),
     restoreTeamAccess: async (teamId, members) => {
       await restoreAccess(await account.trust(), teamId, members)

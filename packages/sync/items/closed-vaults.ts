@@ -15,6 +15,7 @@ const TRUST_CLOSE_CODES: ReadonlySet<string> = new Set([
   'TEAM_STATEMENTS_WITHHELD',
   'TEAM_VAULT_DELETED',
   'TEAM_DEVICE_GATED',
+  'TEAM_OWN_KEY_REPLACED',
 ])
 
 type Session = Pick<EngineContext, 'session'>
@@ -46,7 +47,7 @@ export async function hideVault(
   held: NonNullable<Vault['held']>,
 ): Promise<void> {
   if (vault.held === held) return
-  await write((store) => store.upsertVault({ ...vault, held, permission: 'view' }))
+  await write((store) => store.upsertVault({ ...vault, held }))
 }
 
 /** Called when the vault was removed from this device. */

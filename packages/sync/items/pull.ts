@@ -1,17 +1,21 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { EntityType } from '#core-model/base'
+import { fromB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { ItemWire, SyncPullResponse } from '#contract/api/sync'
+import { keyVersionOf } from '#crypto/envelope'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
 import { isSameWriting } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
+import { hasWithheldEdit } from './credentials.ts'
 import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions, unhold } from './held.ts'
 import { deleteFromSync, itemWrite, putFromServer, queueOn, type ServedVersion } from './item-write.ts'
+import { noteKeyInUse, oldestNewKey } from './key-age.ts'
 import { backfillMarks } from './marks.ts'
 import {
   clearQuarantine,
@@ -24,7 +28,7 @@ import {
 } from './quarantine.ts'
 import { queueLost, restartMovedVaults } from './source.ts'
 import { type Mark, markOf, relationOf } from './versions.ts'
-import { decodeWire, type ServedItem, versionOf } from './wire.ts'
+import { decodeWire, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
 
 const logger = createLogger('core-sync:pull')
 
@@ -141,16 +145,21 @@ async function storePage(
 ): Promise<void> {
   const answered = [...reads.values()].filter(({ vault }) => page.cursors[vault.id] !== undefined)
   const hasNews = answered.some(({ vault, cursor, unseen }) => cursor !== page.cursors[vault.id] || unseen)
-  if (page.items.length === 0 && !hasNews) return
+  if (page.items.length === 0 && !hasNews) return noteKeysInUse(context, answered)
 
   const vaults = new Map([...reads].map(([id, { vault }]) => [id, vault]))
-  const served = await openServed(context, vaults, page.items, report)
+  const oldestKeys = new Map<string, number>()
+  // When a vault is read from the beginning, its items may be as old as they like.
+  for (const { vault, unseen } of answered)
+    if (!unseen) oldestKeys.set(vault.id, await oldestNewKey(context.store, vault.id))
+  const served = await openServed(context, vaults, page.items, report, oldestKeys)
   for (const { id, vaultId } of page.items) reads.get(vaultId)?.unseen?.delete(id)
   await context.write(async (store) => {
     await applyServed(context, store, vaults, served, report)
     for (const { vault, unseen } of answered) {
       await queueLost(context, store, vault, page.lost?.[vault.id] ?? [])
       await store.cursors.set(vault.id, page.cursors[vault.id]!)
+      if (!page.hasMore) await noteKeyInUse(context, store, vault.id)
       if (!unseen) continue
       if (!page.hasMore) await planMissing(store, unseen)
       await store.meta.set(unseenKey(vault.id), page.hasMore ? [...unseen] : null)
@@ -162,11 +171,20 @@ async function storePage(
   }
 }
 
+/** Shows that nothing new was written until now, whatever the next page has. */
+async function noteKeysInUse(context: EngineContext, reads: readonly VaultRead[]): Promise<void> {
+  if (context.session.writeVersions.size === 0) return
+  await context.write(async (store) => {
+    for (const { vault } of reads) await noteKeyInUse(context, store, vault.id)
+  })
+}
+
 async function openServed(
   context: EngineContext,
   vaults: ReadonlyMap<string, Vault>,
   wires: readonly ItemWire[],
   report: SyncReport,
+  oldestKeys: ReadonlyMap<string, number> = new Map(),
 ): Promise<Served[]> {
   const served = new Map<string, Served>()
   for (const wire of wires) {
@@ -181,14 +199,16 @@ async function openServed(
     if (isOwn && !wire.deleted) continue
     const key = `${wire.vaultId} ${wire.id}`
     served.delete(key)
-    served.set(key, await open(context, wire))
+    served.set(key, await open(context, wire, oldestKeys.get(wire.vaultId) ?? 0))
   }
   return [...served.values()]
 }
 
-async function open(context: EngineContext, wire: ItemWire): Promise<Served> {
+async function open(context: EngineContext, wire: ItemWire, oldestKey: number): Promise<Served> {
   if (wire.deleted) return { wire, isDeleted: true }
   try {
+    if (wire.data !== null && keyVersionOf(fromB64U(wire.data)) < oldestKey)
+      throw new VelmarchError(SYNC_ROLLBACK, 'The server sent a new item that was written with an old key')
     return { wire, ...(await decodeWire(context, wire)) }
   } catch (error) {
     return { wire, failure: toVelmarchError(error) }
@@ -233,7 +253,8 @@ async function applyServed(
       continue
     }
     if ('failure' in one) {
-      unusable.push(one)
+      if (one.failure.code === SYNC_WITHHELD) await keepWithheld(store, one, local)
+      else unusable.push(one)
       continue
     }
     const relation = relationOf(mark, versionOf(one), context)
@@ -262,12 +283,16 @@ async function applyServed(
   report.pulled += live.size + gone.length
 }
 
-/**
- * Whether the item has an edited credential that is not synced. Such an edit counts as a local change, although it is
- * not in the outbox.
- */
-function hasWithheldEdit(local: StoredRecord, mark: Mark | undefined): boolean {
-  return local.localOnly && (!mark || local.updatedAt > mark.at)
+/** The server no longer has the item. Its author may ask the others to send it again. */
+async function keepWithheld(
+  store: Store,
+  { wire, failure }: { wire: ItemWire; failure: VelmarchError },
+  local: StoredRecord | undefined,
+): Promise<void> {
+  await clearQuarantine(store, [wire])
+  if (!local) return
+  await store.putItem(local, { fromSync: { revision: Number(wire.revision) } })
+  if (Object(failure.details).isWanted) await queueOn(store, [local])
 }
 
 const canWrite = (vaults: ReadonlyMap<string, Vault>, { vaultId }: StoredRecord): boolean =>

@@ -268,8 +268,16 @@ class AccountSync implements SyncEngine {
 
   /** Returns whether more changes are waiting to be pushed. */
   async #exchange(report: SyncReport): Promise<boolean> {
-    const { store, session } = this.#options
-    if (session.needsPassword) throw new VelmarchError(PASSWORD_CHANGED, 'The password was changed on another device')
+    const { store, session, api } = this.#options
+    if (session.needsPassword) {
+      // Since then, the device may have been removed, or the account deleted.
+      const code = await api['account.get']().then(
+        () => PASSWORD_CHANGED,
+        (error: unknown) => toVelmarchError(error).code,
+      )
+      const message = 'The password was changed on another device'
+      throw new VelmarchError(WIPE_CODES.has(code) ? code : PASSWORD_CHANGED, message)
+    }
     await this.#vaults.refreshWhenDue(report)
     await requeueWithheldLogs(this.#context)
     const hasMore = await syncItems(this.#context, report)

@@ -303,6 +303,8 @@ export class VaultList {
       await hideVault(context, vault, 'deleted')
     } else if (keepsWithheldVault(trust, teamId, id)) {
       closeVault(context, id, WITHHELD)
+      // Whoever was removed from a team does not go on using its hosts. The person decides about the copy.
+      if (trust.find(teamId)?.isGone) await hideVault(context, vault, 'deleted')
       addError(report, unmetRequirement(trust, teamId) ?? WITHHELD)
     } else await this.#loseVault(vault)
   }

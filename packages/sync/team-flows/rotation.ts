@@ -47,7 +47,7 @@ export async function rotationRecipients(state: TrustState, vaultId: string): Pr
   }
   if (statement)
     return Promise.all(
-      readersOf(statement, vaultId, state.now).map(async (userId) => {
+      (await presentReaders(state, statement, vaultId, state.now)).map(async (userId) => {
         const fp = keyOf(statement, userId)
         const keyChanged = (await fingerprintNow(userId)) !== fp
         return { userId, safetyNumber: fp === undefined ? null : safetyNumber(fp), signed: true, keyChanged }
@@ -86,6 +86,7 @@ async function rotate(state: TrustState, vaultId: string, closesCurrent: boolean
   // nobody has that key.
   await finishRotation(state, vaultId, vault.keyVersion)
   const recipients = await recipientsOf(state, teamId, vaultId, statement)
+  const readers = statement ? readersOf(statement, vaultId, Math.max(state.now, statement.issuedAt)) : []
   const isCommitted = statement?.v === 3
   const before = isCommitted ? signedVault(statement.vaults, vaultId).keyVersion : vault.keyVersion
   const keyVersion = before + 1
@@ -98,7 +99,9 @@ async function rotate(state: TrustState, vaultId: string, closesCurrent: boolean
     await notePendingRotation(state, { teamId, vaultId, keyVersion: next.keyVersion, key: toB64U(next.vaultKey) })
   if (statement)
     try {
-      await amend(state, teamId, (draft) => commitTo(draft, next, recipients, { closesCurrent, by: state.userId }))
+      await amend(state, teamId, (draft) =>
+        commitTo(draft, next, recipients, { readers, closesCurrent, by: state.userId }),
+      )
     } catch (error) {
       const status = httpStatus(toVelmarchError(error)) ?? 0
       // After any other error, or a repeated attempt, the team may have signed the key nevertheless.
@@ -113,17 +116,20 @@ async function rotate(state: TrustState, vaultId: string, closesCurrent: boolean
   await noteSealed(state, teamId, others)
 }
 
-/** The edit that a rotation signs. It is only valid while exactly these people have access to the vault. */
+/**
+ * The edit that a rotation signs. It is only valid while exactly these readers have access to the vault. All of them
+ * are recipients, except those who have left the team.
+ */
 function commitTo(
   draft: TeamStatement,
   { vaultId, keyVersion, vaultKey }: VaultKey,
   recipients: readonly MemberPublicKeys[],
-  { closesCurrent, by }: { closesCurrent: boolean; by: string },
+  { readers, closesCurrent, by }: { readers: readonly string[]; closesCurrent: boolean; by: string },
 ): void {
-  const readers = new Set(readersOf(draft, vaultId, draft.issuedAt))
+  const readersNow = new Set(readersOf(draft, vaultId, draft.issuedAt))
   const isSame = ({ userId, ...keys }: MemberPublicKeys) =>
-    readers.has(userId) && (userId === by || keyOf(draft, userId) === fingerprintOf(keys))
-  if (readers.size !== recipients.length || !recipients.every(isSame)) throw changedMeanwhile()
+    userId === by || keyOf(draft, userId) === fingerprintOf(keys)
+  if (readersNow.symmetricDifference(new Set(readers)).size > 0 || !recipients.every(isSame)) throw changedMeanwhile()
 
   if (draft.v === 3) {
     const vault = signedVault(draft.vaults, vaultId)
@@ -229,7 +235,7 @@ async function recipientsOf(
   statement: TeamStatement | null,
 ): Promise<MemberPublicKeys[]> {
   const userIds = statement
-    ? readersOf(statement, vaultId, Math.max(state.now, statement.issuedAt))
+    ? await presentReaders(state, statement, vaultId, Math.max(state.now, statement.issuedAt))
     : await listedReaders(state, teamId, vaultId)
   const keysOf = await keysOfTeam(state, teamId)
   return Promise.all(
@@ -247,6 +253,21 @@ function readersOf(statement: TeamStatement, vaultId: string, at: number): strin
   const live = access.filter(({ expiresAt }) => accessLiveAt(expiresAt, at)).map(({ userId }) => userId)
   const readers = new Set([statement.ownerId, ...live])
   return statement.members.flatMap(({ userId }) => (readers.has(userId) ? userId : []))
+}
+
+/**
+ * Leaving a team signs nothing, so the statement still lists whoever has left. They get no further keys. If the server
+ * only claims that they have left, they get them when it lists them again.
+ */
+async function presentReaders(
+  { ports }: TrustState,
+  statement: TeamStatement,
+  vaultId: string,
+  at: number,
+): Promise<string[]> {
+  const { members } = await ports.api['teams.get']({ params: { id: statement.teamId } })
+  const present = new Set(members.map(({ userId }) => userId))
+  return readersOf(statement, vaultId, at).filter((userId) => present.has(userId))
 }
 
 /** According to the server, if there is no signed statement. */

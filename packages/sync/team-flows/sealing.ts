@@ -1,8 +1,9 @@
 import { toB64U } from '#core-model/bytes'
 import type { VaultKeyWire } from '#contract/api/vaults'
 import { type MemberPublicKeys, type PinStore, sealVaultKeyForMember } from '#crypto/member-keys'
+import type { CryptoProvider } from '#crypto/provider'
 import { signerOf } from '../team-trust/posting.ts'
-import type { TrustState } from '../team-trust/state.ts'
+import type { Me, TrustState } from '../team-trust/state.ts'
 
 export interface VaultKey {
   vaultId: string
@@ -20,17 +21,27 @@ export async function sealVaultKey(
   recipient: MemberPublicKeys,
 ): Promise<VaultKeyWire> {
   const { crypto, store } = state.ports
-  const { userId, keys } = await signerOf(state)
-  const pins = recipient.userId === userId ? NO_PINS : store.pinnedKeys
-  const { sealed, signature } = await sealVaultKeyForMember(crypto, {
-    ...key,
-    recipient,
-    pins,
-    senderSignSk: keys.signSk,
-  })
+  const sender = await signerOf(state)
+  const isOwn = recipient.userId === sender.userId
+  return isOwn ? sealOwnVaultKey(crypto, sender, key) : seal(crypto, sender, key, recipient, store.pinnedKeys)
+}
+
+/** Seals a vault key for the account itself. */
+export const sealOwnVaultKey = (crypto: CryptoProvider, { userId, keys }: Me, key: VaultKey): Promise<VaultKeyWire> =>
+  seal(crypto, { userId, keys }, key, { userId, boxPk: keys.boxPk, signPk: keys.signPk }, NO_PINS)
+
+async function seal(
+  crypto: CryptoProvider,
+  sender: Me,
+  key: VaultKey,
+  recipient: MemberPublicKeys,
+  pins: PinStore,
+): Promise<VaultKeyWire> {
+  const senderSignSk = sender.keys.signSk
+  const { sealed, signature } = await sealVaultKeyForMember(crypto, { ...key, recipient, pins, senderSignSk })
   return {
     keyVersion: key.keyVersion,
-    senderUserId: userId,
+    senderUserId: sender.userId,
     wrapped: toB64U(sealed),
     signature: toB64U(signature),
   }

@@ -3,7 +3,13 @@ import { fromB64U, toB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { ListTeamStatementsResponse, TeamStatementItemWire } from '#contract/api/team-chain'
-import { checkStatement, type PublicKeys, type TrustedStatement } from '#crypto/checker/accept'
+import {
+  checkStatement,
+  type EarlierKeysOf,
+  type PublicKeys,
+  signersKeys,
+  type TrustedStatement,
+} from '#crypto/checker/accept'
 import {
   type LinkContext,
   jumpRefusal,
@@ -17,7 +23,7 @@ import { applyTeamPatch } from '#crypto/statements/patch'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { concernsAccount, isMissingRoute, toVelmarchError } from '../client/errors.ts'
 import { type ChainState, noteAccepted } from './chain-state.ts'
-import { checkFirstSigner } from './first-statement.ts'
+import { checkFirstSigner, firstSelf } from './first-statement.ts'
 import { fingerprintOf } from './member-keys.ts'
 import type { RefusedStatement } from './records.ts'
 import type { Me, TrustState } from './state.ts'
@@ -204,7 +210,7 @@ class ChainReading {
   ): Promise<TrustedStatement | 'replay'> {
     const { ownerId } = head.statement
     const { ports, now } = this.#state
-    const keys = await this.#state.keys.of(ownerId)
+    const keys = await this.#ownersKeys(head, anchor, bytes)
     let statement
     try {
       statement = openTeamStatementBytes(ports.crypto, anchor, bytes, keys.signPk).statement
@@ -300,9 +306,11 @@ class ChainReading {
     if (!head && isStrict && signed.signerId !== me.userId) throw notOwner()
     if (!head) this.#read.mustAskAgain = await checkFirstSigner(this.#state, this.#teamId, signed)
     const seenDeleted = new Set(chain.seenDeleted.keys())
-    const context = { now, ownerSignerRev: chain.ownerSignerRev, seenDeleted, bytes }
+    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.allEarlier(userId, fingerprint)
+    const context = { now, ownerSignerRev: chain.ownerSignerRev, seenDeleted, bytes, earlierKeysOf }
     const keysOf = (userId: string) => keys.of(userId)
-    const next = await checkStatement(ports.crypto, this.#teamId, head, signed, keysOf, me, context)
+    const self = head ? me : await firstSelf(this.#state, me, signed, bytes)
+    const next = await checkStatement(ports.crypto, this.#teamId, head, signed, keysOf, self, context)
     this.#take(next, patchBytes, false)
   }
 
@@ -323,7 +331,7 @@ class ChainReading {
     let keys: PublicKeys
     let statement: TeamStatementV3
     try {
-      keys = await this.#state.keys.of(head.statement.ownerId)
+      keys = await this.#ownersKeys(head, signed, bytes)
       const opened = openTeamStatementBytes(this.#state.ports.crypto, signed, bytes, keys.signPk).statement
       if (opened.v !== 3 || !opened.supersedes || opened.teamId !== this.#teamId) return
       statement = opened
@@ -341,6 +349,18 @@ class ChainReading {
       this.#read.refused = this.#read.error = null
       this.#take({ signed, statement, hash: teamStatementHash(bytes), bytes }, 0, true)
     }
+  }
+
+  async #ownersKeys(
+    { statement }: TrustedStatement,
+    signed: Omit<TeamStatementWire, 'body'>,
+    bytes: Uint8Array,
+  ): Promise<PublicKeys> {
+    const { ports, keys } = this.#state
+    const { ownerId: signerId } = statement
+    const current = await keys.of(signerId)
+    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.allEarlier(userId, fingerprint)
+    return signersKeys(ports.crypto, statement, { ...signed, signerId }, bytes, current, earlierKeysOf)
   }
 
   #linkContext(presentedFp: string, now: number): LinkContext {

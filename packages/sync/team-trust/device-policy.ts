@@ -1,5 +1,5 @@
 import { decide, type GateDecision } from '#core-model/policy/policy'
-import type { DevicePolicies, DevicePolicyItem } from '#core-model/policy/policy-catalogue'
+import { type DevicePolicies, type DevicePolicyItem, ROWS } from '#core-model/policy/policy-catalogue'
 import { effectiveItem, isPending, type PolicyState } from '#crypto/checker/classify'
 import { indexBy } from '#crypto/checker/compare'
 import { isSigner } from '#crypto/checker/permissions'
@@ -48,12 +48,19 @@ export function mayAddHosts(state: TrustState, teamId: string): boolean {
   return !appliedPolicy(state, teamId).some(({ key, value }) => key === 'hosts.membersMayAdd' && value === false)
 }
 
-/** Uses only data on this device, without any request. */
+/**
+ * The policies of the teams that the person has accepted. If the account is no longer in a team, only the rules for the
+ * team's own data remain. Uses only data on this device, without any request.
+ */
 export async function policiesOfTeams(state: TrustState): Promise<DevicePolicies['teams']> {
   await state.load()
-  return [...state.heads.values()].flatMap(({ statement: { v, teamId, name } }) =>
-    v === 3 ? [{ teamId, teamName: name, items: appliedPolicy(state, teamId) }] : [],
-  )
+  return [...state.heads.values()].flatMap(({ statement: { v, teamId, name } }) => {
+    const { accepted, isGone } = state.record(teamId)
+    if (v !== 3 || !accepted) return []
+    const items = appliedPolicy(state, teamId)
+    const remaining = isGone ? items.filter(({ key }) => ROWS.get(key)?.scope !== 'device-gate') : items
+    return [{ teamId, teamName: name, items: remaining }]
+  })
 }
 
 /**

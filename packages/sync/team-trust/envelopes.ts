@@ -65,7 +65,8 @@ async function openUnder(
   const sender = await senderOf(state, me, envelope)
   if (!sender || !envelope.signature)
     throw new CryptoError('CRYPTO_BAD_SIGNATURE', 'Team vault key envelope is unsigned', { vaultId })
-  mustBeAllowed(gate, vaultId, keyVersion, sender)
+  // This account seals its keys anew when it is reset. Nobody else can sign for it.
+  if (sender.userId !== me.userId) mustBeAllowed(gate, vaultId, keyVersion, sender)
   const key = openSealedVaultKey(state.ports.crypto, {
     vaultId,
     keyVersion,

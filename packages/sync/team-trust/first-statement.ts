@@ -1,7 +1,9 @@
 import { VelmarchError } from '#core-model/errors'
-import type { TeamStatementWire } from '#crypto/statements/codec'
+import type { PublicKeys } from '#crypto/checker/accept'
+import { keyOf } from '#crypto/checker/compare'
+import { decodeAnyTeamStatement, type TeamStatementWire } from '#crypto/statements/codec'
 import { fingerprintOf } from './member-keys.ts'
-import type { TrustState } from './state.ts'
+import type { Me, TrustState } from './state.ts'
 
 /**
  * The first statement of a team has no predecessor that could confirm it, so its signer is compared with the owner that
@@ -21,4 +23,28 @@ export async function checkFirstSigner(
   if (known === undefined || known === presented) return mustAskAgain
   const details = { userId: signerId, pinned: known, presented, hold: mustAskAgain }
   throw new VelmarchError('MEMBER_KEY_CHANGED', "The team owner's safety number changed", details)
+}
+
+/**
+ * This account, with the keys that it signed a team's first statement with. They are earlier ones if the account was
+ * reset, and the device that did so has not signed the team's list again yet.
+ */
+export async function firstSelf(
+  { keys }: TrustState,
+  { userId, keys: own }: Me,
+  { signerId }: Pick<TeamStatementWire, 'signerId'>,
+  bytes: Uint8Array,
+): Promise<{ userId: string; keys: PublicKeys }> {
+  const listed = signerId === userId ? listedKey(bytes, userId) : undefined
+  const isEarlier = listed !== undefined && listed !== fingerprintOf(own) && (await keys.wereOwn(listed))
+  return { userId, keys: (isEarlier && (await keys.earlier(userId, listed))) || own }
+}
+
+function listedKey(bytes: Uint8Array, userId: string): string | undefined {
+  try {
+    return keyOf(decodeAnyTeamStatement(bytes), userId)
+  } catch {
+    // Its verification will say what is wrong with it.
+    return undefined
+  }
 }

@@ -9,6 +9,7 @@ import type { TrustState } from './state.ts'
 import { type Findings, noFindings, type VaultGate } from './team-vaults.ts'
 
 const NOT_SIGNED = 'TEAM_VAULT_NOT_SIGNED'
+export const OWN_KEY_REPLACED = 'TEAM_OWN_KEY_REPLACED'
 
 const closed = (code: string): VaultGate => ({ kind: 'closed', code })
 
@@ -50,6 +51,7 @@ interface Facts {
   /** Another device has seen a signed statement, or the server withholds it. */
   mustBeSigned: boolean
   isDeviceGated: boolean
+  isOwnKeyReplaced: boolean
 }
 
 function factsOf(state: TrustState, teamId: string, withheld: ReadonlySet<string>): Facts {
@@ -60,6 +62,7 @@ function factsOf(state: TrustState, teamId: string, withheld: ReadonlySet<string
     now: state.now,
     mustBeSigned: teamId in state.recordedHeads || withheld.has(teamId),
     isDeviceGated: Object.values(deviceGates(state, teamId)).includes(false),
+    isOwnKeyReplaced: state.status(teamId).isOwnKeyReplaced,
   }
 }
 
@@ -68,6 +71,7 @@ function decideGate(facts: Facts, vaultId: string): { gate: VaultGate; isAccepte
   const { record, statement, userId, now, mustBeSigned, isDeviceGated } = facts
   if (!record?.accepted) return { gate: { kind: 'pending' } }
   if (record.keyChange) return { gate: closed('MEMBER_KEY_CHANGED') }
+  if (facts.isOwnKeyReplaced) return { gate: closed(OWN_KEY_REPLACED) }
   const isKnown = record.acceptedVaults.includes(vaultId)
   if (!statement) {
     const { legacyOwnerId: ownerId } = record

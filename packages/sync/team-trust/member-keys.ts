@@ -1,8 +1,10 @@
 import { createLogger } from '#core-model/logger'
-import { decodePublicKeys, publicKeyFingerprint } from '#crypto/member-keys'
+import { fromB64U } from '#core-model/bytes'
+import type { RouteResponse } from '#contract/api/routes'
+import { areEarlierKeys, decodePublicKeys, publicKeyFingerprint } from '#crypto/member-keys'
 import type { PublicKeys } from '#crypto/checker/accept'
 import type { TeamStatement } from '#crypto/statements/codec'
-import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
+import { concernsAccount, isMissingRoute, toVelmarchError } from '../client/errors.ts'
 import type { TeamTrustPorts } from './ports.ts'
 import type { TeamList } from './team-list.ts'
 
@@ -11,19 +13,26 @@ const logger = createLogger('core-sync')
 /** Enough for 10,000 members. */
 const MAX_PAGES = 50
 
+/** More resets than any account will have. */
+const MAX_RESETS = 32
+
 type Keys = ReadonlyMap<string, PublicKeys>
+type Ports = Pick<TeamTrustPorts, 'api' | 'session' | 'clock' | 'store' | 'crypto'>
+type EarlierKeys = PublicKeys & Pick<RouteResponse<'users.keys.earlier'>, 'next'>
 
 /** The public keys of team members, as the server returns them. Other modules decide which to trust. */
 export class MemberKeys {
-  readonly #ports: Pick<TeamTrustPorts, 'api' | 'session' | 'clock'>
+  readonly #ports: Ports
   readonly #teams: TeamList
   #cache = new Map<string, PublicKeys>()
+  /** By fingerprint. */
+  readonly #earlier = new Map<string, EarlierKeys>()
   /** One request per team serves all callers that wait for it. */
   #readings = new Map<string, Promise<Keys>>()
   readonly #last = new Map<string, { at: number; keys: Keys }>()
   #areReadOneByOne = false
 
-  constructor(ports: Pick<TeamTrustPorts, 'api' | 'session' | 'clock'>, teams: TeamList) {
+  constructor(ports: Ports, teams: TeamList) {
     this.#ports = ports
     this.#teams = teams
   }
@@ -50,6 +59,48 @@ export class MemberKeys {
     return keys
   }
 
+  /**
+   * Keys that an account had before it was reset. The caller knows their fingerprint, so no server can replace them.
+   */
+  async earlier(userId: string, fingerprint: string): Promise<PublicKeys | undefined> {
+    const pinned = await this.#ports.store.pinnedKeys.get(userId)
+    const keys = pinned?.fingerprint === fingerprint ? decodePublicKeys(pinned) : undefined
+    return keys && fingerprintOf(keys) === fingerprint ? keys : this.#readEarlier(userId, fingerprint)
+  }
+
+  /** The keys that an account had before its present ones, from those with this fingerprint on. */
+  async allEarlier(userId: string, fingerprint: string): Promise<PublicKeys[]> {
+    const first = await this.earlier(userId, fingerprint)
+    return first ? [first, ...((await this.#since(userId, fingerprint)) ?? []).slice(0, -1)] : []
+  }
+
+  /** Whether this account had these keys before it was reset. */
+  async wereOwn(fingerprint: string): Promise<boolean> {
+    const { userId, userKeys } = this.#ports.session
+    return userId !== undefined && userKeys !== undefined && (await this.#since(userId, fingerprint)) !== undefined
+  }
+
+  /**
+   * All keys that an account has had since these, the present ones last. Undefined if not each of them has signed that
+   * it replaces the ones before.
+   */
+  async #since(userId: string, fingerprint: string): Promise<PublicKeys[] | undefined> {
+    const current = await this.of(userId)
+    const found: PublicKeys[] = []
+    let reached = fingerprint
+    while (reached !== fingerprintOf(current)) {
+      const next = (await this.#readEarlier(userId, reached))?.next
+      if (!next || found.length === MAX_RESETS) return undefined
+      const isCurrent = next.fingerprint === fingerprintOf(current)
+      const keys = isCurrent ? current : await this.#readEarlier(userId, next.fingerprint)
+      const signature = fromB64U(next.signature)
+      if (!keys || !areEarlierKeys(this.#ports.crypto, userId, reached, signature, keys.signPk)) return undefined
+      found.push(keys)
+      reached = next.fingerprint
+    }
+    return found
+  }
+
   /** The keys of all members of a team, except for this account's. May be up to `maxAgeMs` old. */
   async ofTeam(teamId: string, maxAgeMs: number): Promise<Keys> {
     const last = this.#last.get(teamId)
@@ -66,6 +117,7 @@ export class MemberKeys {
   clear(): void {
     this.refresh()
     this.#last.clear()
+    this.#earlier.clear()
     this.#areReadOneByOne = false
   }
 
@@ -73,6 +125,23 @@ export class MemberKeys {
   #own(userId: string): PublicKeys | undefined {
     const { session } = this.#ports
     return userId === session.userId ? session.userKeys : undefined
+  }
+
+  async #readEarlier(userId: string, fingerprint: string): Promise<EarlierKeys | undefined> {
+    const known = this.#earlier.get(fingerprint)
+    if (known) return known
+    try {
+      const { next, ...texts } = await this.#ports.api['users.keys.earlier']({ params: { id: userId, fingerprint } })
+      const keys = decodePublicKeys(texts)
+      if (fingerprintOf(keys) !== fingerprint) return undefined
+      const earlier = { ...keys, next }
+      this.#earlier.set(fingerprint, earlier)
+      return earlier
+    } catch (error) {
+      if (concernsAccount(toVelmarchError(error))) throw error
+      // The account never had them, or was reset when the server did not keep them yet.
+      return undefined
+    }
   }
 
   #readOnce(teamId: string): Promise<Keys> {

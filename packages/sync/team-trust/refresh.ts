@@ -2,6 +2,7 @@ import type { SyncReport } from '#core-model/account/sync-records'
 import { createLogger } from '#core-model/logger'
 import type { TeamView } from '#contract/api/teams'
 import type { VaultWire } from '#contract/api/vaults'
+import { keyOf } from '#crypto/checker/compare'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { concernsAccount, toVelmarchError } from '../client/errors.ts'
 import { openVaultName } from '../client/vault-name.ts'
@@ -32,6 +33,8 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
   }
   state.takeRecordedHeads((await readNotes(state)).heads)
   const teams = await state.teams.refresh()
+  for (const { teamId } of state.records)
+    await state.update(teamId, () => ({ isGone: !teams.some(({ id }) => id === teamId) }))
   await migrateOnce(state, vaults)
 
   const withheld = new Set<string>()
@@ -76,6 +79,9 @@ async function refreshTeam(state: TrustState, team: TeamView, vaults: readonly V
   await settleKeyChange(state, teamId)
   if (!state.record(teamId).keyChange) await readTeam(state, teamId, me)
   const head = state.heads.get(teamId)
+  state.setStatus(teamId, {
+    isOwnKeyReplaced: head !== undefined && (await isOwnKeyReplaced(state, head.statement, me)),
+  })
   const isOwn = head
     ? head.statement.ownerId === me.userId
     : team.ownerId === me.userId && (await ownsLocally(state, teamId, vaults))
@@ -91,13 +97,20 @@ async function refreshTeam(state: TrustState, team: TeamView, vaults: readonly V
   }))
 }
 
-/** If the server returns the known key again, there is nothing left to compare. */
+/** An owner signs their own key again after a reset. A member's old one stays until the owner accepts the new one. */
+async function isOwnKeyReplaced({ keys }: TrustState, statement: TeamStatement, me: Me): Promise<boolean> {
+  const listed = keyOf(statement, me.userId)
+  if (listed === undefined || statement.ownerId === me.userId) return false
+  return listed !== fingerprintOf(me.keys) && !(await keys.wereOwn(listed))
+}
+
+/** If the server returns the known key again, there is nothing left to compare. If it returns a newer one, that is. */
 async function settleKeyChange(state: TrustState, teamId: string): Promise<void> {
   const { keyChange } = state.record(teamId)
   if (!keyChange) return
   try {
     const fingerprint = fingerprintOf(await state.keys.fresh(keyChange.userId))
-    if (fingerprint === keyChange.pinned) state.note(teamId, () => ({ keyChange: null }))
+    if (fingerprint !== keyChange.presented) state.note(teamId, () => ({ keyChange: null }))
   } catch (error) {
     // If the keys cannot be fetched, the person is still asked.
     if (concernsAccount(toVelmarchError(error))) throw error

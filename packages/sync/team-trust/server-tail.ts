@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { TeamStatementItemWire } from '#contract/api/team-chain'
-import { checkStatement, type TrustedStatement } from '#crypto/checker/accept'
+import { checkStatement, type EarlierKeysOf, type TrustedStatement } from '#crypto/checker/accept'
 import { authorizeChange, ownerSigned } from '#crypto/checker/check'
 import { keyOf } from '#crypto/checker/compare'
 import { isSigner } from '#crypto/checker/permissions'
@@ -101,7 +101,8 @@ class TailReading {
     const { ports, keys, now } = this.#state
     const { base } = this.#tail
     const { ownerSignerRev, seenDeleted } = this.#chain
-    const context = { now, ownerSignerRev, seenDeleted: new Set(seenDeleted.keys()), bytes }
+    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.allEarlier(userId, fingerprint)
+    const context = { now, ownerSignerRev, seenDeleted: new Set(seenDeleted.keys()), bytes, earlierKeysOf }
     const { teamId } = base.statement
     try {
       const keysOf = (userId: string) => keys.fresh(userId)
@@ -150,8 +151,10 @@ class TailReading {
     const maySign = [ownerId, transferTo?.userId].includes(signerId) || isDelegate(before.statement, signerId)
     if (!maySign) return undefined
     try {
-      const keys = await this.#state.keys.fresh(signerId)
-      if (fingerprintOf(keys) !== signerFp) return undefined
+      const current = await this.#state.keys.fresh(signerId)
+      const isCurrent = fingerprintOf(current) === signerFp
+      const keys = isCurrent ? current : await this.#state.keys.earlier(signerId, signerFp)
+      if (!keys) return undefined
       const { statement } = openTeamStatementBytes(this.#state.ports.crypto, signed, bytes, keys.signPk)
       const isNext = statement.epoch === epoch && statement.prev === before.hash && statement.teamId === teamId
       return statement.v === 3 && isNext && statement.signedBy === signerId ? statement : undefined

@@ -67,30 +67,26 @@ test("the owner's device signs the first statement of a new team, even if the re
   })
 })
 
-test('a server without statements is treated as an older version, unless it had statements before', async () => {
+test('a server without statements may be an older version only for a team from before, never for a new one', async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const ada = await signUp(server, 'ada')
   const device = await trustOf(proxy.url, ada)
-  const makeTeam = async () => {
-    const { body } = await newVault(ada, 'Servers')
-    const { id } = await ada.api['teams.create']({ body: { name: 'Ops', vault: body } })
-    await noteCreated(device.get(), id)
-    return id
-  }
-  const teamId = await makeTeam()
+  const { body } = await newVault(ada, 'Servers')
+  const { id: teamId } = await ada.api['teams.create']({ body: { name: 'Ops', vault: body } })
   const missing = async () => ({ status: 404, body: { code: 'NOT_FOUND', message: 'No such route' } })
   const restore = proxy.on('teams.statements.list', missing)
   expect(await ensureSigned(device.get(), teamId)).toBeNull()
   await amend(device.get(), teamId, () => expect.unreachable())
   expect(await device.read()).toEqual([])
 
+  const withheld = { code: 'TEAM_STATEMENTS_WITHHELD' }
+  await noteCreated(device.get(), teamId)
+  await expect(ensureSigned(device.get(), teamId)).rejects.toMatchObject(withheld)
   restore()
   expect(await ensureSigned(device.get(), teamId)).toMatchObject({ epoch: 1 })
   proxy.on('teams.statements.list', missing)
-  const withheld = { code: 'TEAM_STATEMENTS_WITHHELD' }
   await expect(amend(device.get(), teamId, rename('Operations'))).rejects.toMatchObject(withheld)
-  await expect(ensureSigned(device.get(), await makeTeam())).rejects.toMatchObject(withheld)
 })
 
 test('a server that shows each device of the owner a different chain is detected', async () => {

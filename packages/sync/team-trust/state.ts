@@ -32,6 +32,10 @@ interface TeamStatus {
   isAtLatest: boolean
   /** This device is creating the team, and will sign its first statement. */
   isBeingCreated: boolean
+  /** This device is offering the team to a member, and has not signed that yet. */
+  isBeingOffered: boolean
+  /** The team lists a key for this account that it never had: the server may have given the owner its own. */
+  isOwnKeyReplaced: boolean
   /** There are proposals that wait for this account, which owns the team. */
   hasProposals: boolean
   /** The server was already asked whether it still has the newest statement. It may report a change afterwards. */
@@ -44,6 +48,8 @@ const UNKNOWN: Readonly<TeamStatus> = {
   lacksStatements: false,
   isAtLatest: false,
   isBeingCreated: false,
+  isBeingOffered: false,
+  isOwnKeyReplaced: false,
   hasProposals: false,
   isAskedForLosses: false,
   checkpointTriedAt: -Infinity,
@@ -232,11 +238,12 @@ export class TrustState {
   }
 
   /**
-   * Whether a server without statements for this team is merely an older version. This is also true for a team that was
-   * created here: if its first statement had been stored, the server would have returned statements.
+   * Whether a server without statements for this team is merely an older version. Devices that create teams or vaults
+   * sign them, so for these it withholds the statements.
    */
   mayBeLegacy(teamId: string): boolean {
-    return !this.#hasServed && !this.#heads.has(teamId)
+    const { created, createdVaults } = this.record(teamId)
+    return !this.#hasServed && !this.#heads.has(teamId) && !created && createdVaults.length === 0
   }
 
   isLegacy(teamId: string): boolean {

@@ -46,6 +46,9 @@ export class TeamVaults {
   /** Keys that were checked against the signed statement in this run, as "vault:version". */
   readonly #checkedKeys = new Set<string>()
 
+  /** Vaults for which the server's keys for this account were opened in this run. */
+  readonly sealsChecked = new Set<string>()
+
   get findings(): Omit<Readonly<Findings>, 'gates'> & { readonly gates: ReadonlyMap<string, VaultGate> } {
     return this.#findings
   }
@@ -107,7 +110,7 @@ export class TeamVaults {
 
   clear(): void {
     this.#findings = noFindings()
-    for (const each of [this.#pending, this.#missingKeys, this.#checkedKeys]) each.clear()
+    for (const each of [this.#pending, this.#missingKeys, this.#checkedKeys, this.sealsChecked]) each.clear()
   }
 }
 

@@ -6,6 +6,8 @@ import type { TrustedStatement } from '#crypto/checker/accept'
 import { safetyNumber } from '#crypto/statements/safety-number'
 import type { Member } from '#crypto/statements/statement-v3'
 import { isMissingRoute, NETWORK, toVelmarchError } from '../client/errors.ts'
+import { appliedPolicy } from './device-policy.ts'
+import { OWN_KEY_REPLACED } from './gate.ts'
 import { fingerprintOf, formerKeyOf } from './member-keys.ts'
 import type { TeamRecord } from './records.ts'
 import { signedStateOf } from './signed-state.ts'
@@ -32,7 +34,10 @@ export function countAttention(state: TrustState): number {
   const waiting = new Set(state.vaults.pending.map(({ teamId }) => teamId))
   const needing = state.teams.list.filter(({ id }) => {
     const record = state.find(id)
-    return !record?.accepted || record.keyChange || record.problem || waiting.has(id) || state.status(id).hasProposals
+    const { hasProposals, isOwnKeyReplaced } = state.status(id)
+    return (
+      !record?.accepted || record.keyChange || record.problem || waiting.has(id) || hasProposals || isOwnKeyReplaced
+    )
   })
   return needing.length
 }
@@ -71,6 +76,7 @@ async function viewTeam(
   const nameOf = (vaultId: string) => local.find(({ id }) => id === vaultId)?.name ?? null
   return {
     ...commonOf(record, head),
+    ...(state.status(teamId).isOwnKeyReplaced && { problem: { code: OWN_KEY_REPLACED, at: state.now } }),
     state: standingOf(state, record, head),
     ownerId,
     mine,
@@ -100,12 +106,13 @@ const commonOf = (record: TeamRecord, head: TrustedStatement | undefined) => ({
 })
 
 function standingOf(
-  { vaults }: TrustState,
+  state: TrustState,
   { teamId, accepted, keyChange }: TeamRecord,
   head: TrustedStatement | undefined,
 ): TeamTrustView['state'] {
   if (!accepted) return 'pending'
-  if (keyChange || (!head && vaults.findings.withheld.has(teamId))) return 'blocked'
+  if (keyChange || state.status(teamId).isOwnKeyReplaced) return 'blocked'
+  if (!head && state.vaults.findings.withheld.has(teamId)) return 'blocked'
   return head ? 'trusted' : 'legacy'
 }
 
@@ -225,13 +232,17 @@ function ownersView(
 function viewKeptTeam(
   state: TrustState,
   record: TeamRecord,
-  [vault]: readonly Vault[],
+  vaults: readonly Vault[],
   verified: Verified,
 ): TeamTrustView {
+  const [vault] = vaults
   const head = state.heads.get(record.teamId)
   const ownerId = head?.statement.ownerId ?? record.legacyOwnerId ?? ''
   const members = (head?.statement.members ?? []).map(({ userId, role, fp }) =>
     viewMember({ userId, role, confirmed: true, fingerprint: fp }, verified),
+  )
+  const staysInTeam = appliedPolicy(state, record.teamId).some(
+    ({ key, value }) => key === 'items.copyOut' && value === 'sameTeamOnly',
   )
   return {
     ...commonOf(record, head),
@@ -245,5 +256,6 @@ function viewKeptTeam(
     ownerChanged: null,
     mine: ownerId === state.userId,
     gone: true,
+    savableVaults: ownerId === state.userId || !staysInTeam ? vaults.map(({ id }) => id) : [],
   }
 }

@@ -62,6 +62,20 @@ test('signing in asks for a code only if the server does, and accepts a recovery
   ])
 })
 
+test('a server for invited people asks for the link of the invitation', async () => {
+  const main = await openSignedOut({
+    'account.signup': ({ inviteToken }) => (inviteToken ? signIn() : refuse('FORBIDDEN')),
+  })
+  await button(/^Create account/).click()
+  const filled = { 'Server URL': URL, Email: ADA.email, Name: ADA.name, Password: '8 chars!' }
+  for (const [name, text] of Object.entries({ ...filled, 'Confirm password': '8 chars!' })) await field(name).fill(text)
+  await userEvent.keyboard('{Enter}')
+  await says('This server takes only invited people. Paste the link of your invitation.')
+  await userEvent.keyboard(`${URL}/invite/proof{Enter}`)
+  await says('Signed in as ada@example.com')
+  expect(main.asked('account.signup').map(({ inviteToken }) => inviteToken)).toEqual([undefined, 'proof'])
+})
+
 test('a passkey replaces the code; cancelling while it starts also cancels it in the browser', async () => {
   const starts: ((answer: { state: string; ceremonyUrl: string; expiresAt: number }) => void)[] = []
   const answer = (state: string) => ({ state, ceremonyUrl: `${URL}/passkey`, expiresAt: 1 })

@@ -132,6 +132,8 @@ export class Completer {
     const erase = this.#runtime.options.backspace === 'ctrl-h' ? '\b' : '\x7f'
     const keys = replaceKeys(this.#line.text, next, erase)
     close(this.#paneId)
+    // The keys replace the line that was followed, so it must still be there.
+    if (!isEchoed(this.#runtime.ctl.raw, this.#line.text)) return
     if (keys !== '') handleInput(this.#paneId, keys, 'inserted')
     focusTerminal(this.#paneId)
   }

@@ -135,8 +135,11 @@ function UnlockForm({ status }: { status: LockState }) {
   )
 }
 
+/** The clock may be set during the wait, which then takes no longer. */
 function useSecondsLeft(until = 0): number {
-  return useSyncExternalStore(tick, () => Math.ceil(Math.max(0, until - Date.now()) / 1000))
+  const waitEnd = useLockState((state) => state.waitEnd)
+  const left = () => Math.min(waitEnd - performance.now(), until - Date.now())
+  return useSyncExternalStore(tick, () => Math.ceil(Math.max(0, left()) / 1000))
 }
 
 function tick(listener: () => void): () => void {

@@ -94,11 +94,11 @@ function acceptOffer(paneId: string): void {
 
 async function offerPassword(paneId: string): Promise<void> {
   const pane = tabs.getPane(paneId)
-  const hostId = pane && hostIdOf(pane)
-  if (!hostId || !currentSettings().autocomplete || !tabOps.isPaneVisible(paneId)) return
+  const sessionId = pane && hostIdOf(pane) ? sessionOfPane(paneId) : null
+  if (!sessionId || !currentSettings().autocomplete || !tabOps.isPaneVisible(paneId)) return
   setOffer(paneId, 'checking')
-  const { effectivePassword } = await invoke('hosts.resolve', { hostId })
-  if (effectivePassword.value && offerOf(paneId) === 'checking') setOffer(paneId, 'shown')
+  const { isWanted } = await invoke('session.savedPassword', { sessionId })
+  if (isWanted && offerOf(paneId) === 'checking') setOffer(paneId, 'shown')
 }
 
 function takesKey(paneId: string, { key, ctrlKey, altKey, metaKey, isComposing }: KeyboardEvent): boolean {

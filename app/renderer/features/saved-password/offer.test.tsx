@@ -8,9 +8,12 @@ import './index.ts'
 
 const offer = page.getByRole('option', { name: /Saved password/ })
 
-async function openHost(config: { password?: string } = { password: 'stand-in' }) {
-  const host = hostIn({ id: newId() }, { config })
-  const workspace = await openWorkspace({ 'hosts.resolve': () => resolvedAlone(host) })
+async function openHost(isWanted = true) {
+  const host = hostIn({ id: newId() })
+  const workspace = await openWorkspace({
+    'hosts.resolve': () => resolvedAlone(host),
+    'session.savedPassword': () => ({ isWanted }),
+  })
   const paneId = await workspace.open({ protocol: 'ssh', target: { hostId: host.id } })
   return { ...workspace, paneId, ask: () => workspace.print('s1', '[sudo] password for ada: ') }
 }
@@ -31,9 +34,9 @@ test.each([
   expect([main.sent('session.typeSavedPassword').length, sent.join('')]).toEqual([times, written])
 })
 
-test.each(['the host has none', 'the pane was hidden'])('nothing is offered when %s', async (reason) => {
+test.each(['it is not wanted', 'the pane was hidden'])('nothing is offered when %s', async (reason) => {
   const isHidden = reason === 'the pane was hidden'
-  const { main, open, ask, paneId } = await openHost(isHidden ? undefined : {})
+  const { main, open, ask, paneId } = await openHost(isHidden)
   if (isHidden) await open()
   await ask()
   tabs.focusPane(paneId)

@@ -11,7 +11,7 @@ import { tabOfPane } from '../tabs-store.ts'
 import { pasteGuard } from '../terminal/paste-guard.ts'
 import { isTerminalReport } from '#core-model/terminal/reports'
 import { isTakenByAddon } from './addons.ts'
-import { type InputOrigin, focusTerminal, getController, sessionOfPane } from './runtimes.ts'
+import { type InputOrigin, focusTerminal, getController, runtimes, sessionOfPane } from './runtimes.ts'
 
 /** What became of a text that was to be typed for the person. */
 export type Typed = InvokeAnswer<'session.type'>
@@ -68,7 +68,21 @@ function rowOf(paneId: string): string {
   return active?.getLine(active.baseY + active.cursorY)?.translateToString(false, 0, active.cursorX) ?? ''
 }
 
-const sendInput = (paneId: string, data: string): void => void sendTo(inputTargets(paneId), data)
+function sendInput(paneId: string, data: string): void {
+  const targets = inputTargets(paneId)
+  const erase = eraseOf(paneId)
+  const others = ERASE_KEY.test(data) ? targets.paneIds.filter((id) => eraseOf(id) !== erase) : []
+  if (others.length === 0) return void sendTo(targets, data)
+  sendTo(targetsOf(targets.paneIds.filter((id) => !others.includes(id))), data)
+  sendTo(
+    targetsOf(others),
+    data.replace(/[\x7f\b]/, (code) => (code === '\b' ? '\x7f' : '\b')),
+  )
+}
+
+/** Backspace, with the code that the host of the focused pane expects. */
+const ERASE_KEY = /^\x1b?[\x7f\b]$/
+const eraseOf = (paneId: string) => runtimes.get(paneId)?.options.backspace
 
 /** The pane's session, or all sessions of its tab while that broadcasts. */
 export function inputTargets(paneId: string): Targets {
@@ -115,8 +129,13 @@ export function requestPaste(paneId: string, clipboard: string): void {
   else if (text !== '') pasteApproved(paneId, text)
 }
 
-/** The widget sends the text back as input, with bracketed paste if the program uses it. */
-export const pasteApproved = (paneId: string, text: string): void => getController(paneId)?.paste(text)
+/** The text comes back from the widget as input. */
+export function pasteApproved(paneId: string, text: string): void {
+  const widget = getController(paneId)
+  if (inputTargets(paneId).paneIds.length <= 1) return widget?.paste(text)
+  // The main process removes the marks for each program that has not asked for them.
+  widget?.raw.input(`\x1b[200~${text.replace(/\r?\n/g, '\r')}\x1b[201~`)
+}
 
 export function copySelection(paneId: string): void {
   const selection = getController(paneId)?.getSelection()

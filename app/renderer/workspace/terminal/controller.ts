@@ -80,7 +80,6 @@ export interface TerminalController {
   dispose(): void
 }
 
-const CLEAR_SEQUENCE = '\x1b[H\x1b[2J\x1b[3J'
 const MAIN_SCREEN = '\x1b[?1049l'
 /** A soft reset, plus turning off mouse reports, which that leaves on. */
 const PLAIN_MODES = '\x1b[!p\x1b[?1000;1006l'
@@ -257,7 +256,7 @@ export function createTerminal(
       search.clearDecorations()
       terminal.clearSelection()
     },
-    clear: () => terminal.write(CLEAR_SEQUENCE),
+    clear: () => terminal.write(clearAboveCursor(terminal)),
     reset: () => terminal.reset(),
     startOver() {
       const { type, cursorX } = terminal.buffer.active
@@ -280,6 +279,14 @@ export function createTerminal(
       terminal.dispose()
     },
   }
+}
+
+/** Keeps the line of the cursor, which may be half typed. A full-screen program would not draw its screen again. */
+function clearAboveCursor({ buffer: { active } }: Terminal): string {
+  if (active.type === 'alternate') return ''
+  let above = active.cursorY
+  while (above > 0 && active.getLine(active.baseY + above)?.isWrapped) above--
+  return (above > 0 ? `\x1b[${above}S\x1b[${above}A` : '') + '\x1b[3J'
 }
 
 /**

@@ -13,7 +13,10 @@ const confirm = z.literal('DELETE')
 
 export const accountInvokes = {
   'account.status': { in: Nothing, out: AccountStatus },
-  'account.signup': { in: SignIn.extend({ name: z.string() }), out: AccountStatus },
+  'account.signup': {
+    in: SignIn.extend({ name: z.string(), inviteToken: z.string().optional() }),
+    out: AccountStatus,
+  },
   'account.login': {
     in: SignIn.extend({ ...secondFactor, passkeyTicket: z.string().optional() }),
     out: AccountStatus,
@@ -23,7 +26,13 @@ export const accountInvokes = {
    * it.
    */
   'account.unlock': {
-    in: z.object({ password: Password, ...secondFactor, passkeyTicket: z.string().optional() }),
+    in: z.object({
+      password: Password,
+      ...secondFactor,
+      passkeyTicket: z.string().optional(),
+      /** The account's address, if it was changed together with the password. */
+      email: z.string().optional(),
+    }),
     out: AccountStatus,
   },
   'account.logout': { in: Nothing, out: Nothing },

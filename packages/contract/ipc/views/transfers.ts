@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { FsTarget, RpcErrorData } from '#rpc/types'
+import { FsTarget, LeftOut, RpcErrorData } from '#rpc/types'
 import { UInt } from '../conventions.ts'
 
 export const XferStatus = z.enum(['queued', 'running', 'paused', 'ok', 'cancelled', 'failed'])
@@ -21,6 +21,7 @@ export const XferView = z.object({
   /** The number of skipped files. */
   skipped: UInt,
   error: RpcErrorData.optional(),
+  leftOut: LeftOut.optional(),
   /** How the files were verified after copying. */
   verified: z.enum(['sha256', 'size']).optional(),
   /** Verifies every file, not only those that were resumed. */

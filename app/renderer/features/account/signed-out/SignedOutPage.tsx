@@ -1,13 +1,17 @@
 import { useState, type ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isVelmarchError } from '#core-model/errors'
 import { invoke } from '../../../bridge.ts'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
+import { TextField } from '../../../kit/forms/TextField.tsx'
 import { errorTexts } from '../../../validation/error-text.ts'
 import {
+  errorIf,
+  isBlank,
   validateName,
   validateNewPassword,
   validatePasswordConfirm,
@@ -22,6 +26,7 @@ import {
   PasswordField,
 } from '../sign-in-fields.tsx'
 import { FolderSyncSection } from '../sync/FolderSyncSection.tsx'
+import { inviteToken } from '../teams/invite-token.ts'
 import { LoginDialog } from './LoginDialog.tsx'
 import { PasskeySignInDialog } from './PasskeySignInDialog.tsx'
 import { RecoverDialog } from './RecoverDialog.tsx'
@@ -78,18 +83,27 @@ const SIGN_IN_DIALOGS: Record<SignInDialogId, ComponentType<SignInDialogProps>> 
 function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogProps) {
   const { t } = useTranslation('account')
   const account = useSharedFields({ shared, onShared })
+  const [isForInvited, setForInvited] = useState(false)
   const form = useForm({
-    values: { name: '', password: '', repeated: '' },
-    validate: ({ name, password, repeated }) => ({
+    values: { name: '', password: '', repeated: '', inviteLink: '' },
+    validate: ({ name, password, repeated, inviteLink }) => ({
       ...account.errors,
       ...errorTexts({
         name: validateName(name, 'forms:errors.displayNameRequired'),
         password: validateNewPassword(password),
         repeated: validatePasswordConfirm(password, repeated),
+        inviteLink: errorIf(isForInvited && isBlank(inviteLink), 'forms:errors.inviteRequired'),
       }),
     }),
-    async submit({ name, password }) {
-      await invoke('account.signup', { ...account.values, name: name.trim(), password })
+    async submit({ name, password, inviteLink }) {
+      const invitation = isForInvited && { inviteToken: inviteToken(inviteLink) }
+      try {
+        await invoke('account.signup', { ...account.values, name: name.trim(), password, ...invitation })
+      } catch (failure) {
+        if (isForInvited || !isVelmarchError(failure, 'FORBIDDEN')) throw failure
+        setForInvited(true)
+        throw new Error(t('signup.inviteRequired'), { cause: failure })
+      }
       onConnected()
     },
     hasMore: account.isChanged,
@@ -108,6 +122,16 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
       <DisplayNameField autoFocus={account.isFilled} {...form.field('name')} />
       <NewPasswordField {...form.field('password')} />
       <ConfirmPasswordField {...form.field('repeated')} />
+      {isForInvited && (
+        <TextField
+          autoFocus
+          required
+          spellCheck={false}
+          label={t('teams.inviteLink')}
+          help="teams.inviteLink"
+          {...form.field('inviteLink')}
+        />
+      )}
     </FormDialog>
   )
 }

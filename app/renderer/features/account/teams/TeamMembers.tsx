@@ -42,6 +42,8 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
   const [removeMode, setRemoveMode] = useState<RemoveMode>('convert')
   const trust = useMemberTrust(team, view, meId)
   const isOwner = team.ownerId === meId
+  // Older servers do not say which accounts the owner may delete.
+  const mayDelete = isOwner && leaver?.isDeletable !== false
   const mayInvite = mayChange(view, isOwner, 'members.invite')
   const mayRemove = mayChange(view, isOwner, 'members.remove')
   const isRemovable = ({ userId, role }: MemberOfTeam) =>
@@ -93,8 +95,8 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
         <RemoveMemberDialog
           team={team}
           member={leaver}
-          mode={isOwner ? removeMode : 'convert'}
-          onModeChange={isOwner ? setRemoveMode : undefined}
+          mode={mayDelete ? removeMode : 'convert'}
+          onModeChange={mayDelete ? setRemoveMode : undefined}
           onRemoved={() => mayRotate && ignoreFailure(rotateDueVaults(team.id))}
           onClose={() => setLeaver(undefined)}
         />

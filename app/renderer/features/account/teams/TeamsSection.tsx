@@ -15,7 +15,6 @@ import { ListRow } from '../../../kit/screens/ListRow.tsx'
 import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { useVaults } from '../../../state/entities.ts'
 import { TEAMS_OPEN_STALE_MS, useAccountStatus, useTeams } from '../../../state/queries.ts'
-import { useTeamPolicy } from '../../../state/team-policy.ts'
 import { errorTexts } from '../../../validation/error-text.ts'
 import { errorIf, validateName } from '../../../validation/fields.ts'
 import type { SubPageProps } from '../sub-page.ts'
@@ -200,15 +199,8 @@ function GoneTeams({ views }: { views: readonly TeamTrustView[] }) {
   return views.filter(({ gone }) => gone).map((view) => <GoneTeam key={view.teamId} view={view} />)
 }
 
-function GoneTeam({ view: { teamId, name } }: { view: TeamTrustView }) {
+function GoneTeam({ view: { teamId, name, savableVaults = [] } }: { view: TeamTrustView }) {
   const { t } = useTranslation('account')
-  const { data: vaults = [] } = useVaults()
-  const policy = useTeamPolicy()
-  // A backup leaves out vaults whose team forbids exports, so it could be empty.
-  const savable = vaults.filter(
-    (vault) =>
-      vault.teamId === teamId && (vault.permission === 'owner' || (policy.loaded && !policy.keyStaysInTeam(vault.id))),
-  )
   const team = name ?? t('trust.unnamedTeam')
   return (
     <TrustNotice
@@ -218,7 +210,7 @@ function GoneTeam({ view: { teamId, name } }: { view: TeamTrustView }) {
         <RemovalButton
           label={t('trust.forgetTeam')}
           question={{ title: t('trust.forgetTitle', { team }), description: t('trust.forgetBody') }}
-          backup={{ name: team, vaultIds: savable.map(({ id }) => id) }}
+          backup={{ name: team, vaultIds: savableVaults }}
           done={t('trust.teamForgotten', { team })}
           request={() => invoke('teams.forget', { teamId })}
         />

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import { platform } from '../../../bridge.ts'
@@ -28,7 +28,7 @@ import { tabs } from '../../../workspace/tabs.ts'
 import { ConnectScreen } from '../ConnectScreen.tsx'
 import { canRunFailureAction, runFailureAction } from '../failure-actions.ts'
 import type { FailedMachine } from '../texts.ts'
-import { dropTypeAhead, holdInput, skipScreenOf } from './held-input.ts'
+import { holdInput, skipScreenOf } from './held-input.ts'
 import { type SessionEndAction, sessionEndView } from './session-end.ts'
 import { BACKSPACE, typeAheadKey } from './type-ahead.ts'
 
@@ -36,7 +36,6 @@ import { BACKSPACE, typeAheadKey } from './type-ahead.ts'
 export function TerminalConnect(props: PaneSlotProps) {
   const { paneId, sessionId } = props.pane
   const isScreenUp = useConnectProgress(({ views }) => sessionId !== null && sessionId in views)
-  useEffect(() => () => dropTypeAhead(paneId), [paneId])
 
   // The focused screen or button has disappeared, or the box has appeared and needs the focus.
   useLayoutEffect(() => {

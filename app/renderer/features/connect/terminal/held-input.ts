@@ -1,3 +1,4 @@
+import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import { platform } from '../../../bridge.ts'
 import { isInTerminal, takeKey } from '../../../commands/shortcuts.ts'
 import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
@@ -9,6 +10,7 @@ import { typeAheadInto } from '../../../workspace/runtime/input.ts'
 import { getController, sessionOfPane } from '../../../workspace/runtime/runtimes.ts'
 import { paneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { tabOps } from '../../../workspace/tab-ops.ts'
+import { tabs } from '../../../workspace/tabs.ts'
 import { NOTHING_TYPED, NOT_TYPED, type TypeAhead, keepTypeAhead, typeAheadKey } from './type-ahead.ts'
 
 /** By pane id. */
@@ -19,9 +21,9 @@ const held = new Map<string, TypeAhead>()
  * would be a different one. Once the session is up, the first key closes the screen.
  */
 export function registerTypeAhead(): () => void {
-  addEventListener('keydown', holdEarlyKey, true)
+  addEventListener('keydown', onKeyDown, true)
   return stopAll(
-    () => removeEventListener('keydown', holdEarlyKey, true),
+    () => removeEventListener('keydown', onKeyDown, true),
     registerTerminalAddon({
       order: 0,
       attach: ({ paneId }) => ({
@@ -31,7 +33,7 @@ export function registerTypeAhead(): () => void {
           skipScreenOf(paneId)
           return holdInput(paneId, text)
         },
-        dispose: () => dropTypeAhead(paneId),
+        dispose: () => void held.delete(paneId),
       }),
     }),
     // A subscription and not an effect of the screen, so that no later key can overtake the kept ones.
@@ -40,44 +42,62 @@ export function registerTypeAhead(): () => void {
   )
 }
 
-/** Whether the pane currently keeps keys for later. `input` is null for a key that cannot be kept. */
+/** Whether the pane keeps the key for later. `input` is null for a key that cannot be kept. */
 export function holdInput(paneId: string, input: string | null): boolean {
-  if (fateOfInput(paneId) !== 'hold') return false
-  const progress = progressOf(paneId)
-  // The person was typing into the shell that is gone: the start of the line is lost, and the new shell is in another
-  // folder.
-  const isAfterDrop = progress?.reconnect && progress.attempt !== undefined
-  held.set(paneId, keepTypeAhead(held.get(paneId) ?? NOTHING_TYPED, isAfterDrop && input === '\r' ? null : input))
+  if (!isHolding(paneId)) return false
+  held.set(paneId, keepTypeAhead(held.get(paneId) ?? NOTHING_TYPED, input))
   return true
 }
 
-export const dropTypeAhead = (paneId: string): void => void held.delete(paneId)
-
 export const skipScreenOf = (paneId: string): boolean => skipConnectScreen(sessionOfPane(paneId) ?? '')
 
-/** Until a new pane has its terminal, the focus is still on a button, in another terminal, or nowhere. */
-function holdEarlyKey(event: KeyboardEvent): void {
+function onKeyDown(event: KeyboardEvent): void {
   const pane = tabOps.focusedPane()
-  if (pane?.kind !== 'terminal' || getController(pane.paneId) || !tabOps.isPaneVisible(pane.paneId)) return
+  if (pane?.kind !== 'terminal' || !tabOps.isPaneVisible(pane.paneId)) return
+  if (getController(pane.paneId)) noteLostKey(pane.paneId, event)
+  else holdEarlyKey(pane.paneId, event)
+}
+
+/** Until a new pane has its terminal, the focus is still on a button, in another terminal, or nowhere. */
+function holdEarlyKey(paneId: string, event: KeyboardEvent): void {
   const isForOthers = isAppBlocked() || overlayOpen() || (isEditable(event.target) && !isInTerminal(event.target))
   if (isForOthers || event.defaultPrevented || NOT_TYPED.has(event.key)) return
-  if (holdInput(pane.paneId, typeAheadKey(event, platform()))) takeKey(event)
+  if (holdInput(paneId, typeAheadKey(event, platform()))) takeKey(event)
+}
+
+/**
+ * While a dropped session reconnects, a box over the terminal has the focus. The main process has to know that somebody
+ * is typing on: the rest of that text must not reach the next shell.
+ */
+function noteLostKey(paneId: string, event: KeyboardEvent): void {
+  const { target } = event
+  const progress = progressOf(paneId)
+  // While the connection asks something, the keys may be the answer.
+  if (!hasDropped(progress) || progress?.phase === 'ready' || progress?.wait || !(target instanceof Element)) return
+  const isOverTerminal = target.closest('[data-terminal-surface]') && !isInTerminal(target) && !isEditable(target)
+  const input = isOverTerminal && !target.closest('button') && typeAheadKey(event, platform())
+  if (input) typeAheadInto(paneId, input)
 }
 
 function settleHeldInput(): void {
   for (const [paneId, { text }] of held) {
-    const fate = fateOfInput(paneId)
-    if (fate !== 'hold') held.delete(paneId)
-    if (fate === 'type') typeAheadInto(paneId, text)
+    if (isHolding(paneId)) continue
+    held.delete(paneId)
+    typeAheadInto(paneId, text)
   }
 }
 
-/** Kept keys never become the answer to a question, or input to a later attempt. */
-function fateOfInput(paneId: string): 'hold' | 'type' | 'drop' {
+/**
+ * Only until the first shell of a session. Later, and during a question, keys go to the main process immediately. It
+ * drops them, and then also the rest of their line.
+ */
+function isHolding(paneId: string): boolean {
   const progress = progressOf(paneId)
-  const stand = progress?.phase ?? paneStatus(paneId).state
-  if (stand === 'ready') return 'type'
-  return !progress?.wait && ['idle', 'connecting', 'authenticating'].includes(stand) ? 'hold' : 'drop'
+  if (progress?.wait || hasDropped(progress) || !tabs.getPane(paneId)) return false
+  return ['idle', 'connecting', 'authenticating'].includes(progress?.phase ?? paneStatus(paneId).state)
 }
+
+/** Only automatic reconnects are numbered. */
+const hasDropped = (progress: ConnectProgress | undefined) => progress?.reconnect && progress.attempt !== undefined
 
 const progressOf = (paneId: string) => useConnectProgress.getState().byId[sessionOfPane(paneId) ?? '']

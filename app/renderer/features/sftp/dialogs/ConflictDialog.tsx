@@ -9,6 +9,7 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
+import { isDirLike } from '../pane/entries.ts'
 
 const TRANSFER = {
   title: 'conflict.title',
@@ -42,13 +43,14 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
   const [applyToAll, setApplyToAll] = useState(false)
   const { xferId, path, existing, incoming } = payload
   const isEdit = xferId.startsWith(EDIT_IN_PLACE_XFER_PREFIX)
+  const isFolderInTheWay = isDirLike(existing) && !isDirLike(incoming)
   const texts = isEdit ? SAVED_EDIT : TRANSFER
   return (
     <UnaskedDialog
       size={isEdit ? 'lg' : 'md'}
       title={t(texts.title)}
       description={<span className="font-mono text-sm">{shownName(path)}</span>}
-      footer={ACTIONS.map((action) => (
+      footer={ACTIONS.filter((action) => action !== 'replace' || !isFolderInTheWay).map((action) => (
         <Button
           key={action}
           variant={action === 'replace' ? texts.replaceVariant : 'secondary'}
@@ -59,8 +61,8 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
       ))}
     >
       <div className="grid grid-cols-2 gap-3">
-        <Side title={t(texts.existing)} entry={existing} isNewer={existing.mtime > incoming.mtime} />
-        <Side title={t(texts.incoming)} entry={incoming} isNewer={incoming.mtime > existing.mtime} />
+        <Side title={t(texts.existing)} entry={existing} isNewer={isNewer(existing, incoming)} />
+        <Side title={t(texts.incoming)} entry={incoming} isNewer={isNewer(incoming, existing)} />
       </div>
       <Checkbox
         label={t(texts.applyToAll)}
@@ -71,6 +73,9 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
     </UnaskedDialog>
   )
 }
+
+/** A host knows only whole seconds. */
+const isNewer = (entry: FsEntry, other: FsEntry) => Math.floor(entry.mtime / 1000) > Math.floor(other.mtime / 1000)
 
 function Side({ title, entry, isNewer }: { title: string; entry: FsEntry; isNewer: boolean }) {
   const { t } = useTranslation('sftp')

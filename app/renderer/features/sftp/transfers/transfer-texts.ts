@@ -28,5 +28,7 @@ export function skippedNote(item: TransferItem): string | undefined {
     : undefined
 }
 
-export const failureText = ({ error }: TransferItem): string =>
-  error ? shownName(errorLine(error)) : i18n.t('sftp:transfers.failedNoDetail')
+export function failureText({ error, leftOut }: TransferItem): string {
+  if (leftOut && leftOut.count > 1) return i18n.t('sftp:transfers.leftOut', { count: leftOut.count })
+  return error ? shownName(errorLine(error)) : i18n.t('sftp:transfers.failedNoDetail')
+}

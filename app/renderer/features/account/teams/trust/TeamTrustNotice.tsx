@@ -82,12 +82,15 @@ const PROBLEMS = {
   TEAM_STATEMENTS_WITHHELD: 'trust.problemWithheld',
   TEAM_STATEMENTS_TOO_MANY: 'trust.problemTooMany',
   MEMBER_KEY_CHANGED: 'trust.problemKeptOldKey',
+  TEAM_OWN_KEY_REPLACED: 'trust.problemOwnKey',
 } as const
 
 const hasText = (code: string): code is keyof typeof PROBLEMS => Object.hasOwn(PROBLEMS, code)
 
-function Problem({ team, view: { keptOldKey }, code }: TeamProps & { code: string }) {
+function Problem({ team, view, code }: TeamProps & { code: string }) {
   const { t } = useTranslation('account')
+  const { keptOldKey, mine, version } = view
+  if (mine && version === 3 && !hasText(code)) return <RefusedChange teamId={team.id} />
   return (
     <TrustNotice
       tone="danger"
@@ -107,6 +110,27 @@ function Problem({ team, view: { keptOldKey }, code }: TeamProps & { code: strin
       }
     >
       <p>{t(hasText(code) ? PROBLEMS[code] : 'trust.problemBody')}</p>
+    </TrustNotice>
+  )
+}
+
+/** Every further change would follow the one that this device refuses. Only the owner can replace that. */
+function RefusedChange({ teamId }: { teamId: string }) {
+  const { t } = useTranslation('account')
+  return (
+    <TrustNotice
+      tone="danger"
+      title={t('trust.problemTitle')}
+      actions={
+        <RemovalButton
+          label={t('trust.repair')}
+          question={{ title: t('trust.repairTitle'), description: t('trust.repairBody') }}
+          done={t('trust.repaired')}
+          request={() => invoke('teams.supersede', { teamId })}
+        />
+      }
+    >
+      <p>{t('trust.problemMineBody')}</p>
     </TrustNotice>
   )
 }

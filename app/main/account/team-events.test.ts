@@ -1,0 +1,313 @@
+import { expect, test } from 'vitest'
+import { openBackup } from '#crypto/backup'
+import { CHEAP, computer, credentials, hosts, PASSWORD, personOn } from '../../../test/main/accounts.ts'
+import type { TestContainer } from '../../../test/main/container.ts'
+import { crypto } from '../../../test/profile/profile.ts'
+import { hostIn } from '../../../test/profile/records.ts'
+import { startAccountServer } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { amend } from '../../../test/servers/signed-team.ts'
+
+// What happens to a person, a device or a membership has to reach four places: the signed list, the server's rows, the
+// sealed keys, and the memory of each device. Each test is such an event, and looks at all that it changes.
+
+const RESET = { confirm: 'DELETE' } as const
+
+/** Ada's team with one host in its vault, which ben can edit. */
+async function teamOfTwo({ isUpgraded = true } = {}) {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const sit = async (device: string, name: string, route: 'account.signup' | 'account.login' = 'account.login') => {
+    const main = await computer(device).start()
+    const { user } = await main.invoke(route, { ...credentials(proxy.url, name), name })
+    return { ...main, name, userId: user!.id }
+  }
+  const [ada, ben] = [await sit('ada', 'ada', 'account.signup'), await sit('ben', 'ben', 'account.signup')]
+  const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
+  const vault = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!
+  const save = (person: TestContainer, label: string) =>
+    person.container.app.entities.save(hostIn(vault, { label, config: { password: 'secret' } }))
+  const invite = async (person: TestContainer = ben) => {
+    const { token } = await ada.invoke('teams.invite', { teamId, email: 'ben@example.com' })
+    await person.invoke('teams.accept', { token })
+  }
+  const give = (permission: 'edit' | 'view' | null) =>
+    ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission })
+  await save(ada, 'web')
+  await invite()
+  await give('edit')
+  if (isUpgraded) await ada.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
+  for (const person of [ada, ben]) await person.invoke('sync.now')
+  await ben.invoke('teams.acceptTeam', { teamId })
+  const view = async (person: TestContainer) =>
+    (await person.invoke('teams.trust')).find((team) => team.teamId === teamId)
+  /** What somebody reads who has compared the number that this team shows for a member. */
+  const verify = async (userId: string) => {
+    const member = (await view(ada))!.members.find((row) => row.userId === userId)!
+    await ada.invoke('teams.verifyMember', { userId, fingerprint: member.fingerprint! })
+  }
+  return { server, proxy, ada, ben, teamId, vault, sit, save, invite, give, view, verify }
+}
+
+const syncAll = async (...people: TestContainer[]) => {
+  for (const person of people) expect(await person.invoke('sync.now')).toMatchObject({ errors: [] })
+}
+
+test.each([true, false])(
+  'a reset leaves the team as it was, for its owner and for members (upgraded: %s)',
+  async (isUpgraded) => {
+    const { ada, ben, teamId, vault, sit, save, view } = await teamOfTwo({ isUpgraded })
+    await ada.invoke('account.reset', RESET)
+    await save(ada, 'new')
+    await syncAll(ada)
+    const other = await sit('desk of ada', 'ada')
+    await other.invoke('teams.acceptVault', { vaultId: vault.id })
+    await syncAll(other)
+    expect(await hosts(other)).toEqual(['Ops: new, secret', 'Ops: web, secret'])
+
+    await ben.invoke('sync.now')
+    const { keyChange } = (await view(ben))!
+    await ben.invoke('teams.acceptOwnerKey', { teamId, fingerprint: keyChange!.fingerprint })
+    await ben.invoke('account.reset', RESET)
+    await save(ben, 'of ben')
+    await syncAll(ben)
+    const laptop = await sit('laptop of ben', 'ben')
+    await laptop.invoke('sync.now')
+    await laptop.invoke('teams.acceptTeam', { teamId })
+    await syncAll(laptop, ada)
+    const all = ['Ops: new, secret', 'Ops: of ben, secret', 'Ops: web, secret']
+    expect(await hosts(laptop)).toEqual(all)
+    expect(await hosts(ada)).toEqual(all)
+  },
+)
+
+test('a member who was away, and one whose account was reset meanwhile, follow what each other signed before', async () => {
+  const { ada, ben, teamId, vault, verify, view, sit } = await teamOfTwo()
+  await verify(ben.userId)
+  await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'admin' })
+  await ben.invoke('sync.now')
+  const away = await sit('laptop of ben', 'ben')
+  await away.invoke('teams.acceptTeam', { teamId })
+  await syncAll(away)
+  await ada.container.close()
+
+  // While the owner's application is closed, the admin signs something and resets the account.
+  await ben.invoke('account.stepUp', { password: PASSWORD })
+  await ben.invoke('teams.createVault', { teamId, name: 'Labs' })
+  await ben.invoke('account.reset', RESET)
+  const again = await sit('ada', 'ada')
+  await again.invoke('teams.acceptVault', { vaultId: vault.id })
+  const members = (await view(again))!.members
+  const { keyChanged } = members.find(({ userId }) => userId === ben.userId)!
+  await again.invoke('teams.acceptMemberKey', { teamId, userId: ben.userId, fingerprint: keyChanged!.fingerprint })
+  await again.invoke('account.reset', RESET)
+  await again.invoke('teams.update', { teamId, name: 'Operations' })
+  await again.invoke('account.reset', RESET)
+  // However often the account was reset, a single number is compared: the one that its owner can read out.
+  await ben.invoke('sync.now')
+  const { keyChange } = (await view(ben))!
+  const { safetyNumber } = await again.invoke('account.safetyNumber')
+  expect(keyChange).toMatchObject({ userId: ada.userId, safetyNumber })
+  await ben.invoke('teams.acceptOwnerKey', { teamId, fingerprint: keyChange!.fingerprint })
+  expect(await view(ben)).toMatchObject({ name: 'Operations', problem: null, keyChange: null })
+})
+
+test.each(['running', 'closed'])(
+  'a stolen laptop, %s when the password is changed, loses the team once it is removed',
+  async (state) => {
+    const { ben, teamId } = await teamOfTwo()
+    const laptop = computer('stolen')
+    const stolen = await laptop.start()
+    await stolen.invoke('account.login', credentials((await ben.invoke('account.status')).serverUrl!, 'ben'))
+    await stolen.invoke('teams.acceptTeam', { teamId })
+    await syncAll(stolen)
+    expect(await hosts(stolen)).toEqual(['Ops: web, secret'])
+    await ben.invoke('account.changePassword', { oldPassword: PASSWORD, newPassword: 'battery staple' })
+    await stolen.until('sync.state', ({ error }) => error === 'PASSWORD_CHANGED')
+    if (state === 'closed') await laptop.quit()
+    const { id: deviceId } = (await ben.invoke('account.devices')).find(({ name }) => name === 'stolen')!
+    await ben.invoke('account.revokeDevice', { deviceId })
+
+    const again = state === 'closed' ? await laptop.start() : stolen
+    if (state === 'running') await again.invoke('account.unlock', { password: 'battery staple' }).catch(() => {})
+    await again.until('sync.state', ({ error }) => error === 'DEVICE_REVOKED')
+    expect(await hosts(again)).toEqual([])
+  },
+)
+
+test.each(['removed', 'the team deleted'])(
+  'when a member is %s, its hosts and rules end, and a copy can still be saved',
+  async (event) => {
+    const { ada, ben, teamId, vault } = await teamOfTwo()
+    await ada.invoke('teams.policy.set', { teamId, key: 'localShell.allowed', value: false })
+    await syncAll(ben)
+    const rules = async () => (await ben.invoke('policy.device')).teams.flatMap(({ items }) => items)
+    expect(await rules()).toMatchObject([{ key: 'localShell.allowed' }])
+
+    if (event === 'removed') await ada.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
+    else await ada.invoke('teams.delete', { teamId, name: 'Ops' })
+    await ben.invoke('sync.now')
+    await expect.poll(async () => [await hosts(ben), await rules()]).toEqual([[], []])
+
+    // Whoever reads the removal in the signed list has nothing left. Otherwise, the person decides about the copy.
+    if (event === 'removed') return
+    const [gone] = await ben.invoke('teams.trust')
+    expect(gone).toMatchObject({ gone: true, savableVaults: [vault.id] })
+    const { exporter } = ben.container.app
+    const file = await exporter.backup(PASSWORD, { vaultIds: [vault.id] })
+    expect(await openBackup(crypto, PASSWORD, file, CHEAP)).toMatchObject({
+      vaults: [{ entities: [{ label: 'web' }] }],
+    })
+    await ben.invoke('teams.forget', { teamId })
+    expect(await ben.invoke('teams.trust')).toEqual([])
+  },
+)
+
+test('a deleted team whose policy keeps its data within the team offers no copy', async () => {
+  const { ada, ben, teamId } = await teamOfTwo()
+  await ada.invoke('teams.policy.set', { teamId, key: 'items.copyOut', value: 'sameTeamOnly' })
+  await syncAll(ben)
+  await ada.invoke('teams.delete', { teamId, name: 'Ops' })
+  await ben.invoke('sync.now')
+  expect(await ben.invoke('teams.trust')).toMatchObject([{ gone: true, savableVaults: [] }])
+})
+
+test("a member's device notices that the team lists another key in their place", async () => {
+  const { server, ada, ben, teamId, view } = await teamOfTwo()
+  const owner = await personOn(ada, server.url)
+  const list = (fp: string) =>
+    amend(
+      owner,
+      teamId,
+      ({ members }) =>
+        void Object.assign(
+          members.find(({ userId }) => userId === ben.userId)!,
+          { fp },
+        ),
+    )
+  const { fingerprint } = (await view(ada))!.members.find(({ userId }) => userId === ben.userId)!
+  await list('a'.repeat(64))
+  expect(await ben.invoke('sync.now')).toMatchObject({ errors: ['TEAM_OWN_KEY_REPLACED'] })
+  expect(await view(ben)).toMatchObject({ state: 'blocked', problem: { code: 'TEAM_OWN_KEY_REPLACED' } })
+  await list(fingerprint!)
+  await syncAll(ben)
+  expect(await view(ben)).toMatchObject({ state: 'trusted', problem: null })
+})
+
+test('a member who left gets no new key, and returns with the access that the team still lists', async () => {
+  const { proxy, ada, ben, teamId, vault, save, invite } = await teamOfTwo()
+  await ben.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
+  expect(await hosts(ben)).toEqual([])
+  const sealedFor: string[] = []
+  proxy.on('vaults.rotate', (asked, forward) => {
+    sealedFor.push(...asked.body.keys.map(({ userId }) => userId))
+    return forward()
+  })
+  const recipients = await ada.invoke('teams.rotationRecipients', { vaultId: vault.id })
+  expect(recipients.map(({ userId }) => userId)).toEqual([ada.userId])
+  await ada.invoke('teams.rotate', { vaultId: vault.id })
+  expect([...new Set(sealedFor)]).toEqual([ada.userId])
+
+  await save(ada, 'new')
+  await invite()
+  await syncAll(ada)
+  await ben.invoke('sync.now')
+  await ben.invoke('teams.acceptTeam', { teamId })
+  await syncAll(ben)
+  expect(await hosts(ben)).toEqual(['Ops: new, secret', 'Ops: web, secret'])
+})
+
+test('what the team required before its policies were turned on still holds, and its owner can end it', async () => {
+  const { ada, ben, teamId, view } = await teamOfTwo({ isUpgraded: false })
+  await ada.invoke('teams.update', { teamId, require2fa: true, recordSessions: true })
+  expect(await ada.invoke('teams.upgrade.preflight', { teamId })).toMatchObject({ require2fa: true })
+  await ada.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
+  expect(await ben.invoke('sync.now')).toMatchObject({ errors: ['TEAM_2FA_REQUIRED'] })
+  const keys = ['auth.require2fa', 'recording.required']
+  expect((await view(ada))!.policy).toMatchObject(keys.map((key) => ({ key, value: true, mode: 'locked' })))
+
+  await ada.invoke('account.stepUp', { password: PASSWORD })
+  for (const key of keys) await ada.invoke('teams.policy.set', { teamId, key, value: null })
+  await syncAll(ben)
+  expect((await view(ada))!.policy).toEqual([])
+  expect(await ben.invoke('vaults.list')).toContainEqual(
+    expect.objectContaining({ name: 'Ops', recordSessions: false }),
+  )
+})
+
+test.each(['cancelled', 'declined', 'cancelled on another device'])(
+  'an offer of ownership that is %s takes back the access that came with it, and no other',
+  async (event) => {
+    const { ada, ben, teamId, verify, sit } = await teamOfTwo()
+    const labs = await ada.invoke('teams.createVault', { teamId, name: 'Labs' })
+    await ada.container.app.entities.save(hostIn(labs, { label: 'bench', config: { password: 'secret' } }))
+    await syncAll(ada)
+    await verify(ben.userId)
+    await ada.invoke('teams.transfer', { teamId, toUserId: ben.userId })
+    await syncAll(ben)
+    await ben.invoke('teams.acceptVault', { vaultId: labs.id })
+    await syncAll(ben)
+    expect(await hosts(ben)).toEqual(['Labs: bench, secret', 'Ops: web, secret'])
+
+    if (event === 'cancelled') await ada.invoke('teams.transfer.cancel', { teamId })
+    else if (event === 'declined') await ben.invoke('teams.transfer.decline', { teamId })
+    else {
+      const other = await sit('desk of ada', 'ada')
+      await other.invoke('sync.now')
+      await other.invoke('teams.transfer.cancel', { teamId })
+    }
+    await syncAll(ada, ben, ada)
+    await expect.poll(() => hosts(ben)).toEqual(['Ops: web, secret'])
+    // He has read it with a key that he still knows.
+    expect(await ada.invoke('vaults.list')).toContainEqual(
+      expect.objectContaining({ id: labs.id, rotationRequired: true }),
+    )
+    expect(await ada.invoke('teams.vaultMembers', { vaultId: labs.id })).toEqual([])
+  },
+)
+
+test('an account that was deleted and restored gets the keys again once it is invited', async () => {
+  const { server, ada, ben, teamId, vault, sit, invite } = await teamOfTwo()
+  await ben.invoke('account.delete', { ...RESET, password: PASSWORD })
+  await syncAll(ada)
+  await ben.invoke('account.restore', credentials(server.url, 'ben'))
+  const again = await sit('desk of ben', 'ben')
+  expect(await hosts(again)).toEqual([])
+  await invite(again)
+  expect(await ada.invoke('teams.vaultMembers', { vaultId: vault.id })).toMatchObject([{ lacksKey: true }])
+  await syncAll(ada)
+  const [member] = await ada.invoke('teams.vaultMembers', { vaultId: vault.id })
+  expect(member).not.toHaveProperty('lacksKey')
+  await again.invoke('sync.now')
+  await again.invoke('teams.acceptTeam', { teamId })
+  await syncAll(again)
+  expect(await hosts(again)).toEqual(['Ops: web, secret'])
+})
+
+test('a recovered account keeps its teams, and nobody is asked about a new key', async () => {
+  const { server, ada, ben, teamId, view } = await teamOfTwo()
+  const { printable: recoveryKey } = await ben.invoke('recovery.create')
+  const other = await computer('new laptop').start()
+  const { serverUrl, email } = credentials(server.url, 'ben')
+  await other.invoke('recovery.recover', { serverUrl, email, recoveryKey, newPassword: 'battery staple' })
+  await other.invoke('sync.now')
+  await other.invoke('teams.acceptTeam', { teamId })
+  await syncAll(other, ada)
+  expect(await hosts(other)).toEqual(['Ops: web, secret'])
+  expect((await view(ada))!.members.filter(({ keyChanged }) => keyChanged)).toEqual([])
+})
+
+test('the hosts disappear when an access ends, and a member who is no longer an admin signs nothing', async () => {
+  const { ada, ben, teamId, vault, verify } = await teamOfTwo()
+  await verify(ben.userId)
+  await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'admin' })
+  await ben.invoke('sync.now')
+  await ben.invoke('account.stepUp', { password: PASSWORD })
+  await ben.invoke('teams.createVault', { teamId, name: 'Labs' })
+  await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'member' })
+  await expect(ben.invoke('teams.createVault', { teamId, name: 'More' })).rejects.toMatchObject({ code: 'FORBIDDEN' })
+
+  const expiresAt = Date.now() + 1000
+  await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission: 'edit', expiresAt })
+  await expect.poll(() => hosts(ben), { timeout: 10_000 }).toEqual([])
+})

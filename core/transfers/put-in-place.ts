@@ -1,0 +1,116 @@
+import { unlessMissing } from '#core-model/errors'
+import { withFile } from '../files/contents.ts'
+import { type Facts, type FileSystem, hasKind, type OpenFile } from '../files/file-system.ts'
+import { Pace } from './pace.ts'
+import { pump } from './pump.ts'
+
+// How a file gets a new content, whoever sends it: the content is written to a part file beside it, which then takes
+// its place, so that nobody ever finds half a file.
+
+export const PART_SUFFIX = '.velmarchpart'
+/** The setuid, setgid and sticky bits are not copied: the copy may have another owner. */
+export const COPIED_BITS = 0o777
+const OWNER_MAY_WRITE = 0o600
+
+/** The part files of all running copies. Two hosts may share a home folder, and one host may be saved twice. */
+const inUse = new Set<string>()
+
+/** Returns the path of a part file that no other copy writes: `begun`, if that is one of this file. */
+export function claimPart(path: string, begun = ''): string {
+  const isOfFile = begun.startsWith(path) && /^(?:\.\d+)?\.velmarchpart$/.test(begun.slice(path.length))
+  let part = isOfFile ? begun : path + PART_SUFFIX
+  for (let number = 2; inUse.has(part); number++) part = `${path}.${number}${PART_SUFFIX}`
+  inUse.add(part)
+  return part
+}
+
+export function releasePart(path: string): void {
+  inUse.delete(path)
+}
+
+/**
+ * Creates the part file of a file, which `partOf` names. If the folder of an existing file takes no new ones, it goes to
+ * the home folder.
+ */
+export async function createPart(
+  files: FileSystem,
+  path: string,
+  isThere: boolean,
+  partOf: (path: string) => string,
+  mode: number,
+): Promise<OpenFile> {
+  try {
+    return await create(files, partOf(path), mode)
+  } catch (error) {
+    if (!isThere || !hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
+    return create(files, partOf(files.paths.join(files.home, files.paths.basename(path))), mode)
+  }
+}
+
+/**
+ * Gives an existing file the content of a complete part file. Its owner, group and mode stay: where the part file cannot
+ * get them, or cannot be moved over it, the file itself is written. That is so for a file of another user, in a folder
+ * that only its owner may change, and for a mount point.
+ */
+export async function replaceContent(
+  files: FileSystem,
+  part: string,
+  path: string,
+  { uid, gid, mode }: Facts,
+  mtime: number | undefined,
+  signal: AbortSignal,
+): Promise<void> {
+  const made = await files.lstat(part)
+  const takeOver = async (): Promise<void> => {
+    if (uid !== undefined && gid !== undefined && (made.uid !== uid || made.gid !== gid))
+      await files.chown(part, uid, gid)
+    await files.change(part, { mode: mode & COPIED_BITS, mtime })
+    await files.replace(part, path)
+  }
+  const isReplaced = await takeOver().then(
+    () => true,
+    (error: unknown) => {
+      if (hasKind(error, 'SFTP_PERMISSION_DENIED') || hasKind(error, 'SFTP_FAILURE')) return false
+      throw error
+    },
+  )
+  if (isReplaced) return
+  if (!(await files.overwrite(part, path, signal))) await copyWithin(files, part, path, made.size, signal)
+  // Only the owner may set the date.
+  if (mtime !== undefined) await files.change(path, { mtime }).catch(() => {})
+  await unlessMissing(files.unlink(part))
+}
+
+async function copyWithin(
+  files: FileSystem,
+  from: string,
+  to: string,
+  size: number,
+  signal: AbortSignal,
+): Promise<void> {
+  await withFile(files.open(from, 'read'), (source) =>
+    withFile(files.open(to, 'replace'), (part) =>
+      pump({
+        source,
+        part,
+        from: 0,
+        size,
+        leastChunk: files.leastChunkBytes ?? 0,
+        largestChunk: files.chunkBytes,
+        pace: new Pace(),
+        signal,
+        onWritten: () => {},
+      }),
+    ),
+  )
+}
+
+/** Replaces what an earlier copy left. Never opens an existing file, which could be a link planted by somebody else. */
+async function create(files: FileSystem, part: string, mode: number): Promise<OpenFile> {
+  const open = (): Promise<OpenFile> => files.open(part, 'create', (mode & COPIED_BITS) | OWNER_MAY_WRITE)
+  return open().catch(async (error: unknown) => {
+    if (!hasKind(error, 'SFTP_EXISTS')) throw error
+    await files.unlink(part)
+    return open()
+  })
+}

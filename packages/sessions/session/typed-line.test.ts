@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { TYPING_PAUSE_MS, TypedLine } from './typed-line.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const PAUSE = 'pause'
+const DROP = 'drop'
+const RETURN = 'return'
+const RECONNECT = 'reconnect by hand'
+
+test.each<[what: string, steps: string[], arrived: string]>([
+  ['the end of a started line', ['cd /tmp && ', DROP, RETURN, PAUSE, 'rm -rf *\r', 'ls\r'], 'cd /tmp && ls\r'],
+  ['text for an editor', ['one\r', DROP, 'two\rthr', RETURN, 'ee\r', 'rm x\r', PAUSE, 'ls\r'], 'one\rls\r'],
+  ['keys before the return', ['ls\r', PAUSE, DROP, 'rm -r', PAUSE, RETURN, ' /tmp\r', PAUSE, 'ls\r'], 'ls\rls\r'],
+  ['Ctrl-C ends the lost line too', ['vi', DROP, RETURN, PAUSE, '\x03', 'ls\r'], 'vils\r'],
+  ['nothing at an empty prompt', ['ls\r', PAUSE, DROP, RETURN, 'ls\r'], 'ls\rls\r'],
+  ['nothing after a new beginning', ['vi', PAUSE, DROP, RECONNECT, 'ls\r'], 'vils\r'],
+  ['reports of the terminal are no keys', ['vi', DROP, RETURN, '\x1b[I', PAUSE, '\r', 'ls'], 'vi\x1b[Ils'],
+])('%s is dropped', (_, steps, arrived) => {
+  const told: boolean[] = []
+  const line = new TypedLine((isCut) => told.push(isCut))
+  let hasStream = true
+  let sent = ''
+  for (const step of steps) {
+    if (step === PAUSE) vi.advanceTimersByTime(TYPING_PAUSE_MS)
+    else if (step === DROP) {
+      line.cut(false)
+      hasStream = false
+    } else if (step === RETURN || step === RECONNECT) {
+      if (step === RECONNECT) line.beginAnew()
+      hasStream = true
+    } else
+      for (const key of step.match(/\x1b\[I|[^]/g)!) if (line.take(key, { hasStream, isShared: false })) sent += key
+  }
+  expect(sent).toBe(arrived)
+  expect(told).toEqual(told.map((_cut, at) => at % 2 === 0))
+})
+
+test('a line of several sessions goes on after one of them was reconnected by hand', () => {
+  const line = new TypedLine(() => {})
+  const shared = { hasStream: true, isShared: true }
+  line.take('cd /tmp && ', shared)
+  vi.advanceTimersByTime(TYPING_PAUSE_MS)
+  line.cut(false)
+  line.beginAnew()
+  expect([line.take('rm *', shared), line.take('\r', shared), line.take('ls', shared)]).toEqual([false, false, true])
+})

@@ -1,0 +1,87 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { eventually, startSessions } from '../../../test/core/sessions.ts'
+import { homeOf, startSshServer } from '../../../test/servers/sshd.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { typeAtPrompt } from './typist.ts'
+
+const read = (file: string): string => (existsSync(file) ? readFileSync(file, 'utf8') : '')
+const SHELLS = ['/bin/bash', '/bin/zsh', '/usr/bin/fish', '/bin/dash']
+
+async function openShell(shell: string) {
+  const { sessions, openTerminal } = await startSessions()
+  const terminal = await openTerminal({ local: { shell } })
+  const isFree = () => eventually(() => !sessions.typingProblem(terminal.id))
+  await isFree()
+  const run = (text: string) => typeAtPrompt(sessions, terminal.id, { text, run: true })
+  return { ...terminal, sessions, isFree, run }
+}
+
+test.each(SHELLS)('%s runs a script of several lines whole and in order', async (shell) => {
+  const { run } = await openShell(shell)
+  const file = join(temporaryFolder(), 'out')
+  const long = 'x'.repeat(6000)
+  const comment = shell === '/usr/bin/fish' ? '# once' : "# don't run this twice"
+  const lines = [`echo one > ${file}`, `sleep 0.3; echo two >> ${file}`, comment, `echo ${long} >> ${file}`]
+  expect(await run(lines.join('\n'))).toEqual({ problem: null, hasBegun: true })
+  await eventually(() => read(file).length > 6000)
+  expect(read(file)).toBe(`one\ntwo\n${long}\n`)
+})
+
+test.each(SHELLS)('%s gets nothing into a started line, a program or a secret', async (shell) => {
+  const { id, type, run, isFree, sessions, until: shows } = await openShell(shell)
+  const until = (problem: string) => eventually(() => sessions.typingProblem(id) === problem)
+  await type('echo a > ')
+  await until('line')
+  expect(await run('id')).toEqual({ problem: 'line', hasBegun: false })
+  await type('\x7f'.repeat(9))
+  await isFree()
+  await type('less /etc/passwd\r')
+  await shows('1049h')
+  await until('program')
+  await type('q')
+  await isFree()
+  await type('python3 -q\r')
+  await shows('>>> ')
+  await until('program')
+  await type('\x04')
+  await isFree()
+  await type(`bash -c 'read -sp Pass""word: x'\r`)
+  await until('secret')
+  await type('\r')
+  await isFree()
+})
+
+test('a shell without bracketed paste gets no line as the answer to a password question', async () => {
+  const { run, sessions, id, type, isFree } = await openShell('/bin/dash')
+  const file = join(temporaryFolder(), 'out')
+  const ask = `stty -echo; printf 'Pass''word: '; read word; stty echo; echo "$word" > ${file}`
+  expect(await run(`${ask}\n${ask}`)).toEqual({ problem: 'secret', hasBegun: true })
+  expect(sessions.typingProblem(id)).toBe('secret')
+  await type('typed\r')
+  await isFree()
+  await eventually(() => read(file) === 'typed\n')
+})
+
+test('text that is typed on while a connection drops and returns does not reach the next shell', async () => {
+  const { sessions, states, addHost, openTerminal } = await startSessions({ reconnect: { initialDelaySec: 0 } })
+  const server = await startSshServer()
+  try {
+    const { id, type } = await openTerminal({ hostId: (await addHost(server)).id })
+    await eventually(() => !sessions.typingProblem(id))
+    await type('cat > /dev/null\r')
+    server.dropConnections()
+    let typed = 0
+    await eventually(() => {
+      void type(`touch ran${typed++}\r`)
+      return typed > 100 && states.filter(({ state }) => state === 'ready').length > 1
+    })
+    await eventually(() => !sessions.typingProblem(id))
+    await type('touch end\r')
+    await eventually(() => readdirSync(homeOf(server)).includes('end'))
+    expect(readdirSync(homeOf(server)).filter((name) => name.startsWith('ran'))).toEqual([])
+  } finally {
+    await server.stop()
+  }
+})

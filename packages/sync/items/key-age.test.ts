@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { toB64U } from '#core-model/bytes'
+import { HOUR_MS } from '#core-model/expiry'
+import { sealItem } from '#crypto/envelope'
+import { crypto } from '../../../test/profile/profile.ts'
+import { hostIn } from '../../../test/profile/records.ts'
+import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { createSignedTeam } from '../../../test/servers/signed-team.ts'
+import { deviceOf, sync } from '../../../test/servers/synced-device.ts'
+import { rotateVault } from '../team-flows/rotation.ts'
+import { acceptVault } from '../team-trust/decisions.ts'
+
+test('a server cannot pass on what somebody writes with the key from before a rotation', async () => {
+  const server = await startAccountServer()
+  const proxy = await startHostileProxy(server.url)
+  const ada = await signUp(server, 'ada')
+  const { vault } = await createSignedTeam(ada)
+  let ahead = 0
+  const { engine, store, ...device } = await deviceOf(proxy.url, ada, { clock: () => Date.now() + ahead })
+  await engine.syncNow()
+  await engine.decide((trust) => acceptVault(trust, vault.id))
+  await rotateVault(engine.trust, vault.id)
+  engine.markVaultsStale()
+  await engine.syncNow()
+
+  const receive = async (label: string) => {
+    const host = hostIn(vault, { label })
+    const data = toB64U(sealItem(crypto, vault.keys[0]!, 1, host, host))
+    const { id, type, vaultId, updatedAt } = host
+    const restore = proxy.on('sync.pull', async (_, forward) => {
+      const { status, body } = await forward()
+      const item = { id, type, vaultId, updatedAt, revision: '1', keyVersion: 1, deleted: false, data }
+      return { status, body: { ...body, items: [item] } }
+    })
+    const { quarantined } = await engine.syncNow()
+    restore()
+    return quarantined
+  }
+  // Another device may not have heard of the rotation yet.
+  expect(await receive('written meanwhile')).toBe(0)
+  ahead = HOUR_MS
+  await sync({ engine, store, ...device })
+  expect(await receive('forged')).toBe(1)
+  expect(await store.listItems({ type: 'host' })).toMatchObject([{ label: 'written meanwhile' }])
+})
