@@ -102,12 +102,12 @@ test('a window without a position is centred, asks before it closes, and the las
   expect(window.send('log', 'late')).toBe(false)
 })
 
-test('keys pressed before the page has loaded open no window of the browser', async () => {
+test('keys pressed before the page has loaded neither open a window nor close this one', async () => {
   let isOpen = false
   let most = 0
   const opening = notes.open().finally(() => (isOpen = true))
   while (!isOpen) {
-    await xdo('key ctrl+n')
+    await xdo('key ctrl+n ctrl+w')
     most = Math.max(most, (await windowTitles()).length)
   }
   await opening
