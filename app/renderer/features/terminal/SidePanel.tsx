@@ -9,6 +9,7 @@ import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { PickRow } from '../../kit/controls/PickRow.tsx'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Tabs } from '../../kit/controls/Tabs.tsx'
+import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { CloseIcon } from '../../kit/icons.tsx'
 import { firstControl } from '../../kit/layers/focus.ts'
 import { holdToastRightInset } from '../../kit/layers/toast.ts'
@@ -146,7 +147,7 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   const [values, setValues] = useState<SnippetValues>()
   const isConnected = useIsConnected(pane?.paneId)
   const target = (isConnected && pane?.paneId) || null
-  const { id: snippetId, name, script } = snippet
+  const { id: snippetId, vaultId, name, script } = snippet
 
   async function act(action: SendMode | 'runInAll'): Promise<void> {
     if (!values && hasVariables(script)) return setValues(defaultValues(script))
@@ -161,7 +162,10 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   return (
     <div role="group" aria-label={name} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
       <div onDoubleClick={() => start(isNote(snippet) ? 'paste' : 'run')} className="pt-2 pb-1">
-        <p className="truncate font-semibold">{name}</p>
+        <div className="flex items-center gap-2">
+          <p className="truncate font-semibold">{name}</p>
+          <VaultBadge vaultId={vaultId} />
+        </div>
         <p title={script} className="truncate font-mono text-sm text-muted">
           {script}
         </p>
