@@ -164,6 +164,29 @@ describe('a file pane', () => {
     await expect.poll(() => main.asked('fs.remove').map(({ path }) => path)).toEqual(['/srv/b.png', '/srv/c.txt'])
   })
 
+  test('a long deletion shows its progress, and can be stopped', async () => {
+    const removal = Promise.withResolvers<{ removed: number }>()
+    const { main } = await openHost({
+      'fs.remove': () => removal.promise,
+      'files.stopRemoving': () => removal.reject(new VelmarchError('CANCELLED')),
+    })
+    await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+    await dialogButton('Delete permanently').click()
+    await expect.poll(() => main.asked('fs.remove')).toHaveLength(1)
+    const { workId } = main.asked('fs.remove')[0]!
+    const progress = page.getByText('Deleting: 5120 files and folders so far.')
+    await expect
+      .poll(() => {
+        main.emit('fs.removing', { workId: workId!, removed: 5120 })
+        return progress.query()
+      })
+      .not.toBeNull()
+    await button('Stop').click()
+    await expect.element(page.getByText('Deleting was stopped')).toBeVisible()
+    await expect.element(progress).not.toBeInTheDocument()
+    expect(main.asked('fs.remove')).toHaveLength(1)
+  })
+
   test('accepts a drop into the folder below the pointer, unless it contains no files or would change nothing', async () => {
     const { main } = await openHost()
     const drop = (name: string, text: string) => {

@@ -59,6 +59,9 @@ export const fileInvokes = {
   'fs.chown': mirror('fs.chown'),
   'fs.duplicate': mirror('fs.duplicate'),
 
+  /** What is deleted already stays deleted. */
+  'files.stopRemoving': { in: z.object({ workId: z.string().min(1) }), out: Nothing },
+
   'xfer.start': mirror('xfer.start'),
   'xfer.cancel': { ...mirror('xfer.cancel'), in: OneTransfer },
   'xfer.retry': { in: OneTransfer, out: StartedTransfer },
