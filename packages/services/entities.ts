@@ -206,6 +206,8 @@ function copyOf(source: Entity): Entity {
   const name = (text: string, max = 256) => `${cutText(text, max - COPY_SUFFIX.length)}${COPY_SUFFIX}`
   switch (source.type) {
     case 'host':
+      // The copy must not be deleted with the cloud instance.
+      return { ...source, label: name(source.label), cloudRef: undefined }
     case 'identity':
     case 'key':
       return { ...source, label: name(source.label) }

@@ -224,7 +224,7 @@ function withoutItself({ id }: Host, resolved: ResolvedHostConfig): ResolvedHost
   return position < 0 ? resolved : { ...resolved, hostChain: { value: value!.slice(0, position), source } }
 }
 
-function subtreeOf(groupId: string, groups: readonly Group[]): Set<string | null> {
+export function subtreeOf(groupId: string, groups: readonly Group[]): Set<string | null> {
   const children = Map.groupBy(groups, ({ parentGroupId }) => parentGroupId)
   const ids = new Set<string | null>([groupId])
   for (const id of ids) for (const child of children.get(id) ?? []) ids.add(child.id)
