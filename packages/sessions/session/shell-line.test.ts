@@ -69,8 +69,13 @@ test('after ssh, a prompt that names no machine gets nothing until the connectio
   try {
     const { sessions, id, type, until, isFree } = await openShell('bash', `PS1='$ '`)
     const address = `-p ${server.port} ${server.username}@${server.host}`
-    await type(`ssh -o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null ${address}\r`)
+    const connect = `ssh -o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null ${address}\r`
+    await type(connect)
     await until('password: ')
+    await type('\x03')
+    await isFree()
+    await type(connect)
+    await until(/password: [^]*password: /)
     expect(sessions.asksForPasswordOf(id, server.username, { isChosen: true })).toBe(false)
     await type(`${TEST_PASSWORD}\r`)
     await type(`PS1='$'' '; echo arr''ived\r`)

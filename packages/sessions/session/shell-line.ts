@@ -196,14 +196,16 @@ export class ShellLine {
 
   #enter(): void {
     this.#lineId = Symbol('line')
-    // The answer to a question for a password belongs to the command that asks.
+    const isInterrupted = this.#keys.endsWith(CTRL_C)
     if (isSecretPromptLine(this.#shown)) {
-      this.#entered = this.#enteredOutput
+      // The answer belongs to the command that asks, unless it ends that command.
+      this.#entered = isInterrupted ? '' : this.#enteredOutput
+      if (isInterrupted) this.#enteredKeys = ''
     } else {
       this.#distance = this.#distanceNow
       this.#entered = this.#tail
       this.#enteredAt = this.#startedAt
-      this.#enteredKeys = this.#keys.endsWith(CTRL_C) ? '' : this.#keys
+      this.#enteredKeys = isInterrupted ? '' : this.#keys
     }
     this.#tail = this.#keys = ''
   }
