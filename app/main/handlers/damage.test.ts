@@ -76,6 +76,5 @@ test.each<[string, (path: string) => void, object | null, atLeast: number]>([
 
   await invoke('snapshots.restore', { id: snapshot!.id, vaultIds: [] })
   expect(await count()).toBe(HOSTS)
-  await invoke('profile.dismissDamage')
   expect(await invoke('profile.damage')).toBeNull()
 })
