@@ -13,6 +13,7 @@ import { WarningIcon, CopyIcon, FolderIcon, RefreshIcon } from '../../kit/icons.
 import { captionClass } from '../../kit/styles.ts'
 import { forgetRecovered, useProfileState } from '../../state/lock.ts'
 import { Cover } from '../lock/Cover.tsx'
+import { ProfileSwitch } from './ProfileSwitch.tsx'
 
 export function ProfileOverlay() {
   const status = useProfileState((state) => state.status)
@@ -38,6 +39,7 @@ function Unavailable({ dir, failure, recoveryError }: ProfileStatus) {
       </dl>
       {recoveryError && <Notice tone="danger">{t('moveFailed', { error: recoveryError })}</Notice>}
       <RecoveryOptions isDamaged={failure?.reason === 'database-corrupt'} />
+      <ProfileSwitch />
     </Cover>
   )
 }
