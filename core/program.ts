@@ -42,7 +42,7 @@ export function run(): void {
     localTerminals(streams),
     shells(connections, streams),
     channels,
-    fileOperations(channels.filesOf),
+    fileOperations(app, channels.filesOf),
     transfers(app, channels.filesOf),
     forwards(app, connections),
     discovery(app),

@@ -20,6 +20,8 @@ export const LIMITS = {
   failedSecondFactor: { max: 5, withinMs: 15 * MINUTE_MS },
   /** Nobody else ever gets a handle that was taken once. */
   newHandle: { max: 10, withinMs: DAY_MS },
+  /** Responses that no identity provider of the team has signed, by address. */
+  forgedAnswer: { max: 10, withinMs: 15 * MINUTE_MS },
   mail: { max: 50, withinMs: HOUR_MS },
   aiCall: { max: 100, withinMs: HOUR_MS },
   /** New keys for one vault, by signers other than the team's owner. */

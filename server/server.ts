@@ -51,7 +51,7 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     socketTickets: new Tickets(SOCKET_TICKET_MS, now),
     passkeyTickets: new Tickets(SIGN_IN_TICKET_MS, now),
     signOnTickets: new Tickets(SIGN_IN_TICKET_MS, now),
-    flows: new BrowserFlows(config, now),
+    flows: new BrowserFlows(config, limits, now),
     mailer: new Mailer(config, limits),
     mailedCodes: new MailedCodes(now),
   }
@@ -64,6 +64,7 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     // An open socket would keep the HTTP server from closing.
     await context.live.close()
     await http.close()
+    await context.flows.samlAnswers.close()
     database.close()
   }
   try {

@@ -1,4 +1,4 @@
-// Three devices edit while answers are lost and the account server is killed. Pass a seed as argument to repeat the
+// Three devices edit while answers are lost and the account server is killed or restored from a backup. Pass a seed as argument to repeat the
 // edits, in roughly the same order.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -17,7 +17,7 @@ for (let round = 1; round <= ROUNDS; round++) {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-sync-'))
   const server = await startAccountServerProcess(join(folder, 'server'))
   const { hosts } = await tryToLoseEdits({
-    server: { url: server.url, restart: server.killAndRestart },
+    server: { url: server.url, restart: server.killAndRestart, backUp: server.backUp },
     folder,
     steps: STEPS,
     random,

@@ -1,4 +1,5 @@
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
+import type { JsonRpcPeer } from '#rpc/peer'
 import type { FsTarget } from '#rpc/types'
 import type { Area } from '../area.ts'
 import { readContents, writeContents } from './contents.ts'
@@ -9,10 +10,12 @@ import { chmod, chown, remove } from './trees.ts'
 
 /** Still fits into a message as base64. A longer file is reported as truncated, and the rest can be requested. */
 const LARGEST_READ = 6_000_000
+/** Each report goes to every window. */
+const PROGRESS_MS = 250
 
 export type FilesOf = (target: FsTarget) => FileSystem
 
-export function fileOperations(filesOf: FilesOf): Area {
+export function fileOperations(app: JsonRpcPeer, filesOf: FilesOf): Area {
   return {
     methods: {
       'fs.list': ({ target, path, showHidden = false }, { signal }) =>
@@ -41,7 +44,15 @@ export function fileOperations(filesOf: FilesOf): Area {
       },
       'fs.rename': ({ target, from, to, overwrite }) =>
         overwrite ? filesOf(target).replace(from, to) : filesOf(target).rename(from, to),
-      'fs.remove': async (request, { signal }) => ({ removed: await remove(filesOf(request.target), request, signal) }),
+      async 'fs.remove'({ workId, ...request }, { signal }) {
+        let reportedAt = performance.now()
+        const onRemoved = (removed: number): void => {
+          if (workId === undefined || performance.now() - reportedAt < PROGRESS_MS) return
+          reportedAt = performance.now()
+          app.notify('fs.removing', { workId, removed })
+        }
+        return { removed: await remove(filesOf(request.target), request, signal, onRemoved) }
+      },
       'fs.symlink': ({ target, linkPath, targetPath }) => filesOf(target).symlink(targetPath, linkPath),
       'fs.chmod': async (request, { signal }) => ({ changed: await chmod(filesOf(request.target), request, signal) }),
       'fs.chown': async (request, { signal }) => ({ changed: await chown(filesOf(request.target), request, signal) }),

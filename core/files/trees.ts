@@ -6,14 +6,19 @@ import { ownPath, type Visitor, walker } from './walk.ts'
 
 const OWNER_MAY_LIST = 0o500
 
-export async function remove(files: FileSystem, request: Params<'fs.remove'>, signal: AbortSignal): Promise<number> {
+export async function remove(
+  files: FileSystem,
+  request: Pick<Params<'fs.remove'>, 'path' | 'recursive'>,
+  signal: AbortSignal,
+  onRemoved: (removed: number) => void,
+): Promise<number> {
   const root = ownPath(files, request.path)
   // These cannot be removed, but the error would only come after their content had been deleted.
   if (['', '.', '..'].includes(files.paths.basename(root))) throw fileError('SFTP_FAILURE', root, 'Cannot be removed')
   let removed = 0
   const leave = async (path: string, facts: Facts): Promise<void> => {
     await (typeOf(facts) === 'dir' ? files.rmdir(path) : files.unlink(path))
-    removed++
+    onRemoved(++removed)
   }
   const facts = await files.lstat(root)
   await (request.recursive ? walker(files, signal)(root, facts, { leave }) : leave(root, facts))

@@ -19,6 +19,7 @@ import { ResponseType, type Field, AttributeFlag, readChildren, readFacts, Reque
 
 const LIMITS = 'limits@openssh.com'
 const POSIX_RENAME = 'posix-rename@openssh.com'
+const SPACE = 'statvfs@openssh.com'
 /** The size that every server accepts, and the largest that OpenSSH accepts. */
 const CHUNK_BYTES = { safe: 32 * 1024, largest: 255 * 1024 }
 /** A batch is empty if it holds only "." or invalid names. After this many, the listing counts as endless. */
@@ -121,7 +122,11 @@ export class RemoteFiles implements FileSystem {
         const reply = await this.#client.ask(Request.READ, [handle, BigInt(position)], length)
         return isEnd(reply) ? Buffer.of() : take(path, reply, ResponseType.DATA, readString).subarray(0, length)
       },
-      write: (position, bytes) => this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes),
+      write: (position, bytes) =>
+        this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes).catch(async (error: unknown) => {
+          const isFull = hasKind(error, 'SFTP_FAILURE') && (await this.#freeBytes(path)) < bytes.length
+          throw isFull ? fileError('SFTP_FAILURE', path, 'No space left on the disk') : error
+        }),
       close: () => this.#do(path, Request.CLOSE, [handle]),
     }
   }
@@ -205,6 +210,15 @@ export class RemoteFiles implements FileSystem {
     // An account that may not delete files can still create links.
     await this.unlink(isLinkFirst ? first : second).catch(() => {})
     return isLinkFirst
+  }
+
+  /** The protocol has no error code for a full disk. Infinite if the server cannot say. */
+  async #freeBytes(path: string): Promise<number> {
+    if (!this.#extensions.has(SPACE)) return Infinity
+    return this.#get(path, Request.EXTENDED, [Buffer.from(SPACE), wirePath(path)], ResponseType.EXTENDED, (reader) => {
+      const [, blockBytes, , , freeBlocks] = Array.from({ length: 5 }, () => Number(reader.uint64()))
+      return blockBytes! * freeBlocks!
+    }).catch(() => Infinity)
   }
 
   async #get<Value>(

@@ -78,7 +78,10 @@ export class Connections {
     this.#open.set(connId, connection)
     // The first error is the cause: after a server's disconnect message, a connection reset follows.
     let cause: string | undefined
-    for (const hop of hops) hop.client.on('error', ({ message }: Error) => (cause ??= message))
+    for (const hop of hops) {
+      // "read ECONNRESET" tells a person nothing.
+      hop.client.on('error', (error: NodeJS.ErrnoException) => (cause ??= error.syscall ? undefined : error.message))
+    }
     client.on('close', () => {
       for (const hop of hops) socketOf(hop.client).destroy()
       const lost = new RpcError('CONNECTION_LOST', cause ?? 'The connection was lost')

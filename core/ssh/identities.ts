@@ -1,8 +1,9 @@
 import { RpcError } from '#rpc/errors'
-import type { KeyMaterial } from '#rpc/types'
+import type { KeyMaterial, LogLevel } from '#rpc/types'
 import { type KeyFile, readKeyFile } from '../keys/key-file.ts'
 import { isOnSecurityKey, type PrivateKey, signWith } from '../keys/private-key.ts'
 import { signOnSecurityKey } from '../keys/security-key-signature.ts'
+import { readCertificate } from './certificate.ts'
 import type { Identity } from './ssh2.ts'
 
 const PASSPHRASE_TRIES = 3
@@ -13,6 +14,7 @@ export interface KeyCallbacks {
   askPassphrase(keyRef: string, attempt: number): Promise<string>
   askPin(): Promise<string>
   untilTouched<Value>(keyRef: string, work: Promise<Value>): Promise<Value>
+  log(level: LogLevel, message: string): void
 }
 
 /**
@@ -34,11 +36,19 @@ export async function identitiesOf(material: KeyMaterial, callbacks: KeyCallback
       untilTouched: (work) => callbacks.untilTouched(keyRef, work),
     })
   }
-  const certified = certificate?.trim().split(/\s+/)[1]
-  return [
-    ...(certified ? [{ blob: Buffer.from(certified, 'base64'), comment: keyRef, keyRef, sign }] : []),
-    { blob, comment: keyRef, keyRef, sign },
-  ]
+  const certified = certificate ? certificateOf(certificate, blob) : undefined
+  if (certificate && !certified) callbacks.log('warn', 'The certificate is left out: it is broken, or for another key')
+  return [...(certified ? [certified] : []), blob].map((offered) => ({ blob: offered, comment: keyRef, keyRef, sign }))
+}
+
+/** Undefined if it is not for this key: some servers end the connection over it, though the key itself would log in. */
+function certificateOf(line: string, key: Buffer): Buffer | undefined {
+  const blob = Buffer.from(line.trim().split(/\s+/)[1] ?? '', 'base64')
+  try {
+    return readCertificate(blob).publicKey.equals(key) ? blob : undefined
+  } catch {
+    return undefined
+  }
 }
 
 async function openAsking(

@@ -82,6 +82,12 @@ test('a user certificate logs in, and a host certificate is reported', async () 
   blob.write('HOST', blob.indexOf('host', 100))
   expect(readCertificate(blob).isSigned).toBe(false)
   expect(blob.includes(Buffer.from(caKey, 'base64'))).toBe(true)
+
+  // The key alone would log in.
+  const ownKey = { keyRef: 'own', privateKey: server.privateKey }
+  const forAnotherKey = readFileSync(at('ann-cert.pub'), 'utf8')
+  for (const certificate of ['junk', 'type AAAA', forAnotherKey, forAnotherKey.slice(0, 200)])
+    await open(server, { keys: [{ ...ownKey, certificate }] })
 })
 
 asRoot('a key, the saved password and a code', async () => {

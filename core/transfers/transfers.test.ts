@@ -271,6 +271,13 @@ test('a destination that runs out of space keeps an exact beginning of the file'
   ])
 })
 
+asRoot('a full disk is called so', async () => {
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m,mode=777', 'tmpfs', to])
+  onTestFinished(() => void execFileSync('umount', ['-l', to]))
+  writeFileSync(`${from}/large`, LARGE)
+  expect(await upload(['large'])).toMatchObject({ error: { message: expect.stringContaining('No space left') } })
+})
+
 test('a host without SFTP can upload, download and resume', async () => {
   const router = await startSshServer({ ...WITHOUT_SFTP, sharedWith: server })
   onTestFinished(router.stop)

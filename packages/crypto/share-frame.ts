@@ -42,6 +42,7 @@ const Body = z
         .string('holder is invalid')
         .refine(({ length }) => length >= 1 && length <= 128, 'holder is invalid')
         .optional(),
+      readOnly: z.boolean('readOnly is invalid').optional(),
     },
     'is not an object',
   )

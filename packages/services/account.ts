@@ -162,6 +162,10 @@ interface Credentials extends OnServer {
 export interface SignInFactors extends SecondFactor {
   passkeyTicket?: string | undefined
 }
+export interface UnlockProofs extends SignInFactors {
+  /** The account's address, if it was changed on another device together with the password. */
+  email?: string | undefined
+}
 export interface Reauth extends SecondFactor {
   password: string
 }
@@ -206,7 +210,7 @@ interface SignInPort {
     input: OnServer & SecondFactor & { recoveryKey: string; newPassword: string; ssoTicket?: string | undefined },
   ): Promise<AccountStatus>
   /** After the password was changed on another device, this is a new sign-in, which may require a second factor. */
-  unlock(password: string, factors?: SignInFactors): Promise<void>
+  unlock(password: string, proofs?: UnlockProofs): Promise<void>
   changePassword(oldPassword: string, newPassword: string): Promise<void>
   resetAccount(currentPassword?: string): Promise<void>
 }
@@ -342,8 +346,8 @@ export function createAccountService({ port: currentPort, onSignedIn, onSignedOu
     ssoLogin: async (input: Parameters<AccountPort['ssoLogin']>[0]) => afterSignIn(await port().ssoLogin(input)),
     recoverWithKit: async (input: Parameters<AccountPort['recoverWithKit']>[0]) =>
       afterSignIn(await port().recoverWithKit(input)),
-    unlock: async (password: string, factors?: SignInFactors) => {
-      await port().unlock(password, factors)
+    unlock: async (password: string, proofs?: UnlockProofs) => {
+      await port().unlock(password, proofs)
       await onSignedIn()
     },
     changePassword: async (oldPassword: string, newPassword: string) => {

@@ -41,10 +41,12 @@ export async function finishCredentialPolicy(entities: EntityService): Promise<v
 export function applyCredentialPolicy(entities: EntityService): Promise<void> {
   return entities.transaction(async (inner) => {
     await inner.context.store.meta.set(APPLIED, inner.context.settings()['sync.syncCredentials'])
+    const { store } = inner.context
     for (const vault of (await visibleVaults(inner.context)).filter(isPersonalKind)) {
       const isActive = credentialPolicyActive(inner.context, vault)
+      const withdrawn = []
       const types = [...CREDENTIAL_TYPES, 'group', 'host'] as const
-      for (const stored of await inner.context.store.listItems({ type: types, vaultId: vault.id })) {
+      for (const stored of await store.listItems({ type: types, vaultId: vault.id })) {
         const record = await inner.require(stored.id)
         // If the record's passwords are stored separately, `require` returns a merged copy and not the stored object.
         const hasToMove =
@@ -55,11 +57,20 @@ export function applyCredentialPolicy(entities: EntityService): Promise<void> {
             : stored.localOnly !== isActive
         if (!hasToMove || isBoundToDevice(stored)) continue
         try {
-          await inner.save(record)
+          // A credential does not change by staying here, so later edits by other devices are still newer.
+          await inner.save(record, { verbatim: CREDENTIAL_TYPES.has(stored.type) })
+          if (CREDENTIAL_TYPES.has(stored.type)) withdrawn.push(stored.id)
         } catch (error) {
           logger.error('The credentials of a record stay where they were', { id: record.id, error })
         }
       }
+      if (isActive) await store.outbox.withdraw(withdrawn)
+      // What was deleted here meanwhile returns from the devices that still have it.
+      else
+        for (const type of CREDENTIAL_TYPES)
+          await store.outbox.withdraw(
+            (await store.listTombstones(type)).flatMap(({ id, vaultId }) => (vaultId === vault.id ? [id] : [])),
+          )
     }
   })
 }

@@ -2,6 +2,8 @@ import type { EntityType } from '#core-model/base'
 import { cutText } from '#core-model/text/cut-text'
 import { Entity, type Vault } from '#core-model/records/entities'
 import { VelmarchError } from '#core-model/errors'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { Group, Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { isSharedVault } from '#core-model/records/approvals'
 import { entityStamp, OWN_EDITS_META, STAMPED_TYPES, withOwnEdit } from '#core-model/records/stamps'
@@ -16,6 +18,7 @@ import { CREDENTIAL_TYPES, credentialPolicyActive, isBoundToDevice } from './cre
 import { type CredentialSecrets, secretsOf, withoutSecrets } from './credential-secrets.ts'
 import { dependantsIn, outlivingRecords, ownerIdOf } from './dependants.ts'
 import { validateDomain } from './domain-checks.ts'
+import { routeLeftBehind } from './inherited-route.ts'
 
 export function createEntityService(context: ServiceContext, secrets: CredentialSecrets): EntityService {
   return new Entities(context, secrets)
@@ -96,6 +99,8 @@ class Entities implements EntityService {
       entity.createdAt = stored?.createdAt ?? entity.createdAt
       // Increases even if the clock stands still or is set back.
       entity.updatedAt = Math.max(context.clock(), stored ? stored.updatedAt + 1 : 0)
+      if ('config' in entity && entity.parentGroupId !== ownerIdOf(stored ?? entity))
+        entity.config = { ...entity.config, ...(await this.#routeLeftBehind(entity)) }
     }
     const localOnly = options.localOnly || (await this.#staysOnDevice(entity, vault, stored))
     if ('config' in entity) {
@@ -168,6 +173,12 @@ class Entities implements EntityService {
     return this.#secrets.mergeAll(await withoutHeld(this.context, records))
   }
 
+  async #routeLeftBehind(moved: Host | Group): Promise<ConfigOverrides> {
+    const stored = await this.get(moved.id)
+    if (!stored || !('config' in stored)) return {}
+    return routeLeftBehind(this, { ...stored, config: { ...stored.config, ...moved.config } }, moved)
+  }
+
   async #staysOnDevice(entity: Entity, vault: Vault, stored: StoredRecord | undefined): Promise<boolean> {
     if (isBoundToDevice(entity)) return true
     switch (entity.type) {
@@ -195,6 +206,8 @@ function copyOf(source: Entity): Entity {
   const name = (text: string, max = 256) => `${cutText(text, max - COPY_SUFFIX.length)}${COPY_SUFFIX}`
   switch (source.type) {
     case 'host':
+      // The copy must not be deleted with the cloud instance.
+      return { ...source, label: name(source.label), cloudRef: undefined }
     case 'identity':
     case 'key':
       return { ...source, label: name(source.label) }

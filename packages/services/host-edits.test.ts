@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { InverseOp } from '#contract/ipc/views/entities'
 import { type Profile, openProfile } from '../../test/profile/profile.ts'
 import { groupIn, hostIn, identityIn, tagIn } from '../../test/profile/records.ts'
 import { bulkEditHosts, moveToGroup, undo } from './host-edits.ts'
@@ -83,4 +84,41 @@ test('an edit that fails anywhere changes no host', async () => {
   ] as const
   for (const [edit, message] of refusals) await expect(edit()).rejects.toThrow(message)
   expect(await profile.store.listItems()).toEqual(before)
+})
+
+test('a host or group that leaves its group is still reached as before, whichever way it leaves', async () => {
+  const { entities, personal, app, save } = profile
+  const gate = hostIn(personal, { label: 'gate' })
+  const proxy = { type: 'socks5', host: 'proxy', port: 1080, password: 'hunter2' } as const
+  const outer = groupIn(personal, { config: { hostChain: [gate.id], proxy } })
+  const inner = groupIn(personal, { parentGroupId: outer.id })
+  const direct = groupIn(personal, { config: { hostChain: [], proxy: null } })
+  const host = hostIn(personal, { parentGroupId: inner.id })
+  await save(gate, outer, inner, direct, host)
+  const routeOf = async () => {
+    const { hops, resolved } = await app.hosts.buildConnectContext(host.id)
+    return [hops.map((hop) => hop.host.label), resolved.proxy.value]
+  }
+  const before = await library()
+
+  const ways: (() => Promise<InverseOp>)[] = [
+    () => moveToGroup(entities, [host.id], null),
+    () => moveToGroup(entities, [inner.id], null),
+    () => bulkEditHosts(entities, [host.id], { parentGroupId: null }),
+  ]
+  for (const leave of ways) {
+    const inverse = await leave()
+    expect(await routeOf()).toEqual([['gate'], proxy])
+    expect(JSON.stringify(inverse)).not.toContain('hunter2')
+    await undo(entities, inverse)
+    expect(await library()).toEqual(before)
+  }
+  // The new group has a route of its own.
+  const inverse = await moveToGroup(entities, [host.id], direct.id)
+  expect(await routeOf()).toEqual([[], null])
+  await undo(entities, inverse)
+
+  await entities.delete([gate.id, inner.id, outer.id])
+  expect(await entities.get(host.id)).toMatchObject({ parentGroupId: null, config: { hostChain: [gate.id], proxy } })
+  await expect(routeOf()).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
 })

@@ -2,14 +2,18 @@ import type { BulkHostEdit, InverseOp } from '#contract/ipc/views/entities'
 import { Port } from '#core-model/base'
 import { validateGroupParent } from '#core-model/records/entity-rules'
 import { VelmarchError } from '#core-model/errors'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { assertWritable, getVault, throwIfInvalid, validationError } from './vault-rules.ts'
 import type { EntityService } from './context.ts'
+import { ROUTE_FIELDS } from './inherited-route.ts'
 import { sortForWrite } from './write-order.ts'
 
 // Each operation is one transaction and returns its inverse, so that undo and redo are the same call.
 
 const BULK_CONFIG_KEYS = ['identityId', 'sshPort'] as const
+type ConfigField = keyof ConfigOverrides
+type RouteField = (typeof ROUTE_FIELDS)[number]
 type HostFields = Extract<InverseOp, { kind: 'hostFields' }>['changes'][number]
 
 /** Moves hosts and groups within their vault. Null moves them to the top level. */
@@ -46,9 +50,9 @@ export function undo(entities: EntityService, operation: InverseOp): Promise<Inv
   return entities.transaction(async (inner) => {
     if (operation.kind === 'hostFields') return applyHostFields(inner, operation.changes)
     const moves: Move[] = []
-    for (const { id, parentGroupId } of operation.changes) {
+    for (const { id, parentGroupId, clear } of operation.changes) {
       const record = await inner.get(id)
-      if (record && 'config' in record) moves.push({ record, parentGroupId })
+      if (record && 'config' in record) moves.push({ record, parentGroupId, clear })
     }
     return applyParents(inner, moves)
   })
@@ -57,13 +61,16 @@ export function undo(entities: EntityService, operation: InverseOp): Promise<Inv
 interface Move {
   record: Host | Group
   parentGroupId: string | null
+  clear?: ConfigField[] | undefined
 }
 
 async function applyParents(entities: EntityService, moves: Move[]): Promise<InverseOp> {
   for (const vaultId of new Set(moves.map(({ record }) => record.vaultId)))
     assertWritable(await getVault(entities.context, vaultId))
   const groups = new Map<string, Group>((await entities.listAll('group')).map((group) => [group.id, group]))
-  const moved = moves.map(({ record, parentGroupId }) => ({ ...record, parentGroupId }))
+  const moved = moves.map(({ record, parentGroupId, clear }) => {
+    return { ...record, parentGroupId, config: without(record.config, clear) }
+  })
   for (const record of moved) {
     const parent = record.parentGroupId === null ? record : groups.get(record.parentGroupId)
     if (!parent) throw validationError('Parent group not found')
@@ -76,8 +83,24 @@ async function applyParents(entities: EntityService, moves: Move[]): Promise<Inv
   // have.
   const order = new Map(sortForWrite([...groups.values()]).map(({ id }, index) => [id, index]))
   moved.sort((a, b) => (order.get(a.id) ?? order.size) - (order.get(b.id) ?? order.size))
-  for (const record of moved) await entities.save(record, { ownEdit: true })
-  return { kind: 'setParent', changes: moves.map(({ record: { id, parentGroupId } }) => ({ id, parentGroupId })) }
+  const added = new Map<string, RouteField[]>()
+  for (const record of moved) {
+    const { config } = await entities.save(record, { ownEdit: true })
+    added.set(record.id, addedRoute(record.config, config))
+  }
+  const changes = moves.map(({ record: { id, parentGroupId } }) => ({ id, parentGroupId, clear: added.get(id) }))
+  return { kind: 'setParent', changes }
+}
+
+/** What a record has received because it left its group. */
+function addedRoute(before: ConfigOverrides, after: ConfigOverrides): RouteField[] {
+  return ROUTE_FIELDS.filter((field) => before[field] === undefined && after[field] !== undefined)
+}
+
+function without(config: ConfigOverrides, fields: readonly ConfigField[] = []): ConfigOverrides {
+  const rest = { ...config }
+  for (const field of fields) delete rest[field]
+  return rest
 }
 
 async function checkEdit(entities: EntityService, vaultId: string, edit: BulkHostEdit): Promise<void> {
@@ -121,10 +144,10 @@ async function applyHostFields(entities: EntityService, changes: HostFields[]): 
   for (const { id, tagIds, parentGroupId, set, clear } of changes) {
     const host = await entities.get(id)
     if (host?.type !== 'host') continue
-    const config = { ...host.config, ...set }
-    for (const key of clear) delete config[key]
-    await entities.save({ ...host, tagIds, parentGroupId, config }, { ownEdit: true })
-    before.push(hostFieldsOf(host))
+    const config = without({ ...host.config, ...set }, clear)
+    const saved = await entities.save({ ...host, tagIds, parentGroupId, config }, { ownEdit: true })
+    const fields = hostFieldsOf(host)
+    before.push({ ...fields, clear: [...fields.clear, ...addedRoute(config, saved.config)] })
   }
   return { kind: 'hostFields', changes: before }
 }

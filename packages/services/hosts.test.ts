@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Host } from '#core-model/hosts/hosts'
 import { openProfile } from '../../test/profile/profile.ts'
 import {
   certificateFor,
@@ -105,16 +106,19 @@ test('a shared host that refers to personal records gets no access to them', asy
     await store.putItem(host)
     return new HostService(entities).buildConnectContext(host.id)
   }
+  const direct: Host['config'] = { hostChain: [] }
   for (const [field, fields] of [
     ['identityId', { config: { identityId: identity.id } }],
     ['keyId', { config: { keyId: key.id } }],
     ['identity.keyId', { config: { identityId: sharedIdentity.id } }],
     ['startupSnippetId', { config: { startupSnippetId: snippet.id } }],
-    ['parentGroupId', { parentGroupId: group.id }],
+    ['parentGroupId', { parentGroupId: group.id, config: direct }],
   ] as const) {
     const { keys, resolved } = await connect(fields)
     expect([keys, resolved.effectivePassword.value, resolved.startupSnippetId.value]).toEqual([[], null, null])
     expect(resolved.missingRefs).toMatchObject([{ field }])
   }
-  await expect(connect({ config: { hostChain: [jump.id] } })).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
+  // The host may have had its jump hosts from the group.
+  for (const fields of [{ config: { hostChain: [jump.id] } }, { parentGroupId: group.id }])
+    await expect(connect(fields)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
 })

@@ -150,13 +150,17 @@ export class HostService {
     const snapshot = await loadSnapshotAround(this.#entities, hostId)
     const host = hostOf(snapshot, hostId)
     const resolved = withoutItself(host, snapshot.resolve(host))
+    // Nobody can tell which jump hosts the host had from a missing group.
+    const hasLostGroup = resolved.missingRefs.some(({ field }) => field === 'parentGroupId')
+    if (hasLostGroup && resolved.hostChain.source.kind === 'default')
+      throw missingJump(host, `The group of ${host.label} no longer exists`)
     const chain = resolved.hostChain.value ?? []
     const named = chain.map((id) => ({ id }))
     throwIfInvalid(validateHostChain(host, chain, named))
     const hops: ConnectContext['hops'] = []
     for (const id of chain) {
       const hop = findIn(host.vaultId, snapshot.hosts, id)
-      if (!hop) throw missingJump(host, snapshot.hosts.get(id))
+      if (!hop) throw missingJump(host, whyNoHop(host, snapshot.hosts.get(id)))
       hops.push({ host: hop, ...(await this.#leg(hop, snapshot.resolve(hop))) })
     }
     const keyIds = new Set(
@@ -197,10 +201,13 @@ const LOGIN_TYPES: { readonly [Field in MissingRef['field']]?: 'identity' | 'key
   'identity.keyId': 'key',
 }
 
-function missingJump({ label, id: hostId }: Host, elsewhere: Host | undefined): VelmarchError {
-  const reason = elsewhere
+function whyNoHop({ label }: Host, elsewhere: Host | undefined): string {
+  return elsewhere
     ? `The jump host ${elsewhere.label} is in another vault than ${label}`
     : `A jump host of ${label} no longer exists`
+}
+
+function missingJump({ label, id: hostId }: Host, reason: string): VelmarchError {
   return new VelmarchError('CHAIN_MISSING', `${reason}. Choose the jump hosts of ${label} again.`, { hostId })
 }
 
@@ -217,7 +224,7 @@ function withoutItself({ id }: Host, resolved: ResolvedHostConfig): ResolvedHost
   return position < 0 ? resolved : { ...resolved, hostChain: { value: value!.slice(0, position), source } }
 }
 
-function subtreeOf(groupId: string, groups: readonly Group[]): Set<string | null> {
+export function subtreeOf(groupId: string, groups: readonly Group[]): Set<string | null> {
   const children = Map.groupBy(groups, ({ parentGroupId }) => parentGroupId)
   const ids = new Set<string | null>([groupId])
   for (const id of ids) for (const child of children.get(id) ?? []) ids.add(child.id)

@@ -1,4 +1,4 @@
-import { newId } from '#core-model/ids'
+import { idFromText } from '#core-model/records/stamps'
 import { ACTION_IDS } from '#core-model/settings/shortcuts'
 import { SETTINGS_META, SyncedSettingsPatch } from '#core-model/settings/synced-settings'
 import { createLogger } from '#core-model/logger'
@@ -14,6 +14,9 @@ const LOCAL_META_KEY = 'settings.local'
 
 type Context = Pick<ServiceContext, 'store' | 'clock'>
 type Values = Record<string, unknown>
+
+/** Devices that create the record at the same time create the same one, so that sync merges their lists. */
+export const settingsId = (vaultId: string): string => idFromText(`settings ${vaultId}`)
 
 /** All values that the person has set, on this device or another. Not validated. */
 export async function readStoredSettings(context: Context): Promise<Values> {
@@ -55,7 +58,7 @@ async function writeSynced(context: Context, changed: SyncedSettingsPatch): Prom
   const shortcuts = changed.shortcuts && { ...Object.fromEntries(ofNewerVersions), ...changed.shortcuts }
   const now = context.clock()
   await context.store.putItem({
-    id: newest?.id ?? newId(),
+    id: newest?.id ?? settingsId(vaultId),
     vaultId,
     type: 'synced_settings',
     createdAt: newest?.createdAt ?? now,

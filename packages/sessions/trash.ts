@@ -59,7 +59,12 @@ export class SftpTrash {
 
   /** Stops at the first entry that cannot be moved. */
   async move(entries: readonly TrashEntryView[]): Promise<TrashItemView[]> {
-    if (entries.length > 0) await this.#makeRoot()
+    const [first] = entries
+    if (!first) return []
+    await this.#makeRoot().catch((error: unknown) => {
+      // In many restricted accounts, the home folder takes no new entries.
+      throw new TrashMoveError(first.path, messageOf(error))
+    })
     const items: TrashItemView[] = []
     for (const entry of entries) items.push(await this.#moveOne(entry))
     return items

@@ -110,7 +110,9 @@ export async function writeItem(
       updatedAt,
     ],
   )
-  if (!fromSync) await queueChange(sql, { id, type, vaultId, isLocal, baseRevision: row?.revision ?? 0 }, 'upsert')
+  const wasLocal = row?.local_only === 1
+  if (!fromSync)
+    await queueChange(sql, { id, type, vaultId, isLocal, wasLocal, baseRevision: row?.revision ?? 0 }, 'upsert')
   return withMeta(entity, meta)
 }
 
@@ -138,7 +140,7 @@ export async function deleteItem(
     'UPDATE items SET enc = NULL, base = NULL, deleted = 1, revision = ?, dirty = ?, updated_at = ? WHERE id = ?',
     [fromSync?.revision ?? baseRevision, Number(!fromSync && !isLocal), Date.now(), id],
   )
-  if (!fromSync) await queueChange(sql, { id, type, vaultId, isLocal, baseRevision }, 'delete')
+  if (!fromSync) await queueChange(sql, { id, type, vaultId, isLocal, wasLocal: isLocal, baseRevision }, 'delete')
   return type
 }
 
@@ -147,6 +149,7 @@ interface QueuedItem {
   type: EntityType
   vaultId: string
   isLocal: boolean
+  wasLocal: boolean
   baseRevision: number
 }
 
@@ -155,9 +158,11 @@ interface QueuedItem {
  * that the record has changed.
  */
 async function queueChange(sql: SqlHandle, item: QueuedItem, op: 'upsert' | 'delete'): Promise<void> {
-  // Otherwise an earlier change would still be pushed, with the current content.
-  if (item.isLocal) await sql.run('DELETE FROM outbox WHERE item_id = ?', [item.id])
-  else
+  // Otherwise an earlier change would still be pushed, with the current content. What waits for a record that was local
+  // before is its withdrawal.
+  if (item.isLocal) {
+    if (!item.wasLocal) await sql.run('DELETE FROM outbox WHERE item_id = ?', [item.id])
+  } else
     await sql.run(
       `INSERT INTO outbox (item_id, vault_id, type, op, base_revision, idem_key, created_at) VALUES (?, ?, ?, ?, ?, ?, ?)
        ON CONFLICT (item_id) DO UPDATE SET vault_id = excluded.vault_id, type = excluded.type, op = excluded.op,

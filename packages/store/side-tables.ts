@@ -40,6 +40,17 @@ export const outboxTable = (sql: SqlHandle) => ({
     )
   },
 
+  /** Tells the server to forget the content of records that it had and that stay on this device from now on. */
+  async withdraw(itemIds: readonly string[]): Promise<void> {
+    await sql.run(
+      `INSERT INTO outbox (item_id, vault_id, type, op, base_revision, idem_key, created_at)
+       SELECT id, vault_id, type, 'upsert', revision, ?, ? FROM items
+       WHERE local_only = 1 AND revision > 0 AND ${isAmong('id')}
+       ON CONFLICT DO NOTHING`,
+      [newId(), Date.now(), JSON.stringify(itemIds)],
+    )
+  },
+
   /** The waiting changes of these vaults. Those that failed before come last, so that they never block the others. */
   waiting: (vaultIds: readonly string[], limit: number) =>
     sql.all<OutboxEntry>(

@@ -2,8 +2,8 @@ import type { UserView } from '#contract/api/account'
 import { KdfParams } from '#contract/api/values'
 import type { ServerContext } from '../handler.ts'
 
-/** Email addresses are compared without regard to case. */
-export const emailKey = (email: string): string => email.toLowerCase()
+/** Email addresses are compared without regard to case, or to how an accent was typed. */
+export const emailKey = (email: string): string => email.normalize().toLowerCase()
 
 /** An account as its owner sees it. */
 export function viewUser({ database, config }: ServerContext, userId: string): UserView {

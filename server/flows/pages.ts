@@ -64,10 +64,10 @@ export function addPages(http: FastifyInstance, context: ServerContext): void {
       { parseAs: 'string' },
       async (_: FastifyRequest, text: string) => Object.fromEntries(new URLSearchParams(String(text))),
     )
-    forms.post('/saml/:teamId/acs', { ...route, bodyLimit: SAML_LIMIT }, async ({ body }, reply) => {
+    forms.post('/saml/:teamId/acs', { ...route, bodyLimit: SAML_LIMIT }, async ({ body, raw }, reply) => {
       const { RelayState: state, SAMLResponse: answer } = SamlForm.parse(body)
       if (!flows.saml.taskOf(state)) return show(reply, EXPIRED)
-      return redirectToApp(reply, flows.saml, state, identifyBySaml(context, state, answer))
+      return redirectToApp(reply, flows.saml, state, identifyBySaml(context, state, answer, addressOf(raw)))
     })
   })
 

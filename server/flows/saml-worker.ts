@@ -1,7 +1,8 @@
-import { parentPort, workerData } from 'node:worker_threads'
-import { SAML, type SamlConfig } from '@node-saml/node-saml'
+import { parentPort } from 'node:worker_threads'
+import { SAML } from '@node-saml/node-saml'
 import { z } from 'zod'
-import type { SamlAnswer } from './saml-answer.ts'
+import { messageOf } from '#core-model/errors'
+import type { SamlAnswer, SamlResult, SamlTask } from './saml-answer.ts'
 
 const Assertion = z.object({
   Assertion: z.object({
@@ -19,17 +20,28 @@ const Assertion = z.object({
   }),
 })
 
-const { config, answer } = workerData as { config: SamlConfig; answer: string }
-const { profile } = await new SAML(config).validatePostResponseAsync({ SAMLResponse: answer })
-if (!profile) throw new Error('the answer names nobody')
-const [{ SubjectConfirmation: confirmations }] = Assertion.parse(profile.getAssertion?.()).Assertion.Subject
-parentPort!.postMessage({
-  issuer: profile.issuer,
-  nameId: profile.nameID,
-  nameIdFormat: profile.nameIDFormat,
-  attributes: z.record(z.string(), z.unknown()).default({}).parse(profile['attributes']),
-  confirmations: confirmations.map(({ SubjectConfirmationData: [{ $: data }] }) => ({
-    ...(data.Recipient !== undefined && { recipient: data.Recipient }),
-    ...(data.InResponseTo !== undefined && { inResponseTo: data.InResponseTo }),
-  })),
-} satisfies SamlAnswer)
+const say = (message: SamlResult | 'ready') => parentPort!.postMessage(message)
+
+parentPort!.on('message', (task: SamlTask) => {
+  read(task).then(
+    (said) => say({ said }),
+    (error: unknown) => say({ error: messageOf(error) }),
+  )
+})
+say('ready')
+
+async function read({ config, answer }: SamlTask): Promise<SamlAnswer> {
+  const { profile } = await new SAML(config).validatePostResponseAsync({ SAMLResponse: answer })
+  if (!profile) throw new Error('the answer names nobody')
+  const [{ SubjectConfirmation: confirmations }] = Assertion.parse(profile.getAssertion?.()).Assertion.Subject
+  return {
+    issuer: profile.issuer,
+    nameId: profile.nameID,
+    nameIdFormat: profile.nameIDFormat,
+    attributes: z.record(z.string(), z.unknown()).default({}).parse(profile['attributes']),
+    confirmations: confirmations.map(({ SubjectConfirmationData: [{ $: data }] }) => ({
+      ...(data.Recipient !== undefined && { recipient: data.Recipient }),
+      ...(data.InResponseTo !== undefined && { inResponseTo: data.InResponseTo }),
+    })),
+  }
+}

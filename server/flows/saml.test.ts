@@ -10,6 +10,7 @@ import {
   startAccountServer,
   type TestServer,
 } from '../../test/servers/account-server.ts'
+import { LIMITS } from '../config.ts'
 import { selfSigned } from '../../test/servers/certificate.ts'
 import { storeTeam } from '../../test/servers/stored-team.ts'
 
@@ -60,10 +61,11 @@ async function answerOf(server: TestServer, teamId: string, provider: Provider, 
 }
 
 /** Posts a response, and returns the code in the redirect. */
-async function post(server: TestServer, teamId: string, state: string, answer: string) {
+async function post(server: TestServer, teamId: string, state: string, answer: string, from = '192.0.2.1') {
   const response = await fetch(`${server.url}/saml/${teamId}/acs`, {
     method: 'POST',
     redirect: 'manual',
+    headers: { 'x-forwarded-for': from },
     body: new URLSearchParams({ RelayState: state, SAMLResponse: answer }),
   })
   const next = response.headers.get('location')
@@ -119,6 +121,12 @@ test("a team's members sign in through its identity provider, and through nothin
   expect(
     await refused(provider, bob!.email, (xml) => xml.replace('<saml:Assertion', `${'<a/>'.repeat(3000)}$&`)),
   ).toBeNull()
+
+  for (let forged = 2; forged < LIMITS.forgedAnswer.max; forged++) await refused(forger, bob!.email)
+  expect(await refused(provider, bob!.email)).toBeNull()
+  const elsewhere = await start(server, 'ops')
+  const honest = await answerOf(server, teamId, provider, elsewhere.requestId, bob!.email)
+  expect(await post(server, teamId, elsewhere.state, honest, '192.0.2.2')).toEqual(expect.any(String))
 
   // The recovery kit still sets a new password, but does not bypass the provider.
   const recoveryAuthKey = randomBytes(32).toString('base64url')

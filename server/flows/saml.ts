@@ -8,7 +8,7 @@ import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { isMember } from '../teams/membership.ts'
 import type { Identity } from './identity.ts'
-import { readSamlAnswer, type SamlAnswer } from './saml-answer.ts'
+import type { SamlAnswer } from './saml-answer.ts'
 import { providerOf, serviceProviderOf, type TeamProvider } from './saml-settings.ts'
 import { accountOf } from './sign-on-ticket.ts'
 import { issueTicket } from './sign-on.ts'
@@ -43,11 +43,17 @@ export const exchangeSaml = (
 ): SsoExchangeResponse => issueTicket(context, context.flows.saml.exchange(body))
 
 /** Returns who has signed in at the team's provider in response to our request. */
-export async function identifyBySaml(context: ServerContext, state: string, answer: string): Promise<Identity> {
+export async function identifyBySaml(
+  context: ServerContext,
+  state: string,
+  answer: string,
+  address: string,
+): Promise<Identity> {
   const task = context.flows.saml.taskOf(state)
   const provider = task && providerOf(context, 'team_id', task.teamId)
   if (!provider) throw new Error('the sign-in has expired')
-  const said = await readSamlAnswer(configOf(context, provider), answer)
+  const config = configOf(context, provider)
+  const said = await context.flows.samlAnswers.read({ config, answer }, task.teamId, address)
   const { acsUrl } = serviceProviderOf(context, task.teamId)
   // The library accepts responses to other requests, and responses meant for other servers.
   const isMeant = said.confirmations.some(

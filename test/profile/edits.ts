@@ -3,19 +3,24 @@ import { canonicalJson } from '#core-model/canonical-json'
 import type { Host } from '#core-model/hosts/hosts'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { contentOf } from '#core-model/records/stamps'
+import { readSettings } from '#core-model/settings/settings'
+import type { ServiceContext } from '#services/context'
+import { readStoredSettings, storeSettings } from '#services/settings-storage'
 import type { Store } from '#store/store'
 import { hostIn, identityIn, tagIn } from './records.ts'
 
 /**
  * Makes random edits on several devices. At the end all must have the same data, and each word that was written into a
- * host must still exist, unless a person deleted it after seeing it.
+ * host or a list of the settings must still exist, unless a person deleted it after seeing it.
  */
 export class RandomEdits {
   readonly #random: (below: number) => number
-  /** Words written into hosts. For all other records, the other side's version may win a conflict. */
+  /** For records without these words, the other side's version may win a conflict. */
   readonly #written = new Set<string>()
   readonly #deleted = new Set<string>()
   readonly #graveyard: Entity[] = []
+  /** The hosts that are open in an editor, which saves only the address. */
+  readonly #editors = new WeakMap<Store, Host>()
   #words = 0
 
   constructor(random: (below: number) => number) {
@@ -27,12 +32,26 @@ export class RandomEdits {
     const word = `word${this.#words++}.`
     let isWritten = false
     const change = async (inner: Store) => {
+      const editing = this.#editors.get(store)
+      if (editing && random(6) === 0) {
+        const newest = await inner.getItem(editing.id)
+        const host = newest?.type === 'host' ? newest : { ...editing, vaultId: vault.id, seq: undefined }
+        this.#deleted.add(host.address)
+        this.#editors.delete(store)
+        isWritten = true
+        return inner.putItem({ ...host, updatedAt, address: word })
+      }
+      if (random(8) === 0 && (await inner.listVaults()).length > 0) {
+        isWritten = true
+        return this.#editSettings({ store: inner, clock: () => updatedAt }, word)
+      }
       const items = await inner.listItems({ type: ['host', 'tag', 'identity'], vaultId: vault.id })
       const item = items[random(items.length)]
+      if (item?.type === 'host' && random(6) === 0) this.#editors.set(store, item)
       const restored = random(15) === 0 && this.#graveyard[random(this.#graveyard.length || 1)]
       // Restores a deleted record like an old snapshot does: with its old id, on any device.
       if (restored && !(await inner.getItem(restored.id)))
-        await inner.putItem({ ...restored, updatedAt, seq: undefined })
+        await inner.putItem({ ...restored, vaultId: vault.id, updatedAt, seq: undefined })
       else if (!item || random(4) === 0) {
         const other = random(2) === 0 ? tagIn(vault, word) : identityIn(vault, { label: word, password: word })
         isWritten = random(3) > 0
@@ -51,6 +70,14 @@ export class RandomEdits {
     if (isWritten) this.#written.add(word)
   }
 
+  async #editSettings(context: Pick<ServiceContext, 'store' | 'clock'>, word: string): Promise<void> {
+    const rules = [...(await rulesOf(context))]
+    if (this.#random(3) === 0)
+      for (const { regex } of rules.splice(this.#random(rules.length), 1)) this.#deleted.add(regex)
+    rules.push({ regex: word, color: '#ff0000' })
+    await storeSettings(context, { keywordHighlight: { enabled: true, rules }, scrollback: 1000 + this.#random(9) })
+  }
+
   /** `exchange` syncs every device once. Returns the final number of hosts. */
   async settle(stores: () => Store[], exchange: () => Promise<void>): Promise<{ hosts: number }> {
     let before: string[] | undefined
@@ -64,13 +91,18 @@ export class RandomEdits {
       before = first
     }
     const hosts = await stores()[0]!.listItems({ type: 'host' })
-    const kept = new Set(hosts.flatMap(wordsOf))
+    const rules = await rulesOf({ store: stores()[0]!, clock: Date.now })
+    const kept = new Set([...hosts.flatMap(wordsOf), ...rules.map(({ regex }) => regex)])
     assert.deepEqual([...this.#written.difference(kept).difference(this.#deleted)], [], 'edits were lost')
     return { hosts: hosts.length }
   }
 }
 
-const wordsOf = ({ notes }: Pick<Host, 'notes'>): string[] => notes.match(/word\d+\./g) ?? []
+const wordsOf = ({ notes, address }: Host): string[] => `${notes} ${address}`.match(/word\d+\./g) ?? []
+
+async function rulesOf(context: Pick<ServiceContext, 'store' | 'clock'>) {
+  return readSettings(await readStoredSettings(context)).keywordHighlight.rules
+}
 
 async function contentsOf(store: Store): Promise<string[]> {
   const items = await store.listItems()

@@ -1,5 +1,5 @@
 import { strict as assert } from 'node:assert'
-import { readdirSync, rmSync } from 'node:fs'
+import { cpSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { VelmarchApp } from '#services/app'
 import { FolderSyncController } from '#sync/folder/controller'
@@ -55,7 +55,7 @@ interface Trial {
 
 /**
  * Profiles edit at random, with clocks that differ, while an unreliable sync tool copies their files, some files are
- * deleted and some profiles killed.
+ * deleted and some profiles killed. One profile is copied to another computer, and both go on using it.
  */
 export async function tryToLoseFolderEdits({ folder, devices: count, steps, random }: Trial) {
   let now = Date.now()
@@ -65,7 +65,7 @@ export async function tryToLoseFolderEdits({ folder, devices: count, steps, rand
     places.map((place) => join(place, 'Velmarch Sync')),
     random,
   )
-  const clocks = places.map((_, n) => () => now + (n - 1) * 400_000)
+  const clocks = [...places, ''].map((_, n) => () => now + (n - 1) * 400_000)
   const open = (n: number) => openFolderDevice({ path: join(folder, `${n}.db`), clock: clocks[n]! })
 
   const devices: FolderDevice[] = []
@@ -80,7 +80,7 @@ export async function tryToLoseFolderEdits({ folder, devices: count, steps, rand
   for (let step = 0; step < steps; step++) {
     // From a second to five minutes: every hour, a device writes a snapshot and deletes the files that it includes.
     now += 1000 + random(300_000)
-    const n = random(count)
+    const n = random(devices.length)
     const { app, folderSync } = devices[n]!
     const run = random(3) > 0 ? folderSync.syncNow() : undefined
     const vault = await app.vaults.personal()
@@ -89,6 +89,12 @@ export async function tryToLoseFolderEdits({ folder, devices: count, steps, rand
     if (fate < 3) {
       await app.close()
       devices[n] = await open(n)
+    } else if (fate === 8 && devices.length === count) {
+      await app.close()
+      cpSync(join(folder, `${n}.db`), join(folder, `${count}.db`))
+      devices[n] = await open(n)
+      devices.push(await open(count))
+      places.push(places[n]!)
     } else if (fate < 5) await folderSync.resolveHeld(random(2) === 0 ? 'apply' : 'keep')
     else if (fate < 8) {
       // Somebody deletes files, or all of them.

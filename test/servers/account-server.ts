@@ -1,4 +1,3 @@
-import { copyFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { onTestFinished } from 'vitest'
@@ -13,6 +12,7 @@ import { sealVaultName } from '#sync/client/vault-name'
 import { readConfig, type ServerConfig } from '../../server/config.ts'
 import { startServer } from '../../server/server.ts'
 import { temporaryFolder } from '../system/folder.ts'
+import { backUpData } from './account-server-process.ts'
 import { freePort } from './servers.ts'
 
 /** Runs the real account server with its own data and clock. Stopped after the test. */
@@ -43,15 +43,8 @@ export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
     restart,
     /** Backs up the server's current state. Returns the function that restores it. */
     backUp: () => {
-      const [file, backup] = [join(data, 'velmarch.db'), join(data, `backup-${newId()}.db`)]
-      const database = new DatabaseSync(file)
-      database.exec(`VACUUM INTO '${backup}'`)
-      database.close()
-      return () =>
-        restart(() => {
-          copyFileSync(backup, file)
-          for (const suffix of ['-wal', '-shm']) rmSync(file + suffix, { force: true })
-        })
+      const restore = backUpData(data)
+      return () => restart(restore)
     },
   }
 }

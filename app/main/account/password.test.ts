@@ -60,6 +60,26 @@ test('an email address that was changed on another device does not make the pass
   expect(await second.invoke('account.status')).toMatchObject({ user: { email: 'new@example.com' } })
 })
 
+test('if address and password were changed, a device follows with both, also after a restart', async () => {
+  const { first, second, machines } = await twoDevices()
+  await second.close()
+  await first.invoke('account.update', { email: 'new@example.com', password: PASSWORD })
+  await first.invoke('account.changePassword', { oldPassword: PASSWORD, newPassword: NEXT })
+  const told = await machines[1].start()
+  await told.until('sync.state', ({ error }) => error === 'PASSWORD_CHANGED')
+  await addHost(told, 'unsent')
+  await told.close()
+
+  const again = await machines[1].start()
+  await again.until('sync.state', ({ error, pending }) => error === 'PASSWORD_CHANGED' && pending === 1)
+  const unlock = (email?: string) => again.invoke('account.unlock', { password: NEXT, email })
+  await expect(unlock()).rejects.toMatchObject(wrong)
+  expect(await unlock('new@example.com')).toMatchObject({ locked: false, user: { email: 'new@example.com' } })
+  await sync(again)
+  await sync(first)
+  expect(await hosts(first)).toEqual(['Personal: unsent, of unsent'])
+})
+
 test('a device that was removed from the account keeps its hosts, synced or not', async () => {
   const { first, second } = await twoDevices()
   await addHost(first, 'dear')
@@ -117,6 +137,8 @@ test('a reset starts again with an empty vault, which syncs', async () => {
   const { proxy, first, second, machines } = await twoDevices()
   await addHost(first, 'old')
   await sync(first)
+  const [personal] = await first.invoke('vaults.list')
+  await first.invoke('logs.setVaultLogging', { vaultId: personal!.id, enabled: false })
   await first.invoke('account.reset', { confirm: 'DELETE' })
   expect(await hosts(first)).toEqual([])
   await addHost(first, 'new')
@@ -126,6 +148,8 @@ test('a reset starts again with an empty vault, which syncs', async () => {
   await second.invoke('account.unlock', { password: PASSWORD })
   await sync(second)
   expect(await hosts(second)).toEqual(['Personal: new, of new'])
+  for (const device of [first, second])
+    expect(await device.invoke('vaults.list')).toMatchObject([{ loggingEnabled: false }])
 
   const again = await machines[0].start()
   await expect(again.invoke('account.reset', { confirm: 'DELETE' })).rejects.toMatchObject({ code: 'LOCKED' })

@@ -181,6 +181,7 @@ export class SessionLayer {
       core.onNotification('auth.touch', (touch) => {
         void touches.touchNotice(touch).then((notice) => notice && events.emit('auth.touch', notice))
       }),
+      core.onNotification('fs.removing', (note) => events.emit('fs.removing', note)),
       core.onNotification('xfer.progress', (note) => events.emit('xfer.progress', note)),
       core.onNotification('xfer.done', (note) => events.emit('xfer.done', note)),
     ]

@@ -8,6 +8,8 @@ import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
 import { failureOf, LOCAL, remotePathFor, runTransfer, waitForCleanup, withChannel } from './copying.ts'
 
 const PUSH_PARALLEL = 4
+/** Each can be run again on the hosts that failed. */
+const ENDED_JOBS = 20
 
 type PushRequest = Pick<PushView, 'localPath' | 'remoteDir' | 'conflict'> & { hostIds: string[] }
 
@@ -35,6 +37,8 @@ export class FilePush {
       },
     )
     this.#jobs.set(pushId, job)
+    const ended = [...this.#jobs].filter(([, { view }]) => !view.running && view.pushId !== pushId)
+    for (const [oldest] of ended.slice(0, -ENDED_JOBS)) this.#jobs.delete(oldest)
     return job.start()
   }
 

@@ -8,6 +8,7 @@ import { createLogger } from '#core-model/logger'
 import {
   planTerminalUpload,
   TERMINAL_PASTE_MAX_BYTES,
+  TERMINAL_UPLOAD_MAX_FILES,
   terminalInsertText,
   terminalUploadName,
   terminalUploadTargets,
@@ -26,6 +27,7 @@ const REFUSALS = {
   empty: 'Nothing to upload.',
   telnet: 'A Telnet session has no file transfer: files cannot be sent through it.',
   serial: 'A serial session has no file transfer: files cannot be sent through it.',
+  tooMany: `More than ${TERMINAL_UPLOAD_MAX_FILES} files are copied with the file browser.`,
 }
 
 const logger = createLogger('terminal-upload')

@@ -17,8 +17,8 @@ export function registerAccountHandlers(router: Router, container: AppContainer)
     return status
   })
   router.handle('account.login', (input) => account().login(input))
-  router.handle('account.unlock', async ({ password, ...factors }) => {
-    await account().unlock(password, factors)
+  router.handle('account.unlock', async ({ password, ...proofs }) => {
+    await account().unlock(password, proofs)
     return account().status()
   })
   router.handle('account.logout', () => account().logout())

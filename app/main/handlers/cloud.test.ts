@@ -48,6 +48,28 @@ test('a group contains the instances of all pages, once each, and keeps changes 
   expect(await hosts()).toEqual(['mine 10.0.0.1'])
 })
 
+test('an instance has one host, wherever the person moves it, and takes no copy with it', async () => {
+  const { aws, entities, groupId, hosts, sync } = await start()
+  const at = (address: string) => [page(instance('i-1', `<ipAddress>${address}</ipAddress>`))]
+  aws.pages = at('192.0.2.1')
+  const { added } = await sync()
+  const host = (await entities.listAll('host'))[0]!
+  const folder = await entities.save(groupIn({ id: host.vaultId }, { parentGroupId: groupId }))
+  await entities.duplicate(host.id)
+  await entities.save({ ...host, parentGroupId: folder.id })
+  aws.pages = at('192.0.2.2')
+  expect(await sync()).toEqual({ added: [], removed: [] })
+  expect(await hosts()).toEqual(['i-1 (copy) 192.0.2.1', 'i-1 192.0.2.2'])
+
+  await entities.save({ ...host, parentGroupId: groupId })
+  aws.pages = [page('')]
+  expect(await sync()).toEqual({ added: [], removed: added })
+  expect(await hosts()).toEqual(['i-1 (copy) 192.0.2.1'])
+  // Another device that refreshes at the same time creates the same record.
+  aws.pages = at('192.0.2.1')
+  expect(await sync()).toEqual({ added, removed: [] })
+})
+
 test('an answer that is an error, truncated or no list deletes no host', async () => {
   const { aws, hosts, sync } = await start()
   await sync()

@@ -64,6 +64,27 @@ test('files use the login of a terminal; closing a window closes its own channel
   await main.invoke('session.close', { sessionId })
 })
 
+asRoot('where the home folder takes no trash, the window learns what it may offer to delete', async () => {
+  chmodSync(home, 0o755)
+  onTestFinished(() => chmodSync(home, 0o777))
+  const entry = { path: '/tmp/a', name: 'a', type: 'file', size: 0 } as const
+  await expect(main.invoke('sftp.trash.move', { sftpId, entries: [entry] })).rejects.toMatchObject({
+    code: 'TRASH_MOVE_FAILED',
+    details: { path: '/tmp/a' },
+  })
+})
+
+test('a long deletion reports its progress, and can be stopped', async () => {
+  shell('mkdir many && cd many && seq 6000 | xargs touch')
+  const target = { kind: 'sftp', sftpId } as const
+  const removal = main.invoke('fs.remove', { target, path: join(home, 'many'), recursive: true, workId: 'w' })
+  const isStopped = expect(removal).rejects.toMatchObject({ code: 'CANCELLED' })
+  await main.until('fs.removing', ({ workId, removed }) => workId === 'w' && removed > 0)
+  await main.invoke('files.stopRemoving', { workId: 'w' })
+  await isStopped
+  expect((await entriesOf(join(home, 'many'))).length).toBeGreaterThan(0)
+})
+
 test('saving a file keeps its mode, even through a link', async () => {
   shell('touch script secret && chmod 755 script && chmod 600 secret && ln -s secret link')
   for (const name of ['script', 'link'])

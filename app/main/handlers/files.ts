@@ -1,12 +1,14 @@
 import { INVOKE_CHANNELS, type InvokeChannel } from '#contract/ipc/channels'
+import { newId } from '#core-model/ids'
 import { SftpTrash } from '#sessions/trash'
 import type { AppContainer } from '../container/container.ts'
 import { expectText, readText, writeText } from '../files/remote-text.ts'
 import type { Router } from '../ipc/router.ts'
 
-/** The core's methods of the same names. None of them reads a file's content. */
-const FS_METHODS = INVOKE_CHANNELS.filter((name): name is Extract<InvokeChannel, `fs.${string}`> =>
-  name.startsWith('fs.'),
+/** The core's methods of the same names, except the one that can be stopped. None of them reads a file's content. */
+const FS_METHODS = INVOKE_CHANNELS.filter(
+  (name): name is Exclude<Extract<InvokeChannel, `fs.${string}`>, 'fs.remove'> =>
+    name.startsWith('fs.') && name !== 'fs.remove',
 )
 
 /** The file browser: its channels to hosts, local and remote files, the editor and the trash. */
@@ -31,6 +33,18 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
 
   for (const method of FS_METHODS)
     router.handle(method, async (input) => (await container.core()).request(method, input))
+  const removals = new Map<string, AbortController>()
+  router.handle('fs.remove', async (input) => {
+    const { workId = newId() } = input
+    const stop = new AbortController()
+    removals.set(workId, stop)
+    try {
+      return await (await container.core()).request('fs.remove', input, { signal: stop.signal })
+    } finally {
+      removals.delete(workId)
+    }
+  })
+  router.handle('files.stopRemoving', ({ workId }) => removals.get(workId)?.abort())
 
   router.handle('sftp.readText', async ({ sftpId, path }) => readText(await container.core(), sftpId, path))
   router.handle('sftp.writeText', async ({ sftpId, path, text, before }) => {

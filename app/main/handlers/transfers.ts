@@ -17,6 +17,7 @@ export function registerTransferHandlers(router: Router, container: AppContainer
   router.handle('xfer.pauseAll', async () => (await transfers()).pauseAll())
   router.handle('xfer.resumeAll', async () => (await transfers()).resumeAll())
   router.handle('xfer.list', () => container.liveSessions?.transfers.list() ?? [])
+  router.handle('xfer.get', ({ xferId }) => container.liveSessions?.transfers.get(xferId) ?? null)
   router.handle('xfer.clearFinished', () => container.liveSessions?.transfers.clearFinished())
 
   router.handle('xfer.unfinished.list', () => listUnfinished(container))

@@ -135,6 +135,9 @@ test('ssh reads an export like the original hosts, and importing it again create
   for (const report of [await importFile(main, file), await importFile(main, await exportTo(main, 'csv'), 'csv')])
     expect([report.created.host, report.skipped, report.warnings]).toEqual([undefined, 5, []])
   expect(await entities.get(twin.id)).not.toHaveProperty('config.username')
+
+  await entities.delete([gate.id])
+  expect(askSsh(await exportTo(main, 'sshConfig'), 'web')['proxyjump']).toEqual(['missing-jump-host.invalid,inner'])
 })
 
 test('no value of a record can become a directive, a pattern or a command in an export', async () => {

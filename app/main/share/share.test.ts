@@ -62,8 +62,9 @@ test('an admitted guest watches, types only with control, and leaves the origina
 })
 
 test('a guest gets the output that it missed while locked after the unlock, and leaves with its window', async () => {
-  const { host, guest, type, letIn } = await shareShell(true)
+  const { host, guest, type, shareId, inviteUrl, letIn } = await shareShell(true)
   await letIn()
+  await guest.until('share.state', ({ readOnly }) => readOnly === true)
   const { lock } = guest.container.app
   await lock.setPin('123456')
   lock.lockNow()
@@ -78,6 +79,9 @@ test('a guest gets the output that it missed while locked after the unlock, and 
   guest.window.frame.close()
   await expect.poll(() => host.heard('share.state').at(-1)?.participants).toEqual([])
   expect(guest.container.shares.list()).toEqual([])
+
+  await host.invoke('share.stop', { shareId })
+  await expect(guest.invoke('share.join', { inviteUrl })).rejects.toThrow('This shared session has ended or expired')
 })
 
 test('a guest without control cannot type, whatever identity or order its messages claim', async () => {

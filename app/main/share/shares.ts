@@ -117,6 +117,7 @@ export class Shares {
       participants: session.participants,
       controller: session.controller,
       hasControl: session.hasControl,
+      readOnly: session.isReadOnly,
       ended: false,
       size: session.size,
     })

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { messageOf } from '#core-model/errors'
 import type { Host } from '#core-model/hosts/hosts'
+import { findIn } from '#core-model/records/vault-records'
 import { Button } from '../kit/controls/Button.tsx'
 import { HelpText } from '../kit/display/HelpText.tsx'
 import { StateDot } from '../kit/display/StateDot.tsx'
@@ -49,7 +50,11 @@ export function InstallResults({ keyRow, hostIds, results, counts }: InstallResu
     try {
       const outcome = await applyKeyToHost(host, keyRow.id, through)
       const changed =
-        outcome === 'identity' ? hosts.filter(({ config }) => config.identityId === through?.identity.id) : [host]
+        outcome === 'identity'
+          ? hosts.filter(
+              ({ vaultId, config }) => findIn(vaultId, identitiesById, config.identityId) === through?.identity,
+            )
+          : [host]
       setAppliedIds((before) => before.union(new Set(changed.map(({ id }) => id))))
       const done = { identity: 'useKeyIdentityDone', host: 'useKeyDone', already: 'useKeyAlready' } as const
       toast({ title: t(`install.${done[outcome]}`, names), variant: 'success' })
@@ -67,7 +72,7 @@ export function InstallResults({ keyRow, hostIds, results, counts }: InstallResu
   function drawResult({ hostId, result }: { hostId: string; result: InstallResult }) {
     const host = hostsById.get(hostId)
     const label = host?.label ?? hostId
-    const identity = identitiesById.get(host?.config.identityId ?? '')
+    const identity = host && findIn(host.vaultId, identitiesById, host.config.identityId)
     const hasKey = result.state === 'added' || result.state === 'present'
     const isBlocked = !host || [host, identity ?? host].every(({ vaultId }) => isViewOnly(vaults, vaultId))
     return (
@@ -145,7 +150,7 @@ function ScopeQuestion({ host, identity, keyLabel, onAnswer, onCancel }: ScopeQu
   const { t } = useTranslation('keychain')
   const isHostFixed = useViewOnly(host.vaultId)
   const isIdentityFixed = useViewOnly(identity.vaultId)
-  const { usage } = useUsage(identity.id)
+  const { usage } = useUsage(identity)
   if (!usage) return null
   const count = usage.hosts.length
   const names = { host: host.label, identity: identity.label, username: identity.username, key: keyLabel, count }

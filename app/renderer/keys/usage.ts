@@ -12,37 +12,47 @@ export interface Usage {
 
 type Login = Pick<Host['config'], 'keyId' | 'identityId'>
 
+interface Used {
+  id: string
+  vaultId: string
+}
+
+/** Tells records of two vaults apart: a reference into another vault leads nowhere. */
+const place = (vaultId: string | undefined, id: string | null | undefined) => `${vaultId}/${id}`
+
 /**
  * Finds what logs in with these keys or identities: the records that refer to them, directly or through an identity,
  * and the hosts that inherit them from a group or a personal credential. `usage` is undefined until every list is
  * loaded.
  */
-export function useUsage(...usedIds: string[]): { usage?: Usage; error?: Error } {
+export function useUsage(...used: Used[]): { usage?: Usage; error?: Error } {
   const lists = [useIdentities(), useGroups(), useHosts(), usePersonalCredentials()] as const
   const [{ data: identities }, { data: groups }, { data: hosts }, { data: credentials, isLoading }] = lists
   const { resolve } = useHostResolver()
-  const idText = usedIds.join()
+  const placesText = used.map(({ vaultId, id }) => place(vaultId, id)).join()
 
   const usage = useMemo(() => {
     if (!identities || !groups || !hosts || isLoading) return undefined
-    const ids = new Set<unknown>(idText.split(','))
-    const usingIdentities = identities.filter(({ keyId }) => ids.has(keyId))
-    const usingIds = ids.union(new Set(usingIdentities.map(({ id }) => id)))
-    const names = ({ keyId, identityId }: Login) => ids.has(keyId) || usingIds.has(identityId)
-    const usingGroups = groups.filter(({ config }) => names(config))
+    const places = new Set(placesText.split(','))
+    const usingIdentities = identities.filter(({ vaultId, keyId }) => places.has(place(vaultId, keyId)))
+    const usingPlaces = places.union(new Set(usingIdentities.map(({ vaultId, id }) => place(vaultId, id))))
+    const names = (vaultId: string, { keyId, identityId }: Login) =>
+      places.has(place(vaultId, keyId)) || usingPlaces.has(place(vaultId, identityId))
+    const usingGroups = groups.filter(({ vaultId, config }) => names(vaultId, config))
 
     // Resolving every host is slow, and needed only where the login is inherited.
-    const isHandedDown = usingGroups.length > 0 || credentials?.some(names)
+    const isHandedDown = usingGroups.length > 0 || credentials?.some((own) => names(own.vaultId, own))
     function inherits(host: Host): boolean {
       const { keyId, identityId } = resolve(host)
-      return ids.has(keyId.value) || ids.has(identityId.value)
+      const vaultId = identityId.source.kind === 'personal' ? credentials?.[0]?.vaultId : host.vaultId
+      return places.has(place(vaultId, keyId.value)) || places.has(place(vaultId, identityId.value))
     }
     return {
       identities: usingIdentities,
       groups: usingGroups,
-      hosts: hosts.filter((host) => names(host.config) || (isHandedDown && inherits(host))),
+      hosts: hosts.filter((host) => names(host.vaultId, host.config) || (isHandedDown && inherits(host))),
     }
-  }, [idText, identities, groups, hosts, credentials, isLoading, resolve])
+  }, [placesText, identities, groups, hosts, credentials, isLoading, resolve])
 
   const error = lists.find((list) => list.error)?.error
   return error ? { error } : { usage }

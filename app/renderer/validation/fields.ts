@@ -1,4 +1,5 @@
 import { MIN_PASSWORD_LENGTH } from '#core-model/account/account-password'
+import { EMAIL_RE } from '#core-model/account/email'
 import { MAX_BAUD, MIN_BAUD } from '#core-model/connect/baud'
 import { isValidHostAddress } from '#core-model/hosts/host-address'
 import { SSO_ORGANIZATION_RE } from '#core-model/files/names'
@@ -31,8 +32,7 @@ export function validateBaudText(value: string): FieldError {
 
 export function validateEmail(value: string): FieldError {
   if (isBlank(value)) return 'forms:errors.emailRequired'
-  const [, domain = ''] = /^[^\s@]+@([^\s@]+)$/.exec(value.trim()) ?? []
-  return errorIf(!domain.slice(1, -1).includes('.'), 'forms:errors.emailInvalid')
+  return errorIf(!EMAIL_RE.test(value.trim()), 'forms:errors.emailInvalid')
 }
 
 export function validateSsoOrganization(value: string, optional = false): FieldError {

@@ -16,7 +16,11 @@ test.each([
     { portRequired: [''], portRange: ['0', '65536', '+22', '2 2', '000022'] },
   ],
   ['validateBaudText', [' 9600 ', '50', '4000000'], { baudInvalid: ['', '49', '4000001', '96.0'] }],
-  ['validateEmail', [' a@b.c '], { emailRequired: [' '], emailInvalid: ['a@b', 'a@.b', 'a@b.', 'a@b@c.d', 'a b@c.d'] }],
+  [
+    'validateEmail',
+    [' a@b.c ', 'r&d@example.com', 'müller@bücher.example'],
+    { emailRequired: [' '], emailInvalid: ['a@b', 'a@.b', 'a@b.', 'a@b@c.d', 'a b@c.d', 'a<b@c.d', 'a,b@c.d'] },
+  ],
   [
     'validateSsoOrganization',
     ['ab', 'a-1'],

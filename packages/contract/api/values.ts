@@ -1,11 +1,12 @@
 import { z } from 'zod'
+import { EMAIL_RE } from '#core-model/account/email'
 import { boundedText } from '#core-model/text/bounded-text'
 
 /** In lower case, so that the server can compare ids as text. */
 export const Id = z.uuid().toLowerCase()
 export const EpochMs = z.int().min(0)
 export const B64U = z.string().regex(/^[A-Za-z0-9_-]*$/, 'must be base64url without padding')
-export const Email = z.email().max(320)
+export const Email = z.email({ pattern: EMAIL_RE })
 /** The name of a person or a team. */
 export const DisplayName = boundedText(256).min(1)
 export const Count = z.int().min(0)

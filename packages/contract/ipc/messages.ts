@@ -89,6 +89,7 @@ const events = {
   'terminal.upload': TerminalUploadEvent,
   'terminal.menuAction': z.object({ paneId: boundedText(200).min(1), id: boundedText(32).min(1) }),
 
+  'fs.removing': coreNotifications['fs.removing'].params,
   'xfer.progress': coreNotifications['xfer.progress'].params,
   'xfer.done': coreNotifications['xfer.done'].params,
   'fwd.state': FwdStatus,
@@ -107,6 +108,8 @@ const events = {
   /** Without ids, all records of these types have changed. */
   'entities.changed': z.object({ types: z.array(EntityType), ids: z.array(z.string()) }),
   'settings.changed': SettingsView,
+  /** Another account is signed in, or none, or it has new keys. Earlier answers about it no longer hold. */
+  'account.changed': Signal,
   'sync.state': SyncState,
   'folderSync.status': FolderSyncStatus,
   'lock.state': LockState,

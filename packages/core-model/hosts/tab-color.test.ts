@@ -4,6 +4,7 @@ import { effectiveTabColor, hostTabColor } from './tab-color.ts'
 
 test('a tab has its own colour, its host’s, or that of the nearest group that sets one', () => {
   const level = (parentGroupId: string | null, tabColor?: ConfigOverrides['tabColor']) => ({
+    vaultId: 'own',
     parentGroupId,
     config: tabColor ? { tabColor } : {},
   })
@@ -17,6 +18,7 @@ test('a tab has its own colour, its host’s, or that of the nearest group that 
   expect(hostTabColor(level('green', 'none'), groups)).toBeNull()
   expect(hostTabColor(level('a'), groups)).toBeNull()
   expect(hostTabColor(level('missing'), groups)).toBeNull()
+  expect(hostTabColor({ ...level('green'), vaultId: 'other' }, groups)).toBeNull()
   expect(effectiveTabColor('none', 'red')).toBeNull()
   expect(effectiveTabColor(undefined, 'red')).toBe('red')
 })

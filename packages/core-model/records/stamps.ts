@@ -48,3 +48,16 @@ export function contentOf(record: object): Record<string, unknown> {
 export function textHash(text: string): string {
   return toHex(sha256(utf8(text)))
 }
+
+/** An id that every device derives from the same text. */
+export function idFromText(text: string): string {
+  const hash = textHash(text)
+  const parts = [
+    hash.slice(0, 8),
+    hash.slice(8, 12),
+    `8${hash.slice(13, 16)}`,
+    `8${hash.slice(17, 20)}`,
+    hash.slice(20, 32),
+  ]
+  return parts.join('-')
+}

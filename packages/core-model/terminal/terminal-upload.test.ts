@@ -14,6 +14,10 @@ test.each([
   expect(planTerminalUpload(protocol, files)).toEqual(plan)
 })
 
+test('more files than the shell could take are refused before any question', () => {
+  expect(planTerminalUpload('ssh', Array(1001).fill({}))).toEqual({ kind: 'refuse', reason: 'tooMany' })
+})
+
 test('the name of a clipboard item cannot contain a path', () => {
   expect(['../x', 'C:\\a\\ b ', ' .. ', 'a/'].map(terminalUploadName)).toEqual(['x', 'b', 'file', 'file'])
 })

@@ -3,12 +3,14 @@ import { shellWord } from '../text/shell-quoting.ts'
 
 /** A window asks for confirmation before it uploads this many files or bytes. */
 const TERMINAL_UPLOAD_CONFIRM_FILES = 10
+/** The shell gets one path for each file. */
+export const TERMINAL_UPLOAD_MAX_FILES = 1000
 export const TERMINAL_UPLOAD_CONFIRM_BYTES = 104_857_600
 /** The largest clipboard item that can be pasted as a file. */
 export const TERMINAL_PASTE_MAX_BYTES = 67_108_864
 
 export type TerminalUploadPlan =
-  | { kind: 'refuse'; reason: 'empty' | 'telnet' | 'serial' }
+  | { kind: 'refuse'; reason: 'empty' | 'telnet' | 'serial' | 'tooMany' }
   | { kind: 'local' }
   | { kind: 'upload'; confirm?: { reason: 'many' | 'large'; files: number; bytes: number } }
 
@@ -19,6 +21,7 @@ export function planTerminalUpload(
 ): TerminalUploadPlan {
   if (files.length === 0) return { kind: 'refuse', reason: 'empty' }
   if (protocol === 'telnet' || protocol === 'serial') return { kind: 'refuse', reason: protocol }
+  if (files.length > TERMINAL_UPLOAD_MAX_FILES) return { kind: 'refuse', reason: 'tooMany' }
   if (protocol === 'local') return { kind: 'local' }
   const bytes = files.reduce((sum, { size = 0 }) => sum + size, 0)
   const isMany = files.length >= TERMINAL_UPLOAD_CONFIRM_FILES

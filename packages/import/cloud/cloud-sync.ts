@@ -5,8 +5,10 @@ import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import { cutText } from '#core-model/text/cut-text'
+import { idFromText } from '#core-model/records/stamps'
 import { cloudCredentialSecretNames } from '#services/cloud-secrets'
 import type { EntityService } from '#services/context'
+import { subtreeOf } from '#services/hosts'
 import { validationError } from '#services/vault-rules'
 import type { AwsCredentials } from './aws-signature.ts'
 import { assertAwsRegion, describeInstances, type Ec2Instance } from './ec2.ts'
@@ -130,35 +132,49 @@ export class CloudSyncService {
 
 type CloudGroup = Group & { cloudSync: CloudSyncConfig }
 
+/** Only hosts directly in the group are deleted: the person has sorted the others. */
 async function mirror(entities: EntityService, group: CloudGroup, listed: Listed): Promise<PassResult> {
   const now = entities.context.clock()
-  const hosts = (await entities.list('host', group.vaultId)).filter(
-    ({ parentGroupId, cloudRef }) => parentGroupId === group.id && cloudRef,
+  const { id: groupId, vaultId } = group
+  const hosts = await entities.list('host', vaultId)
+  const known = new Set(hosts.flatMap(({ id, cloudRef }) => [id, cloudRef?.instanceId]))
+  const groups = await entities.list('group', vaultId)
+  const own = subtreeOf(
+    groupId,
+    groups.filter(({ id, cloudSync }) => id === groupId || !cloudSync),
   )
-  const byInstance = Map.groupBy(hosts, ({ cloudRef }) => cloudRef?.instanceId)
+  const addressOf = ({ publicIp, privateIp, instanceId }: Ec2Instance) => publicIp ?? privateIp ?? instanceId
+  for (const host of hosts) {
+    const instance = own.has(host.parentGroupId) ? listed.get(host.cloudRef?.instanceId ?? '') : undefined
+    // The host of a stopped instance keeps what the person has written, for when it is started again.
+    if (!instance || instance.isStopped || host.address === addressOf(instance)) continue
+    await entities.save({ ...host, address: addressOf(instance) })
+  }
+
   const added = []
-  for (const { instanceId, name, publicIp, privateIp, region, isStopped } of listed.values()) {
-    // Its host keeps what the person has written, for when it is started again.
-    if (isStopped) continue
-    const address = publicIp ?? privateIp ?? instanceId
-    const known = byInstance.get(instanceId)
-    for (const host of known ?? []) if (host.address !== address) await entities.save({ ...host, address })
-    if (known) continue
+  for (const instance of listed.values()) {
+    const { instanceId, name, region, isStopped } = instance
+    // Devices that find the same instance at the same time must not create two hosts.
+    const id = idFromText(`${vaultId} ${instanceId}`)
+    if (isStopped || known.has(instanceId) || known.has(id)) continue
     const host: Host = {
-      ...newRecord(group.vaultId, now),
+      ...newRecord(vaultId, now),
+      id,
       type: 'host',
       label: cutText(name ?? instanceId, 256),
-      address,
-      parentGroupId: group.id,
+      address: addressOf(instance),
+      parentGroupId: groupId,
       tagIds: [],
       notes: '',
       config: {},
       cloudRef: { provider: 'aws', instanceId, region },
     }
     await entities.save(host)
-    added.push(host.id)
+    added.push(id)
   }
-  const removed = hosts.filter(({ cloudRef }) => !listed.has(cloudRef?.instanceId ?? '')).map(({ id }) => id)
+  const isGone = ({ parentGroupId, cloudRef }: Host) =>
+    parentGroupId === groupId && cloudRef !== undefined && !listed.has(cloudRef.instanceId)
+  const removed = hosts.filter(isGone).map(({ id }) => id)
   await entities.delete(removed)
   await entities.save({ ...group, cloudSync: { ...group.cloudSync, lastRefreshAt: now } })
   return { added, removed }

@@ -65,6 +65,9 @@ export function isPlainName(name: string): boolean {
   return /^(?!-)[\p{L}\p{M}\p{N}_.+-]+$/u.test(name)
 }
 
+/** Stands for a jump host that no longer exists. Without a name in its place, ssh would connect directly. */
+export const MISSING_HOP = 'missing-jump-host.invalid'
+
 /** Formats a host for ProxyJump. Undefined if its user name is not allowed there. */
 export function jumpHop({ user, host, port = 22 }: Target): string | undefined {
   if (user && !user.split('@').every(isPlainName)) return undefined

@@ -64,6 +64,7 @@ export const coreNotifications = {
       activeConnections: UInt,
     }),
   },
+  'fs.removing': { params: z.strictObject({ workId: Id, removed: UInt }) },
   'xfer.progress': {
     params: z.strictObject({
       xferId: Id,

@@ -55,7 +55,8 @@ export const fileMethods = {
     result: Empty,
   },
   'fs.remove': {
-    params: z.strictObject({ ...Place, recursive: z.boolean() }),
+    /** With a `workId`, "fs.removing" reports the progress. */
+    params: z.strictObject({ ...Place, recursive: z.boolean(), workId: Id.optional() }),
     result: z.strictObject({ removed: UInt }),
   },
   'fs.symlink': { params: z.strictObject({ target: FsTarget, linkPath: Text, targetPath: Text }), result: Empty },

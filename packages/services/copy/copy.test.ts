@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Entity } from '#core-model/records/entities'
 import { type Profile, openProfile } from '../../../test/profile/profile.ts'
 import {
+  base,
   certificateFor,
   credentialFor,
   groupIn,
@@ -59,14 +60,17 @@ test('a copied group connects like the original, without references to it', asyn
 test('a host that is copied without its jump hosts connects nowhere, also if it had them from its group', async () => {
   const { entities, team, personal, app, save } = profile
   const gate = hostIn(personal, { label: 'gate' })
-  const group = groupIn(personal, { config: { hostChain: [gate.id] } })
+  const proxy = { type: 'http', host: 'proxy', port: 3128, password: 'hunter2' } as const
+  const group = groupIn(personal, { config: { hostChain: [gate.id], proxy } })
   const own = hostIn(personal, { config: { hostChain: [gate.id] } })
   const inside = hostIn(personal, { parentGroupId: group.id })
-  const target = groupIn(team, { config: { hostChain: [] } })
+  const target = groupIn(team, { config: { hostChain: [], proxy: null } })
   await save(gate, group, own, inside, target)
   const copies = await copyEntities(entities, { ids: [own.id, inside.id], targetVaultId: team.id })
   for (const id of copies)
     await expect(app.hosts.buildConnectContext(id)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
+  expect(await entities.get(copies[1]!)).toMatchObject({ config: { proxy: { host: 'proxy' } } })
+  expect(JSON.stringify(await profile.store.listItems({ vaultId: team.id }))).not.toContain('hunter2')
   // The new group has a route of its own.
   const input = { ids: [inside.id], targetVaultId: team.id, targetGroupId: target.id }
   const [arrived] = await copyEntities(entities, input)
@@ -95,16 +99,26 @@ test('moving hosts also moves the credentials that nothing else uses', async () 
   expect(await typesIn(personal.id)).toEqual(['certificate', 'host', 'key', 'tag'])
 })
 
-test("the person's own login and a cloud group's credentials follow a move", async () => {
+test("the person's own login, saved workspaces and a cloud group's credentials follow a move", async () => {
   const { entities, team, personal, store } = profile
   const group = groupIn(team, { cloudSync: { provider: 'aws-ec2', enabled: true } })
   const host = hostIn(team, { parentGroupId: group.id })
   await profile.save(group, host, credentialFor(host, personal, { password: 'mine' }))
   await store.secrets.set(`cloud:aws:${group.id}:accessKeyId`, 'AKIA')
+  const spec = { kind: 'host', hostId: host.id, protocol: 'ssh' } as const
+  const tab = {
+    title: 'web',
+    root: { type: 'pane', paneId: 'a', spec },
+    viewMode: 'split',
+    focusedPaneId: 'a',
+  } as const
+  await profile.save({ ...base(personal), type: 'workspace_template', name: 'work', tabs: [tab] })
 
   await moveEntities(entities, { ids: [group.id], targetVaultId: (await profile.addVault()).id })
 
   const [moved] = await entities.listAll('host')
+  const [workspace] = await entities.listAll('workspace_template')
+  expect(workspace!.tabs).toEqual([{ ...tab, root: { ...tab.root, spec: { ...spec, hostId: moved!.id } } }])
   expect(await entities.listAll('personal_credential')).toMatchObject([{ targetHostId: moved!.id, password: 'mine' }])
   expect(await store.secrets.get(`cloud:aws:${moved!.parentGroupId}:accessKeyId`)).toBe('AKIA')
   expect(await store.secrets.get(`cloud:aws:${group.id}:accessKeyId`)).toBeNull()

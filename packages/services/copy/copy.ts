@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { MoveCopyInput } from '#contract/ipc/views/entities'
 import { newRecord } from '#core-model/base'
 import type { Entity, Vault } from '#core-model/records/entities'
@@ -5,7 +6,7 @@ import { refsOf } from '#core-model/records/entity-rules'
 import { findIn } from '#core-model/records/vault-records'
 import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
-import type { Group } from '#core-model/hosts/hosts'
+import type { Group, Host } from '#core-model/hosts/hosts'
 import { loginPlaceOf } from '#core-model/hosts/login-place'
 import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '../vault-rules.ts'
 import { yieldIfOverdue } from '#store/time-slice'
@@ -14,6 +15,7 @@ import { cloudCredentialSecretNames } from '../cloud-secrets.ts'
 import type { EntityService } from '../context.ts'
 import { withoutSecrets } from '../credential-secrets.ts'
 import { loadResolveSnapshot } from '../hosts.ts'
+import { type Place, routeLeftBehind } from '../inherited-route.ts'
 import { getPersonalVault } from '../personal-vault.ts'
 import { keepsItemsInTeam } from '../vault-policy.ts'
 import { sortForWrite } from '../write-order.ts'
@@ -38,6 +40,7 @@ export function moveEntities(entities: EntityService, input: MoveCopyInput): Pro
     const plan = await runCopy(inner, input)
     await passOnPersonalCredentials(inner, plan)
     await passOnCloudSecrets(inner, plan)
+    await updateWorkspaces(inner, plan)
     const links = input.linkMode === 'move-links' ? await unusedLinks(inner, plan) : []
     await inner.delete([...plan.selected, ...links])
   })
@@ -66,12 +69,13 @@ async function runCopy(entities: EntityService, input: MoveCopyInput): Promise<C
   const targetGroup = await entities.find('group', targetGroupId, target.id)
   if (targetGroupId !== null && !targetGroup)
     throw new VelmarchError('CROSS_VAULT_REF', 'The chosen group is in a different vault', { targetGroupId })
-  const newChain = await chainFrom(entities, targetGroup)
+  const place = { vaultId: target.id, parentGroupId: targetGroupId }
   const now = context.clock()
   for (const source of sortForWrite([...plan.copies.values()])) {
     await yieldIfOverdue()
     const { seq: _seq, updatedBy: _updatedBy, ...content } = stripRowMeta(source)
-    const whole = newChain ? content : await withInheritedChain(entities, content, plan)
+    const isAlone = 'config' in content && !plan.copies.has(content.parentGroupId ?? '')
+    const whole = isAlone ? await withRoute(entities, content, place) : content
     const own = { id: plan.newIds.get(source.id)!, vaultId: target.id, createdAt: now, updatedAt: now }
     const copy: Entity = { ...remap(whole, plan.newIds, targetGroupId), ...own }
     const saved = keepsPersonal && 'config' in copy ? { ...copy, config: withoutLogin(copy.config) } : copy
@@ -81,23 +85,10 @@ async function runCopy(entities: EntityService, input: MoveCopyInput): Promise<C
   return plan
 }
 
-/** A host that is copied without its group would otherwise be looked for without the group's jump hosts. */
-async function withInheritedChain(entities: EntityService, record: Entity, { copies }: CopyPlan): Promise<Entity> {
-  if (!('config' in record) || record.config.hostChain || copies.has(record.parentGroupId ?? '')) return record
-  const chain = await chainFrom(entities, await entities.find('group', record.parentGroupId, record.vaultId))
-  if (!chain?.length) return record
-  const hostChain = chain.includes(record.id) ? chain.slice(0, chain.indexOf(record.id)) : chain
-  return { ...record, config: { ...record.config, hostChain } }
-}
-
-/** The jump hosts that the content of a group inherits. Undefined if none of the groups above says anything. */
-async function chainFrom(entities: EntityService, group: Group | undefined): Promise<string[] | undefined> {
-  const passed = new Set<string>()
-  while (group && !group.config.hostChain && !passed.has(group.id)) {
-    passed.add(group.id)
-    group = await entities.find('group', group.parentGroupId, group.vaultId)
-  }
-  return group?.config.hostChain
+/** Passwords of the groups above are not copied, that of the proxy included. */
+async function withRoute(entities: EntityService, record: Host | Group, place: Place): Promise<Entity> {
+  const route = withoutSecrets(await routeLeftBehind(entities, record, place))
+  return { ...record, config: { ...record.config, ...route } }
 }
 
 function withoutLogin(config: ConfigOverrides): ConfigOverrides {
@@ -132,6 +123,16 @@ async function passOnPersonalCredentials(entities: EntityService, { selected, ne
   for (const credential of credentials) {
     const targetHostId = selected.has(credential.targetHostId) && newIds.get(credential.targetHostId)
     if (targetHostId && !served.has(targetHostId)) await entities.save({ ...credential, targetHostId })
+  }
+}
+
+/** A saved workspace goes on opening the hosts that have moved. */
+async function updateWorkspaces(entities: EntityService, { selected, newIds }: CopyPlan): Promise<void> {
+  for (const workspace of await entities.listAll('workspace_template')) {
+    const moved = remap(workspace, newIds, null)
+    if (selected.has(workspace.id) || isDeepStrictEqual(moved, workspace)) continue
+    const { permission } = await getVault(entities.context, workspace.vaultId)
+    if (permission !== 'view') await entities.save(moved)
   }
 }
 

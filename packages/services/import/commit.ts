@@ -6,6 +6,7 @@ import type { Entity } from '#core-model/records/entities'
 import { messageOf } from '#core-model/errors'
 import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
+import { newId } from '#core-model/ids'
 import type { ImportChoices, ImportDraft, ImportPreview, ImportReport } from '#core-model/records/import-records'
 import { tagKey } from '#core-model/records/tags'
 import { yieldIfOverdue } from '#store/time-slice'
@@ -169,9 +170,12 @@ class Commit {
   async chains(): Promise<void> {
     for (const { draftId, chainDraftIds } of this.#draft.hosts) {
       if (chainDraftIds.length === 0) continue
-      const hostChain = chainDraftIds.flatMap((id) => (this.#written.get(id) ?? this.#retained.get(id))?.id ?? [])
-      const isWhole = hostChain.length === chainDraftIds.length
-      const save = (host: Host) => this.#entities.save({ ...host, config: { ...host.config, hostChain } })
+      const hops = chainDraftIds.map((id) => this.#written.get(id) ?? this.#retained.get(id))
+      const isWhole = !hops.includes(undefined)
+      // A jump host that is missing stays missing: without it, the host would be looked for in another network.
+      const hostChain = hops.map((hop) => hop?.id ?? newId())
+      const save = (host: Host) =>
+        this.#entities.save({ ...host, config: { ...host.config, hostChain } }, { verbatim: !isWhole })
       const [written, retained] = [this.#written.get(draftId), this.#retained.get(draftId)]
 
       if (written) {

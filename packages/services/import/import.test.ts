@@ -68,6 +68,9 @@ test('an imported host connects as in its source, and other invalid entries only
       { message: `Host chain of ${web.id} references a host that was not imported` },
     ],
   })
+  await expect(profile.app.hosts.buildConnectContext(web.id)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
+  const bastion = await hostNamed('bastion')
+  await profile.save({ ...web, config: { ...web.config, hostChain: [bastion.id] } })
   expect(await profile.app.hosts.buildConnectContext(web.id)).toMatchObject({
     resolved: { sshPort: { value: 2222 }, effectiveUsername: { value: 'ann' } },
     hops: [{ host: { label: 'bastion' }, resolved: { effectiveKeyId: { value: null } } }],

@@ -41,6 +41,8 @@ export class SftpChannels {
    * channels with root's rights.
    */
   readonly #hosts = new Map<string, string>()
+  /** The same for quick connections, by their route and logins. */
+  readonly #routes = new Map<string, string>()
   readonly #connects = new Map<string, AbortController>()
   readonly #connIds = new Map<string, Set<string>>()
   readonly #changes = new Emitter(createLogger('session-services:session').warn, 'sftp listener threw')
@@ -122,11 +124,13 @@ export class SftpChannels {
     return this.#hosts.get(sftpId)
   }
 
-  /** The channel itself while it is open, otherwise the newest one to the same host. */
+  /** The channel itself while it is open, otherwise the newest one to the same machine. */
   resolveSftp(sftpId: string): string | undefined {
     if (this.#open.has(sftpId)) return sftpId
     const hostId = this.#hosts.get(sftpId)
-    return hostId && this.liveSftpForHost(hostId)
+    if (hostId) return this.liveSftpForHost(hostId)
+    const route = this.#routes.get(sftpId)
+    return route && [...this.#open.keys()].findLast((other) => this.#routes.get(other) === route)
   }
 
   onChange(listener: () => void): () => void {
@@ -136,7 +140,7 @@ export class SftpChannels {
   /** Takes over the caller's reference: the channel keeps it, and a failure releases it. */
   async #openChannel(connection: PoolConnection, options: SftpOptions): Promise<SftpOpenOut> {
     const { core } = this.#deps
-    const { connId, hostId, resolved } = connection
+    const { connId, hostId, resolved, built } = connection
     try {
       if (options.asRoot) assertPosixHost(await this.#osDetect.loginShell(connection))
       const channel = options.asRoot
@@ -149,6 +153,10 @@ export class SftpChannels {
       throwIfCancelled(options.signal)
       this.#open.set(sftpId, { sftpId, connId, hostId, label: resolved.label, ...(asRoot && { asRoot }) })
       if (hostId !== null && !asRoot) this.#hosts.set(sftpId, hostId)
+      if (hostId === null && !asRoot) {
+        const route = built.spec.hops.map(({ endpoint, auth }) => [endpoint.host, endpoint.port, auth.username])
+        this.#routes.set(sftpId, JSON.stringify(route))
+      }
       this.#changes.emit()
       return channel
     } catch (error) {

@@ -33,6 +33,8 @@ export class ShareGuestSession {
   readonly #shareSessionId: string
   readonly #hostUserId: string
   readonly #link: RelayLink
+  /** Whether the host only lets people watch. Older versions do not say so. */
+  isReadOnly = false
   readonly #people = new Map<string, ShareParticipant>()
   #controller = NOBODY
   #grant: string | undefined
@@ -122,10 +124,11 @@ export class ShareGuestSession {
 
   #onFrame(frame: ShareFrame): void {
     if (!isSameUser(frame.from, this.#hostUserId)) return
-    const { kind, bytes, holder, grant, cols, rows } = this.#link.open(frame) ?? {}
+    const { kind, bytes, holder, grant, readOnly = false, cols, rows } = this.#link.open(frame) ?? {}
     if (kind === 'output' && bytes !== undefined) this.#options.events.onOutput(fromB64(bytes))
     else if (kind === 'control' && holder !== undefined) {
       this.#grant = grant
+      this.isReadOnly = readOnly
       this.#setController(holder)
     } else if (kind === 'resize' && cols !== undefined && rows !== undefined) {
       this.#size = { cols, rows }

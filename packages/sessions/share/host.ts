@@ -298,7 +298,8 @@ export class ShareHostSession {
   }
 
   #sendControl(): void {
-    this.#link.sendFrame({ kind: 'control', holder: this.#controller, grant: this.#grant })
+    const { isReadOnly: readOnly } = this
+    this.#link.sendFrame({ kind: 'control', holder: this.#controller, grant: this.#grant, readOnly })
   }
 
   #sendSize({ cols, rows }: Size): void {

@@ -205,6 +205,50 @@ test('discarding keeps a part file that a later transfer uses, and ignores a mis
   expectWhole()
 })
 
+test('what another transfer has brought is no longer unfinished', async () => {
+  const { transfers, line, openFiles, reaches, upload, leaveUnfinished, expectWhole } = await setUp()
+  await leaveUnfinished()
+  const xferId = await upload(await openFiles())
+  line.open()
+  await reaches(xferId, 'ok')
+  await eventually(() => transfers.listUnfinished().length === 0)
+  expectWhole()
+})
+
+test('a transfer of a quick connection goes on over the next one to the same machine', async () => {
+  const { sessions, transfers, line, openTerminal, reaches, upload, cut, expectWhole } = await setUp()
+  const connect = async () => {
+    const { id } = await openTerminal({ quick: { username: server.username, address: '127.0.0.1', port: line.port } })
+    return { kind: 'sftp', sftpId: (await sessions.openSftp(id)).sftpId } as const
+  }
+  const first = await upload(await connect())
+  await cut()
+  await reaches(first, 'failed')
+  line.open()
+  await connect()
+  const { xferId } = await transfers.retry(first)
+  expect(await reaches(xferId, 'ok')).toMatchObject({ verified: 'sha256' })
+  expectWhole()
+})
+
+test('of many ended transfers, the newest stay in the queue', async () => {
+  const { transfers, here } = await setUp()
+  writeFileSync(join(here, 'small'), '')
+  const copy = async () => {
+    const src = { target: LOCAL, paths: [join(here, 'small')] }
+    return (await transfers.start({ src, dst: { target: LOCAL, dir: here }, conflict: 'skip' })).xferId
+  }
+  const ids: string[] = []
+  for (let count = 0; count < 105; count++) ids.push(await copy())
+  await eventually(() => transfers.list().every(({ status }) => status === 'ok'))
+  expect(
+    transfers
+      .list()
+      .map(({ xferId }) => xferId)
+      .toSorted(),
+  ).toEqual(ids.slice(5).toSorted())
+})
+
 test('a folder is not copied into itself, even through different channels', async () => {
   const { transfers, here, there, openFiles, reaches } = await setUp()
   const [one, other] = [await openFiles(), await openFiles()]

@@ -1,6 +1,7 @@
 import type { XferBulkResult, XferView } from '#contract/ipc/views/transfers'
 import { Emitter } from '#core-model/emitter'
 import { unlessMissing, VelmarchError } from '#core-model/errors'
+import { endedLongAgo } from '#core-model/files/transfer-queue'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { Params, Result } from '#rpc/methods'
@@ -285,6 +286,8 @@ export class TransferService {
       filesDone: Math.max(view.filesDone, view.totalFiles - outcome.skipped),
     }
     this.#update(view, { ...outcome, ...whole, rateBps: 0, etaMs: null, finishedAt: this.#deps.clock() })
+    if (outcome.status === 'ok' && outcome.skipped === 0) this.#forgetArrived(queued)
+    for (const { xferId } of endedLongAgo(this.#queue.values().map((other) => other.view))) this.#queue.delete(xferId)
   }
 
   #update(view: XferView, change: Partial<XferView>): void {
@@ -301,6 +304,19 @@ export class TransferService {
       return { id, at: this.#deps.clock(), ...ends, conflict, partPath, bytesDone, totalBytes }
     })
     this.#unfinished.put(entries)
+  }
+
+  /** Another transfer has brought what earlier ones left unfinished. */
+  #forgetArrived({ view: { xferId }, params: { src, dst } }: Queued): void {
+    const [from, to] = [src, dst].map(({ target }) => placeOf(this.#channels, target))
+    for (const entry of this.#unfinished.entries) {
+      const isSameWay = isSamePlace(entry.src.place, from) && isSamePlace(entry.dst.place, to)
+      const isThere = entry.dst.dir === dst.dir && entry.src.paths.every((path) => src.paths.includes(path))
+      if (entry.id === xferId || !isSameWay || !isThere) continue
+      this.discardUnfinished(entry.id).catch((error: unknown) => {
+        logger.warn('discarding an unfinished transfer failed', { id: entry.id, error: toErrorData(error) })
+      })
+    }
   }
 
   /** A later transfer of the same file uses the same part file, now or when it is resumed. */

@@ -153,7 +153,13 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   async openRelay(shareSessionId: string, terms?: RelayTerms): Promise<RelaySocket> {
     const { serverUrl, token } = await this.account()
     const auth = await wsTicket(serverUrl, token, this.#options.fetch)
-    return openRelaySocket(relayUrl(serverUrl, shareSessionId, auth, terms))
+    const opening = openRelaySocket(relayUrl(serverUrl, shareSessionId, auth, terms))
+    if (terms) return opening
+    return opening.catch(() => {
+      // The server can be reached, since it has just issued the ticket.
+      const message = 'This shared session has ended or expired, or it is on another server than your account.'
+      throw new VelmarchError('SHARE_CONNECT_FAILED', message)
+    })
   }
 
   async account(): Promise<AccountMeta> {

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
 import { openProfile } from '../../../test/profile/profile.ts'
 import { hostIn } from '../../../test/profile/records.ts'
+import { startAccountServer } from '../../../test/servers/account-server.ts'
+import { tryToLoseMovedEdits } from '../../../test/servers/moving-trial.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import { KEPT_VAULTS } from '../items/detach.ts'
 import { joinLocalVaults } from './join.ts'
 
@@ -26,4 +29,13 @@ test('local data moves into the account as new items, and vaults kept from anoth
   expect(await store.getItem(his.id)).toMatchObject({ vaultId: other.id })
   const names = (await store.listVaults()).filter(({ kind }) => kind === 'local').map(({ name }) => name)
   expect(names).toEqual([`${other.name} (bob@example.com)`.slice(0, 64)])
+})
+
+test('devices that move from a shared folder to an account lose no edit, and accuse nobody', async () => {
+  let state = 20_261_228
+  // A fixed sequence, so that failures can be reproduced.
+  const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below
+  const server = await startAccountServer()
+  const { hosts } = await tryToLoseMovedEdits({ server, folder: temporaryFolder(), steps: 40, random })
+  expect(hosts).toBeGreaterThan(0)
 })

@@ -20,13 +20,13 @@ export async function askKdf(
   return kdf
 }
 
-/** Like `askKdf`, for the account that is signed in. */
-export async function askOwnKdf(context: AccountContext): Promise<KdfParams> {
+/** Like `askKdf`, for the account that is signed in. The person may have typed its address, if it has changed. */
+export async function askOwnKdf(context: AccountContext, typed?: string): Promise<KdfParams> {
   const { kdfFloor } = context
   const { email, kdf: known } = await context.account()
   const api = await context.api()
-  const kdf = await askKdf(api, email, kdfFloor, known)
-  if (kdf.salt === known.salt) return kdf
+  const kdf = await askKdf(api, typed ?? email, kdfFloor, known)
+  if (typed !== undefined || kdf.salt === known.salt) return kdf
   // The address may have changed on another device, and for an unknown one the server returns made-up parameters. If
   // the session has ended, this request fails, and the sign-in that follows will show what is wrong.
   const user = await api['account.get']().catch(() => undefined)

@@ -1,9 +1,8 @@
 import { cleanDeviceName } from '#core-model/files/names'
 import type { UserView } from '#contract/api/account'
 import { API_PREFIX } from '#contract/api/route'
-import { ErrorBody } from '#contract/api/values'
 import type { AccountPort } from '#services/account'
-import { refusal } from '../client/errors.ts'
+import { readJson, refusal } from '../client/errors.ts'
 import type { AccountClient } from './client.ts'
 import { askKdf, askOwnKdf } from './kdf.ts'
 import { type AccountMeta, emailFlagsOf, profileOf } from './record.ts'
@@ -35,7 +34,7 @@ const signInOperations = (client: AccountClient) =>
     login: (input) => login(client, input),
     ssoSignup: (input) => ssoSignup(client, input),
     ssoLogin: (input) => ssoLogin(client, input),
-    unlock: (password, factors) => unlock(client, password, factors),
+    unlock: (password, proofs) => unlock(client, password, proofs),
     changePassword: (current, next) => changePassword(client, current, next),
     resetAccount: (password) => resetAccount(client, password),
     recoverWithKit: (input) => recoverWithKit(client, input),
@@ -120,8 +119,7 @@ const deviceOperations = (client: AccountClient) =>
       const response = await client.fetchAt(serverUrl)(`${API_PREFIX}/k/${encodeURIComponent(handle)}`, {})
       const text = await response.text()
       if (response.ok) return text
-      const { code = 'NOT_FOUND' } = errorIn(text)
-      throw refusal(response.status, { code, message: `GET /k/${handle} failed` })
+      throw refusal(serverUrl, response, readJson(text))
     },
   }) satisfies Partial<AccountPort>
 
@@ -154,18 +152,6 @@ const vaultOperations = (client: AccountClient) =>
       const path = `${API_PREFIX}/teams/${encodeURIComponent(teamId)}/audit/export?${query.toString()}`
       const response = await client.fetchAt(serverUrl)(path, { headers: { authorization: `Bearer ${token}` } })
       if (response.ok && response.body) return response.body
-      const { code = 'SYNC_ERROR', message = `Audit export failed (${response.status})` } = errorIn(
-        await response.text().catch(() => ''),
-      )
-      throw refusal(response.status, { code, message })
+      throw refusal(serverUrl, response, readJson(await response.text().catch(() => '')))
     },
   }) satisfies Partial<AccountPort>
-
-/** Parses the error in a response that is read as text. */
-function errorIn(text: string): Partial<ErrorBody> {
-  try {
-    return ErrorBody.partial().safeParse(JSON.parse(text)).data ?? {}
-  } catch {
-    return {}
-  }
-}

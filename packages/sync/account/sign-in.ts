@@ -8,13 +8,14 @@ import type { DeviceInfo, KdfParams } from '#contract/api/values'
 import { type AccountKeys, newKdfParams } from '#crypto/kdf'
 import { createUserKeys, createVaultKey, unwrapUserKeys, type UserKeys, wrapUserKeys, wrapVaultKey } from '#crypto/keys'
 import { isCryptoError } from '#crypto/provider'
-import type { AccountPort, SignInFactors } from '#services/account'
+import type { AccountPort, UnlockProofs } from '#services/account'
+import { getPersonalVault } from '#services/personal-vault'
 import type { ApiClient } from '../client/api-client.ts'
 import { NETWORK } from '../client/errors.ts'
 import { sealVaultName } from '../client/vault-name.ts'
 import type { AccountContext } from './context.ts'
 import { askKdf, askOwnKdf, withAccountKeys } from './kdf.ts'
-import { type AccountMeta, encodeUserKeys, newAccount } from './record.ts'
+import { type AccountMeta, encodeUserKeys, newAccount, profileOf } from './record.ts'
 
 type Input<Method extends 'signup' | 'ssoSignup' | 'login' | 'ssoLogin'> = Parameters<AccountPort[Method]>[0]
 
@@ -51,13 +52,18 @@ export function ssoLogin(
  * Checks the password of the signed-in account, which also works offline, and loads its keys into memory. If the
  * password was changed on another device, this signs in with the new one, which may require a second factor.
  */
-export async function unlock(context: AccountContext, password: string, factors: SignInFactors = {}): Promise<void> {
-  const kdf = await askOwnKdf(context).catch(async (error: unknown) => {
+export async function unlock(
+  context: AccountContext,
+  password: string,
+  { email: typed, ...factors }: UnlockProofs = {},
+): Promise<void> {
+  const kdf = await askOwnKdf(context, typed).catch(async (error: unknown) => {
     if (isVelmarchError(error, NETWORK)) return (await context.account()).kdf
     throw error
   })
   const account = await context.account()
-  const { email, userId } = account
+  const { userId } = account
+  const email = typed ?? account.email
   await withAccountKeys(context, password, kdf, async (keys) => {
     if (!account.needsPassword && kdf.salt === account.kdf.salt) {
       openUserKeys(context, keys, account, 'Wrong password')
@@ -68,9 +74,10 @@ export async function unlock(context: AccountContext, password: string, factors:
     const body = { email, authKey: toB64U(keys.authKey), device: await context.device(), ...factors }
     const api = await context.api()
     await context.withoutSync(async () => {
-      const { token, wrappedUserKeys } = await api['auth.login']({ body })
+      const { token, user, wrappedUserKeys } = await api['auth.login']({ body })
+      if (user.id !== userId) throw new VelmarchError('INVALID_CREDENTIALS', 'This is the address of another account')
       const userKeys = encodeUserKeys(unwrapUserKeys(context.crypto, keys.kek, userId, fromB64U(wrappedUserKeys)))
-      await context.update({ token, kdf, wrappedUserKeys, userKeys, needsPassword: false })
+      await context.update({ ...profileOf(user), token, kdf, wrappedUserKeys, userKeys, needsPassword: false })
       context.holdKeys(keys)
     })
   })
@@ -128,7 +135,7 @@ async function signupVia(
       authKey: toB64U(keys.authKey),
       boxPk: toB64U(userKeys.boxPk),
       signPk: toB64U(userKeys.signPk),
-      personalVault: newPersonalVault(context, keys.kek, vaultId, vaultKey),
+      personalVault: await newPersonalVault(context, keys.kek, vaultId, vaultKey),
     })
     await session.putVaultKey(vaultId, FIRST_KEY_VERSION, vaultKey)
     const account = newAccount(signedUp, { userId, serverUrl, deviceId: device.id, kdf, wrappedUserKeys, userKeys })
@@ -138,16 +145,19 @@ async function signupVia(
 
 export const FIRST_KEY_VERSION = 1
 
-export function newPersonalVault(
-  { crypto }: Pick<AccountContext, 'crypto'>,
+/** The person's choice about session logs stays as it is in the vault that this one replaces. */
+export async function newPersonalVault(
+  { crypto, store }: Pick<AccountContext, 'crypto' | 'store'>,
   kek: Uint8Array,
   id: string,
   key: Uint8Array,
-): SignupBody['personalVault'] {
+): Promise<SignupBody['personalVault'] & { loggingEnabled: boolean }> {
+  const { loggingEnabled } = await getPersonalVault({ store })
   return {
     id,
     encName: sealVaultName(crypto, key, FIRST_KEY_VERSION, id, 'Personal'),
     wrappedKey: toB64U(wrapVaultKey(crypto, kek, id, FIRST_KEY_VERSION, key)),
+    loggingEnabled,
   }
 }
 

@@ -1,9 +1,14 @@
-import { expect, test } from 'vitest'
+import { once } from 'node:events'
+import { createServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
 import { z } from 'zod'
 import { httpRoutes } from '#contract/api/routes'
 import { findRoute } from '../../../test/servers/api-routes.ts'
 import { sampleOf } from '../../../test/servers/api-samples.ts'
+import { selfSigned } from '../../../test/servers/certificate.ts'
 import { startHttpServer } from '../../../test/servers/http.ts'
+import { freePort } from '../../../test/servers/servers.ts'
 import { createApiClient } from './api-client.ts'
 
 const sample = (schema: unknown) => (schema instanceof z.ZodType ? sampleOf(schema) : undefined)
@@ -57,28 +62,44 @@ test("every route requests its path, and returns the server's response", async (
 })
 
 test('an error of the server keeps its code, status and details', async () => {
-  const answers = [
-    { status: 410, text: JSON.stringify({ code: 'CURSOR_EXPIRED', message: 'Old', details: { vaultIds: ['v'] } }) },
-    { status: 502, text: '<html>Bad gateway</html>' },
-    { status: 200, text: '{"token":"t"}' },
-    { status: 200, text: '' },
-  ]
-  const server = await startServer(() => answers.shift()!)
-  const client = createApiClient({ baseUrl: server.origin })
-  await expect(client['account.get']()).rejects.toMatchObject({
+  const error = { code: 'CURSOR_EXPIRED', message: 'Old', details: { vaultIds: ['v'] } }
+  const server = await startServer(() => ({ status: 410, text: JSON.stringify(error) }))
+  await expect(createApiClient({ baseUrl: server.origin })['account.get']()).rejects.toMatchObject({
     code: 'CURSOR_EXPIRED',
     message: 'Old',
     details: { status: 410, details: { vaultIds: ['v'] } },
   })
-  for (let left = answers.length; left > 0; left--)
-    await expect(client['account.get']()).rejects.toMatchObject({ code: 'SYNC_ERROR' })
 })
 
-test('only a missing answer counts as a lost connection', async () => {
-  const client = createApiClient({ baseUrl: 'http://127.0.0.1:1' })
-  await expect(client['account.get']()).rejects.toMatchObject({ code: 'NETWORK' })
+test('whatever else answers is explained, and only a server that is down counts as a lost connection', async () => {
+  const { key, certificate: cert } = selfSigned()
+  const untrusted = createServer({ key, cert }).listen(0, '127.0.0.1')
+  await once(untrusted, 'listening')
+  onTestFinished(() => void untrusted.close())
+  const answers = {
+    '502 <html>Bad gateway</html>': /^NETWORK The server at .* is not available now \(HTTP 502\)/,
+    '404 <html>Not found</html>': /^SYNC_ERROR There is no Velmarch server at http/,
+    '200 <html>Welcome</html>': /^SYNC_ERROR There is no Velmarch server at http/,
+    '200 ': /^SYNC_ERROR There is no Velmarch server at http/,
+    '200 {"token":"t"}': /^SYNC_ERROR This version of Velmarch cannot read/,
+  }
+  const failure = (baseUrl: string, email = 'ada@example.com') =>
+    createApiClient({ baseUrl })
+      ['auth.prelogin']({ body: { email } })
+      .then(String, ({ code, message }) => `${code} ${message}`)
+  for (const [answer, words] of Object.entries(answers)) {
+    const server = await startServer(() => ({ status: Number(answer.slice(0, 3)), text: answer.slice(4) }))
+    expect(await failure(server.origin)).toMatch(words)
+  }
+  const port = await freePort()
+  expect(await failure(`http://127.0.0.1:${port}`)).toBe(
+    `NETWORK No Velmarch server answers at http://127.0.0.1:${port}.`,
+  )
+  expect(await failure(`https://127.0.0.1:${(untrusted.address() as AddressInfo).port}`)).toMatch(
+    /^NETWORK This computer does not trust the certificate/,
+  )
   // Refused before anything is sent.
-  await expect(client['auth.prelogin']({ body: { email: 'nobody' } })).rejects.toMatchObject({ code: 'SYNC_ERROR' })
+  expect(await failure('http://127.0.0.1:1', 'nobody')).toBe('SYNC_ERROR email: Invalid email address')
 })
 
 test('nothing is sent to a server without encryption, not even after a redirect', async () => {
@@ -94,6 +115,9 @@ test('nothing is sent to a server without encryption, not even after a redirect'
   const other = await startServer(() => ({ text: '{}' }))
   const server = await startHttpServer((_, response) => response.writeHead(307, { location: other.origin }).end())
   const client = createApiClient({ baseUrl: server.origin })
-  await expect(client['auth.logout']({ body: {} })).rejects.toMatchObject({ code: 'SYNC_ERROR' })
+  await expect(client['auth.logout']({ body: {} })).rejects.toMatchObject({
+    code: 'SYNC_ERROR',
+    message: `${server.origin} leads to ${other.origin}. If that is your server, enter its address.`,
+  })
   expect(other.asked).toEqual([])
 })

@@ -1,8 +1,7 @@
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
 import { type HttpRouteId, httpRoutes, type RoutePart, type RouteResponse } from '#contract/api/routes'
-import { ErrorBody } from '#contract/api/values'
 import { VelmarchError } from '#core-model/errors'
-import { refusal, toVelmarchError } from './errors.ts'
+import { readJson, refusal, toVelmarchError, unreadable } from './errors.ts'
 import { orNetworkError, type Fetch, type ServerFetch, serverFetch } from './server-fetch.ts'
 
 export interface ApiClientOptions {
@@ -55,7 +54,7 @@ export function createApiClient(options: ApiClientOptions): ApiClient {
 async function ask(
   route: Route,
   { params, query, body }: Partial<Record<Part, unknown>>,
-  { getToken, client }: ApiClientOptions,
+  { baseUrl, getToken, client }: ApiClientOptions,
   request: ServerFetch,
 ): Promise<unknown> {
   const headers: Record<string, string> = {}
@@ -70,10 +69,11 @@ async function ask(
     signal: AbortSignal.timeout(TIME_LIMIT_MS),
     ...(route.body && { body: JSON.stringify(route.body.parse(body)) }),
   })
-  const text = await readText(response)
-  const answer: unknown = text === '' ? undefined : JSON.parse(text)
-  if (!response.ok) throw refusal(response.status, ErrorBody.parse(answer))
-  return route.response?.parse(answer)
+  const answer = readJson(await readText(baseUrl, response))
+  if (!response.ok) throw refusal(baseUrl, response, answer)
+  const { data, error } = route.response?.safeParse(answer) ?? {}
+  if (error) throw unreadable(baseUrl, answer, error)
+  return data
 }
 
 function addressOf(route: Route, params: unknown, query: unknown): string {
@@ -86,13 +86,13 @@ function addressOf(route: Route, params: unknown, query: unknown): string {
 const textOf = (params: unknown, name: string): string => String(Reflect.get(Object(params), name))
 
 /** Decodes the response in chunks: decoding a full page at once would block the event loop. */
-async function readText(response: Response): Promise<string> {
+async function readText(baseUrl: string, response: Response): Promise<string> {
   const decoder = new TextDecoder()
   let text = ''
   let length = 0
   const reader = response.body?.getReader()
   for (;;) {
-    const { value } = (reader && (await orNetworkError(reader.read()))) ?? {}
+    const { value } = (reader && (await orNetworkError(baseUrl, reader.read()))) ?? {}
     if (!value) return text + decoder.decode()
     length += value.length
     if (length > ANSWER_MAX_BYTES) {

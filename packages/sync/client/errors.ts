@@ -1,5 +1,6 @@
+import { z } from 'zod'
+import { ErrorBody } from '#contract/api/values'
 import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
-import type { ErrorBody } from '#contract/api/values'
 
 /** The server could not be reached, or did not respond. */
 export const NETWORK = 'NETWORK'
@@ -9,15 +10,74 @@ const MALFORMED = 'SYNC_ERROR'
 const OF_THE_ACCOUNT: ReadonlySet<string> = new Set([NETWORK, 'PASSWORD_CHANGED', 'DEVICE_REVOKED', 'ACCOUNT_DELETED'])
 export const concernsAccount = ({ code }: VelmarchError): boolean => OF_THE_ACCOUNT.has(code)
 
-/** An error from the server, with its code and message. `details` has the status, and the server's own details. */
-export function refusal(status: number, { code, message, details }: ErrorBody): VelmarchError {
-  return new VelmarchError(code, message, details === undefined ? { status } : { status, details })
+/** The error of a request without a response. */
+export function unanswered(serverUrl: string, error: unknown): VelmarchError {
+  const code = String(memberOf(memberOf(error, 'cause'), 'code'))
+  const [, words = 'No Velmarch server answers at {origin}.'] = REASONS.find(([codes]) => codes.test(code)) ?? []
+  const { host, origin } = new URL(serverUrl)
+  return new VelmarchError(NETWORK, words.replace('{host}', host).replace('{origin}', origin))
+}
+
+/** By the codes of the system and of OpenSSL. */
+const REASONS: readonly (readonly [RegExp, string])[] = [
+  [/^(?:ENOTFOUND|EAI_AGAIN)$/, 'There is no server named {host}, or this computer is offline.'],
+  [/^CERT_HAS_EXPIRED$/, 'The certificate of {host} has expired.'],
+  [/ALTNAME_INVALID|HOSTNAME_MISMATCH/, 'The certificate of {host} belongs to another name.'],
+  [/CERT|LEAF_SIGNATURE|INVALID_CA/, 'This computer does not trust the certificate of {host}.'],
+  [/^ERR_SSL|^EPROTO$/, 'There is no secure connection (https) at {host}.'],
+]
+
+/**
+ * The error of a response that reports a failure: the server's own, or that of somebody else who answers at its address.
+ * `details` has the status, and the server's own details.
+ */
+export function refusal(serverUrl: string, { status, headers }: Response, answer: unknown): VelmarchError {
+  const { data } = ErrorBody.safeParse(answer)
+  if (data) {
+    const { code, message, details } = data
+    return new VelmarchError(code, message, details === undefined ? { status } : { status, details })
+  }
+  const { host, origin } = new URL(serverUrl)
+  // The page of a proxy whose server restarts.
+  if (status >= 500) return new VelmarchError(NETWORK, `The server at ${host} is not available now (HTTP ${status}).`)
+  const target = status >= 300 && status < 400 && URL.parse(headers.get('location') ?? '', origin)
+  if (target && target.origin !== origin)
+    return new VelmarchError(
+      MALFORMED,
+      `${origin} leads to ${target.origin}. If that is your server, enter its address.`,
+    )
+  return new VelmarchError(MALFORMED, `There is no Velmarch server at ${origin}.`)
+}
+
+/** The error of a successful response that does not match its schema. */
+export function unreadable(serverUrl: string, answer: unknown, error: z.ZodError): VelmarchError {
+  const { host, origin } = new URL(serverUrl)
+  if (answer === undefined) return new VelmarchError(MALFORMED, `There is no Velmarch server at ${origin}.`)
+  const fields = error.issues.map(({ path }) => path.join('.'))
+  return new VelmarchError(
+    MALFORMED,
+    `This version of Velmarch cannot read what the server at ${host} answered. Update both.`,
+    { fields },
+  )
+}
+
+/** The content of a response. Undefined if it is not JSON, like the page of a proxy or of another server. */
+export function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
 }
 
 /** Turns any failure of a request to the account server into a VelmarchError. */
 export function toVelmarchError(error: unknown): VelmarchError {
-  return isVelmarchError(error) ? error : new VelmarchError(MALFORMED, messageOf(error))
+  if (isVelmarchError(error)) return error
+  return new VelmarchError(MALFORMED, error instanceof z.ZodError ? wordsOf(error) : messageOf(error))
 }
+
+const wordsOf = ({ issues }: z.ZodError): string =>
+  issues.map(({ path, message }) => [path.join('.'), message].filter(Boolean).join(': ')).join('. ')
 
 /** The HTTP status of the response. Undefined if there was none. */
 export function httpStatus(error: VelmarchError): number | undefined {

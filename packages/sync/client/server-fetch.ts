@@ -1,6 +1,6 @@
 import { validateServerUrl } from '#core-model/account/server-url'
-import { messageOf, VelmarchError } from '#core-model/errors'
-import { NETWORK } from './errors.ts'
+import { VelmarchError } from '#core-model/errors'
+import { unanswered } from './errors.ts'
 
 export type Fetch = (url: string, request: RequestInit) => Promise<Response>
 
@@ -18,14 +18,14 @@ export function serverFetch(baseUrl: string, send: Fetch = fetch): ServerFetch {
         serverUrl: baseUrl,
       })
     // A redirect could send the password's proof to a server without encryption.
-    return orNetworkError(send(new URL(path, baseUrl).href, { redirect: 'manual', ...request }))
+    return orNetworkError(baseUrl, send(new URL(path, baseUrl).href, { redirect: 'manual', ...request }))
   }
 }
 
-export async function orNetworkError<T>(answer: Promise<T>): Promise<T> {
+export async function orNetworkError<T>(baseUrl: string, answer: Promise<T>): Promise<T> {
   try {
     return await answer
   } catch (error) {
-    throw new VelmarchError(NETWORK, messageOf(error))
+    throw unanswered(baseUrl, error)
   }
 }

@@ -3,6 +3,7 @@ import type { SyncReport } from '#core-model/account/sync-records'
 import { newId } from '#core-model/ids'
 import type { Vault } from '#core-model/records/entities'
 import { ITEM_DATA_MAX, type SyncPushChange } from '#contract/api/sync'
+import { CREDENTIAL_TYPES } from '#services/credential-policy'
 import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
@@ -17,7 +18,7 @@ import { Marks } from './marks.ts'
 import { addError } from './report.ts'
 import type { SentChange } from './settle.ts'
 import { nextVersion } from './versions.ts'
-import { encodeItem, type ServedItem } from './wire.ts'
+import { encodeItem, encodeWithheld, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
 const IN_FLIGHT = 'sync.inflightPush'
@@ -92,9 +93,9 @@ export async function nextBatch(
         key: push.key,
         changes: going.map(({ change }) => change),
         sent: new Map(
-          going.map(({ payload, row: { vaultId } }, at) => [
+          going.map(({ payload, isWithdrawal, row: { vaultId } }, at) => [
             push.rows[at]!.itemId,
-            { ...push.rows[at]!, vaultId, payload },
+            { ...push.rows[at]!, vaultId, payload, isWithdrawal },
           ]),
         ),
         isCut: !isSentAgain && (rows.length === pushBatch || prepared.length < rows.length),
@@ -111,7 +112,13 @@ function apartFromInvalid(rows: readonly OutboxEntry[]): readonly OutboxEntry[] 
 }
 
 type Prepared = { row: OutboxEntry } & (
-  | { change: SyncPushChange; payload: ServedItem | null; secrets: Stripped['secrets']; isWithheld: boolean }
+  | {
+      change: SyncPushChange
+      payload: ServedItem | null
+      isWithdrawal?: boolean
+      secrets: Stripped['secrets']
+      isWithheld: boolean
+    }
   /**
    * The item must not leave the device. Unless that is forever, the name is stored as a flag, so that the item is sent
    * once a setting allows it.
@@ -150,6 +157,17 @@ async function prepare(context: EngineContext, marks: Marks, row: OutboxEntry, v
     return { row, change: { ...change, deleted: true, data: null }, payload: null, secrets: {}, isWithheld: false }
 
   const item = await store.getItem(id)
+  if (row.baseRevision > 0 && CREDENTIAL_TYPES.has(type) && (!item || item.localOnly)) {
+    const data = encodeWithheld(crypto, key, { id, type, vaultId }, !item && context.syncCredentials())
+    return {
+      row,
+      change: { ...change, deleted: false, data },
+      payload: null,
+      isWithdrawal: true,
+      secrets: {},
+      isWithheld: false,
+    }
+  }
   if (!item) return { row, isGone: true }
   if (type === 'session_log' && item.revision === 0 && !context.syncLogs()) return { row, staysFor: LOGS_WITHHELD }
   const syncCredentials = context.syncCredentials()
@@ -194,6 +212,7 @@ async function recordUnsent(store: Store, one: Prepared, report: SyncReport): Pr
   } else {
     const item = await store.getItem(row.itemId)
     if (item) await store.putItem(item, { localOnly: true })
+    await store.outbox.ack([row.seq])
     if (one.staysFor !== 'ever') await store.meta.set(one.staysFor, true)
   }
 }

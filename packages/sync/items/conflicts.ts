@@ -1,7 +1,7 @@
 import { canonicalJson } from '#core-model/canonical-json'
 import type { Host } from '#core-model/hosts/hosts'
 import type { Entity } from '#core-model/records/entities'
-import { contentOf, entityStamp, textHash } from '#core-model/records/stamps'
+import { contentOf, entityStamp, idFromText } from '#core-model/records/stamps'
 
 const CONFLICT_SUFFIX = ' (conflict)'
 const NAME_MAX_LENGTH = 256
@@ -17,20 +17,22 @@ export function isCopiedInConflict(entity: Entity): entity is Copied {
 /** Each device that finds the same conflict makes the same copy, so that there is only one. */
 export function makeConflictCopy(entity: Copied): Copied {
   const named = (name: string) => name.slice(0, NAME_MAX_LENGTH - CONFLICT_SUFFIX.length) + CONFLICT_SUFFIX
-  const hash = textHash(entityStamp(entity))
-  const id = [
-    hash.slice(0, 8),
-    hash.slice(8, 12),
-    `8${hash.slice(13, 16)}`,
-    `8${hash.slice(17, 20)}`,
-    hash.slice(20, 32),
-  ]
-  const copy = { ...entity, id: id.join('-'), createdAt: entity.updatedAt, seq: undefined }
+  const copy = { ...entity, id: idFromText(entityStamp(entity)), createdAt: entity.updatedAt, seq: undefined }
+  // The copy must not be deleted with the instance.
+  if ('cloudRef' in copy) delete copy.cloudRef
   return 'label' in copy ? { ...copy, label: named(copy.label) } : { ...copy, name: named(copy.name) }
 }
 
-/** Fields that a device detects when it connects to a host. */
-const NOT_WRITTEN = ['osId', 'osVersion', 'osLike', 'osName', 'osArch', 'updatedAt'] satisfies (keyof Host)[]
+/** Fields that a device fills in by itself. */
+const NOT_WRITTEN = [
+  'osId',
+  'osVersion',
+  'osLike',
+  'osName',
+  'osArch',
+  'createdAt',
+  'updatedAt',
+] satisfies (keyof Host)[]
 
 /** Whether a person has written the same in both versions, so that no copy is needed. */
 export function isSameWriting(one: Entity, other: Entity): boolean {

@@ -11,7 +11,9 @@ import {
 } from '#services/credential-secrets'
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
 import type { Store } from '#store/store'
+import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
+import type { Mark } from './versions.ts'
 import type { ServedItem } from './wire.ts'
 
 export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
@@ -36,6 +38,14 @@ export interface Stripped {
   secrets: { [Field in keyof Secrets]: string | null }
   /** The passwords of this host or group are not part of what is sent, whether there are any or not. */
   isWithheld?: boolean
+}
+
+/**
+ * Whether the item has an edited credential that is not synced. Such an edit counts as a local change, although it is
+ * not in the outbox.
+ */
+export function hasWithheldEdit(local: StoredRecord, mark: Mark | undefined): boolean {
+  return local.localOnly && (!mark || local.updatedAt > mark.at)
 }
 
 export function stripCredentials(

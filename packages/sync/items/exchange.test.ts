@@ -13,9 +13,9 @@ import { sealItem } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
 import { base, groupIn, hostIn, identityIn, keyIn, tagIn } from '../../../test/profile/records.ts'
 import { crypto, openApp } from '../../../test/profile/profile.ts'
-import { signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { type Person, signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { tryToLoseEdits } from '../../../test/servers/sync-trial.ts'
-import { type Device, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
+import { type Device, deviceOf, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchLog } from '../../../test/system/log.ts'
 import { joinLocalVaults } from '../account/join.ts'
@@ -602,17 +602,63 @@ test('a run without changes decrypts no stored item', async () => {
   expect(opened.filter((ad) => ENTITY_TYPES.some((type) => ad.endsWith(`|${type}`)))).toEqual([])
 })
 
+/** A profile with all its services, which is signed in. */
+async function openSyncedApp(person: Person, path?: string) {
+  const app = await openApp(path)
+  const session = new SessionKeys(app.store)
+  Object.assign(session, { userId: person.userId, userKeys: person.userKeys, kek: person.kek })
+  const settings = () => app.settings.get()
+  const engine = createSyncEngine({ store: app.store, crypto, api: person.api, session, settings })
+  await engine.syncNow()
+  return { app, engine }
+}
+
+test('credentials that no longer sync leave the server, but no other device, and return when they sync again', async () => {
+  const { server, first: other, vault } = await twoDevices()
+  const { app, engine } = await openSyncedApp(await signInAgain(server, other.person))
+  onTestFinished(() => app.close())
+  const labelsOf = async ({ store }: Pick<Device, 'store'>) =>
+    (await store.listItems({ type: ['identity', 'key'] })).map(({ label }) => label).toSorted()
+  const key = await app.entities.save(keyIn(vault, { label: 'key' }))
+  const login = await app.entities.save(identityIn(vault, { label: 'login' }))
+  await engine.syncNow()
+  await sync(other)
+
+  // Another device is first with an edit.
+  await edit(other, { ...key, label: 'renamed' })
+  await sync(other)
+  await app.settings.set({ 'sync.syncCredentials': false })
+  await engine.syncNow()
+  await app.entities.delete([login.id])
+  await engine.syncNow()
+  const later = await deviceOf(server.url, await signInAgain(server, other.person))
+  await sync(other, later)
+  expect([await labelsOf(app), await labelsOf(other), await labelsOf(later)]).toEqual([
+    ['renamed'],
+    ['login', 'renamed'],
+    [],
+  ])
+
+  // An edit is sent as usual, and a device that does not sync its own credentials still receives it.
+  await edit(other, { ...key, label: 'renamed again', updatedAt: Date.now() })
+  await sync(other)
+  await engine.syncNow()
+  expect(await labelsOf(app)).toEqual(['renamed again'])
+
+  await app.settings.set({ 'sync.syncCredentials': true })
+  await engine.syncNow()
+  await sync(other, later)
+  await engine.syncNow()
+  for (const device of [app, other, later]) expect(await labelsOf(device)).toEqual(['login', 'renamed again'])
+  expect(await engine.syncNow()).toMatchObject({ pulled: 0, pushed: 0, quarantined: 0 })
+})
+
 test('all passwords of a profile survive turning off the sync of credentials', async () => {
   const { server, second, vault } = await twoDevices()
   const person = await signInAgain(server, second.person)
   const path = join(temporaryFolder(), 'profile.db')
   const open = async () => {
-    const app = await openApp(path)
-    const session = new SessionKeys(app.store)
-    Object.assign(session, { userId: person.userId, userKeys: person.userKeys, kek: person.kek })
-    const settings = () => app.settings.get()
-    const engine = createSyncEngine({ store: app.store, crypto, api: person.api, session, settings })
-    await engine.syncNow()
+    const { app, engine } = await openSyncedApp(person, path)
     const passwordOf = async (host: Host) => Object(await app.entities.require(host.id)).config.password
     return { app, engine, passwordOf }
   }

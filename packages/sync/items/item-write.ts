@@ -1,4 +1,5 @@
 import type { Entity, Vault } from '#core-model/records/entities'
+import { CREDENTIAL_TYPES } from '#services/credential-policy'
 import type { Store } from '#store/store'
 import type { WriteOptions } from '#store/types'
 import type { EngineContext } from './context.ts'
@@ -37,7 +38,8 @@ export async function putFromServer(
     await marks.note(entity, versionOf(item))
     const vault = vaults.get(entity.vaultId)
     const options: WriteOptions = { fromSync: { revision }, isWhole: true }
-    if (vault && isLocalOnlyByPolicy(entity, vault, syncCredentials)) options.localOnly = true
+    if (vault && CREDENTIAL_TYPES.has(entity.type))
+      options.localOnly = isLocalOnlyByPolicy(entity, vault, syncCredentials)
     entries.push({ entity: await withLocalCredentials(store, item), options })
   }
   await store.putItems(entries)

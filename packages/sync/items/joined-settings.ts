@@ -1,5 +1,6 @@
 import type { Entity } from '#core-model/records/entities'
 import type { SyncedSettings } from '#core-model/settings/synced-settings'
+import { settingsId } from '#services/settings-storage'
 import type { Store } from '#store/store'
 import { isSameContent } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
@@ -27,8 +28,9 @@ export async function mergeJoinedSettings({ store, write, clock }: EngineContext
     for (const own of records) {
       if (!joined.has(own.id)) continue
       const others = records.filter(({ id, vaultId }) => vaultId === own.vaultId && !joined.has(id))
-      const newest = others.toSorted((a, b) => a.updatedAt - b.updatedAt).at(-1)
-      if (!newest) continue
+      const id = settingsId(own.vaultId)
+      const newest = others.toSorted((a, b) => a.updatedAt - b.updatedAt).at(-1) ?? { ...own, id, values: {} }
+      if (newest.id === own.id) continue
       const merged = mergeSyncedSettings(undefined, own, newest)
       if (!isSameContent(merged, newest))
         await inner.putItem({ ...merged, updatedAt: Math.max(clock(), newest.updatedAt + 1) })

@@ -12,6 +12,7 @@ import type { StoredRecord } from '#store/types'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
 import { isSameWriting } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
+import { hasWithheldEdit } from './credentials.ts'
 import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions, unhold } from './held.ts'
 import { deleteFromSync, itemWrite, putFromServer, queueOn, type ServedVersion } from './item-write.ts'
 import { noteKeyInUse, oldestNewKey } from './key-age.ts'
@@ -27,7 +28,7 @@ import {
 } from './quarantine.ts'
 import { queueLost, restartMovedVaults } from './source.ts'
 import { type Mark, markOf, relationOf } from './versions.ts'
-import { decodeWire, type ServedItem, versionOf } from './wire.ts'
+import { decodeWire, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
 
 const logger = createLogger('core-sync:pull')
 
@@ -252,7 +253,8 @@ async function applyServed(
       continue
     }
     if ('failure' in one) {
-      unusable.push(one)
+      if (one.failure.code === SYNC_WITHHELD) await keepWithheld(store, one, local)
+      else unusable.push(one)
       continue
     }
     const relation = relationOf(mark, versionOf(one), context)
@@ -281,12 +283,16 @@ async function applyServed(
   report.pulled += live.size + gone.length
 }
 
-/**
- * Whether the item has an edited credential that is not synced. Such an edit counts as a local change, although it is
- * not in the outbox.
- */
-function hasWithheldEdit(local: StoredRecord, mark: Mark | undefined): boolean {
-  return local.localOnly && (!mark || local.updatedAt > mark.at)
+/** The server no longer has the item. Its author may ask the others to send it again. */
+async function keepWithheld(
+  store: Store,
+  { wire, failure }: { wire: ItemWire; failure: VelmarchError },
+  local: StoredRecord | undefined,
+): Promise<void> {
+  await clearQuarantine(store, [wire])
+  if (!local) return
+  await store.putItem(local, { fromSync: { revision: Number(wire.revision) } })
+  if (Object(failure.details).isWanted) await queueOn(store, [local])
 }
 
 const canWrite = (vaults: ReadonlyMap<string, Vault>, { vaultId }: StoredRecord): boolean =>

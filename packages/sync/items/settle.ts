@@ -8,13 +8,13 @@ import type { StoredRecord } from '#store/types'
 import { toVelmarchError } from '../client/errors.ts'
 import { isCopiedInConflict, isSameContent, isSameWriting, makeConflictCopy } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
-import { withLocalCredentials, withStoredSecrets } from './credentials.ts'
+import { hasWithheldEdit, withLocalCredentials, withStoredSecrets } from './credentials.ts'
 import { keptItems, planDeletions, plannedDeletions } from './held.ts'
 import { deleteFromSync, type ItemWrite, putFromServer, queueOn } from './item-write.ts'
 import { mergeEdits } from './merge.ts'
 import { clearQuarantine, quarantine, SYNC_ROLLBACK } from './quarantine.ts'
 import { type Mark, relationOf } from './versions.ts'
-import { decodeWire, type ServedItem, versionOf } from './wire.ts'
+import { decodeWire, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
 
 /** A change as it was sent to the server. */
 export interface SentChange {
@@ -25,6 +25,8 @@ export interface SentChange {
   at?: number | undefined
   /** Null for a deletion. */
   payload: ServedItem | null
+  /** Tells the server to forget the content of an item that stays on this device. */
+  isWithdrawal?: boolean | undefined
   /** The version that both sides have edited, if it is not the last synced one. */
   base?: Entity | undefined
 }
@@ -82,7 +84,8 @@ export async function settleAnswers(
     if (!change) continue
     const settling = { answer, change, row: rows.get(answer.itemId), item: await store.getItem(answer.itemId) }
     if (!answer.isConflict) report.pushed++
-    if (!answer.isConflict || isOurs(settling)) accepted.push(settling)
+    if (change.isWithdrawal) outcomes.push(await settleWithdrawal(write, vaults, settling))
+    else if (!answer.isConflict || isOurs(settling)) accepted.push(settling)
     else outcomes.push(await resolveConflict(write, vaults, settling, report))
   }
   await accept(write, accepted)
@@ -139,6 +142,30 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
   )
 }
 
+/** If another device was first, its edit is taken before the server forgets it. */
+async function settleWithdrawal(
+  write: ItemWrite,
+  vaults: ReadonlyMap<string, Vault>,
+  settling: Settling,
+): Promise<Outcome> {
+  const { context, store, marks } = write
+  const { answer, row, item } = settling
+  const { itemId: id, revision, theirs } = answer
+  const isWanted = !item && context.syncCredentials()
+  const newer = theirs && 'entity' in theirs ? theirs : undefined
+  if (newer && (item ? !hasWithheldEdit(item, await marks.of(item)) : isWanted))
+    await putFromServer(write, vaults, [{ ...newer, revision }])
+  else if (item) await store.putItem(item, { fromSync: { revision } })
+  else await store.deleteItems([{ id, options: { fromSync: { revision } } }])
+  if (!row) return 'settled'
+  if (isEdited(settling) || (newer && !isWanted)) {
+    await store.outbox.rebase(row.seq, revision)
+    return 'queued'
+  }
+  await store.outbox.ack([row.seq])
+  return 'settled'
+}
+
 /**
  * Another device was first. What only one side has changed is merged; otherwise its version wins, and if a person wrote
  * ours, it is kept as a copy. A deletion loses against an edit of such an item, and is repeated on top of an edit of any
@@ -153,6 +180,11 @@ async function resolveConflict(
   const { context, store, marks } = write
   const key = { id: itemId, vaultId: change.vaultId }
   if (theirs && 'failure' in theirs) {
+    if (theirs.failure.code === SYNC_WITHHELD) {
+      if (item && !item.localOnly) await queueOn(store, [item], revision)
+      else if (row) await store.outbox.rebase(row.seq, revision)
+      return 'queued'
+    }
     await quarantine(store, [theirs], context.clock(), report)
     if (row) await store.outbox.fail(row.seq, theirs.failure.code)
     return 'kept'

@@ -1,3 +1,4 @@
+import { z } from 'zod'
 import { fromB64U, toB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { Entity } from '#core-model/records/entities'
@@ -15,6 +16,15 @@ export interface ServedItem {
   origin?: Origin | undefined
 }
 
+/** The code of what was sent in place of an item that stays on the device of its author. */
+export const SYNC_WITHHELD = 'SYNC_WITHHELD'
+
+const Withheld = z.object({
+  withheld: z.literal(true),
+  /** The author would like to have the item again from whoever has kept it. */
+  isWanted: z.boolean(),
+})
+
 export const versionOf = ({ entity, origin }: ServedItem): Version => ({
   updatedAt: entity.updatedAt,
   seq: entity.seq,
@@ -30,11 +40,28 @@ export function encodeItem(
   return toB64U(sealItem(crypto, key, keyVersion, { id, type, vaultId }, { ...entity, origin }))
 }
 
+/**
+ * Replaces an item on the server without deleting it elsewhere. Versions of the application that do not know this
+ * cannot read it, and keep the item too.
+ */
+export function encodeWithheld(
+  crypto: CryptoProvider,
+  { key, keyVersion }: { key: Uint8Array; keyVersion: number },
+  item: Pick<Entity, 'id' | 'type' | 'vaultId'>,
+  isWanted: boolean,
+): string {
+  const { id, type, vaultId } = item
+  const content: z.infer<typeof Withheld> = { withheld: true, isWanted }
+  return toB64U(sealItem(crypto, key, keyVersion, { id, type, vaultId }, content))
+}
+
 /** Decrypts and validates an item, and keeps the fields that only a newer version knows. */
 export async function decodeWire({ crypto, session }: EngineContext, wire: ItemWire): Promise<ServedItem> {
   const { id, type, vaultId, data, writtenBy } = wire
   if (data === null) throw new VelmarchError('SYNC_INVALID_ITEM', 'Missing data')
   const opened = openItem(crypto, await session.ring(vaultId), { id, type, vaultId }, fromB64U(data))
+  const withheld = Withheld.safeParse(opened).data
+  if (withheld) throw new VelmarchError(SYNC_WITHHELD, 'The item stays on another device', withheld)
   const { origin, ...content } = isRecord(opened) ? opened : {}
   const checked = Entity.safeParse(content)
   if (!checked.success) {

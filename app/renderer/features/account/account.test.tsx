@@ -44,17 +44,21 @@ test('another device is signed out after a confirmation; this one cannot be', as
   expect(main.asked('account.revokeDevice')).toEqual([{ deviceId: ids[1] }])
 })
 
-test('a password that was changed elsewhere is asked for, and sync continues', async () => {
+test('a password that was changed elsewhere is asked for, and the address if need be', async () => {
   let locked = true
   await openSignedIn({
     'account.status': () => ({ ...SIGNED_IN, locked }),
-    'account.unlock': () => {
+    'account.unlock': ({ email }) => {
+      if (email !== 'new@example.com') throw new VelmarchError('INVALID_CREDENTIALS', 'Refused')
       locked = false
       return SIGNED_IN
     },
   })
   await page.getByRole('alert').getByRole('button', { name: 'Log in' }).click()
   await field('Password').fill('new password')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText(/enter the new one/)).toBeVisible()
+  await field('Email').fill('new@example.com')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText(/^Your password was changed/)).not.toBeInTheDocument()
 })
@@ -211,4 +215,22 @@ test('a new sync folder needs a long passphrase, and an existing one its own', a
   })
   await says(/^The folder cannot be reached/)
   await says(/^There is more than one velmarch-key file/)
+})
+
+test('when another window resets the account or signs in to another one, nothing of the previous one stays', async () => {
+  let status = SIGNED_IN
+  let safetyNumber = '11111 11111'
+  const main = await openSignedIn({ 'account.status': () => status, 'account.safetyNumber': () => ({ safetyNumber }) })
+  requestIntent('account', { sub: 'security' })
+  await says('11111 11111')
+  safetyNumber = '22222 22222'
+  main.emit('account.changed', {})
+  await says('22222 22222')
+
+  status = { ...SIGNED_IN, user: { ...ADA, id: ids[1], email: 'ben@example.com' } }
+  main.emit('account.changed', {})
+  await says(/ben@example.com/)
+  status = { mode: 'local', locked: false }
+  main.emit('account.changed', {})
+  await says('Trouble getting in')
 })

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import type { EntityView } from '#contract/ipc/views/entities'
+import { findIn } from '#core-model/records/vault-records'
 import { compareNames } from '../../format/collate.ts'
 import type { Searchable } from '../../kit/screens/record-list.ts'
 import { byId, isViewOnly, useHosts, useVaults } from '../../state/entities.ts'
@@ -34,7 +35,7 @@ export function useRuleRows() {
     return rules.data
       .toSorted((a, b) => compareNames(a.label || a.kind, b.label || b.kind) || compareNames(a.id, b.id))
       .map((rule): Searchable<RuleRow> => {
-        const host = hostById.get(rule.hostId)
+        const host = findIn(rule.vaultId, hostById, rule.hostId)
         return {
           row: { id: rule.id, rule, host, viewOnly: isViewOnly(vaults, rule.vaultId) },
           text: [rule.label, host?.label, rule.kind, rule.bindPort, rule.destHost, rule.destPort]

@@ -2,6 +2,7 @@ import type { TFunction } from 'i18next'
 import { AtSign, FileBadge } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { findIn } from '#core-model/records/vault-records'
 import { labelled } from '../../format/labelled.ts'
 import {
   type CertificateView,
@@ -91,7 +92,7 @@ export function KeychainScreen() {
   function drawDetail(item: KeychainItem) {
     const shared = { actions, readOnly: !isWritable(item) }
     if (item.type === 'key') return <KeyDetail {...shared} keyRow={item} />
-    const keyRow = keys.get(item.keyId ?? '')
+    const keyRow = findIn(item.vaultId, keys, item.keyId)
     if (item.type === 'identity') return <IdentityDetail {...shared} identity={item} keyRow={keyRow} />
     return <CertificateDetail {...shared} certificate={item} keyRow={keyRow} now={now} />
   }
@@ -238,7 +239,7 @@ function certificateTexts(
   now: number,
   t: TFunction<'keychain'>,
 ): RowTexts {
-  const keyLabel = keys.get(certificate.keyId)?.label ?? certificate.keyId
+  const keyLabel = findIn(certificate.vaultId, keys, certificate.keyId)?.label ?? certificate.keyId
   const badges = {
     valid: undefined,
     expiring: <Badge tone="warning">{t('certificates.expiringSoon')}</Badge>,

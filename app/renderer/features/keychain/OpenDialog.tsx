@@ -71,7 +71,7 @@ function DeleteDialog({ items, onDeleted, onClose }: DeleteDialogProps) {
   const first = items[0]!
   const tab = TAB_OF[first.type]
   const ids = items.map(({ id }) => id)
-  const { usage, error } = useUsage(...ids)
+  const { usage, error } = useUsage(...items)
   const named = { ...counted(items.length), label: itemName(first) }
 
   function warning(users: Usage): string | undefined {

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { showGroup, showHost } from '../../frame/show-host.ts'
-import type { CertificateView, IdentityView } from '../../keys/key-facts.ts'
+import type { CertificateView, IdentityView, KeyView } from '../../keys/key-facts.ts'
 import { useUsage } from '../../keys/usage.ts'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { UsageList } from '../../kit/display/UsageList.tsx'
@@ -11,17 +11,18 @@ import type { KeychainActions } from './actions.ts'
 import { itemName, TAB_OF } from './items.ts'
 
 interface UsedByProps extends Pick<KeychainActions, 'reveal'> {
-  /** The id of a key or an identity. */
-  id: string
+  item: KeyView | IdentityView
   empty: string
 }
 
 type User = IdentityView | Group | Host | CertificateView
 
-export function UsedBy({ id, empty, reveal }: UsedByProps) {
+export function UsedBy({ item, empty, reveal }: UsedByProps) {
   const { t } = useTranslation('keychain')
-  const { usage, error } = useUsage(id)
-  const certificates = useCertificates().data?.filter(({ keyId }) => keyId === id)
+  const { usage, error } = useUsage(item)
+  const certificates = useCertificates().data?.filter(
+    ({ vaultId, keyId }) => vaultId === item.vaultId && keyId === item.id,
+  )
 
   function labelOf(user: User): string {
     if (user.type === 'host') return t('detail.hostLink', { label: user.label, address: user.address })

@@ -1,4 +1,5 @@
 import type { Vault } from '#core-model/records/entities'
+import { findIn } from '#core-model/records/vault-records'
 import { compareNames } from '../../format/collate.ts'
 import { type CertificateView, type IdentityView, type KeyView, keyTypeLabel } from '../../keys/key-facts.ts'
 import type { Searchable } from '../../kit/screens/record-list.ts'
@@ -33,7 +34,7 @@ export function defaultVaultId(vaults: readonly Vault[] = []): string | undefine
 
 function searchFields(item: KeychainItem, keys: KeysById): (string | undefined)[] {
   if (item.type === 'key') return [item.label, item.comment, item.fingerprintSha256, keyTypeLabel(item), item.keyType]
-  const keyLabel = keys.get(item.keyId ?? '')?.label
+  const keyLabel = findIn(item.vaultId, keys, item.keyId)?.label
   return item.type === 'identity'
     ? [item.label, item.username, keyLabel]
     : [item.keyIdField, item.serial, ...item.principals, keyLabel]

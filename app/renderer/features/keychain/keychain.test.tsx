@@ -36,6 +36,9 @@ const RECORDS = [
   certificateFor(work),
   hostIn(own, { config: { identityId: ops.id } }),
   hostIn(own, { config: { keyId: home.id } }),
+  // References into another vault lead nowhere.
+  hostIn(team, { config: { keyId: home.id } }),
+  identityIn(team, { keyId: work.id }),
 ]
 const PARSED = {
   kind: 'private',

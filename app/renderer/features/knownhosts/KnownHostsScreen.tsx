@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { KnownHost } from '#core-model/hosts/hosts'
+import { personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../../bridge.ts'
 import { DATE, DATE_AND_TIME, formatDate } from '../../format/dates.ts'
 import { showHost } from '../../frame/show-host.ts'
@@ -43,7 +44,8 @@ export function KnownHostsScreen() {
   const entries = useKnownHosts()
   const { data: hosts } = useHosts()
   const { data: vaults } = useVaults()
-  const links = useMemo(() => new HostLinks(hosts ?? []), [hosts])
+  const personalVaultId = personalVault(vaults ?? [])?.id
+  const links = useMemo(() => new HostLinks(hosts ?? [], personalVaultId), [hosts, personalVaultId])
   const list = useEntryList(entries.data, links)
   const [toRevoke, askRevoke] = useState<KnownHostView>()
   const [toRemove, askRemove] = useState<KnownHostView[]>()
@@ -51,7 +53,7 @@ export function KnownHostsScreen() {
 
   const count = list.selected.length
   const isWritable = ({ vaultId }: KnownHost) => !isViewOnly(vaults, vaultId)
-  const nameOf = (entry: KnownHost | undefined) => (entry ? entryName(entry, links.known(entry.hostPattern)) : '')
+  const nameOf = (entry: KnownHost | undefined) => (entry ? entryName(entry, links.known(entry)) : '')
   const removed = { ...counted(toRemove?.length ?? 0), name: nameOf(toRemove?.[0]) }
 
   async function mark(entry: KnownHostView, marker: 'revoked' | 'none') {

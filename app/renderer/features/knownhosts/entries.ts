@@ -9,18 +9,16 @@ import { type KnownHostView, hostAndPort } from './names.ts'
 const REINDEX_MS = 500
 
 /** The saved hosts that match an entry; undefined while they are being searched. */
-export function useLinkedHosts(links: HostLinks, { hostPattern }: KnownHost): readonly Host[] | undefined {
-  const [found, setFound] = useState<{ links: HostLinks; hostPattern: string; hosts?: readonly Host[] }>()
-  const hosts = found?.links === links && found.hostPattern === hostPattern ? found.hosts : links.known(hostPattern)
+export function useLinkedHosts(links: HostLinks, entry: KnownHost): readonly Host[] | undefined {
+  const [, redraw] = useState<readonly Host[]>()
+  const hosts = links.known(entry)
   const isKnown = hosts !== undefined
   useEffect(() => {
     if (isKnown) return
     const work = new AbortController()
-    void links
-      .find(hostPattern, work.signal)
-      .then((linked) => linked && setFound({ links, hostPattern, hosts: linked }))
+    void links.find(entry, work.signal).then(redraw)
     return () => work.abort()
-  }, [links, hostPattern, isKnown])
+  }, [links, entry, isKnown])
   return hosts
 }
 
@@ -30,7 +28,7 @@ export function useEntryList(entries: readonly KnownHostView[] | undefined, link
   const [indexed, setIndexed] = useState<{ links: HostLinks; version: number }>()
   const list = useRecordList(
     useMemo(
-      () => sorted.map(({ row, text }) => ({ row, text: text + labelsOf(indexed?.links.known(row.hostPattern)) })),
+      () => sorted.map(({ row, text }) => ({ row, text: text + labelsOf(indexed?.links.known(row)) })),
       [sorted, indexed],
     ),
   )
@@ -56,7 +54,7 @@ async function findAll(
 ) {
   let updatedAt = -Infinity
   for (const { row } of entries) {
-    if (!links.known(row.hostPattern)) await links.find(row.hostPattern, signal)
+    if (!links.known(row)) await links.find(row, signal)
     if (signal.aborted) return
     if (performance.now() - updatedAt < REINDEX_MS) continue
     updatedAt = performance.now()

@@ -1,4 +1,4 @@
-import type { Host } from '#core-model/hosts/hosts'
+import type { Host, KnownHost } from '#core-model/hosts/hosts'
 import { hostPatternMatches, knownHostPatternFor } from '#core-model/hosts/known-hosts'
 
 /** Short enough that a key press is delayed by at most a frame. */
@@ -7,24 +7,34 @@ const SLICE_MS = 4
 /** Hashes, wildcards and negations have to be tested against every host. */
 const NEEDS_TRYING = /[|*?!]/
 
-/** Finds the saved hosts that a known_hosts pattern matches, by address and port. */
+type Entry = Pick<KnownHost, 'hostPattern' | 'vaultId'>
+
+/** Finds the saved hosts whose keys an entry is compared with: those of its own vault that match its pattern. */
 export class HostLinks {
   readonly #hosts: readonly Host[]
+  readonly #personalVaultId: string | undefined
   readonly #placesByName: Map<string, number[]>
   readonly #found = new Map<string, readonly Host[]>()
   #sliceEnd = 0
   /** Increases whenever `find` has matched a pattern to a host. */
   version = 0
 
-  constructor(hosts: readonly Host[]) {
+  /** Entries in the personal vault apply to the hosts of all vaults. */
+  constructor(hosts: readonly Host[], personalVaultId?: string) {
     this.#hosts = hosts
+    this.#personalVaultId = personalVaultId
     this.#placesByName = Map.groupBy(hosts.keys(), (at) =>
       knownHostPatternFor(hosts[at]!.address.toLowerCase(), portOf(hosts[at]!)),
     )
   }
 
   /** Immediate for plain names; for other patterns undefined until `find` has processed them. */
-  known(pattern: string): readonly Host[] | undefined {
+  known({ hostPattern, vaultId }: Entry): readonly Host[] | undefined {
+    const matching = this.#matching(hostPattern)
+    return vaultId === this.#personalVaultId ? matching : matching?.filter((host) => host.vaultId === vaultId)
+  }
+
+  #matching(pattern: string): readonly Host[] | undefined {
     if (NEEDS_TRYING.test(pattern)) return this.#found.get(pattern)
     const names = new Set(pattern.split(',').map((name) => name.trim().toLowerCase()))
     const places = [...names].flatMap((name) => this.#placesByName.get(name) ?? [])
@@ -32,9 +42,9 @@ export class HostLinks {
   }
 
   /** Works in time slices, since one hash against 20,000 hosts takes 100 ms. Undefined if aborted. */
-  async find(pattern: string, signal: AbortSignal): Promise<readonly Host[] | undefined> {
-    const known = this.known(pattern)
-    if (known) return known
+  async find(entry: Entry, signal: AbortSignal): Promise<readonly Host[] | undefined> {
+    const pattern = entry.hostPattern
+    if (this.#matching(pattern)) return this.known(entry)
     const linked = []
     for (const host of this.#hosts) {
       if (performance.now() > this.#sliceEnd) {
@@ -46,7 +56,7 @@ export class HostLinks {
     }
     this.#found.set(pattern, linked)
     if (linked.length > 0) this.version++
-    return linked
+    return this.known(entry)
   }
 }
 

@@ -46,8 +46,15 @@ test.each([
   ['*,!web.*', ['store']],
   [HASHED, ['shop']],
 ])('the pattern %s matches the hosts %j', async (pattern, labels) => {
-  const linked = await new HostLinks(hosts).find(pattern, new AbortController().signal)
-  expect(linked?.map(({ label }) => label)).toEqual(labels)
+  const stranger = hostIn(theirs, { label: 'stranger', address: 'db.example.com', config: { sshPort: 2222 } })
+  const linkedTo = async (vault: typeof own, personalVaultId?: string) => {
+    const links = new HostLinks([...hosts, stranger], personalVaultId)
+    const linked = await links.find(entryIn(vault, pattern), new AbortController().signal)
+    return linked?.map(({ label }) => label)
+  }
+  expect(await linkedTo(own)).toEqual(labels)
+  expect(await linkedTo(theirs)).not.toContain('store')
+  expect(await linkedTo(own, own.id)).toEqual(labels.includes('store') ? [...labels, 'stranger'] : labels)
 })
 
 test('a hashed entry is named after its saved host, and found by that name', async () => {

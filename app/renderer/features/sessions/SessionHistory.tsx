@@ -1,6 +1,8 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConnectionHistory } from '#core-model/records/history'
+import { personalVault } from '#core-model/records/personal-vault'
+import { findIn } from '#core-model/records/vault-records'
 import { invoke } from '../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
 import { Button } from '../../kit/controls/Button.tsx'
@@ -13,7 +15,7 @@ import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { reportError } from '../../kit/layers/toast.ts'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
-import { useConnectionHistory } from '../../state/entities.ts'
+import { useConnectionHistory, useVaults } from '../../state/entities.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { useHostsById } from './session-rows.ts'
@@ -67,7 +69,12 @@ export function SessionHistory({ search }: Pick<HistoryToolsProps, 'search'>) {
   const { t } = useTranslation('sessions')
   const { data, isPending, error, refetch } = useConnectionHistory()
   const hosts = useHostsById()
-  const entries = useMemo(() => data?.toSorted((a, b) => b.connectedAt - a.connectedAt) ?? [], [data])
+  const home = personalVault(useVaults().data ?? [])?.id
+  const entries = useMemo(() => {
+    // Otherwise, a teammate could put an address of their choice among those that the person has connected to.
+    const own = data?.filter(({ vaultId, hostId }) => hostId !== null || vaultId === home) ?? []
+    return own.sort((a, b) => b.connectedAt - a.connectedAt)
+  }, [data, home])
   const query = search.trim()
   const wanted = query.toLowerCase()
   const found = entries.filter(
@@ -90,7 +97,7 @@ export function SessionHistory({ search }: Pick<HistoryToolsProps, 'search'>) {
           title={entries.length === 0 ? t('history.empty') : t('history.noMatch', { query })}
         />
       }
-      renderItem={(entry) => <HistoryRow entry={entry} host={hosts.get(entry.hostId ?? '')} />}
+      renderItem={(entry) => <HistoryRow entry={entry} host={findIn(entry.vaultId, hosts, entry.hostId)} />}
     />
   )
 }

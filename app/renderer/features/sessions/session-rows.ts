@@ -4,6 +4,7 @@ import type { TabColorName } from '#core-model/appearance/appearance'
 import type { SessionProtocol } from '#core-model/connect/session-request'
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { effectiveTabColor, hostTabColor } from '#core-model/hosts/tab-color'
+import { isForeign } from '#core-model/records/vault-records'
 import { useById, useGroups, useHosts } from '../../state/entities.ts'
 import { useEntities } from '../../state/queries.ts'
 import type { RuleFields } from '../../validation/forward-rule.ts'
@@ -31,7 +32,8 @@ export function useSessionRows(): SessionRow[] {
     const hostLabel = (id: string) => hosts.get(id)?.label
     const hostColor = (id: string) => (hosts.has(id) ? hostTabColor(hosts.get(id)!, groups) : null)
     const sharedSessionIds = new Set(Object.values(shares).flatMap(({ sessionId }) => sessionId ?? []))
-    const things = { tabs, panes, statuses, sharedSessionIds, rules: rules ?? [], forwards }
+    const ownRules = rules?.filter(({ vaultId, hostId }) => !isForeign(vaultId, hosts, hostId)) ?? []
+    const things = { tabs, panes, statuses, sharedSessionIds, rules: ownRules, forwards }
     return buildSessionRows({ ...things, hostLabel, hostColor })
   }, [tabs, panes, statuses, shares, rules, forwards, hosts, groups])
 }

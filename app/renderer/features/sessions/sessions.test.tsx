@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { newId } from '#core-model/ids'
 import { seriousFindings } from '../../../../test/window/axe.ts'
+import { vaultWith } from '../../../../test/profile/records.ts'
 import { QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
 import { showSessionsOverview } from '../../frame/navigation.ts'
 import { activeTab } from '../../workspace/tabs-store.ts'
@@ -71,9 +72,11 @@ test('terminals and running forwards are listed with their states, and with the 
 })
 
 test('the history can be searched, reconnects, and is cleared only after a confirmation', async () => {
-  const entry = (label: string, connectedAt: number) =>
+  const [own, team] = [vaultWith('owner'), vaultWith('edit')]
+  const entry = (label: string, connectedAt: number, vaultId = own.id) =>
     ({
       ...record(),
+      vaultId,
       type: 'connection_history',
       hostId: null,
       quick: { username: 'ada', address: 'web', port: 2222 },
@@ -81,9 +84,10 @@ test('the history can be searched, reconnects, and is cleared only after a confi
       label,
       connectedAt,
     }) as const
-  let entries = [entry('Old', 1), entry('New', 2)]
+  let entries = [entry('Old', 1), entry('New', 2), entry('Planted', 3, team.id)]
   const { main } = await openWorkspace({
     'entities.list': ({ type }) => (type === 'connection_history' ? entries : []),
+    'vaults.list': () => [own, team],
     'history.clear': () => void (entries = []),
     'fwd.status': () => [],
   })

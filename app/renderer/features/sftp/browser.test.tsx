@@ -131,6 +131,14 @@ describe('a file pane', () => {
     expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
   })
 
+  test('opens as administrator without ending the copies of the account', async () => {
+    const { main, right } = await openHost()
+    useTransfersStore.setState({ items: { x1: transferView() }, order: ['x1'] })
+    right.toggleAdmin()
+    await expect.poll(() => right.state.folder?.target).toEqual({ kind: 'sftp', sftpId: 's2' })
+    expect([main.asked('sftp.close'), main.asked('xfer.cancel')]).toEqual([[], []])
+  })
+
   test('renames an entry to a free name only', async () => {
     const { main } = await openHost({ 'fs.rename': () => ({}) })
     await row('a.png').click()
@@ -154,6 +162,29 @@ describe('a file pane', () => {
       .getByText('Delete permanently')
       .click()
     await expect.poll(() => main.asked('fs.remove').map(({ path }) => path)).toEqual(['/srv/b.png', '/srv/c.txt'])
+  })
+
+  test('a long deletion shows its progress, and can be stopped', async () => {
+    const removal = Promise.withResolvers<{ removed: number }>()
+    const { main } = await openHost({
+      'fs.remove': () => removal.promise,
+      'files.stopRemoving': () => removal.reject(new VelmarchError('CANCELLED')),
+    })
+    await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+    await dialogButton('Delete permanently').click()
+    await expect.poll(() => main.asked('fs.remove')).toHaveLength(1)
+    const { workId } = main.asked('fs.remove')[0]!
+    const progress = page.getByText('Deleting: 5120 files and folders so far.')
+    await expect
+      .poll(() => {
+        main.emit('fs.removing', { workId: workId!, removed: 5120 })
+        return progress.query()
+      })
+      .not.toBeNull()
+    await button('Stop').click()
+    await expect.element(page.getByText('Deleting was stopped')).toBeVisible()
+    await expect.element(progress).not.toBeInTheDocument()
+    expect(main.asked('fs.remove')).toHaveLength(1)
   })
 
   test('accepts a drop into the folder below the pointer, unless it contains no files or would change nothing', async () => {

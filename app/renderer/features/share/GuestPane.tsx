@@ -57,7 +57,7 @@ export function GuestPane({ pane, active }: PaneProps<'share'>) {
 
 function GuestBar({ share, onClose }: { share: ShareStateView; onClose: () => void }) {
   const { t } = useTranslation(['terminal', 'common'])
-  const { shareId, hasControl, ended, participants } = share
+  const { shareId, hasControl, ended, participants, readOnly } = share
   const isAsked = useShares(({ asked }) => asked.has(shareId))
   const state = ended ? 'ended' : hasControl ? 'youHaveControl' : 'viewOnly'
   const dot = { ended: 'bg-subtle', youHaveControl: 'bg-success', viewOnly: 'bg-primary' }[state]
@@ -70,7 +70,7 @@ function GuestBar({ share, onClose }: { share: ShareStateView; onClose: () => vo
         <span className="truncate text-muted">· {t('share.watching', { count: participants.length })}</span>
       )}
       <span className="ml-auto flex gap-1.5">
-        {!ended && !hasControl && !isWaiting(share) && (
+        {!ended && !hasControl && !readOnly && !isWaiting(share) && (
           <Button size="sm" disabled={isAsked} onClick={() => void attempt(() => requestControl(shareId))}>
             {t(isAsked ? 'share.requested' : 'share.requestControl')}
           </Button>

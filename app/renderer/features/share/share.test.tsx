@@ -124,6 +124,11 @@ test('a guest sees the terminal in the size of its host, types only with control
   await expect.element(line, LONG_TIMEOUT).toBeInTheDocument()
   const rows = () => document.querySelectorAll('[data-terminal-surface="share-g"] .xterm-rows > div').length
   await expect.poll(rows).toBe(60)
+  const request = page.getByRole('button', { name: 'Request control' })
+  await expect.element(request).toBeVisible()
+  change({ readOnly: true })
+  await expect.element(request).not.toBeInTheDocument()
+  change({ readOnly: false })
   await page.getByText('Shared session').first().click()
   await userEvent.keyboard('no')
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}')

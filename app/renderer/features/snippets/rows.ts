@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
+import { findIn } from '#core-model/records/vault-records'
 import { byName } from '../../format/collate.ts'
 import type { Searchable } from '../../kit/screens/record-list.ts'
 import { byId, isViewOnly, useSnippetsList, useVaults } from '../../state/entities.ts'
@@ -35,7 +36,7 @@ export function useSnippetRows(filter: PackageFilter) {
         row: {
           id,
           snippet,
-          snippetPackage: packageId ? packageById.get(packageId) : undefined,
+          snippetPackage: findIn(vaultId, packageById, packageId),
           viewOnly: isViewOnly(vaults, vaultId),
         },
         text: `${name}\n${description}\n${script}`.toLowerCase(),

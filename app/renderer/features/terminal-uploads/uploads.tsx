@@ -3,7 +3,11 @@ import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
-import { TERMINAL_PASTE_MAX_BYTES, planTerminalUpload } from '#core-model/terminal/terminal-upload'
+import {
+  TERMINAL_PASTE_MAX_BYTES,
+  TERMINAL_UPLOAD_MAX_FILES,
+  planTerminalUpload,
+} from '#core-model/terminal/terminal-upload'
 import { invoke, on, pathForFile } from '../../bridge.ts'
 import { formatBytes } from '../../format/bytes.ts'
 import { errorLine } from '../../format/error-detail.ts'
@@ -161,8 +165,11 @@ function freeSessionOf(paneId: string): string | undefined {
   return undefined
 }
 
-function refuse(reason: 'telnet' | 'serial' | 'notConnected' | 'busy'): void {
-  notifyError(i18n.t(`terminal:upload.refused.${reason}`), i18n.t('terminal:upload.refusedTitle'))
+function refuse(reason: 'telnet' | 'serial' | 'tooMany' | 'notConnected' | 'busy'): void {
+  notifyError(
+    i18n.t(`terminal:upload.refused.${reason}`, { max: TERMINAL_UPLOAD_MAX_FILES }),
+    i18n.t('terminal:upload.refusedTitle'),
+  )
 }
 
 async function uploadItem(file: File) {

@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import type { Host } from '#core-model/hosts/hosts'
+import { findIn } from '#core-model/records/vault-records'
 import { byLabel } from '../../format/collate.ts'
 import { byId, useGroups, useVaults } from '../../state/entities.ts'
 import type { Option } from './options.ts'
@@ -27,7 +28,7 @@ export function useHostOptions(hosts: readonly Host[] | undefined): Option[] {
     const [vaultsById, groupsById] = [byId(vaults), byId(groups)]
     return toldApart(hosts ?? [], ({ vaultId, parentGroupId, address }) => [
       vaultsById.get(vaultId)?.name,
-      groupsById.get(parentGroupId ?? '')?.name,
+      findIn(vaultId, groupsById, parentGroupId)?.name,
       address,
     ])
   }, [hosts, vaults, groups])

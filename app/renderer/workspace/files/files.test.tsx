@@ -13,7 +13,12 @@ const states = () => transfers.list().map(({ xferId, status }) => `${xferId} ${s
 
 async function follow(answers: Answers) {
   onTestFinished(() => useTransfersStore.setState(useTransfersStore.getInitialState()))
-  const main = installFakeBridge({ 'xfer.start': () => started('x1'), 'xfer.list': () => [], ...answers })
+  const main = installFakeBridge({
+    'xfer.start': () => started('x1'),
+    'xfer.list': () => [],
+    'xfer.get': () => null,
+    ...answers,
+  })
   const onDone = vi.fn<(item: TransferItem) => void>()
   await renderHook(() => useTransfersSync(onDone))
   return { main, onDone }
@@ -22,7 +27,7 @@ async function follow(answers: Answers) {
 describe('the transfers of a window', () => {
   test('finishes one that ended before its start was answered, exactly once', async () => {
     const { main, onDone } = await follow({})
-    main.answers['xfer.list'] = () => [transferView({ status: 'ok' })]
+    main.answers['xfer.get'] = () => transferView({ status: 'ok' })
     await transfers.start(src, dst)
     await expect.poll(states).toEqual(['x1 ok'])
 
@@ -49,7 +54,7 @@ describe('the transfers of a window', () => {
       'xfer.retry': () => started('x2'),
     })
     await expect.poll(states).toHaveLength(2)
-    main.answers['xfer.list'] = () => [transferView({ xferId: 'x2', status: 'failed', error })]
+    main.answers['xfer.get'] = () => transferView({ xferId: 'x2', status: 'failed', error })
     await transfers.retry('x1')
     await expect.poll(states).toEqual(['other running', 'x2 failed'])
     expect(onDone).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ error }))

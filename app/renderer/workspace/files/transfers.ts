@@ -4,6 +4,7 @@ import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload } from '#contract/ipc/messages'
 import type { UnfinishedXfer, XferBulkResult, XferView } from '#contract/ipc/views/transfers'
 import { Emitter } from '#core-model/emitter'
+import { endedLongAgo } from '#core-model/files/transfer-queue'
 import { createLogger } from '#core-model/logger'
 import { invoke, on } from '../../bridge.ts'
 import { onAppUnblocked } from '../../state/lock.ts'
@@ -57,8 +58,8 @@ export const transfers = {
     await invoke('xfer.cancel', { xferId })
   },
 
-  pause: (xferId: string): Promise<void> => thenRefresh(invoke('xfer.pause', { xferId })),
-  resume: (xferId: string): Promise<void> => thenRefresh(invoke('xfer.resume', { xferId })),
+  pause: (xferId: string): Promise<void> => thenRefresh(invoke('xfer.pause', { xferId }), xferId),
+  resume: (xferId: string): Promise<void> => thenRefresh(invoke('xfer.resume', { xferId }), xferId),
   pauseAll: (): Promise<XferBulkResult> => thenRefresh(invoke('xfer.pauseAll')),
   resumeAll: (): Promise<XferBulkResult> => thenRefresh(invoke('xfer.resumeAll')),
 
@@ -179,19 +180,23 @@ function adoptAll(views: TransferItem[]): void {
 }
 
 function replaceAll(list: TransferItem[]): void {
-  setState({ items: Object.fromEntries(list.map((item) => [item.xferId, item])), order: list.map((i) => i.xferId) })
+  const old = new Set(endedLongAgo(list))
+  const kept = list.filter((item) => !old.has(item))
+  setState({ items: Object.fromEntries(kept.map((item) => [item.xferId, item])), order: kept.map((i) => i.xferId) })
 }
 
-async function thenRefresh<Answer>(request: Promise<Answer>): Promise<Answer> {
+/** Without an id, all may have changed. */
+async function thenRefresh<Answer>(request: Promise<Answer>, changed?: string): Promise<Answer> {
   const answer = await request
-  for (const view of await listViews()) {
+  const views = changed === undefined ? await listViews() : [await viewOf(changed)]
+  for (const view of views) {
+    if (!view) continue
     const { xferId, status, src, dst, rateBps, etaMs } = view
     update(xferId, isFinished(view) ? view : { status, src, dst, rateBps, etaMs })
   }
   return answer
 }
 
-const viewOf = async (xferId: string) => (await listViews()).find((view) => view.xferId === xferId)
-
-/** If this fails, events still update the store. */
+// If these fail, events still update the store.
+const viewOf = (xferId: string): Promise<TransferItem | null> => invoke('xfer.get', { xferId }).catch(() => null)
 const listViews = (): Promise<TransferItem[]> => invoke('xfer.list').catch(() => [])

@@ -26,7 +26,13 @@ export const accountInvokes = {
    * it.
    */
   'account.unlock': {
-    in: z.object({ password: Password, ...secondFactor, passkeyTicket: z.string().optional() }),
+    in: z.object({
+      password: Password,
+      ...secondFactor,
+      passkeyTicket: z.string().optional(),
+      /** The account's address, if it was changed together with the password. */
+      email: z.string().optional(),
+    }),
     out: AccountStatus,
   },
   'account.logout': { in: Nothing, out: Nothing },

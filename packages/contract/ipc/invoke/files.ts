@@ -59,10 +59,15 @@ export const fileInvokes = {
   'fs.chown': mirror('fs.chown'),
   'fs.duplicate': mirror('fs.duplicate'),
 
+  /** What is deleted already stays deleted. */
+  'files.stopRemoving': { in: z.object({ workId: z.string().min(1) }), out: Nothing },
+
   'xfer.start': mirror('xfer.start'),
   'xfer.cancel': { ...mirror('xfer.cancel'), in: OneTransfer },
   'xfer.retry': { in: OneTransfer, out: StartedTransfer },
   'xfer.list': { in: Nothing, out: z.array(XferView) },
+  /** Null if it has left the queue. */
+  'xfer.get': { in: OneTransfer, out: XferView.nullable() },
   'xfer.pause': { in: OneTransfer, out: Nothing },
   'xfer.resume': { in: OneTransfer, out: Nothing },
   'xfer.clearFinished': { in: Nothing, out: Nothing },

@@ -4,6 +4,7 @@ import { boundedText } from '#core-model/text/bounded-text'
 import { ConnectProgress } from '#core-model/connect/connect-progress'
 import { SessionOpenRequest } from '#core-model/connect/session-request'
 import { TypingProblem } from '#core-model/terminal/prompt'
+import { TERMINAL_UPLOAD_MAX_FILES } from '#core-model/terminal/terminal-upload'
 import { PaneSpec } from '#core-model/records/workspace'
 import { Bytes, type InvokeTable, Nothing, ProgressId, SessionId, mirror, terminalSize } from '../conventions.ts'
 import { CompletionResultView, ConnLogEntry } from '../views/sessions.ts'
@@ -73,7 +74,7 @@ export const sessionInvokes = {
           ]),
         )
         .min(1)
-        .max(1000),
+        .max(TERMINAL_UPLOAD_MAX_FILES),
     }),
     out: z.object({ uploadId: Id }),
   },

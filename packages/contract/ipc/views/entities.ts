@@ -57,7 +57,14 @@ export type MoveCopyInput = z.infer<typeof MoveCopyInput>
 export const InverseOp = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('setParent'),
-    changes: z.array(z.object({ id: Id, parentGroupId: Id.nullable() })),
+    changes: z.array(
+      z.object({
+        id: Id,
+        parentGroupId: Id.nullable(),
+        /** Fields that the record has only since it left its group. */
+        clear: z.array(z.enum(['hostChain', 'proxy'])).optional(),
+      }),
+    ),
   }),
   z.object({
     kind: z.literal('hostFields'),
@@ -68,7 +75,7 @@ export const InverseOp = z.discriminatedUnion('kind', [
         parentGroupId: Id.nullable(),
         set: z.object({ identityId: Id.nullable().optional(), sshPort: Port.optional() }),
         /** Fields for which the host had inherited its value. */
-        clear: z.array(z.enum(['identityId', 'sshPort'])),
+        clear: z.array(z.enum(['identityId', 'sshPort', 'hostChain', 'proxy'])),
       }),
     ),
   }),

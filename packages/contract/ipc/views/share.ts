@@ -27,11 +27,12 @@ export const ShareStateView = z.object({
   size: z.object(terminalSize).optional(),
   /** The guest's pane. */
   paneId: z.string().optional(),
+  /** Guests can only watch. */
+  readOnly: z.boolean().optional(),
   // The remaining fields are only set for the host.
   sessionId: SessionId.optional(),
   /** They see nothing until the host admits them. */
   waiting: z.array(ShareParticipant).optional(),
   expiresAt: z.number().optional(),
-  readOnly: z.boolean().optional(),
 })
 export type ShareStateView = z.infer<typeof ShareStateView>

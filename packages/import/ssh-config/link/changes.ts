@@ -15,7 +15,7 @@ import {
   SshConfigEditError,
   unwritable,
 } from '../edit.ts'
-import { isPlainName, jumpHop } from '../lines.ts'
+import { isPlainName, jumpHop, MISSING_HOP } from '../lines.ts'
 import { isWritableEntry, type LinkedFolder, type LinkEntry } from './entries.ts'
 
 /** A change that the person made in the group, applied to the text of the main file. */
@@ -104,11 +104,11 @@ function hostNameEdit(before: LinkEntry['snapshot'], { label, address }: Host, i
 }
 
 function jumpSpec(chain: string[], hosts: ReadonlyMap<string, Host>, entries: LinkedFolder['entries']): string | null {
-  const hops = chain.flatMap((id) => {
+  const hops = chain.map((id) => {
     const entry = entries.get(id)
     if (entry && (!entry.host || isPlainName(entry.host.alias))) return entry.snapshot.label
     const host = hosts.get(id)
-    if (!host) return []
+    if (!host) return MISSING_HOP
     const { username: user, sshPort: port } = host.config
     const hop = jumpHop({ user: user ?? undefined, host: host.address, port })
     if (!hop) throw unwritable('the user of a jump host', user ?? '')

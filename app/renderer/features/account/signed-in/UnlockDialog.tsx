@@ -7,10 +7,10 @@ import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { refreshAccountStatus, useAccountStatus } from '../../../state/queries.ts'
 import { errorText } from '../../../validation/error-text.ts'
-import { validatePasswordPresent } from '../../../validation/fields.ts'
+import { validateEmail, validatePasswordPresent } from '../../../validation/fields.ts'
 import { requiredOrganization } from '../browser/sso.ts'
 import { type ConfirmationProps, useConfirmedActions } from '../confirmed-actions.tsx'
-import { CodeField, codeError, PasswordField, secondFactorOf, useSecondFactor } from '../sign-in-fields.tsx'
+import { CodeField, codeError, EmailField, PasswordField, secondFactorOf, useSecondFactor } from '../sign-in-fields.tsx'
 import { SsoFlow } from '../signed-out/SsoDialog.tsx'
 
 /**
@@ -23,16 +23,24 @@ export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {
   const secondFactor = useSecondFactor()
   const { data: status } = useAccountStatus()
   const [sso, setSso] = useState<{ organization: string | undefined; isStarted: boolean }>()
+  /** After a change of both, the saved address fits no password. */
+  const [mayHaveMoved, setMoved] = useState(false)
   const form = useForm({
-    values: { password: '', code: '' },
-    validate: ({ password, code }) => ({
+    values: { email: status?.user?.email ?? '', password: '', code: '' },
+    validate: ({ email, password, code }) => ({
+      email: mayHaveMoved && errorText(validateEmail(email)),
       password: errorText(validatePasswordPresent(password)),
       code: secondFactor.isNeeded && codeError(code),
     }),
-    async submit({ password, code }) {
+    async submit({ email, password, code }) {
+      const address = mayHaveMoved && { email: email.trim() }
       try {
-        await invoke('account.unlock', { password, ...secondFactorOf(code) })
+        await invoke('account.unlock', { password, ...secondFactorOf(code), ...address })
       } catch (failure) {
+        if (status?.locked && isVelmarchError(failure, 'INVALID_CREDENTIALS')) {
+          setMoved(true)
+          throw new Error(t('sso.unlockMoved'), { cause: failure })
+        }
         if (!isVelmarchError(failure, 'SSO_REQUIRED')) throw secondFactor.explain(failure)
         setSso({ organization: requiredOrganization(failure), isStarted: false })
         throw new Error(t('sso.errors.teamRequired'), { cause: failure })
@@ -71,6 +79,7 @@ export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {
         )
       }
     >
+      {mayHaveMoved && <EmailField {...form.field('email')} />}
       <PasswordField autoFocus {...form.field('password')} />
       {secondFactor.isNeeded && <CodeField autoFocus {...form.field('code')} />}
     </FormDialog>

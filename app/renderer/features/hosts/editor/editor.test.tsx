@@ -4,7 +4,7 @@ import type { EntityView } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
 import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
 import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
-import { groupIn, hostIn, tagIn, vaultWith, viewOf } from '../../../../../test/profile/records.ts'
+import { groupIn, hostIn, identityIn, tagIn, vaultWith, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import type { Answers } from '../../../../../test/window/bridge.ts'
 import { destination, forThisTest, openWindow } from '../../../../../test/window/frame.tsx'
@@ -67,6 +67,16 @@ test('inherited, none and empty are saved as different values, and typing replac
     updatedAt: expect.any(Number),
     config: { password: 'xy', tmuxSession: 'work', sftpStartPath: null, env: {}, lineHeight: 1.5 },
   })
+})
+
+test('the form says that an identity logs in, or that it is gone', async () => {
+  const deployer = identityIn(vault, { label: 'deployer', username: 'deploy' })
+  const host = { ...web, config: { username: 'admin', identityId: deployer.id } }
+  const { main, stored } = await edit({ host })
+  await expect.element(page.getByText(/^This identity no longer exists/)).toBeVisible()
+  stored.push(viewOf({ ...deployer, hasPassword: true }))
+  main.emit('entities.changed', { types: ['identity'], ids: [deployer.id] })
+  await expect.element(page.getByText(/^The login is that of the identity deployer \(deploy\)/)).toBeVisible()
 })
 
 test('an error in the collapsed advanced section is shown and focused', async () => {

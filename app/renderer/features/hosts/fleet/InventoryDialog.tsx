@@ -13,9 +13,9 @@ import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { Table } from '../../../kit/screens/Table.tsx'
-import { useConnectionHistory, useVaults } from '../../../state/entities.ts'
+import { useVaults } from '../../../state/entities.ts'
 import { useTeamPolicy } from '../../../state/team-policy.ts'
-import { lastUsedByHostId } from '../model/sorting.ts'
+import { useLastUsed } from '../model/last-used.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { type InventoryRow, inventoryCsv, inventoryRows } from './inventory.ts'
 
@@ -23,8 +23,8 @@ const COLUMNS = ['host', 'os', 'version', 'arch', 'lastSeen'] as const
 
 export function InventoryDialog({ library: { hosts }, onClose }: HostsDialogProps<'inventory'>) {
   const { t } = useTranslation(['hosts', 'common'])
-  const { data: history } = useConnectionHistory()
-  const rows = useMemo(() => inventoryRows(hosts, lastUsedByHostId(history ?? [])), [hosts, history])
+  const lastUsed = useLastUsed()
+  const rows = useMemo(() => inventoryRows(hosts, lastUsed), [hosts, lastUsed])
   const { kept, team } = useExportable(rows)
   const count = kept ? rows.length - kept.length : 0
 

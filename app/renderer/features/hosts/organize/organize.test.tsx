@@ -68,7 +68,8 @@ test.each([
 
 test('a move warns about hosts that would lose their jump host, also one inherited from a group', async () => {
   const behind = groupIn(PERSONAL, { config: { hostChain: [a.id] } })
-  const records = [...RECORDS, behind, hostIn(PERSONAL, { parentGroupId: behind.id })]
+  const elsewhere = hostIn(TEAM, { config: { hostChain: [a.id] } })
+  const records = [...RECORDS, behind, hostIn(PERSONAL, { parentGroupId: behind.id }), elsewhere]
   const main = await openHostsScreen(records, { 'entities.move': () => {} })
   await chooseInMenu('a', 'Copy to vault…')
   await expect.element(dialog).not.toMatchTextContent('jump host')

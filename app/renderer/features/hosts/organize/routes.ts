@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import type { Host } from '#core-model/hosts/hosts'
+import { findIn } from '#core-model/records/vault-records'
 import { useHosts } from '../../../state/entities.ts'
 import { useHostResolver } from '../../../state/host-resolver.ts'
 
@@ -10,11 +11,15 @@ export function useHostsThrough(hosts: readonly Host[]): readonly Host[] {
   const { data: library = NONE } = useHosts()
   const { groups, resolve } = useHostResolver()
   return useMemo(() => {
-    const ids = new Set(hosts.map(({ id }) => id))
-    const leadsThrough = (chain: readonly string[] | null | undefined) => chain?.some((hop) => ids.has(hop))
+    const byId = new Map(hosts.map((host) => [host.id, host]))
+    const leadsThrough = (vaultId: string, chain: readonly string[] | null | undefined) =>
+      chain?.some((hop) => findIn(vaultId, byId, hop))
     // Resolving thousands of hosts would delay the dialog.
-    if (ids.size === 0 || ![...library, ...groups.values()].some(({ config }) => leadsThrough(config.hostChain)))
+    if (
+      hosts.length === 0 ||
+      ![...library, ...groups.values()].some(({ vaultId, config }) => leadsThrough(vaultId, config.hostChain))
+    )
       return NONE
-    return library.filter((host) => !ids.has(host.id) && leadsThrough(resolve(host).hostChain.value))
+    return library.filter((host) => !byId.has(host.id) && leadsThrough(host.vaultId, resolve(host).hostChain.value))
   }, [hosts, library, groups, resolve])
 }

@@ -2,12 +2,21 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
 import { defaultSettings } from '#core-model/settings/settings'
 import { makeLibrary } from '../../../../../test/profile/library.ts'
-import { groupIn, hostIn, tagIn } from '../../../../../test/profile/records.ts'
+import { groupIn, hostIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { LOCKED, UNLOCKED } from '../../../../../test/window/frame.tsx'
-import { PERSONAL, VIEWED, chooseInMenu, entry, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
+import {
+  PERSONAL,
+  TEAM,
+  VIEWED,
+  chooseInMenu,
+  entry,
+  lastToast,
+  openHostsScreen,
+} from '../../../../../test/window/hosts.ts'
 import { button } from '../../../../../test/window/kit.tsx'
 import { requestIntent } from '../../../state/intents.ts'
 import { useUiStore } from '../../../state/ui.ts'
@@ -249,6 +258,25 @@ test('reachability is checked again after an unlock', async () => {
   main.answers['hosts.reachability'] = () => ({ state: 'up', ms: 4 })
   main.emit('lock.state', UNLOCKED)
   await expect.element(entry('a')).toMatchTextContent('Reachable (4 ms)')
+})
+
+test('only the person’s own connections count as the last use of a host', async () => {
+  const [ada, ben] = [newId(), newId()]
+  const usedBy = (updatedBy: string, connectedAt: number) => {
+    const common = { ...viewOf(hostIn(TEAM)), type: 'connection_history', protocol: 'ssh', label: 'a' } as const
+    return { ...common, hostId: jump.id, connectedAt, updatedBy }
+  }
+  const day = 86_400_000
+  const history = [usedBy(ada, Date.now() - 3 * day), usedBy(ben, Date.now())]
+  await openHostsScreen([jump], {
+    'entities.list': ({ type }) => (type === 'connection_history' ? history : type === 'host' ? [viewOf(jump)] : []),
+    'account.status': () => ({
+      mode: 'account',
+      locked: false,
+      user: { id: ada, email: 'ada@x.example', name: 'Ada', totpEnabled: false },
+    }),
+  })
+  await expect.element(entry('a')).toMatchTextContent('3 days ago')
 })
 
 test.each(['grid', 'list'] as const)(

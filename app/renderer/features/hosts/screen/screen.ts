@@ -2,7 +2,7 @@ import { createContext, use, useCallback, useEffect, useMemo, useState } from 'r
 import type { Settings } from '#core-model/settings/settings'
 import { reportError } from '../../../kit/layers/toast.ts'
 import { EMPTY_SELECTION, type Selection } from '../../../kit/screens/selection.ts'
-import { useConnectionHistory, useGroups, useHosts, useTags, useVaults } from '../../../state/entities.ts'
+import { useGroups, useHosts, useTags, useVaults } from '../../../state/entities.ts'
 import { patchSettings, useSettings } from '../../../state/settings.ts'
 import { useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import type { useTeamPolicy } from '../../../state/team-policy.ts'
@@ -11,7 +11,7 @@ import { type PaneStatus, useWorkspaceStatus } from '../../../workspace/status.t
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { type BrowseInput, browse, libraryOf, prepareSearch } from '../model/browse.ts'
 import { type EntryKey, entryIndex, hostsWithIds } from '../model/entries.ts'
-import { lastUsedByHostId } from '../model/sorting.ts'
+import { useLastUsed } from '../model/last-used.ts'
 import type { OpenDialog } from './dialog-props.ts'
 
 /** State that is reset when the screen is left. */
@@ -57,8 +57,7 @@ export function useScreen() {
   // Access to a vault can be revoked while it is shown.
   const vaultId = vaults.find(({ id }) => id === state.vaultId)?.id
   const { library, isLoading, error } = useLibrary(vaultId)
-  const history = useConnectionHistory().data ?? NONE
-  const lastUsed = useMemo(() => lastUsedByHostId(history), [history])
+  const lastUsed = useLastUsed()
   useEffect(() => {
     const waiting = requestIdleCallback(() => prepareSearch(library, sort, lastUsed))
     return () => cancelIdleCallback(waiting)

@@ -12,7 +12,7 @@ interface IdentityDetailProps extends DetailProps {
 
 export function IdentityDetail({ identity, keyRow, actions, readOnly }: IdentityDetailProps) {
   const { t } = useTranslation('keychain')
-  const { id, label, username, hasPassword, keyId } = identity
+  const { label, username, hasPassword, keyId } = identity
   return (
     <ItemDetail
       vaultId={identity.vaultId}
@@ -35,7 +35,7 @@ export function IdentityDetail({ identity, keyRow, actions, readOnly }: Identity
           )}
         </Fact>
       </dl>
-      <UsedBy id={id} empty={t('identities.detail.usedByNone')} reveal={actions.reveal} />
+      <UsedBy item={identity} empty={t('identities.detail.usedByNone')} reveal={actions.reveal} />
     </ItemDetail>
   )
 }

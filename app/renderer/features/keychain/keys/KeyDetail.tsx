@@ -73,7 +73,7 @@ export function KeyDetail({ keyRow: stored, actions, readOnly }: DetailProps & {
       </dl>
       <CertificateAuthoritySection keyRow={stored} readOnly={readOnly} />
       {hasPublicKey(stored) && <StepCaSection keyRow={stored} readOnly={readOnly} />}
-      <UsedBy id={key.id} empty={t('detail.usedByNone')} reveal={actions.reveal} />
+      <UsedBy item={key} empty={t('detail.usedByNone')} reveal={actions.reveal} />
     </ItemDetail>
   )
 }

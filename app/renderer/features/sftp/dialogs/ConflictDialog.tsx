@@ -9,6 +9,7 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
+import { isDirLike } from '../pane/entries.ts'
 
 const TRANSFER = {
   title: 'conflict.title',
@@ -42,13 +43,14 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
   const [applyToAll, setApplyToAll] = useState(false)
   const { xferId, path, existing, incoming } = payload
   const isEdit = xferId.startsWith(EDIT_IN_PLACE_XFER_PREFIX)
+  const isFolderInTheWay = isDirLike(existing) && !isDirLike(incoming)
   const texts = isEdit ? SAVED_EDIT : TRANSFER
   return (
     <UnaskedDialog
       size={isEdit ? 'lg' : 'md'}
       title={t(texts.title)}
       description={<span className="font-mono text-sm">{shownName(path)}</span>}
-      footer={ACTIONS.map((action) => (
+      footer={ACTIONS.filter((action) => action !== 'replace' || !isFolderInTheWay).map((action) => (
         <Button
           key={action}
           variant={action === 'replace' ? texts.replaceVariant : 'secondary'}

@@ -47,6 +47,7 @@ export function FilePane({ pane, isActive, onPickTarget, lost }: FilePaneProps) 
     <div id={paneElementId(pane)} className="@container flex min-h-0 min-w-0 flex-col">
       <PaneToolbar pane={pane} onPickTarget={onPickTarget} />
       <div className="px-2 pb-2 empty:hidden">{!connectId && <PaneError pane={pane} lost={lost} />}</div>
+      <Removing pane={pane} />
       {kind === 'none' ? (
         <NoHost />
       ) : (
@@ -91,6 +92,25 @@ export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }
     >
       {shownName(message)}
     </Notice>
+  )
+}
+
+function Removing({ pane }: { pane: PaneModel }) {
+  const { t } = useTranslation('sftp')
+  const removing = usePane(pane, (state) => state.removing)
+  if (!removing) return null
+  return (
+    <div className="px-2 pb-2">
+      <Notice
+        action={
+          <Button size="sm" onClick={removing.stop}>
+            {t('removing.stop')}
+          </Button>
+        }
+      >
+        {t('removing.progress', { count: removing.removed })}
+      </Notice>
+    </div>
   )
 }
 

@@ -1,12 +1,14 @@
 import type { FsEntry } from '#core-model/files/fs-entry'
 import { VelmarchError, isVelmarchError } from '#core-model/errors'
 import { TRASH_MOVE_FAILED, isInTrash } from '#core-model/files/trash'
-import { invoke } from '../../../bridge.ts'
+import { newId } from '#core-model/ids'
+import { invoke, on } from '../../../bridge.ts'
 import { detailText } from '../../../format/error-detail.ts'
 import { shownName } from '../../../format/file-name.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import type { TextKey } from '../../../i18n/keys.ts'
 import { toast } from '../../../kit/layers/toast.ts'
+import { ignoreFailure } from '../../../state/subscriptions.ts'
 import { currentSettings } from '../../../state/settings.ts'
 import { joinPath, parentPath } from '../../../workspace/files/paths.ts'
 import { sftpIdOf } from '../../../workspace/files/targets.ts'
@@ -17,6 +19,9 @@ import type { PermissionChange } from '../permissions.ts'
 import { pathsOf } from './entries.ts'
 import type { PaneModel } from './pane-model.ts'
 import type { Folder } from './pane-state.ts'
+
+/** A deletion that takes less shows no progress. */
+const QUICK_MS = 500
 
 // Each of these reports its own result and refreshes the folder. One for several entries stops at the first error.
 
@@ -51,8 +56,30 @@ export const duplicate = (pane: PaneModel, folder: Folder, { path }: FsEntry) =>
 
 export const remove = (pane: PaneModel, folder: Folder, entries: FsEntry[]) =>
   run(pane, folder, 'sftp:error.delete', async (target) => {
-    for (const path of pathsOf(entries)) await invoke('fs.remove', { target, path, recursive: true })
-    return i18n.t('sftp:toast.deleted', { count: entries.length })
+    const workId = newId()
+    const begun = performance.now()
+    let [removed, isStopped] = [0, false]
+    const stop = () => {
+      isStopped = true
+      ignoreFailure(invoke('files.stopRemoving', { workId }))
+    }
+    const show = (count: number) => {
+      if (performance.now() - begun > QUICK_MS) pane.dispatch({ type: 'removing', removing: { removed: count, stop } })
+    }
+    const unsubscribe = on('fs.removing', (report) => report.workId === workId && show(removed + report.removed))
+    try {
+      for (const path of pathsOf(entries)) {
+        if (isStopped) break
+        removed += (await invoke('fs.remove', { target, path, recursive: true, workId })).removed
+        show(removed)
+      }
+    } catch (error) {
+      if (!isStopped) throw error
+    } finally {
+      unsubscribe()
+      pane.dispatch({ type: 'removing', removing: null })
+    }
+    return isStopped ? i18n.t('sftp:toast.deletingStopped') : i18n.t('sftp:toast.deleted', { count: entries.length })
   })
 
 export const changePermissions = (pane: PaneModel, folder: Folder, entries: FsEntry[], change: PermissionChange) =>

@@ -14,8 +14,9 @@ import {
   openPaneTarget,
   releasePaneTarget,
   setRememberedPath,
+  sftpIdOf,
 } from '../../../workspace/files/targets.ts'
-import type { FsTarget } from '../../../workspace/files/transfers.ts'
+import { type FsTarget, isActive, transfers, usesChannel } from '../../../workspace/files/transfers.ts'
 import { type SftpPaneAction, type SftpPaneState, initialState, reducer, shownPath } from './pane-state.ts'
 import { expandHome, pathProblem } from './typed-path.ts'
 
@@ -82,8 +83,14 @@ export class PaneModel {
   }
 
   toggleAdmin(): void {
-    const { target } = this.state
-    if (isRemote(target)) this.replace({ ...target, asRoot: !target.asRoot }, this.lastPath)
+    const { target, fsTarget } = this.state
+    if (!isRemote(target)) return
+    const other = { ...target, asRoot: !target.asRoot }
+    const sftpId = sftpIdOf(fsTarget)
+    const isInUse = sftpId !== null && transfers.list().some((item) => isActive(item) && usesChannel(item, sftpId))
+    // Closing the channel would cancel its transfers. It then closes with the tab.
+    if (isInUse) void this.#open(other, this.lastPath)
+    else this.replace(other, this.lastPath)
   }
 
   goTo(path: string): Promise<void> {

@@ -44,9 +44,16 @@ export interface SftpPaneState {
   isChannelLost: boolean
   /** The number of running requests other than listings. */
   working: number
+  /** A deletion that takes long. */
+  removing: Removing | null
   showHidden: boolean
   sortKey: SortKey
   sortDir: SortDir
+}
+
+export interface Removing {
+  removed: number
+  stop: () => void
 }
 
 type Listing = Pick<Folder, 'target' | 'path' | 'entries'>
@@ -61,6 +68,7 @@ export type SftpPaneAction =
   | ({ type: 'loaded'; keepsDraft?: boolean } & Listing)
   | { type: 'error'; message: string; isChannelLost?: boolean; keepsDraft?: boolean }
   | { type: 'working'; change: 1 | -1 }
+  | { type: 'removing'; removing: Removing | null }
   | { type: 'setPathDraft'; value: string | null }
   | { type: 'pathProblem'; problem: PathProblem }
   | { type: 'toggleHidden' }
@@ -88,18 +96,19 @@ export const initialState = (showHidden = false): SftpPaneState => ({
   error: null,
   isChannelLost: false,
   working: 0,
+  removing: null,
   showHidden,
   sortKey: 'name',
   sortDir: 'asc',
 })
 
 export function reducer(state: SftpPaneState, action: SftpPaneAction): SftpPaneState {
-  const { target, sortKey, sortDir, working } = state
+  const { target, sortKey, sortDir, working, removing } = state
   const shown = shownFolder(state)
   switch (action.type) {
     case 'connecting': {
       const status = action.target.kind === 'none' ? 'idle' : 'connecting'
-      return { ...initialState(state.showHidden), target: action.target, status, sortKey, sortDir, working }
+      return { ...initialState(state.showHidden), target: action.target, status, sortKey, sortDir, working, removing }
     }
     case 'connected':
       return { ...state, fsTarget: action.fsTarget, home: action.home, transport: action.transport }
@@ -120,6 +129,8 @@ export function reducer(state: SftpPaneState, action: SftpPaneAction): SftpPaneS
       const status = shown ? 'ready' : 'error'
       return { ...state, ...(!keepsDraft && NO_DRAFT), status, folder: shown, leaving: null, error, isChannelLost }
     }
+    case 'removing':
+      return { ...state, removing: action.removing }
     case 'working':
       return { ...state, working: working + action.change }
     case 'setPathDraft':

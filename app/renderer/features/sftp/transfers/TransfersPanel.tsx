@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { UnfinishedXfer, XferBulkResult, XferPlaceView } from '#contract/ipc/views/transfers'
 import { formatBytes, formatEta, formatRate } from '../../../format/bytes.ts'
@@ -15,6 +15,7 @@ import { ProgressBar } from '../../../kit/display/ProgressBar.tsx'
 import { CloseIcon } from '../../../kit/icons.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
+import { VirtualList, type VirtualListHandle } from '../../../kit/screens/VirtualList.tsx'
 import { captionClass, sectionTitleClass } from '../../../kit/styles.ts'
 import { ignoreFailure } from '../../../state/subscriptions.ts'
 import { channelLabel } from '../../../workspace/files/targets.ts'
@@ -34,6 +35,9 @@ import {
 import { reportFailure } from '../failures.ts'
 import { directionOf, failureText, firstName, skippedNote, transferName } from './transfer-texts.ts'
 import { useTransferCount } from './TransfersToggle.tsx'
+
+/** The height of a card in a wide panel. Others are measured. */
+const CARD_PX = 66
 
 /** Takes a third of its column, at the bottom. */
 export function TransfersPanel(props: RevealProps) {
@@ -88,39 +92,52 @@ function Header() {
   )
 }
 
+type Row = string | UnfinishedXfer | null
+
+/** The queue, and below their heading the unfinished transfers. */
 function Cards(props: RevealProps) {
   const { t } = useTranslation('sftp')
   const order = useTransfersStore((store) => store.order)
   const unfinished = useUnfinishedStore(({ list }) => list)
-  const queue = useRef<HTMLUListElement>(null)
-  const newest = order.at(-1)
+  const list = useRef<VirtualListHandle>(null)
+  const rows = useMemo<Row[]>(
+    () => [...order, ...(unfinished.length > 0 ? [null, ...unfinished] : [])],
+    [order, unfinished],
+  )
+  const last = order.length - 1
+  const newest = order[last]
   useEffect(() => {
-    queue.current?.lastElementChild?.scrollIntoView({ block: 'nearest' })
-  }, [newest])
+    if (newest !== undefined) list.current?.scrollToIndex(last)
+  }, [newest, last])
 
-  if (order.length === 0 && unfinished.length === 0)
-    return <EmptyState title={t('transfers.emptyTitle')} description={t('transfers.empty')} />
   return (
-    <div className="@container flex min-h-0 scroll-pb-2 flex-col gap-3 overflow-y-auto px-2 pb-2">
-      <ul ref={queue} className="flex flex-col gap-1 empty:hidden">
-        {order.map((xferId) => (
-          <TransferCard key={xferId} xferId={xferId} {...props} />
-        ))}
-      </ul>
-      {unfinished.length > 0 && (
-        <section aria-label={t('transfers.unfinished.title')}>
-          <h3 className={`${captionClass} px-1`}>{t('transfers.unfinished.title')}</h3>
-          <p className="px-1 pb-1.5 text-sm text-muted">{t('transfers.unfinished.hint')}</p>
-          <ul className="flex flex-col gap-1">
-            {unfinished.map((item) => (
-              <UnfinishedCard key={item.id} item={item} />
-            ))}
-          </ul>
-        </section>
-      )}
-    </div>
+    <VirtualList
+      ref={list}
+      role="list"
+      aria-label={t('transfers.title')}
+      items={rows}
+      estimateSize={CARD_PX}
+      getKey={keyOf}
+      inset={4}
+      className="@container flex-1 px-2"
+      empty={<EmptyState title={t('transfers.emptyTitle')} description={t('transfers.empty')} />}
+      renderItem={(row) =>
+        typeof row === 'string' ? (
+          <TransferCard xferId={row} {...props} />
+        ) : row ? (
+          <UnfinishedCard item={row} />
+        ) : (
+          <div role="listitem" className="px-1 pt-2 pb-1.5">
+            <h3 className={captionClass}>{t('transfers.unfinished.title')}</h3>
+            <p className="text-sm text-muted">{t('transfers.unfinished.hint')}</p>
+          </div>
+        )
+      }
+    />
   )
 }
+
+const keyOf = (row: Row): string => (typeof row === 'string' ? row : (row?.id ?? 'unfinished'))
 
 function runBulk(request: Promise<XferBulkResult>, failureTitle: (count: number) => string): void {
   request.then(
@@ -322,16 +339,18 @@ interface CardProps {
 /** The frame of a queued or unfinished transfer. In a wide panel, its parts are side by side. */
 function Card({ heading, route: { from, to, dir, hint }, children, actions }: CardProps) {
   return (
-    <li className="grid items-center gap-x-5 gap-y-1.5 rounded-lg border bg-surface px-3 py-2 @xl:grid-cols-[minmax(0,1fr)_minmax(0,1fr)_minmax(9rem,auto)]">
-      <div className="flex min-w-0 flex-col gap-1">
-        <div className="flex items-center gap-2">{heading}</div>
-        <p title={shownName(hint)} className="truncate text-sm text-muted">
-          {from} → {to}: {shownName(dir)}
-        </p>
+    <div className="pb-1" role="listitem">
+      <div className="grid items-center gap-x-5 gap-y-1.5 rounded-lg border bg-surface px-3 py-2 @xl:grid-cols-[minmax(0,1fr)_minmax(0,1fr)_minmax(9rem,auto)]">
+        <div className="flex min-w-0 flex-col gap-1">
+          <div className="flex items-center gap-2">{heading}</div>
+          <p title={shownName(hint)} className="truncate text-sm text-muted">
+            {from} → {to}: {shownName(dir)}
+          </p>
+        </div>
+        <div className="flex min-w-0 flex-col gap-1.5 text-sm text-muted tabular-nums">{children}</div>
+        <div className="flex justify-end gap-1">{actions}</div>
       </div>
-      <div className="flex min-w-0 flex-col gap-1.5 text-sm text-muted tabular-nums">{children}</div>
-      <div className="flex justify-end gap-1">{actions}</div>
-    </li>
+    </div>
   )
 }
 

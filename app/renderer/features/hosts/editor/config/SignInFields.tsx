@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { findIn } from '#core-model/records/vault-records'
 import { Input } from '../../../../kit/controls/Input.tsx'
 import { SecretInput } from '../../../../kit/controls/SecretInput.tsx'
 import { HelpText } from '../../../../kit/display/HelpText.tsx'
@@ -15,14 +16,20 @@ export const PortField = () => <ScalarField field={{ kind: 'number', key: 'sshPo
 export function SignInFields() {
   const { t } = useTranslation('hosts')
   const { form, effective, records } = useConfigEdit()
-  const ownKeyId = form.values.config.keyId
+  const { username, password, identityId, keyId: ownKeyId } = form.values.config
+  const identity = findIn(records.vaultId, records.identities, identityId)
   const keyId = ownKeyId === undefined ? effective.effectiveKeyId.value : ownKeyId
   const key = keyId === null ? undefined : records.keys.get(keyId)
   return (
     <>
       <UsernameField />
       <PasswordField />
-      <IdRefField fieldKey="identityId" />
+      <IdRefField fieldKey="identityId">
+        {identityId && !identity && <Notice tone="warning">{t('editor.identityMissing')}</Notice>}
+        {identity && (username || password || ownKeyId) && (
+          <Notice>{t('editor.identityWins', { identity: identity.label, username: identity.username })}</Notice>
+        )}
+      </IdRefField>
       <IdRefField fieldKey="keyId">
         {key?.ca && <Notice tone="warning">{t('editor.caKeyWarning', { label: key.label })}</Notice>}
       </IdRefField>
