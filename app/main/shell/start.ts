@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync } from 'node:fs'
+import { chmod } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { EVENT_CHANNELS, INVOKE_CHANNELS, SEND_CHANNELS } from '#contract/ipc/channels'
@@ -41,6 +42,8 @@ async function startIn(desktop: DesktopShell, launch: Launch): Promise<void> {
   // A check that is ended early, by a signal or by closing its window, has not passed.
   if (smokeMode !== 'off') process.exitCode = 1
   if (smokeMode === 'headless') process.on('uncaughtException', failSmokeTest)
+  // A folder that existed before may be open to other users. Some file systems have no modes.
+  await chmod(desktop.folder('userData'), 0o700).catch(() => {})
 
   const starts = [launch.args]
   const stopCollecting = [

@@ -57,7 +57,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.removeMode': {
     label: 'What happens to their account',
     summary:
-      '"Convert to individual account" removes the member from the team and leaves them a personal account. "Delete their account" removes the account from the server.',
+      '"Convert to individual account" removes the member from the team and leaves them a personal account. "Delete their account" removes the account from the server; it is offered only for accounts that were made after an invitation to this team.',
     default: 'Convert to individual account.',
     caution: 'Either way, the keys of every vault they could open are replaced.',
     apps: 'desktop',
