@@ -11,7 +11,7 @@ export const LIMITS = {
   /** Requests without a session, by address. */
   anonymousCall: { max: 120, withinMs: MINUTE_MS },
   signup: { max: 60, withinMs: HOUR_MS },
-  /** Wrong passwords for one email address, by address of the caller. */
+  /** Wrong passwords for one email address, by address of the caller, or by device if it is signed in. */
   failedProof: { max: 10, withinMs: 15 * MINUTE_MS },
   /** Wrong passwords for one email address, from any address. Beyond this, strangers have to take turns. */
   failedProofByAnybody: { max: 30, withinMs: HOUR_MS },
@@ -35,7 +35,7 @@ export interface ServerConfig {
   data: string
   /** The public address. Passkeys are bound to its host. */
   url: string
-  /** "invited" allows the first account, invited addresses, and people whom the identity provider vouches for. */
+  /** "invited" allows the first account, people with an invite link, and those whom the identity provider vouches for. */
   signup: 'open' | 'invited'
   mail: { smtp: string; from: string } | null
   sso: { issuer: string; clientId: string; clientSecret: string; mode: 'hybrid' | 'enforced' } | null

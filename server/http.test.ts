@@ -46,6 +46,7 @@ test('nobody can find out who has an account, or guess a password', async () => 
   expect(await signIn(ada.email)).toBe(await signIn('bob@example.com'))
   for (let tries = 1; tries < LIMITS.failedProof.max; tries++) await signIn(ada.email)
   expect(await signIn(ada.email, ada.authKey)).toMatch('RATE_LIMITED')
+  await ada.api['auth.stepUp']({ body: { authKey: ada.authKey } })
   server.advance(LIMITS.failedProof.withinMs)
   expect(await signIn(ada.email, ada.authKey)).toBe('in')
 })

@@ -288,7 +288,7 @@ const MIGRATIONS = [
   ) STRICT, WITHOUT ROWID;
   INSERT INTO handles SELECT handle, id FROM users WHERE handle IS NOT NULL;
 
-  -- The team whose invitation the account was made with.
+  -- The team whose invitation brought the account into being.
   ALTER TABLE users ADD COLUMN invited_by TEXT;
   `,
 ]

@@ -1,4 +1,4 @@
-import { chmod, mkdir, rm, stat } from 'node:fs/promises'
+import { mkdir, rm, stat } from 'node:fs/promises'
 import { type Socket, connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -16,8 +16,6 @@ export async function claimInstance(
   onSecond: (argv: string[]) => void,
 ): Promise<boolean> {
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  // One that existed before may be open to other users. Some file systems have no modes.
-  await chmod(folder, 0o700).catch(() => {})
   const address =
     process.platform === 'win32' ? `\\\\.\\pipe\\${folder.replaceAll(/[\\/:]/g, '-')}` : join(folder, 'instance')
   const lock = `${address}.lock`

@@ -46,6 +46,7 @@ export class AccountLink {
   readonly folderSync: FolderSyncPort
   readonly #profile: Profile
   readonly #events = new Emitter<[AccountEvent]>(logger.warn, 'account event listener failed')
+  readonly #changes = new Emitter(logger.warn, 'account listener failed')
   readonly #states = new Emitter<[SyncState]>(logger.warn, 'sync state listener failed')
   #port: SyncPort | undefined
   #stopListening: (() => void) | undefined
@@ -59,7 +60,10 @@ export class AccountLink {
     this.#profile = profile
     const facade = createAccountService({
       port: () => this.#port?.account ?? null,
-      onSignedIn: () => this.startSync(),
+      onSignedIn: async () => {
+        await this.startSync()
+        this.#changes.emit()
+      },
       onSignedOut: () => this.#afterAccountEnded(null),
     })
     const { logout, resetAccount } = facade
@@ -81,6 +85,11 @@ export class AccountLink {
 
   get syncState(): SyncState {
     return this.#syncState
+  }
+
+  /** Called when another account is signed in, or none, and when the account may have new keys. */
+  onAccountChange(listener: () => void): () => void {
+    return this.#changes.on(listener)
   }
 
   onSyncState(listener: (state: SyncState) => void): () => void {
@@ -190,6 +199,7 @@ export class AccountLink {
       await reset()
     } finally {
       this.#isResetting = false
+      this.#changes.emit()
     }
   }
 
@@ -202,6 +212,7 @@ export class AccountLink {
     await this.#profile.readEverything()
     this.#tellState(AT_REST)
     this.#profile.onEnded(code)
+    this.#changes.emit()
     // Comes last, because `onEnded` clears everything that was reported about the account, and this error must stay.
     if (code !== null) this.#tellState({ status: 'error', error: code, pending: 0 })
     await this.folderSync.follow()

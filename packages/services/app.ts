@@ -176,6 +176,10 @@ export class VelmarchApp {
     return this.#accountEnds.on(listener)
   }
 
+  onAccountChange(listener: () => void): () => void {
+    return this.#link.onAccountChange(listener)
+  }
+
   get folderSync(): FolderSyncPort {
     return this.#link.folderSync
   }

@@ -60,14 +60,17 @@ export const proveKey = (context: ServerContext, email: string, authKey: string,
 export const proveRecoveryKey = (context: ServerContext, email: string, authKey: string, address: string): string =>
   prove(context, 'recovery_digest', email, authKey, address)
 
-/** For critical changes of the account: a session alone is not enough, so the request also proves the password. */
+/**
+ * For critical changes of the account: a session alone is not enough, so the request also proves the password. Failures
+ * count for the device, so that others in its network cannot keep the owner out.
+ */
 export function proveOwnKey(
   context: ServerContext,
-  { userId }: Session,
+  { userId, deviceId }: Session,
   authKey: string | undefined,
   address: string,
 ): void {
-  proveKey(context, viewUser(context, userId).email, authKey ?? '', address)
+  prove(context, 'auth_digest', viewUser(context, userId).email, authKey ?? '', address, deviceId)
 }
 
 function prove(
@@ -76,9 +79,10 @@ function prove(
   email: string,
   authKey: string,
   address: string,
+  deviceId?: string,
 ): string {
   const key = emailKey(email)
-  const caller = `${key} ${address}`
+  const caller = `${key} ${deviceId ?? address}`
   limits.check('failedProof', caller)
   const user = database.get<{ id: string; digest: Uint8Array<ArrayBuffer> | null }>(
     `SELECT id, ${column} AS digest FROM users WHERE email_key = ?`,

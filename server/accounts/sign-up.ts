@@ -67,14 +67,15 @@ export function createAccount(
 export function createPersonalVault(
   { database }: ServerContext,
   userId: string,
-  { id, encName, wrappedKey }: SignupBody['personalVault'],
+  { id, encName, wrappedKey, loggingEnabled = true }: SignupBody['personalVault'],
 ): void {
   const isNew = database.run(
     `INSERT INTO vaults (id, user_id, enc_name, key_version, logging)
-     SELECT ?1, ?2, ?3, 1, 1 WHERE NOT EXISTS (SELECT 1 FROM spent_vault_ids WHERE id = ?1) ON CONFLICT DO NOTHING`,
+     SELECT ?1, ?2, ?3, 1, ?4 WHERE NOT EXISTS (SELECT 1 FROM spent_vault_ids WHERE id = ?1) ON CONFLICT DO NOTHING`,
     id,
     userId,
     encName,
+    Number(loggingEnabled),
   )
   if (!isNew) refuse('CONFLICT', 'There is a vault with this id already')
   database.run(

@@ -13,14 +13,17 @@ export function listVaultMembers(
   { database }: ServerContext,
   { params }: ServerRequest<'vaults.members.list'>,
 ): VaultMemberView[] {
-  return database.all<VaultMemberView & Record<string, string | number | null>>(
-    `SELECT users.id AS userId, email, name, permission, expires_at AS expiresAt
-     FROM access JOIN vaults ON vaults.id = vault_id
+  const rows = database.all<Omit<VaultMemberView, 'lacksKey'> & { lacksKey: number }>(
+    `SELECT users.id AS userId, email, name, permission, expires_at AS expiresAt, coalesce(is_outdated, 1) AS lacksKey
+     FROM access JOIN vaults ON vaults.id = access.vault_id
        JOIN members ON members.team_id = vaults.team_id AND members.user_id = access.user_id
        JOIN users ON users.id = access.user_id
-     WHERE vault_id = ? ORDER BY users.id`,
+       LEFT JOIN envelopes ON envelopes.vault_id = vaults.id AND envelopes.user_id = users.id
+         AND envelopes.key_version = vaults.key_version
+     WHERE access.vault_id = ? ORDER BY users.id`,
     params.id,
   )
+  return rows.map(({ lacksKey, ...member }) => ({ ...member, ...(lacksKey && { lacksKey: true }) }))
 }
 
 /** Stores the vault's keys for a member to whom the signed statement gives access. */

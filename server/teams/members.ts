@@ -71,15 +71,16 @@ export function acceptInvite(
 ): TeamView {
   const { database, heads, now } = context
   const { userId } = session
-  const invite = database.get<{ teamId: string; address: string }>(
-    `SELECT team_id AS teamId, invites.email_key AS address FROM invites JOIN users ON users.email_key = invites.email_key
+  const invite = database.get<{ teamId: string; address: string; expiresAt: number }>(
+    `SELECT team_id AS teamId, invites.email_key AS address, expires_at AS expiresAt
+     FROM invites JOIN users ON users.email_key = invites.email_key
      WHERE token_digest = ? AND users.id = ? AND expires_at > ?`,
     digestOf(token),
     userId,
     now(),
   )
   if (!invite) refuse('NOT_FOUND', 'This invite is not for this account, was used, or has expired')
-  const { teamId, address } = invite
+  const { teamId, address, expiresAt } = invite
   // Deletes all of them: another invite would let the member back in after being removed.
   database.run('DELETE FROM invites WHERE team_id = ? AND email_key = ?', teamId, address)
   const isNew = database.run('INSERT OR IGNORE INTO members VALUES (?, ?, ?)', teamId, userId, now())
@@ -89,6 +90,13 @@ export function acceptInvite(
     const head = heads.of(teamId)
     if (head) applyAccess(context, teamId, head)
   }
+  // Where everybody may sign up, nobody is asked for the link while doing so.
+  database.run(
+    'UPDATE users SET invited_by = ? WHERE id = ? AND invited_by IS NULL AND created_at >= ?',
+    teamId,
+    userId,
+    expiresAt - INVITE_MS,
+  )
   notifyTeam(context, teamId, session)
   return viewTeam(context, teamId)
 }

@@ -98,16 +98,16 @@ test('an owner deletes only accounts that were made with an invitation to the te
   const { ada, ben } = await people(server, 'ada', 'ben')
   const { teamId } = await createSignedTeam(ada)
   const invite = { params: { id: teamId }, body: { email: 'eve@example.com' } }
-  const eve = await signUp(server, 'eve', (await ada.api['teams.invites.create'](invite)).token)
-  for (const person of [ben, eve]) {
-    await join(ada, teamId, person)
-    await signOut(ada, teamId, person)
-  }
+  const { token } = await ada.api['teams.invites.create'](invite)
+  const eve = await signUp(server, 'eve')
+  await eve.api['invites.accept']({ params: { token } })
+  await join(ada, teamId, ben)
+  await signOut(ada, teamId, ben)
   const { members } = await ada.api['teams.get']({ params: { id: teamId } })
   expect(members.map(({ name, isDeletable }) => [name, isDeletable])).toEqual([
     ['ada', false],
-    ['ben', false],
     ['eve', true],
+    ['ben', false],
   ])
   const remove = ({ userId }: Person) =>
     codeOf(ada.api['teams.members.remove']({ params: { id: teamId, userId }, body: { mode: 'delete' } }))

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { TEST_PASSPHRASE, invokeIn, startApplication } from '../application/application.ts'
@@ -17,11 +17,14 @@ async function start(...options: Parameters<typeof startApplication>) {
 const smokeLines = (output: string) => output.match(/(?<=^smoke: ).*/gm)
 
 test('a first start creates a profile; a second start passes on its link; a switch reloads; a quit leaves nothing', async () => {
-  const application = await start(undefined, { VELMARCH_E2E: '' })
-  const { page, userData } = application
+  const userData = temporaryFolder()
+  chmodSync(userData, 0o755)
+  const application = await start(userData, { VELMARCH_E2E: '' })
+  const { page } = application
   expect(await invokeIn(page, 'lock.status')).toMatchObject({ locked: true, hasPin: false, mode: 'passphrase' })
   await invokeIn(page, 'lock.setPin', { pin: TEST_PASSPHRASE })
   expect(readdirSync(userData)).toEqual(expect.arrayContaining(['secrets.bin', 'velmarch.db']))
+  expect(statSync(userData).mode & 0o777).toBe(0o700)
 
   await invokeIn(page, 'settings.set', { patch: { 'links.handleSsh': true } })
   expect(await application.run(['ssh://alice@db1.example.com'])).toEqual({ status: 0, output: '' })

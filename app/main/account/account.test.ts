@@ -16,10 +16,12 @@ import { keyIn } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 
-test('hosts from before and after the sign-up reach the second device, with their passwords', async () => {
+test('hosts from before and after the sign-up reach the second device, and logging stays off', async () => {
   const { url } = await startAccountServer()
   const first = await computer('first').start()
   await addHost(first, 'before')
+  const [local] = await first.invoke('vaults.list')
+  await first.invoke('logs.setVaultLogging', { vaultId: local!.id, enabled: false })
   await first.invoke('account.signup', { ...credentials(url), name: 'Ada' })
   await addHost(first, 'after')
   await sync(first)
@@ -31,6 +33,8 @@ test('hosts from before and after the sign-up reach the second device, with thei
   await sync(first)
   const all = ['Personal: after, of after', 'Personal: before, of before', 'Personal: its own, of its own']
   expect([await hosts(first), await hosts(second)]).toEqual([all, all])
+  for (const device of [first, second])
+    expect(await device.invoke('vaults.list')).toMatchObject([{ loggingEnabled: false }])
 })
 
 test('after a restart sync continues without the password, which can be checked offline', async () => {
@@ -211,7 +215,7 @@ test('published keys can be read under the handle of the account', async () => {
   expect(await (await fetch(published.url!)).text()).toContain(line)
   expect(await device.container.app.account['devices.handleKeys.get']({ handle: 'ada' })).toContain(line)
   await expect(device.container.app.account['devices.handleKeys.get']({ handle: 'nobody' })).rejects.toMatchObject({
-    message: 'GET /k/nobody failed',
+    message: 'Nobody has this handle',
   })
 })
 

@@ -137,6 +137,8 @@ test('a reset starts again with an empty vault, which syncs', async () => {
   const { proxy, first, second, machines } = await twoDevices()
   await addHost(first, 'old')
   await sync(first)
+  const [personal] = await first.invoke('vaults.list')
+  await first.invoke('logs.setVaultLogging', { vaultId: personal!.id, enabled: false })
   await first.invoke('account.reset', { confirm: 'DELETE' })
   expect(await hosts(first)).toEqual([])
   await addHost(first, 'new')
@@ -146,6 +148,8 @@ test('a reset starts again with an empty vault, which syncs', async () => {
   await second.invoke('account.unlock', { password: PASSWORD })
   await sync(second)
   expect(await hosts(second)).toEqual(['Personal: new, of new'])
+  for (const device of [first, second])
+    expect(await device.invoke('vaults.list')).toMatchObject([{ loggingEnabled: false }])
 
   const again = await machines[0].start()
   await expect(again.invoke('account.reset', { confirm: 'DELETE' })).rejects.toMatchObject({ code: 'LOCKED' })

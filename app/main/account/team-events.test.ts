@@ -27,9 +27,9 @@ async function teamOfTwo({ isUpgraded = true } = {}) {
   const vault = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!
   const save = (person: TestContainer, label: string) =>
     person.container.app.entities.save(hostIn(vault, { label, config: { password: 'secret' } }))
-  const invite = async () => {
+  const invite = async (person: TestContainer = ben) => {
     const { token } = await ada.invoke('teams.invite', { teamId, email: 'ben@example.com' })
-    await ben.invoke('teams.accept', { token })
+    await person.invoke('teams.accept', { token })
   }
   const give = (permission: 'edit' | 'view' | null) =>
     ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission })
@@ -100,10 +100,16 @@ test('a member who was away, and one whose account was reset meanwhile, follow w
   const members = (await view(again))!.members
   const { keyChanged } = members.find(({ userId }) => userId === ben.userId)!
   await again.invoke('teams.acceptMemberKey', { teamId, userId: ben.userId, fingerprint: keyChanged!.fingerprint })
+  await again.invoke('account.reset', RESET)
   await again.invoke('teams.update', { teamId, name: 'Operations' })
   await again.invoke('account.reset', RESET)
+  // However often the account was reset, a single number is compared: the one that its owner can read out.
   await ben.invoke('sync.now')
-  expect(await view(ben)).toMatchObject({ name: 'Operations', problem: null, keyChange: { userId: ada.userId } })
+  const { keyChange } = (await view(ben))!
+  const { safetyNumber } = await again.invoke('account.safetyNumber')
+  expect(keyChange).toMatchObject({ userId: ada.userId, safetyNumber })
+  await ben.invoke('teams.acceptOwnerKey', { teamId, fingerprint: keyChange!.fingerprint })
+  expect(await view(ben)).toMatchObject({ name: 'Operations', problem: null, keyChange: null })
 })
 
 test.each(['running', 'closed'])(
@@ -157,6 +163,15 @@ test.each(['removed', 'the team deleted'])(
   },
 )
 
+test('a deleted team whose policy keeps its data within the team offers no copy', async () => {
+  const { ada, ben, teamId } = await teamOfTwo()
+  await ada.invoke('teams.policy.set', { teamId, key: 'items.copyOut', value: 'sameTeamOnly' })
+  await syncAll(ben)
+  await ada.invoke('teams.delete', { teamId, name: 'Ops' })
+  await ben.invoke('sync.now')
+  expect(await ben.invoke('teams.trust')).toMatchObject([{ gone: true, savableVaults: [] }])
+})
+
 test("a member's device notices that the team lists another key in their place", async () => {
   const { server, ada, ben, teamId, view } = await teamOfTwo()
   const owner = await personOn(ada, server.url)
@@ -200,4 +215,99 @@ test('a member who left gets no new key, and returns with the access that the te
   await ben.invoke('teams.acceptTeam', { teamId })
   await syncAll(ben)
   expect(await hosts(ben)).toEqual(['Ops: new, secret', 'Ops: web, secret'])
+})
+
+test('what the team required before its policies were turned on still holds, and its owner can end it', async () => {
+  const { ada, ben, teamId, view } = await teamOfTwo({ isUpgraded: false })
+  await ada.invoke('teams.update', { teamId, require2fa: true, recordSessions: true })
+  expect(await ada.invoke('teams.upgrade.preflight', { teamId })).toMatchObject({ require2fa: true })
+  await ada.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
+  expect(await ben.invoke('sync.now')).toMatchObject({ errors: ['TEAM_2FA_REQUIRED'] })
+  const keys = ['auth.require2fa', 'recording.required']
+  expect((await view(ada))!.policy).toMatchObject(keys.map((key) => ({ key, value: true, mode: 'locked' })))
+
+  await ada.invoke('account.stepUp', { password: PASSWORD })
+  for (const key of keys) await ada.invoke('teams.policy.set', { teamId, key, value: null })
+  await syncAll(ben)
+  expect((await view(ada))!.policy).toEqual([])
+  expect(await ben.invoke('vaults.list')).toContainEqual(
+    expect.objectContaining({ name: 'Ops', recordSessions: false }),
+  )
+})
+
+test.each(['cancelled', 'declined', 'cancelled on another device'])(
+  'an offer of ownership that is %s takes back the access that came with it, and no other',
+  async (event) => {
+    const { ada, ben, teamId, verify, sit } = await teamOfTwo()
+    const labs = await ada.invoke('teams.createVault', { teamId, name: 'Labs' })
+    await ada.container.app.entities.save(hostIn(labs, { label: 'bench', config: { password: 'secret' } }))
+    await syncAll(ada)
+    await verify(ben.userId)
+    await ada.invoke('teams.transfer', { teamId, toUserId: ben.userId })
+    await syncAll(ben)
+    await ben.invoke('teams.acceptVault', { vaultId: labs.id })
+    await syncAll(ben)
+    expect(await hosts(ben)).toEqual(['Labs: bench, secret', 'Ops: web, secret'])
+
+    if (event === 'cancelled') await ada.invoke('teams.transfer.cancel', { teamId })
+    else if (event === 'declined') await ben.invoke('teams.transfer.decline', { teamId })
+    else {
+      const other = await sit('desk of ada', 'ada')
+      await other.invoke('sync.now')
+      await other.invoke('teams.transfer.cancel', { teamId })
+    }
+    await syncAll(ada, ben, ada)
+    await expect.poll(() => hosts(ben)).toEqual(['Ops: web, secret'])
+    // He has read it with a key that he still knows.
+    expect(await ada.invoke('vaults.list')).toContainEqual(
+      expect.objectContaining({ id: labs.id, rotationRequired: true }),
+    )
+    expect(await ada.invoke('teams.vaultMembers', { vaultId: labs.id })).toEqual([])
+  },
+)
+
+test('an account that was deleted and restored gets the keys again once it is invited', async () => {
+  const { server, ada, ben, teamId, vault, sit, invite } = await teamOfTwo()
+  await ben.invoke('account.delete', { ...RESET, password: PASSWORD })
+  await syncAll(ada)
+  await ben.invoke('account.restore', credentials(server.url, 'ben'))
+  const again = await sit('desk of ben', 'ben')
+  expect(await hosts(again)).toEqual([])
+  await invite(again)
+  expect(await ada.invoke('teams.vaultMembers', { vaultId: vault.id })).toMatchObject([{ lacksKey: true }])
+  await syncAll(ada)
+  const [member] = await ada.invoke('teams.vaultMembers', { vaultId: vault.id })
+  expect(member).not.toHaveProperty('lacksKey')
+  await again.invoke('sync.now')
+  await again.invoke('teams.acceptTeam', { teamId })
+  await syncAll(again)
+  expect(await hosts(again)).toEqual(['Ops: web, secret'])
+})
+
+test('a recovered account keeps its teams, and nobody is asked about a new key', async () => {
+  const { server, ada, ben, teamId, view } = await teamOfTwo()
+  const { printable: recoveryKey } = await ben.invoke('recovery.create')
+  const other = await computer('new laptop').start()
+  const { serverUrl, email } = credentials(server.url, 'ben')
+  await other.invoke('recovery.recover', { serverUrl, email, recoveryKey, newPassword: 'battery staple' })
+  await other.invoke('sync.now')
+  await other.invoke('teams.acceptTeam', { teamId })
+  await syncAll(other, ada)
+  expect(await hosts(other)).toEqual(['Ops: web, secret'])
+  expect((await view(ada))!.members.filter(({ keyChanged }) => keyChanged)).toEqual([])
+})
+
+test('the hosts disappear when an access ends, and a member who is no longer an admin signs nothing', async () => {
+  const { ada, ben, teamId, vault, verify } = await teamOfTwo()
+  await verify(ben.userId)
+  await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'admin' })
+  await ben.invoke('sync.now')
+  await ben.invoke('account.stepUp', { password: PASSWORD })
+  await ben.invoke('teams.createVault', { teamId, name: 'Labs' })
+  await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'member' })
+  await expect(ben.invoke('teams.createVault', { teamId, name: 'More' })).rejects.toMatchObject({ code: 'FORBIDDEN' })
+
+  const expiresAt = Date.now() + 1000
+  await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission: 'edit', expiresAt })
+  await expect.poll(() => hosts(ben), { timeout: 10_000 }).toEqual([])
 })

@@ -207,6 +207,7 @@ export class ProfileLifecycle implements ProfileContext {
         events.emit('sync.state', state)
         void this.#emitter.emit('syncState', state)
       }),
+      app.onAccountChange(() => events.emit('account.changed', {})),
       app.folderSync.onStatus((status) => events.emit('folderSync.status', status)),
       app.onAccountEnded((code) => {
         events.emit('settings.changed', rendererSettings(app.settings.get()))

@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync } from 'node:fs'
+import { chmod } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { EVENT_CHANNELS, INVOKE_CHANNELS, SEND_CHANNELS } from '#contract/ipc/channels'
@@ -29,6 +30,8 @@ export async function start(launch: Launch): Promise<void> {
   if (smokeMode === 'headless') process.on('uncaughtException', failSmokeTest)
   // A self-check may run beside the application, so it writes only to a folder of its own.
   const desktop = desktopIn(smokeMode === 'off' ? launch.userData : folderUntilExit(), launch)
+  // A folder that existed before may be open to other users. Some file systems have no modes.
+  await chmod(desktop.folder('userData'), 0o700).catch(() => {})
 
   const starts = [launch.args]
   const stopCollecting = [

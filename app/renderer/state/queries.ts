@@ -1,4 +1,4 @@
-import { QueryClient, queryOptions, skipToken, useQuery } from '@tanstack/react-query'
+import { QueryClient, type QueryKey, queryOptions, skipToken, useQuery } from '@tanstack/react-query'
 import type { EntityView } from '#contract/ipc/views/entities'
 import type { EntityType } from '#core-model/base'
 import type { Host } from '#core-model/hosts/hosts'
@@ -9,6 +9,8 @@ import { sshRouteTo } from './ssh-route.ts'
 
 const ACCOUNT_STATUS_KEY = ['account', 'status'] as const
 export const TEAMS_KEY = ['teams', 'list'] as const
+/** The first parts of the keys of everything that belongs to the signed-in account. */
+const OF_ACCOUNT: readonly unknown[] = ['account', 'teams', 'teamReports', 'sync']
 const TEAMS_STALE_MS = 10_000
 /** How long team data stays fresh, so that opening a team screen fetches it only once. */
 export const TEAMS_OPEN_STALE_MS = 2000
@@ -92,10 +94,16 @@ export function subscribeEntityInvalidation(client: QueryClient): () => void {
       invalidate('vaults')
       if (status !== lastStatus && status !== 'syncing') {
         invalidate('teams')
-        // Another window may have signed in or out, or another device may have revoked this one.
+        // Another device may have changed the profile.
         invalidate(...ACCOUNT_STATUS_KEY)
       }
       lastStatus = status
+    }),
+    on('account.changed', () => {
+      // Removed at once: the safety number of another account would be read out as one's own.
+      const isStatus = ([, part]: QueryKey) => part === ACCOUNT_STATUS_KEY[1]
+      void client.resetQueries({ predicate: ({ queryKey }) => OF_ACCOUNT.includes(queryKey[0]) && !isStatus(queryKey) })
+      invalidate(...ACCOUNT_STATUS_KEY)
     }),
     on('entities.changed', ({ types }) => {
       invalidate('vaults')

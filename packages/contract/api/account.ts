@@ -42,7 +42,13 @@ const keySet = {
   signPk: B64U,
   /** Both key pairs, encrypted with a key that is derived from the password. */
   wrappedUserKeys: B64U,
-  personalVault: z.object({ id: Id, encName: B64U, wrappedKey: B64U }),
+  personalVault: z.object({
+    id: Id,
+    encName: B64U,
+    wrappedKey: B64U,
+    /** Whether sessions are logged, which is the default. */
+    loggingEnabled: z.boolean().optional(),
+  }),
 }
 
 export const SignupBody = z.object({

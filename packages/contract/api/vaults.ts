@@ -46,6 +46,8 @@ export const VaultMemberView = z.object({
   permission: VaultAccess,
   /** Null or undefined means until it is revoked. */
   expiresAt: z.int().nullable().optional(),
+  /** The vault's current key is not sealed for them yet, so they cannot open it. */
+  lacksKey: z.boolean().optional(),
 })
 export type VaultMemberView = z.infer<typeof VaultMemberView>
 

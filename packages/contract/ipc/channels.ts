@@ -408,6 +408,7 @@ export const EVENTS = {
   'snippets.ran': { lastBy: 'sessionId' },
   'presence.state': { lastBy: null },
   'fwd.state': { lastBy: 'ruleId' },
+  'account.changed': { lastBy: null },
   'sync.state': { lastBy: null },
   'folderSync.status': { lastBy: null },
   'entities.changed': 'dropped',

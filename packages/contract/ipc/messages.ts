@@ -108,6 +108,8 @@ const events = {
   /** Without ids, all records of these types have changed. */
   'entities.changed': z.object({ types: z.array(EntityType), ids: z.array(z.string()) }),
   'settings.changed': SettingsView,
+  /** Another account is signed in, or none, or it has new keys. Earlier answers about it no longer hold. */
+  'account.changed': Signal,
   'sync.state': SyncState,
   'folderSync.status': FolderSyncStatus,
   'lock.state': LockState,

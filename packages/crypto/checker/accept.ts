@@ -39,12 +39,12 @@ export interface AcceptContext extends Pick<CheckContext, Known> {
   earlierKeysOf?: EarlierKeysOf
 }
 
-/** The keys with this fingerprint that an account had before it was reset. */
-export type EarlierKeysOf = (userId: string, fingerprint: string) => Promise<PublicKeys | undefined>
+/** The keys that an account had before its present ones, from those with this fingerprint on. */
+export type EarlierKeysOf = (userId: string, fingerprint: string) => Promise<readonly PublicKeys[]>
 
 /**
- * The keys to verify a statement with: those that the statement before lists for the signer, or else those that the
- * account has now. They differ if the account was reset since.
+ * The keys to verify a statement with: those that the statement before lists for the signer, or later ones of the same
+ * account. There are several if it was reset since.
  */
 export async function signersKeys(
   provider: CryptoProvider,
@@ -58,15 +58,14 @@ export async function signersKeys(
   const offered = prev.transferTo?.userId === signerId ? prev.transferTo.fp : undefined
   for (const listed of new Set([keyOf(prev, signerId), offered])) {
     if (listed === undefined || listed === publicKeyFingerprint(current.boxPk, current.signPk)) continue
-    const earlier = await earlierKeysOf(signerId, listed)
-    if (!earlier || publicKeyFingerprint(earlier.boxPk, earlier.signPk) !== listed) continue
-    try {
-      openTeamStatementBytes(provider, wire, bytes, earlier.signPk)
-      return earlier
-    } catch (error) {
-      // Whatever else is wrong with the statement, these keys have signed it.
-      if (!isCryptoError(error, 'CRYPTO_BAD_SIGNATURE')) return earlier
-    }
+    for (const earlier of await earlierKeysOf(signerId, listed))
+      try {
+        openTeamStatementBytes(provider, wire, bytes, earlier.signPk)
+        return earlier
+      } catch (error) {
+        // Whatever else is wrong with the statement, these keys have signed it.
+        if (!isCryptoError(error, 'CRYPTO_BAD_SIGNATURE')) return earlier
+      }
   }
   return current
 }
@@ -75,6 +74,8 @@ interface Signer {
   userId: string
   /** The fingerprint of the keys that verified the signature. */
   fp: string
+  /** That of the keys which the account has now, and which its owner can read out. */
+  currentFp: string
   /** Whether this account signed it with its own keys. */
   isSelf: boolean
 }
@@ -95,7 +96,8 @@ export async function checkStatement(
   const current = isSelf ? self.keys : await keysOf(signerId)
   const keys =
     prev && earlierKeysOf ? await signersKeys(provider, prev.statement, wire, bytes, current, earlierKeysOf) : current
-  const signer = { userId: signerId, fp: publicKeyFingerprint(keys.boxPk, keys.signPk), isSelf }
+  const [fp, currentFp] = [keys, current].map(({ boxPk, signPk }) => publicKeyFingerprint(boxPk, signPk))
+  const signer = { userId: signerId, fp: fp!, currentFp: currentFp!, isSelf }
   let statement: TeamStatement
   try {
     statement = openTeamStatementBytes(provider, wire, bytes, keys.signPk).statement
@@ -194,9 +196,9 @@ function mustFollow(prev: TrustedStatement, next: TeamStatement): void {
 }
 
 /** The person has to accept a changed key of the owner, after comparing safety numbers. */
-function mustKeepOwnerKey(prev: TeamStatement, { userId, fp: presented, isSelf }: Signer): void {
+function mustKeepOwnerKey(prev: TeamStatement, { userId, fp, currentFp: presented, isSelf }: Signer): void {
   const pinned = keyOf(prev, userId)
-  if (isSelf || pinned === presented) return
+  if (isSelf || pinned === fp) return
   throw new VelmarchError('MEMBER_KEY_CHANGED', "The team owner's safety number changed", { userId, pinned, presented })
 }
 

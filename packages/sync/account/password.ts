@@ -87,13 +87,12 @@ export async function resetAccount(context: AccountContext, password?: string): 
   return withAccountKeys(context, password, kdf, (keys) => replaceKeys(context, currentAuthKey, kdf, keys))
 }
 
-const NEW_VAULT: Omit<Vault, 'id'> = {
+const NEW_VAULT: Omit<Vault, 'id' | 'loggingEnabled'> = {
   kind: 'personal',
   name: 'Personal',
   teamId: null,
   permission: 'owner',
   keyVersion: FIRST_KEY_VERSION,
-  loggingEnabled: true,
   rotationRequired: false,
 }
 
@@ -111,6 +110,8 @@ async function replaceKeys(
   const vaultKey = createVaultKey(crypto)
   const personalVaultId = newId()
   const wrappedUserKeys = toB64U(wrapUserKeys(crypto, keys.kek, account.userId, userKeys))
+  const personalVault = await newPersonalVault(context, keys.kek, personalVaultId, vaultKey)
+  const { loggingEnabled } = personalVault
   await context.withoutSync(async () => {
     // If the response gets lost or the process ends here, entering the password fetches the new keys.
     await context.update({ needsPassword: true })
@@ -124,7 +125,7 @@ async function replaceKeys(
         authKey: toB64U(keys.authKey),
         boxPk: toB64U(userKeys.boxPk),
         signPk: toB64U(userKeys.signPk),
-        personalVault: newPersonalVault(context, keys.kek, personalVaultId, vaultKey),
+        personalVault,
         teamVaultKeys: await sealTeamVaultKeys(context, { userId: account.userId, keys: userKeys }),
         earlierKeysSignature: toB64U(signEarlierKeys(crypto, account.userId, earlier, userKeys.signSk)),
       },
@@ -137,7 +138,7 @@ async function replaceKeys(
     // In one transaction: a profile without a personal vault could not even save its settings.
     await store.transaction(async (inner) => {
       for (const { id } of old) await removeVault(inner, id)
-      await inner.upsertVault({ ...NEW_VAULT, id: personalVaultId })
+      await inner.upsertVault({ ...NEW_VAULT, id: personalVaultId, loggingEnabled })
       await inner.putVaultKey(personalVaultId, FIRST_KEY_VERSION, vaultKey)
     })
     for (const { id } of old) session.forgetVault(id)

@@ -9,6 +9,7 @@ import { type AccountKeys, newKdfParams } from '#crypto/kdf'
 import { createUserKeys, createVaultKey, unwrapUserKeys, type UserKeys, wrapUserKeys, wrapVaultKey } from '#crypto/keys'
 import { isCryptoError } from '#crypto/provider'
 import type { AccountPort, UnlockProofs } from '#services/account'
+import { getPersonalVault } from '#services/personal-vault'
 import type { ApiClient } from '../client/api-client.ts'
 import { NETWORK } from '../client/errors.ts'
 import { sealVaultName } from '../client/vault-name.ts'
@@ -134,7 +135,7 @@ async function signupVia(
       authKey: toB64U(keys.authKey),
       boxPk: toB64U(userKeys.boxPk),
       signPk: toB64U(userKeys.signPk),
-      personalVault: newPersonalVault(context, keys.kek, vaultId, vaultKey),
+      personalVault: await newPersonalVault(context, keys.kek, vaultId, vaultKey),
     })
     await session.putVaultKey(vaultId, FIRST_KEY_VERSION, vaultKey)
     const account = newAccount(signedUp, { userId, serverUrl, deviceId: device.id, kdf, wrappedUserKeys, userKeys })
@@ -144,16 +145,19 @@ async function signupVia(
 
 export const FIRST_KEY_VERSION = 1
 
-export function newPersonalVault(
-  { crypto }: Pick<AccountContext, 'crypto'>,
+/** The person's choice about session logs stays as it is in the vault that this one replaces. */
+export async function newPersonalVault(
+  { crypto, store }: Pick<AccountContext, 'crypto' | 'store'>,
   kek: Uint8Array,
   id: string,
   key: Uint8Array,
-): SignupBody['personalVault'] {
+): Promise<SignupBody['personalVault'] & { loggingEnabled: boolean }> {
+  const { loggingEnabled } = await getPersonalVault({ store })
   return {
     id,
     encName: sealVaultName(crypto, key, FIRST_KEY_VERSION, id, 'Personal'),
     wrappedKey: toB64U(wrapVaultKey(crypto, kek, id, FIRST_KEY_VERSION, key)),
+    loggingEnabled,
   }
 }
 

@@ -124,6 +124,7 @@ const ownershipChanges = (account: AccountContext) =>
       await teamsChanged(account)
       await noteLeaving(state, params.id, false)
       await signNoTransfer(state, params.id)
+      await readAgain(await account.requireEngine())
       return team
     },
     'teams.transfer.decline': async (params) => {

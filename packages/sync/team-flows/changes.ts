@@ -212,7 +212,7 @@ export interface TeamSettings {
   require2fa?: boolean | undefined
 }
 
-/** From version 3 on, requiring a second factor is a signed policy; before, only the server stores it. */
+/** From version 3 on, both requirements are policies. Before, only the server stores that of a second factor. */
 export async function signSettings(
   state: TrustState,
   teamId: string,
@@ -220,11 +220,14 @@ export async function signSettings(
 ): Promise<void> {
   await amend(state, teamId, (draft) => {
     if (name !== undefined) draft.name = name
-    if (recordSessions !== undefined) draft.recordSessions = recordSessions
-    if (require2fa !== undefined && draft.v === 3)
-      setPolicyItem(draft, 'auth.require2fa', require2fa ? { value: true, mode: 'locked' } : null)
+    if (draft.v === 3) {
+      if (recordSessions !== undefined) setPolicyItem(draft, 'recording.required', required(recordSessions))
+      if (require2fa !== undefined) setPolicyItem(draft, 'auth.require2fa', required(require2fa))
+    } else if (recordSessions !== undefined) draft.recordSessions = recordSessions
   })
 }
+
+const required = (isOn: boolean): PolicyTarget | null => (isOn ? { value: true, mode: 'locked' } : null)
 
 function setPolicyItem(draft: TeamStatementV3, key: string, target: PolicyTarget | null): void {
   const item = target && { value: target.value, mode: target.mode, ...(target.reason && { reason: target.reason }) }

@@ -306,7 +306,7 @@ class ChainReading {
     if (!head && isStrict && signed.signerId !== me.userId) throw notOwner()
     if (!head) this.#read.mustAskAgain = await checkFirstSigner(this.#state, this.#teamId, signed)
     const seenDeleted = new Set(chain.seenDeleted.keys())
-    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.earlier(userId, fingerprint)
+    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.allEarlier(userId, fingerprint)
     const context = { now, ownerSignerRev: chain.ownerSignerRev, seenDeleted, bytes, earlierKeysOf }
     const keysOf = (userId: string) => keys.of(userId)
     const self = head ? me : await firstSelf(this.#state, me, signed, bytes)
@@ -359,7 +359,7 @@ class ChainReading {
     const { ports, keys } = this.#state
     const { ownerId: signerId } = statement
     const current = await keys.of(signerId)
-    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.earlier(userId, fingerprint)
+    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.allEarlier(userId, fingerprint)
     return signersKeys(ports.crypto, statement, { ...signed, signerId }, bytes, current, earlierKeysOf)
   }
 

@@ -1,5 +1,6 @@
+import { fromB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
-import { checkStatement, type TrustedStatement } from '#crypto/checker/accept'
+import { checkStatement, type EarlierKeysOf, signersKeys, type TrustedStatement } from '#crypto/checker/accept'
 import { keyOf } from '#crypto/checker/compare'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { chainStateOf, fieldsOf, noteAccepted } from './chain-state.ts'
@@ -8,7 +9,8 @@ import { hasAccess } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
 import { signMemberIn } from './drafts.ts'
 import { amend } from './signing.ts'
-import { askAgain } from './team-reading.ts'
+import { signerOf } from './posting.ts'
+import { askAgain, readTeam } from './team-reading.ts'
 import type { TrustState } from './state.ts'
 
 // The person's decisions. They take effect when the vaults are read again, for which `SyncEngine.decide` provides.
@@ -61,20 +63,33 @@ export async function acceptVault(state: TrustState, vaultId: string): Promise<v
 /** The person has compared the owner's new safety number, which belongs to this fingerprint. */
 export async function acceptOwnerKeyChange(state: TrustState, teamId: string, fingerprint: string): Promise<void> {
   await state.load()
-  await state.exclusive(teamId, () => takeNewKey(state, teamId, fingerprint))
+  await state.exclusive(teamId, async () => {
+    // If the account was reset several times, the list gets to this key in as many steps.
+    while (state.record(teamId).keyChange) {
+      await takeNewKey(state, teamId, fingerprint)
+      const { statement } = state.heads.get(teamId)!
+      if (keyOf(statement, statement.ownerId) === fingerprint) return
+      await readTeam(state, teamId, await signerOf(state))
+      if (state.record(teamId).keyChange?.presented !== fingerprint) return
+    }
+  })
 }
 
 async function takeNewKey(state: TrustState, teamId: string, fingerprint: string): Promise<void> {
   const { keyChange, ...record } = state.record(teamId)
   if (!keyChange) return
+  const head = state.heads.get(teamId)
   const { statement: signed, userId: ownerId, presented } = keyChange
   const keys = await state.keys.fresh(ownerId)
   const changedAgain = new VelmarchError(KEY_CHANGED, 'The safety number changed again; compare it once more')
   if (fingerprint !== presented || fingerprintOf(keys) !== presented) throw changedAgain
   const { ports, now, userId, me = null } = state
-  const next = await checkStatement(ports.crypto, teamId, null, signed, async () => keys, me, { now })
+  const earlierKeysOf: EarlierKeysOf = (id, listed) => state.keys.allEarlier(id, listed)
+  const signers = head
+    ? await signersKeys(ports.crypto, head.statement, signed, fromB64U(signed.body), keys, earlierKeysOf)
+    : keys
+  const next = await checkStatement(ports.crypto, teamId, null, signed, async () => signers, me, { now })
   if (next.statement.ownerId !== ownerId) throw changedAgain
-  const head = state.heads.get(teamId)
   if (head && !follows(head, next.statement))
     throw invalid('it does not follow the statement before it', { epoch: next.statement.epoch })
 

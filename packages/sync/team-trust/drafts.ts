@@ -7,6 +7,7 @@ import type { KeyRing } from '#crypto/envelope'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { isPurged, type PolicyItem, type TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { vaultKeyCommitment } from '#crypto/statements/vault-key-commitment'
+import type { TeamRecord } from './records.ts'
 
 // The edits that signed team changes consist of. Each changes the draft of the next statement in place, in the draft's
 // version, such that the checker of every device accepts it.
@@ -63,6 +64,16 @@ export function draftDeleteVault(draft: TeamStatement, vaultId: string): void {
     if (vault) draft.deletedVaults.push(deletionOf(vault, draft.epoch, draft.signedBy, draft.issuedAt))
     draft.vaults = draft.vaults.filter((row) => row !== vault)
   } else draft.vaults = draft.vaults.filter((row) => row.vaultId !== vaultId)
+}
+
+/** Ends an offer of ownership, and the access that came only with it. */
+export function draftNoOffer(draft: TeamStatement, offered: TeamRecord['offered']): void {
+  draft.transferTo = null
+  for (const vault of draft.vaults)
+    vault.access = vault.access.filter(
+      ({ userId, permission, expiresAt }) =>
+        permission !== 'view' || expiresAt !== undefined || !offered[userId]?.includes(vault.vaultId),
+    )
 }
 
 /** Nobody's previous access is restored. */

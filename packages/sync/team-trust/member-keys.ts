@@ -68,21 +68,37 @@ export class MemberKeys {
     return keys && fingerprintOf(keys) === fingerprint ? keys : this.#readEarlier(userId, fingerprint)
   }
 
-  /** Whether this account had these keys before it was reset, according to a signature of its present keys. */
+  /** The keys that an account had before its present ones, from those with this fingerprint on. */
+  async allEarlier(userId: string, fingerprint: string): Promise<PublicKeys[]> {
+    const first = await this.earlier(userId, fingerprint)
+    return first ? [first, ...((await this.#since(userId, fingerprint)) ?? []).slice(0, -1)] : []
+  }
+
+  /** Whether this account had these keys before it was reset. */
   async wereOwn(fingerprint: string): Promise<boolean> {
-    const { session, crypto } = this.#ports
-    const { userId, userKeys } = session
-    if (userId === undefined || !userKeys) return false
-    const current = fingerprintOf(userKeys)
+    const { userId, userKeys } = this.#ports.session
+    return userId !== undefined && userKeys !== undefined && (await this.#since(userId, fingerprint)) !== undefined
+  }
+
+  /**
+   * All keys that an account has had since these, the present ones last. Undefined if not each of them has signed that
+   * it replaces the ones before.
+   */
+  async #since(userId: string, fingerprint: string): Promise<PublicKeys[] | undefined> {
+    const current = await this.of(userId)
+    const found: PublicKeys[] = []
     let reached = fingerprint
-    for (let reset = 0; reset < MAX_RESETS && reached !== current; reset++) {
+    while (reached !== fingerprintOf(current)) {
       const next = (await this.#readEarlier(userId, reached))?.next
-      if (!next) return false
-      const signer = next.fingerprint === current ? userKeys : await this.#readEarlier(userId, next.fingerprint)
-      if (!signer || !areEarlierKeys(crypto, userId, reached, fromB64U(next.signature), signer.signPk)) return false
+      if (!next || found.length === MAX_RESETS) return undefined
+      const isCurrent = next.fingerprint === fingerprintOf(current)
+      const keys = isCurrent ? current : await this.#readEarlier(userId, next.fingerprint)
+      const signature = fromB64U(next.signature)
+      if (!keys || !areEarlierKeys(this.#ports.crypto, userId, reached, signature, keys.signPk)) return undefined
+      found.push(keys)
       reached = next.fingerprint
     }
-    return reached === current
+    return found
   }
 
   /** The keys of all members of a team, except for this account's. May be up to `maxAgeMs` old. */

@@ -4,7 +4,7 @@ import type { VaultWire } from '#contract/api/vaults'
 import { keyOf } from '#crypto/checker/compare'
 import type { KeyRing } from '#crypto/envelope'
 import type { TeamStatement } from '#crypto/statements/codec'
-import { draftVault } from './drafts.ts'
+import { draftNoOffer, draftVault } from './drafts.ts'
 import { ownSealed } from './evidence.ts'
 import { fingerprintOf } from './member-keys.ts'
 import { isOwnerUpToDate, signerOf } from './posting.ts'
@@ -25,14 +25,17 @@ export async function reconcile(state: TrustState, team: TeamView, vaults: reado
   if (!state.status(teamId).isAtLatest) return
 
   const made = await createdHere(state, teamId, vaults, statement)
-  const isWithdrawn = await isOfferGone(state, team, statement)
+  const { offered } = state.record(teamId)
+  const isWithdrawn = (await isOfferGone(state, team, statement)) || isAccessLeft(state, statement)
   const isKeyNew = keyOf(statement, userId) !== fingerprintOf(keys)
   const isDue = made.length > 0 || isWithdrawn || isKeyNew
-  if (isDue && (await isOwnerUpToDate(state, teamId)))
+  if (isDue && (await isOwnerUpToDate(state, teamId))) {
     await amend(state, teamId, (draft) => {
       for (const { vaultId, ring } of made) draftVault(draft, vaultId, ring, true)
-      if (isWithdrawn) draft.transferTo = null
+      if (isWithdrawn) draftNoOffer(draft, offered)
     })
+    if (isWithdrawn) state.note(teamId, () => ({ offered: {} }))
+  }
   forgetSigned(state, teamId)
 }
 
@@ -117,6 +120,12 @@ async function createdHere(
     .filter((vaultId) => !signed.has(vaultId))
     .map(async (vaultId) => ({ vaultId, ring: await state.ports.session.ring(vaultId) }))
   return (await Promise.all(rings)).filter(({ ring }) => ring.size > 0)
+}
+
+/** Whether another device withdrew the offer, which does not know what came with it, or making the offer failed. */
+function isAccessLeft(state: TrustState, { teamId, transferTo }: TeamStatement): boolean {
+  const isOffered = transferTo !== null || state.status(teamId).isBeingOffered
+  return !isOffered && Object.keys(state.record(teamId).offered).length > 0
 }
 
 /** Whether the server says that the transfer was declined or cancelled. */

@@ -122,6 +122,8 @@ export const TeamRecord = z.object({
   sealedTo: z.array(z.string()).default([]),
   /** The person leaves the team after its transfer. */
   leaving: z.boolean().default(false),
+  /** The vaults that members got access to only because this device offered them the team. */
+  offered: z.record(z.string(), z.array(z.string())).default({}),
   takeOverAccepted: z.object({ epoch: z.int(), fp: z.string(), leave: z.boolean() }).nullable().default(null),
   /** Access that a migration left out, by member. Entries are only ever removed. */
   restorable: z.record(z.string(), z.array(z.object({ vaultId: z.string(), permission: VaultAccess }))).optional(),

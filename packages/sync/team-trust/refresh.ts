@@ -104,13 +104,13 @@ async function isOwnKeyReplaced({ keys }: TrustState, statement: TeamStatement, 
   return listed !== fingerprintOf(me.keys) && !(await keys.wereOwn(listed))
 }
 
-/** If the server returns the known key again, there is nothing left to compare. */
+/** If the server returns the known key again, there is nothing left to compare. If it returns a newer one, that is. */
 async function settleKeyChange(state: TrustState, teamId: string): Promise<void> {
   const { keyChange } = state.record(teamId)
   if (!keyChange) return
   try {
     const fingerprint = fingerprintOf(await state.keys.fresh(keyChange.userId))
-    if (fingerprint === keyChange.pinned) state.note(teamId, () => ({ keyChange: null }))
+    if (fingerprint !== keyChange.presented) state.note(teamId, () => ({ keyChange: null }))
   } catch (error) {
     // If the keys cannot be fetched, the person is still asked.
     if (concernsAccount(toVelmarchError(error))) throw error

@@ -101,7 +101,7 @@ class TailReading {
     const { ports, keys, now } = this.#state
     const { base } = this.#tail
     const { ownerSignerRev, seenDeleted } = this.#chain
-    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.earlier(userId, fingerprint)
+    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.allEarlier(userId, fingerprint)
     const context = { now, ownerSignerRev, seenDeleted: new Set(seenDeleted.keys()), bytes, earlierKeysOf }
     const { teamId } = base.statement
     try {

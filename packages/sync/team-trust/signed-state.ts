@@ -44,14 +44,14 @@ export const missingKeysOf = ({ vaults }: TrustState, teamId: string) =>
   vaults.missingKeys.flatMap(({ vaultId, k, ...missing }) => (missing.teamId === teamId ? [{ vaultId, k }] : []))
 
 function contentOf(state: TrustState, teamId: string, statement: TeamStatementV3): Partial<TeamTrustView> {
-  const { members, roles, governance, policy, vaults, deletedVaults } = statement
+  const { members, roles, governance, vaults, deletedVaults } = statement
   const own = members.find(({ userId }) => userId === state.userId)
   const { vaultMakers, deletedNames } = state.record(teamId)
   return {
     myPerms: own ? [...permsOf(statement, own)].toSorted() : [],
     roles: roles.map(({ roleId, name, perms }) => ({ roleId, name, perms: [...perms] })),
     governance: { ...governance },
-    policy: policyOf(state, teamId, statement.catalogue, policy.items),
+    policy: policyOf(state, teamId, statement.catalogue, itemsOf(statement)),
     vaults: vaults.map(({ vaultId, keyVersion, keyCommits, access, logging }) => {
       const createdBy = vaultMakers[vaultId]
       const isKnown = createdBy !== undefined && createdBy !== UNKNOWN_MAKER
@@ -65,6 +65,13 @@ function contentOf(state: TrustState, teamId: string, statement: TeamStatementV3
       return { vaultId, epoch, signedBy, ...(name !== undefined && { name }), ...end }
     }),
   }
+}
+
+/** A team that recorded its sessions before the upgrade goes on, without the policy by which its owner can end that. */
+function itemsOf({ policy: { items }, recordSessions }: TeamStatementV3): readonly PolicyItem[] {
+  const key = 'recording.required'
+  if (!recordSessions || items.some((item) => item.key === key)) return items
+  return [...items, { key, value: true, mode: 'locked' }]
 }
 
 function policyOf(state: TrustState, teamId: string, catalogue: number, items: readonly PolicyItem[]) {

@@ -32,6 +32,8 @@ interface TeamStatus {
   isAtLatest: boolean
   /** This device is creating the team, and will sign its first statement. */
   isBeingCreated: boolean
+  /** This device is offering the team to a member, and has not signed that yet. */
+  isBeingOffered: boolean
   /** The team lists a key for this account that it never had: the server may have given the owner its own. */
   isOwnKeyReplaced: boolean
   /** There are proposals that wait for this account, which owns the team. */
@@ -46,6 +48,7 @@ const UNKNOWN: Readonly<TeamStatus> = {
   lacksStatements: false,
   isAtLatest: false,
   isBeingCreated: false,
+  isBeingOffered: false,
   isOwnKeyReplaced: false,
   hasProposals: false,
   isAskedForLosses: false,

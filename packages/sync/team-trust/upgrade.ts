@@ -8,7 +8,7 @@ import { verifierRev } from '#crypto/checker/drafts'
 import { SIGNING_CAP } from '#crypto/checker/size'
 import { encodeAnyTeamStatement } from '#crypto/statements/codec'
 import type { TeamStatementV2 } from '#crypto/statements/statement-v2'
-import { KEY_VERSION_MAX, type TeamStatementV3, type Tombstone } from '#crypto/statements/statement-v3'
+import { KEY_VERSION_MAX, type PolicyItem, type TeamStatementV3, type Tombstone } from '#crypto/statements/statement-v3'
 import { vaultKeyCommitment } from '#crypto/statements/vault-key-commitment'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
 import { readNotes } from './account-heads.ts'
@@ -20,6 +20,7 @@ import type { Me, TrustState } from './state.ts'
 /** Leaves room for the team to grow. */
 const UPGRADE_CAP = Math.floor(SIGNING_CAP * 0.6)
 const CATALOGUE = 1
+const TWO_FACTOR: PolicyItem = { key: 'auth.require2fa', value: true, mode: 'locked' }
 
 export interface UpgradeOptions {
   /** With 1, only the owner signs. */
@@ -40,8 +41,7 @@ export async function upgradePreflight(state: TrustState, teamId: string): Promi
   const draft = await upgradeDraft(state, base, me, { closeLost: false, policy: [] })
   const bytes = encodeAnyTeamStatement(draft).length
   const { api } = state.ports
-  const [team, devices, { devices: known }, v3] = await Promise.all([
-    state.teams.find(teamId) ?? api['teams.get']({ params: { id: teamId } }),
+  const [devices, { devices: known }, v3] = await Promise.all([
     api['devices.list']().catch(() => []),
     readNotes(state),
     serverKeepsV3(state, base),
@@ -53,7 +53,7 @@ export async function upgradePreflight(state: TrustState, teamId: string): Promi
     }),
     bytes,
     withinCap: bytes <= UPGRADE_CAP,
-    require2fa: team.require2fa,
+    require2fa: draft.policy.items.some(({ key }) => key === TWO_FACTOR.key),
     devicesNotReportingE1: devices
       .filter(({ id }) => !(id in known))
       .map(({ id, name, appVersion = null }) => ({ deviceId: id, name, appVersion })),
@@ -138,6 +138,9 @@ async function upgradeDraft(
     if (closeLost) for (const k of versionsTo(keyVersion)) if (!ring.has(k)) closedVersions.push({ vaultId, k })
   }
   const { teamId, name, ownerId, transferTo, formerOwners, recordSessions } = base
+  // Until now, only the server stored this requirement. From here on, it applies the signed policy instead.
+  const { require2fa } = await state.ports.api['teams.get']({ params: { id: teamId } })
+  const isMissing = require2fa && !policy.some(({ key }) => key === TWO_FACTOR.key)
   return {
     v: 3,
     authz,
@@ -163,7 +166,7 @@ async function upgradeDraft(
     vaults,
     deletedVaults: [],
     closedVersions,
-    policy: { items: [...policy] },
+    policy: { items: isMissing ? [...policy, TWO_FACTOR] : [...policy] },
     governance: { adminsMayDeleteVaults: false, deleteApproval: false, relaxApproval: false, relaxDelayMinutes: 0 },
   }
 }

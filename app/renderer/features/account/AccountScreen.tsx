@@ -32,42 +32,42 @@ const ROW_HEIGHT = 52
 
 export function AccountScreen() {
   const { t } = useTranslation('account')
-  const { data: status, error, refetch } = useAccountStatus()
+  const { data: status } = useAccountStatus()
   const [isRevoked, setRevoked] = useState(false)
+  useEffect(() => on('sync.state', (state) => state.error === 'DEVICE_REVOKED' && setRevoked(true)), [])
+  // Another window may sign in or out: the pages that are open here belong to one account.
+  if (!isRevoked) return <AccountPages key={status?.user?.id} />
+  return (
+    <PageFrame title={t('title')}>
+      <RevokedNotice
+        onContinue={() => {
+          setRevoked(false)
+          refreshAccountStatus()
+        }}
+      />
+    </PageFrame>
+  )
+}
+
+function AccountPages() {
+  const { t } = useTranslation('account')
+  const { data: status, error, refetch } = useAccountStatus()
   const [{ open, from }, setPlace] = useState<{ open?: SubPageId; from?: SubPageId }>({})
   const [isKitInvalidated, setKitInvalidated] = useState(false)
   const [teamId, setTeamId] = useState<string>()
   const isSignedIn = status?.mode === 'account'
-  const SubPage = isSignedIn && !isRevoked && open ? SUB_PAGES[open] : undefined
+  const SubPage = isSignedIn && open ? SUB_PAGES[open] : undefined
   const show = (id: SubPageId) => setPlace({ open: id })
 
-  useEffect(() => on('sync.state', (state) => state.error === 'DEVICE_REVOKED' && setRevoked(true)), [])
   useScreenIntent('account', ({ sub }) => {
     if (!status) return false
     if (isSignedIn && isSubPageId(sub)) show(sub)
     return true
   })
 
-  /** Forgets everything that belonged to the previous account. */
-  function startAfresh() {
-    setPlace({})
-    setTeamId(undefined)
-    setKitInvalidated(false)
-    refreshAccountStatus()
-  }
-
   function mainPage() {
-    if (isRevoked)
-      return (
-        <RevokedNotice
-          onContinue={() => {
-            setRevoked(false)
-            refreshAccountStatus()
-          }}
-        />
-      )
     if (isSignedIn) return <SignedInPage status={status} from={from} onOpen={show} onLoggedOut={refreshAccountStatus} />
-    if (status) return <SignedOutPage onConnected={startAfresh} />
+    if (status) return <SignedOutPage onConnected={refreshAccountStatus} />
     return error ? <LoadFailure error={error} onRetry={refetch} /> : <ListSkeleton rowHeight={ROW_HEIGHT} />
   }
 

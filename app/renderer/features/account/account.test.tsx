@@ -216,3 +216,21 @@ test('a new sync folder needs a long passphrase, and an existing one its own', a
   await says(/^The folder cannot be reached/)
   await says(/^There is more than one velmarch-key file/)
 })
+
+test('when another window resets the account or signs in to another one, nothing of the previous one stays', async () => {
+  let status = SIGNED_IN
+  let safetyNumber = '11111 11111'
+  const main = await openSignedIn({ 'account.status': () => status, 'account.safetyNumber': () => ({ safetyNumber }) })
+  requestIntent('account', { sub: 'security' })
+  await says('11111 11111')
+  safetyNumber = '22222 22222'
+  main.emit('account.changed', {})
+  await says('22222 22222')
+
+  status = { ...SIGNED_IN, user: { ...ADA, id: ids[1], email: 'ben@example.com' } }
+  main.emit('account.changed', {})
+  await says(/ben@example.com/)
+  status = { mode: 'local', locked: false }
+  main.emit('account.changed', {})
+  await says('Trouble getting in')
+})

@@ -57,7 +57,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.removeMode': {
     label: 'What happens to their account',
     summary:
-      '"Convert to individual account" removes the member from the team and leaves them a personal account. "Delete their account" removes the account from the server.',
+      '"Convert to individual account" removes the member from the team and leaves them a personal account. "Delete their account" removes the account from the server; it is offered only for accounts that were made after an invitation to this team.',
     default: 'Convert to individual account.',
     caution: 'Either way, the keys of every vault they could open are replaced.',
     apps: 'desktop',
@@ -82,12 +82,12 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.pendingTransfer': {
     label: 'Waiting for the new owner',
     summary:
-      'Nothing changes until the member accepts. Then they own the team, and you are out of it if you chose to leave. "Cancel transfer" takes the request back.',
+      'You stay the owner until the member accepts, but they can already view every vault. Then they own the team, and you are out of it if you chose to leave. "Cancel transfer" takes back the request, and the access that came with it.',
   },
   'teams.ownershipOffer': {
     label: 'Take over …?',
     summary:
-      'Accepting makes you the owner: you manage members, vaults and settings and get edit access to every team vault. Declining leaves everything as it is and tells the owner.',
+      'Accepting makes you the owner: you manage members, vaults and settings and get edit access to every team vault. Declining tells the owner, and ends the access that came with the offer.',
     caution:
       'If the owner chose to leave, they lose access as you accept, and the vaults they could open are marked for key rotation.',
   },

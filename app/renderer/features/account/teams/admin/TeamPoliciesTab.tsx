@@ -74,13 +74,14 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
   }
 
   async function sign(change: PolicyChange) {
+    const isOwnersAlone = !isOwner && view?.authz === 1
     try {
-      await stepUp.run(() => invoke('teams.policy.set', { teamId, ...change }))
+      if (!isOwnersAlone) return await stepUp.run(() => invoke('teams.policy.set', { teamId, ...change }))
     } catch (refusal) {
       if (isOwner || !needsProposal(refusal)) throw refusal
-      await stepUp.run(() => invoke('teams.proposals.propose', { teamId, op: proposalOf(change) }))
-      setProposed(true)
     }
+    await stepUp.run(() => invoke('teams.proposals.propose', { teamId, op: proposalOf(change) }))
+    setProposed(true)
   }
 
   const request = (channel: 'teams.policy.cancelRelaxation' | 'teams.policy.revert', key: PolicyKey) => () =>

@@ -89,6 +89,17 @@ test('an admin relaxes a policy through a proposal to the owner, and can edit on
   ])
 })
 
+test('where only the owner signs, an admin proposes every change', async () => {
+  const main = await openPolicies(
+    { 'teams.proposals.propose': () => ({ proposalId: '1' }) },
+    { mine: false, authz: 1, myPerms: ['policies.manage'] },
+  )
+  await choose('Require the app lock', 'Locked')
+  await button('Save policies').click()
+  await says(/^Sent to Ada as a proposal/)
+  expect(main.asked('teams.policy.set')).toEqual([])
+})
+
 test('the owner cancels a pending relaxation, or reverts it', async () => {
   const at = Date.now()
   const main = await openPolicies(

@@ -87,8 +87,10 @@ const PROBLEMS = {
 
 const hasText = (code: string): code is keyof typeof PROBLEMS => Object.hasOwn(PROBLEMS, code)
 
-function Problem({ team, view: { keptOldKey }, code }: TeamProps & { code: string }) {
+function Problem({ team, view, code }: TeamProps & { code: string }) {
   const { t } = useTranslation('account')
+  const { keptOldKey, mine, version } = view
+  if (mine && version === 3 && !hasText(code)) return <RefusedChange teamId={team.id} />
   return (
     <TrustNotice
       tone="danger"
@@ -108,6 +110,27 @@ function Problem({ team, view: { keptOldKey }, code }: TeamProps & { code: strin
       }
     >
       <p>{t(hasText(code) ? PROBLEMS[code] : 'trust.problemBody')}</p>
+    </TrustNotice>
+  )
+}
+
+/** Every further change would follow the one that this device refuses. Only the owner can replace that. */
+function RefusedChange({ teamId }: { teamId: string }) {
+  const { t } = useTranslation('account')
+  return (
+    <TrustNotice
+      tone="danger"
+      title={t('trust.problemTitle')}
+      actions={
+        <RemovalButton
+          label={t('trust.repair')}
+          question={{ title: t('trust.repairTitle'), description: t('trust.repairBody') }}
+          done={t('trust.repaired')}
+          request={() => invoke('teams.supersede', { teamId })}
+        />
+      }
+    >
+      <p>{t('trust.problemMineBody')}</p>
     </TrustNotice>
   )
 }

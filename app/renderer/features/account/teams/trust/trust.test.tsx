@@ -201,7 +201,7 @@ test('a team is accepted together with the owner whose safety number was shown',
 })
 
 test('data that the server may have lost is deleted after a confirmation, and can be saved first', async () => {
-  const main = await openTeams(foreign({ gone: true }), {
+  const main = await openTeams(foreign({ gone: true, savableVaults: [production.id] }), {
     'teams.list': () => [],
     'dialog.saveFile': () => ({ canceled: false, path: '/home/ben/kept' }),
     'export.backup': () => {},
@@ -243,12 +243,18 @@ test('a vault that the server still has is removed after the owner has confirmed
   expect(main.asked('teams.signVaultOut')).toEqual([{ vaultId: production.id }, { vaultId: production.id }])
 })
 
-test('no backup is offered for vaults whose team forbids exports, since it would be empty', async () => {
-  const items = [{ key: 'items.copyOut', value: 'sameTeamOnly', mode: 'locked' as const }]
-  await openTeams(foreign({ gone: true }), {
-    'teams.list': () => [],
-    'policy.device': () => ({ ...NO_POLICIES, teams: [{ teamId: TEAM_ID, teamName: null, items }] }),
-  })
+test('a change that the device of the owner refuses is replaced by a repair', async () => {
+  const problem = { code: 'CRYPTO_BAD_SIGNATURE', at: 1 }
+  const main = await openTeams(viewWith({ version: 3, problem }), { 'teams.supersede': () => {} })
+  await button('Repair list').click()
+  await says(/^The list goes back/)
+  await dialogButton('Repair list').click()
+  await says('Member list repaired')
+  expect(main.asked('teams.supersede')).toEqual([{ teamId: TEAM_ID }])
+})
+
+test('no backup is offered if none of the vaults may be saved', async () => {
+  await openTeams(foreign({ gone: true, savableVaults: [] }), { 'teams.list': () => [] })
   await button('Remove from this device').click()
   await expect.element(dialogButton('Remove from this device')).toBeEnabled()
   await expect.element(field('Backup password')).not.toBeInTheDocument()

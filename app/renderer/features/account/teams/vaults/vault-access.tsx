@@ -178,13 +178,14 @@ interface AccessRowProps {
 
 function AccessRow({ vaultId, member, now, mayChange }: AccessRowProps) {
   const { t } = useTranslation('account')
-  const { userId, email, permission, expiresAt } = member
+  const { userId, email, permission, expiresAt, lacksKey } = member
   const name = member.name || email
   const isLive = accessLiveAt(expiresAt, now)
   return (
     <li className="flex min-h-row flex-wrap items-center gap-x-3 gap-y-1 py-0.5">
       <span className="min-w-32 flex-1 wrap-anywhere">{name}</span>
       <AccessEnd expiresAt={expiresAt} isLive={isLive} />
+      {isLive && lacksKey && <Badge tone="warning">{t('teams.accessWithoutKey')}</Badge>}
       {mayChange ? (
         <AccessChoice vaultId={vaultId} userId={userId} permission={permission} isLive={isLive} label={name} />
       ) : (

@@ -19,7 +19,14 @@ const vault = teamVault('Production')
 
 test('changing an access keeps its end date, and an expired one is given again with a new date', async () => {
   let members: VaultMemberView[] = [
-    { userId: BEN, email: 'ben@example.com', name: 'Ben', permission: 'view', expiresAt: Date.now() + DAY_MS },
+    {
+      userId: BEN,
+      email: 'ben@example.com',
+      name: 'Ben',
+      permission: 'view',
+      expiresAt: Date.now() + DAY_MS,
+      lacksKey: true,
+    },
     { userId: CLEO, email: 'cleo@example.com', name: '', permission: 'edit', expiresAt: Date.now() - DAY_MS },
   ]
   const main = await openAccountPage('teams', {
@@ -32,6 +39,7 @@ test('changing an access keeps its end date, and an expired one is given again w
     },
   })
   await says(/^An access to this vault has ended/)
+  await says('Cannot open it yet')
   const access = (name: string) => page.getByRole('combobox', { name })
   await choose(access('Ben'), 'Can edit')
   await expect.element(access('Ben')).toHaveTextContent('Can edit')
