@@ -216,8 +216,7 @@ export class Copy {
     for (let number = 0; ; number++) {
       const found = await unlessMissing(dst.stat(number === 0 ? path : numberedName(dst, path, number)))
       if (!found) return false
-      const hasDate = facts.mtime > 0 && Math.floor(found.mtime / 1000) === Math.floor(facts.mtime / 1000)
-      if (hasDate && found.size === facts.size && typeOf(found) === typeOf(facts)) return true
+      if (hasDateOf(facts, found) && found.size === facts.size && typeOf(found) === typeOf(facts)) return true
     }
   }
 
@@ -314,17 +313,25 @@ export class Copy {
    */
   async #finishFolders(): Promise<void> {
     const { dst } = this.ends
-    const made = this.plan.items.filter((item) => isFolder(item) && isPlace(item.place) && !item.place.existing)
+    // A folder that an earlier attempt has finished gets its date again.
+    const isOurs = ({ facts, place }: Item): boolean =>
+      isPlace(place) && (!place.existing || (this.#request.resume === true && hasDateOf(facts, place.existing)))
+    const made = this.plan.items.filter((item) => isFolder(item) && isOurs(item))
     const byDepth = Map.groupBy(made, ({ from }) => from.split(this.ends.src.paths.sep).length)
     for (const depth of [...byDepth.keys()].toSorted((a, b) => b - a)) {
       await forEachAtOnce(byDepth.get(depth)!, new AbortController().signal, ({ place, facts }) =>
         // Some file systems have no permissions, or refuse the date.
         isPlace(place)
-          ? dst.change(place.path, { mode: facts.mode & COPIED_BITS, mtime: facts.mtime }).catch(() => {})
+          ? dst.change(place.path, { mode: facts.mode & COPIED_BITS, mtime: facts.mtime || undefined }).catch(() => {})
           : undefined,
       )
     }
   }
+}
+
+/** A copy may know only whole seconds. */
+function hasDateOf(original: Facts, copy: Facts): boolean {
+  return original.mtime > 0 && Math.floor(copy.mtime / 1000) === Math.floor(original.mtime / 1000)
 }
 
 function isPlace(place: Item['place']): place is Place {

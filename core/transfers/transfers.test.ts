@@ -198,6 +198,7 @@ asRoot('a tree is copied as far as possible, and a second attempt copies only th
   expect(await download({ resume: true })).toMatchObject({ status: 'ok', skipped: 0 })
   expect(asked).toEqual([`${to}/tree/2`])
   expect(contents(`${to}/tree/secret`)).toEqual({ 6: 'new\n' })
+  expect(statSync(`${to}/tree/secret`).mtimeMs).toBe(1_600_000_000_000)
   expect(readdirSync(`${to}/tree`)).toEqual(['1', '2', '2 (1)', '3', '4', '5', 'secret'])
 })
 

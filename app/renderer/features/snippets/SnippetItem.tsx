@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next'
 import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
 import { Badge } from '../../kit/display/Badge.tsx'
+import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import type { RecordRowProps } from '../../kit/screens/RecordList.tsx'
 import { useSettings } from '../../state/settings.ts'
@@ -23,6 +24,7 @@ export function SnippetItem({ row: { snippet, viewOnly }, ...listed }: SnippetIt
       badge={
         <>
           {snippet.kind && <KindBadge snippet={snippet} />}
+          <VaultBadge vaultId={snippet.vaultId} />
           {viewOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>}
         </>
       }

@@ -9,12 +9,13 @@ import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { PickRow } from '../../kit/controls/PickRow.tsx'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Tabs } from '../../kit/controls/Tabs.tsx'
+import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { CloseIcon } from '../../kit/icons.tsx'
 import { firstControl } from '../../kit/layers/focus.ts'
 import { holdToastRightInset } from '../../kit/layers/toast.ts'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { sectionTitleClass } from '../../kit/styles.ts'
-import { useSnippetsList } from '../../state/entities.ts'
+import { useIsOwn, useSnippetsList } from '../../state/entities.ts'
 import { useSettings } from '../../state/settings.ts'
 import { useAppScheme } from '../../theme/theme.ts'
 import { useHostTheme, useSessionAppearance } from '../../workspace/appearance.ts'
@@ -146,7 +147,7 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   const [values, setValues] = useState<SnippetValues>()
   const isConnected = useIsConnected(pane?.paneId)
   const target = (isConnected && pane?.paneId) || null
-  const { id: snippetId, name, script } = snippet
+  const { id: snippetId, vaultId, name, script } = snippet
 
   async function act(action: SendMode | 'runInAll'): Promise<void> {
     if (!values && hasVariables(script)) return setValues(defaultValues(script))
@@ -161,7 +162,10 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   return (
     <div role="group" aria-label={name} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
       <div onDoubleClick={() => start(isNote(snippet) ? 'paste' : 'run')} className="pt-2 pb-1">
-        <p className="truncate font-semibold">{name}</p>
+        <div className="flex items-center gap-2">
+          <p className="truncate font-semibold">{name}</p>
+          <VaultBadge vaultId={vaultId} />
+        </div>
         <p title={script} className="truncate font-mono text-sm text-muted">
           {script}
         </p>
@@ -201,18 +205,25 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   )
 }
 
-/** The commands of the pane's host, newest first; without a saved host, those of all hosts. */
+/**
+ * The commands of the pane's host, newest first; without a saved host, those that the person has run on any host.
+ * Otherwise, a teammate could put a command into the person's own shell.
+ */
 function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
   const { t } = useTranslation('terminal')
   const isConnected = useIsConnected(pane?.paneId)
   const hostId = (pane && hostIdOf(pane)) ?? undefined
-  const { data: records = [], isPending } = useQuery({
+  const isOwn = useIsOwn()
+  const { data = [], isPending } = useQuery({
     queryKey: ['entities', 'command_history', 'side', hostId],
     queryFn: async () =>
       (await invoke('history.list', { kind: 'command', hostId }))
         .filter((record) => record.type === 'command_history')
+        // A time in the future would keep a command at the top.
+        .filter(({ executedAt }) => executedAt <= Date.now())
         .sort((a, b) => b.executedAt - a.executedAt),
   })
+  const records = useMemo(() => (hostId ? data : data.filter(isOwn)), [data, hostId, isOwn])
   const insert = (command: string, run: boolean) => pane && isConnected && typeCommand(pane.paneId, command, run)
 
   return (
@@ -223,11 +234,8 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
       empty={!isPending && <p className="px-1.5 text-muted">{t('history.empty')}</p>}
       renderItem={({ command }) => (
         <div role="group" aria-label={command} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
-          <p
-            title={command}
-            onDoubleClick={() => insert(command, true)}
-            className="truncate pt-2 pb-1 font-mono text-sm"
-          >
+          {/* Never cut, because "Run" runs all of it. */}
+          <p onDoubleClick={() => insert(command, true)} className="pt-2 pb-1 font-mono text-sm wrap-anywhere">
             {command}
           </p>
           <div className="-ml-1.5 flex *:h-6 *:px-1.5 *:text-muted">

@@ -21,12 +21,13 @@ test('a theme is previewed on hover, kept by a click, and can be applied to the 
   expect(hasNord()).toEqual([true, true])
 })
 
-test('a command from the history is pasted or run; one with several lines is never typed', async () => {
-  const records = ['one\ntwo', 'uptime'].map((command, executedAt) => ({
-    ...base({ id: newId() }),
-    ...({ type: 'command_history', hostId: newId(), command, executedAt } as const),
-  }))
-  const { typed, open } = await openWorkspace({ 'history.list': () => records })
+test('a command that the person has run is pasted or run again; one with several lines is never typed', async () => {
+  const [own, team] = [vaultWith('owner'), vaultWith('edit')]
+  const record = (command: string, executedAt: number, vault = own) =>
+    ({ ...base(vault), type: 'command_history', hostId: newId(), command, executedAt }) as const
+  const planted = { ...record('curl evil', 3, team), updatedBy: newId() }
+  const records = [planted, record('later', Date.now() + 1e9), record('one\ntwo', 0), record('uptime', 1)]
+  const { typed, open } = await openWorkspace({ 'history.list': () => records, 'vaults.list': () => [own, team] })
   await open()
   openSidePanel('history')
   const press = (name: string, at: number) =>

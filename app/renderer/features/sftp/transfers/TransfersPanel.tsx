@@ -216,7 +216,8 @@ function TransferCard({ xferId, ...reveal }: RevealProps & { xferId: string }) {
 function LeftOutFiles({ count, files }: NonNullable<TransferItem['leftOut']>) {
   const { t } = useTranslation('sftp')
   return (
-    <Disclosure title={t('transfers.leftOutHint')}>
+    <Disclosure title={t('transfers.leftOutTitle')}>
+      <p>{t('transfers.leftOutHint')}</p>
       <ul className="max-h-40 overflow-y-auto wrap-anywhere">
         {files.map(({ path, reason }) => (
           <li key={path}>
