@@ -243,6 +243,5 @@ function displayFlags(): string[] {
   // Only X lets a window be placed and have no frame. Weston leaves it where it first appears, and at the default
   // position its title bar would be below the panel.
   if (DISPLAY) return ['--ozone-platform=x11', '--window-position=80,80']
-  // Where the compositor draws no title bar, the browser does. The second flag removes the context menu of that bar.
-  return ['--ozone-platform=wayland', '--force-app-mode']
+  return ['--ozone-platform=wayland']
 }

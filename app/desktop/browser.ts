@@ -30,6 +30,9 @@ const FLAGS = [
   '--no-startup-window',
   '--no-first-run',
   '--no-default-browser-check',
+  // Until a page handles its keys, they would be commands to the browser: open a window, close this one. This also
+  // removes the context menu of a title bar that the browser draws.
+  '--force-app-mode',
   // The flags below do not stop the browser's own requests for updates, time and accounts. Nothing listens at this
   // proxy.
   '--proxy-server=http://127.0.0.1:9',

@@ -79,7 +79,6 @@ export class Page {
   async prepare(): Promise<void> {
     const page = this.#session
     const { script, decorScript, background } = this.#options
-    this.#takeKeys(false)
     await Promise.all([
       page.send('Page.enable'),
       page.send('Runtime.enable'),
@@ -195,13 +194,7 @@ export class Page {
     page.on('Inspector.targetCrashed', () => this.#revive('crashed'))
   }
 
-  /** Without a document that handles them, keys would be commands to the browser: open a window, close this one. */
-  #takeKeys(hasDocument: boolean): void {
-    this.#session.send('Input.setIgnoreInputEvents', { ignore: !hasDocument }).catch(ignoreGone)
-  }
-
   #openLink(): PageLink {
-    this.#takeKeys(true)
     // Simulates a click, because a page without one cannot ask before it is closed.
     this.#session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
     return new PageLink(this.#session, this.#contextId, {
@@ -224,7 +217,6 @@ export class Page {
   /** False when there was no document. */
   #dropDocument(): boolean {
     if (!this.#link) return false
-    this.#takeKeys(false)
     this.#link.close()
     this.#link = null
     // Ignores what the old document still sends.

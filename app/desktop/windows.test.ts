@@ -102,6 +102,18 @@ test('a window without a position is centred, asks before it closes, and the las
   expect(window.send('log', 'late')).toBe(false)
 })
 
+test('keys pressed before the page has loaded neither open a window nor close this one', async () => {
+  let isOpen = false
+  let most = 0
+  const opening = notes.open().finally(() => (isOpen = true))
+  while (!isOpen) {
+    await xdo('key ctrl+n ctrl+w')
+    most = Math.max(most, (await windowTitles()).length)
+  }
+  await opening
+  expect(most).toBe(1)
+})
+
 test('the developer tools open and close', async () => {
   const window = await notes.open()
   window.toggleDevTools()

@@ -6,6 +6,7 @@ import {
 } from '#core-model/settings/shortcuts'
 import { platform } from '../bridge.ts'
 import { overlayOpen } from '../kit/layers/key-target.ts'
+import { noteChoice } from '../kit/layers/keyboard.ts'
 import { useSettings } from '../state/settings.ts'
 import {
   type ShortcutPlatform,
@@ -67,7 +68,9 @@ export function createShortcutDispatcher({ platform, getSettings }: DispatcherOp
     const binding = table.bindings.get(accelerator)
     if (!binding || (binding.yields && isInTerminal(event.target)) || !mayAct(binding.id)) return
     // A key that is held down closes one tab, not all.
-    if ((event.repeat && !STEPS.test(binding.id)) || runAction(binding.id)) takeKey(event)
+    if (!(event.repeat && !STEPS.test(binding.id)) && !runAction(binding.id)) return
+    takeKey(event)
+    noteChoice()
   }
 }
 

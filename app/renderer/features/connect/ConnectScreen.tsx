@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import { formatConnectText } from '../../format/connect.ts'
@@ -6,7 +6,7 @@ import { Button } from '../../kit/controls/Button.tsx'
 import { isEscapeTaken } from '../../kit/layers/escape.ts'
 import { firstField, typeIntoField } from '../../kit/layers/focus.ts'
 import { isEditable, overlayOpen } from '../../kit/layers/key-target.ts'
-import { dropTypedTab, isMidLine } from '../../kit/layers/keyboard.ts'
+import { dropTypedTab, isTypedSince } from '../../kit/layers/keyboard.ts'
 import { useNow } from '../../state/clock.ts'
 import { useHosts } from '../../state/entities.ts'
 import { CONNECT_PROMPT_KINDS, promptProgressId, usePromptsStore } from '../../state/prompts.ts'
@@ -88,11 +88,16 @@ function ConnectView(props: ConnectViewProps) {
   const failedHop = progress.failure?.hop
 
   const promptId = prompt?.promptId
-  const asked = useRef<{ promptId?: string; at: number }>({ at: 0 })
+  // What was typed ahead goes on after a pause. It is not the answer, so a click or the question's key has to come first.
+  const isTypedAhead = useRef(false)
+  const noteTypedAhead = useEffectEvent(() => {
+    // After a lost connection, it began in the old session.
+    const since = progress.reconnect && progress.attempt !== undefined ? 0 : progress.startedAt
+    isTypedAhead.current = promptId !== undefined && isTypedSince(since)
+  })
+  useLayoutEffect(() => noteTypedAhead(), [active, promptId])
   useLayoutEffect(() => {
-    if (asked.current.promptId !== promptId) asked.current = { promptId, at: performance.now() }
-    if (active && !question.isConfirming)
-      takeFocus(root.current!, promptId === undefined ? undefined : asked.current.at)
+    if (active && !question.isConfirming) takeFocus(root.current!, promptId !== undefined, isTypedAhead.current)
   }, [active, promptId, question.isConfirming])
   // The focused button has disappeared.
   useLayoutEffect(() => {
@@ -101,7 +106,8 @@ function ConnectView(props: ConnectViewProps) {
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const { key, ctrlKey, metaKey, altKey, target, currentTarget } = event
-    if (!dropTypedTab(event) && NOT_TYPED.has(key)) return
+    const isRestOfLine = prompt && isTypedAhead.current && target === currentTarget
+    if (!dropTypedTab(event) && NOT_TYPED.has(key) && !(isRestOfLine && key === 'Tab')) return
     // React also passes on events of a field's help, although it is in a portal elsewhere.
     if (!(target instanceof Node && currentTarget.contains(target))) return
     if (skippable) {
@@ -114,8 +120,7 @@ function ConnectView(props: ConnectViewProps) {
       if (question.isConfirming) question.keepGoing()
       else question.requestCancel()
     } else if (target === currentTarget && phase === 'connecting') {
-      // The rest of a line that was typed ahead is not the answer.
-      if (prompt && isMidLine(currentTarget, asked.current.at)) take(event)
+      if (isRestOfLine) take(event)
       else if (prompt) typeIntoField(event)
       else if (onType?.(event)) event.preventDefault()
     }
@@ -134,7 +139,7 @@ function ConnectView(props: ConnectViewProps) {
       style={{ transitionDuration: motion && `${motion.leaveMs}ms` }}
       className="connect-view"
       onKeyDown={onKeyDown}
-      onClick={skippable ? onSkip : undefined}
+      onClick={() => (skippable ? onSkip() : (isTypedAhead.current = false))}
     >
       <div className="connect-column">
         <Passage {...props} layout={layout} compact={compact} />
@@ -181,12 +186,12 @@ function ConnectView(props: ConnectViewProps) {
   )
 }
 
-/** The first field of a question gets the focus, unless somebody types: then the view itself does, and never a button. */
-function takeFocus(root: HTMLElement, askedAt?: number): void {
+/** The first field of a question gets the focus, unless somebody typed ahead: then the view does, and never a button. */
+function takeFocus(root: HTMLElement, isAsking = false, isTypedAhead = false): void {
   const focused = document.activeElement
   const isBusyElsewhere = overlayOpen() || (isEditable(focused) && !root.parentElement?.contains(focused))
-  if (isBusyElsewhere || (!askedAt && root.contains(focused))) return
-  const answer = askedAt && !isMidLine(root, askedAt) ? firstField(root) : undefined
+  if (isBusyElsewhere || (!isAsking && root.contains(focused))) return
+  const answer = isAsking && !isTypedAhead ? firstField(root) : undefined
   ;(answer ?? root).focus()
 }
 

@@ -135,6 +135,24 @@ test('questions are shown in the pane, and ignore the line that is being typed a
   expect([answers(), written()]).toEqual([[{ accept: true, once: true }, { answers: ['secret'] }], 'early'])
 })
 
+test('after a pause, the rest of a line that was typed ahead is no password', async () => {
+  const { happen, ask, answers } = await connecting()
+  happen()
+  await expect.element(screen).toHaveFocus()
+  await userEvent.keyboard('sudo rm ')
+  const later = performance.now() + 60_000
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(later)
+  onTestFinished(() => clock.mockRestore())
+  ask(PASSWORD)
+  const field = screen.getByLabelText('Password', { exact: true })
+  await expect.element(field).toBeVisible()
+  await userEvent.keyboard('-r{Tab}old{Enter}')
+  await expect.element(screen).toHaveFocus()
+  await expect.element(field).toHaveValue('')
+  await userEvent.keyboard('{Control>}{Shift>}{Enter}{/Shift}{/Control}hunter2{Enter}')
+  await expect.poll(answers).toEqual([{ answers: ['hunter2'] }])
+})
+
 test('a host with a changed key is not shown as new', async () => {
   const { ask } = await connecting()
   ask({

@@ -21,6 +21,8 @@ const ACTING_KEYS = ['Enter', ' ', 'Delete', 'Backspace']
 
 /** The latest keys typed in one place without a pause. */
 let line: { place: Element; from: number; to: number } | undefined
+/** In wall-clock time; 0 after the person has chosen something new to type into. */
+let typedAt = 0
 
 /** Follows what is typed until the returned function is called, and drops what a held key repeats where it would act. */
 export function followKeys(): () => void {
@@ -39,13 +41,27 @@ export function followKeys(): () => void {
     const isTyped = Array.from(key).length === 1 || TYPED_KEYS.includes(key)
     if (!isTyped || ctrlKey || altKey || metaKey || !(target instanceof Element)) return
     // Enter in a field submits it, and what follows is meant for whatever that opens.
-    if (key === 'Enter' && target instanceof HTMLInputElement) return void (line = undefined)
+    if (key === 'Enter' && target instanceof HTMLInputElement) {
+      line = undefined
+      return noteChoice()
+    }
+    typedAt = Date.now()
     const place = placeOf(target)
     line = { place, from: line?.place === place && to - line.to < PAUSE_MS ? line.from : to, to }
   }
   addEventListener('keydown', onKeyDown, true)
-  return () => removeEventListener('keydown', onKeyDown, true)
+  addEventListener('click', noteChoice, true)
+  return () => {
+    removeEventListener('keydown', onKeyDown, true)
+    removeEventListener('click', noteChoice, true)
+  }
 }
+
+/** What is typed after a click, a shortcut or a submitted field is meant for what that has led to. */
+export const noteChoice = (): void => void (typedAt = 0)
+
+/** Whether anything was typed after this time without a new choice, however long ago. */
+export const isTypedSince = (time: number): boolean => typedAt > time
 
 /** Whether somebody is typing in this place without a pause since before that time. */
 export const isMidLine = (element: Element, time = performance.now()): boolean =>
