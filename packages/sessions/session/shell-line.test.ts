@@ -64,6 +64,18 @@ test.each([
   expect(sessions.typingProblem(id)).toBe('program')
 })
 
+test('a device asks for the password of its next mode, and then has another prompt', async () => {
+  const enable = `enable() { stty -echo; printf 'Password: '; read -r word; stty echo; echo; PS1='switch1#'; }`
+  const { sessions, id, type, until, isFree } = await openShell('dash', `PS1='switch1>'; ${enable}`)
+  await type('enable\r')
+  await until('Password: ')
+  const isAsked = (isChosen: boolean) => sessions.asksForPasswordOf(id, 'ann', { isChosen })
+  expect([isAsked(false), isAsked(true)]).toEqual([false, true])
+  sessions.writeSecret(id, 'secret\r')
+  await until('switch1#')
+  await isFree()
+})
+
 test('after ssh, a prompt that names no machine gets nothing until the connection has ended', async () => {
   const server = await startSshServer()
   try {
