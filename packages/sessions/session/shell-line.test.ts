@@ -122,11 +122,18 @@ test('a line that is typed into several sessions goes on only where it was begun
   const all = (text: string) => {
     for (const key of text) type(key, [other, started, source])
   }
+  const paste = (text: string) => {
+    for (const session of [other, source])
+      session.line.take(text, { hasStream: true, isShared: true, source: session === source ? undefined : source.line })
+  }
   type('cd /tmp && ', [source])
   started.line.take('rm ', { hasStream: true, isShared: false })
   all('rm *\rls\r')
   expect([source.sent, other.sent, started.sent]).toEqual(['cd /tmp && rm *\rls\r', 'ls\r', ''])
   expect(told).toEqual([true, true, false, false, true, false])
+  paste('one\rtwo')
+  all('\r')
+  expect(other.sent).toBe('ls\r\r')
   all('\x03id\recho ')
   source.line.end()
   source.hasStream = false

@@ -102,6 +102,8 @@ export class ShellLine {
     if (keys === '') return true
     this.#isEchoed = false
     this.#mark++
+    // A paste of several lines may leave the last one unfinished.
+    if (!this.#typed.isStarted) this.#lineId = Symbol('line')
     this.#keys = keys === BACKSPACE ? this.#keys.slice(0, -1) : (this.#keys + keys).slice(-MAX_COMMAND)
     if (ENDS_LINE.test(keys)) this.#enter()
     else if (keys === ERASE_LINE) this.#keys = ''
@@ -195,7 +197,6 @@ export class ShellLine {
   }
 
   #enter(): void {
-    this.#lineId = Symbol('line')
     const isInterrupted = this.#keys.endsWith(CTRL_C)
     if (isSecretPromptLine(this.#shown)) {
       // The answer belongs to the command that asks, unless it ends that command.
