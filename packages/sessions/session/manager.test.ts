@@ -102,6 +102,8 @@ test('it stops reconnecting after a refused login behind a jump host, or if the 
   await save(host)
   await sessions.reconnect(terminal.id)
   await entities.delete([host.id])
+  // Until then, what is typed might be meant for the old shell.
+  await eventually(() => !sessions.typingProblem(terminal.id))
   await terminal.type(CUT_THE_LINK)
   expect(await untilState(layer, 'error', 3)).toMatchObject({ error: { kind: 'NOT_FOUND' } })
   expect(states.at(-2)?.attempt).toBe(1)
