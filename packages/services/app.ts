@@ -133,7 +133,12 @@ export class VelmarchApp {
     this.importer = new ImportService(entities, { importer, parseKey, beforeReplace: beforeImport })
     this.exporter = new ExportService(entities, { importer, backupKdf, beforeOverwrite: beforeImport })
     this.snapshots = new SnapshotService(entities, options.snapshots)
-    this.lock = new AppLock(context, settings, options.secretStoreFallback ? 'passphrase' : 'pin', options.lockKdf)
+    this.lock = new AppLock(
+      { ...context, secrets: options.secrets },
+      settings,
+      options.secretStoreFallback ? 'passphrase' : 'pin',
+      options.lockKdf,
+    )
     this.lock.onChange(({ locked }) => {
       if (!locked) return
       this.importer.forgetPreviews()
@@ -222,6 +227,8 @@ export class VelmarchApp {
 
   async #start(isFresh: boolean): Promise<void> {
     await this.#load()
+    // Whoever starts anew has no snapshots yet, so the database was lost.
+    if (isFresh && (await this.snapshots.list()).length > 0) await this.store.loss.set(true)
     await this.snapshots.opened(isFresh)
     this.#stopListening = this.store.onChange((event) => {
       this.#changes.emit(event)

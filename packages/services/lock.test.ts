@@ -2,12 +2,10 @@ import os from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../test/system/folder.ts'
+import { fakeUptime } from '../../test/system/uptime.ts'
 import { openApp, openProfile } from '../../test/profile/profile.ts'
 
-afterEach(() => {
-  vi.useRealTimers()
-  vi.restoreAllMocks()
-})
+afterEach(() => void vi.restoreAllMocks())
 
 test('wrong PINs are counted and delayed, even after a restart and with a PIN that was hashed at another cost', async () => {
   const path = join(temporaryFolder(), 'velmarch.db')
@@ -123,11 +121,3 @@ test('it locks soon after a long sleep, and at once if somebody types first', as
   lock.touch()
   expect(lock.locked).toBe(true)
 })
-
-/** Returns a function that lets the computer sleep: time passes, but no timer runs. */
-function fakeUptime(): (minutes: number) => void {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
-  let asleepMs = 0
-  vi.spyOn(os, 'uptime').mockImplementation(() => (performance.now() + asleepMs) / 1000)
-  return (minutes) => void (asleepMs += minutes * 60_000)
-}

@@ -1,11 +1,13 @@
-import { bytesEqual, fromB64U, toB64U } from '#core-model/bytes'
+import { bytesEqual, fromB64U, fromUtf8, toB64U, utf8 } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
+import { same } from '#core-model/policy/policy'
 import type { LockState } from '#core-model/settings/lock-state'
 import { createLogger } from '#core-model/logger'
-import type { AppLockConfig } from '#core-model/settings/settings-records'
+import { AppLockConfig } from '#core-model/settings/settings-records'
 import { deriveMasterKey, KDF_INTERACTIVE, type KdfCost, newKdfParams } from '#crypto/kdf'
-import type { CryptoProvider } from '#crypto/provider'
+import { type CryptoProvider, isCryptoError } from '#crypto/provider'
+import type { SecretStore } from '#store/store'
 import type { ServiceContext } from './context.ts'
 import { elapsedMs } from './clock.ts'
 import { assertPassphrase, assertPin, WrongGuesses } from './lock-rules.ts'
@@ -17,7 +19,12 @@ const STATE_META_KEY = 'lock.state'
 /** Timers stand still while the computer sleeps, so the time is compared this often. */
 const IDLE_CHECK_MS = 10_000
 
-type Context = Pick<ServiceContext, 'store' | 'crypto' | 'clock'>
+/** In the secrets file, in case the settings are lost: damage must not remove the lock. */
+const VERIFIER_SECRET = 'velmarch.appLock'
+
+interface Context extends Pick<ServiceContext, 'store' | 'crypto' | 'clock'> {
+  secrets: SecretStore
+}
 
 /** Locks an open profile with a PIN or a passphrase. The caller must not run `unlock` and `setPin` at the same time. */
 export class AppLock {
@@ -44,7 +51,12 @@ export class AppLock {
   }
 
   async init(): Promise<void> {
-    this.#wrongGuesses.restore(await this.#context.store.meta.get(STATE_META_KEY))
+    const guesses = await this.#context.store.meta.get(STATE_META_KEY).catch((error: unknown) => {
+      if (!isCryptoError(error)) throw error
+      logger.error('the count of wrong PINs is damaged and starts anew', { error })
+    })
+    this.#wrongGuesses.restore(guesses)
+    await this.#restoreVerifier()
     this.#locked = this.hasPin()
     this.#stopListening = this.#settings.onChange(() => this.#lockIfIdle())
   }
@@ -76,12 +88,12 @@ export class AppLock {
     if (pin === null) {
       if (this.#settings.policyFor(OWN_SCOPE)['lock.required']?.locked?.value === true)
         throw new VelmarchError('POLICY_LOCKED', 'A team policy requires the app lock')
-      await this.#settings.setInternal({ 'security.appLock': { enabled: false } })
+      await this.#saveVerifier({ enabled: false })
       this.#locked = false
     } else {
       if (this.#mode === 'passphrase') assertPassphrase(pin)
       else assertPin(pin)
-      await this.#settings.setInternal({ 'security.appLock': await verifierOf(this.#context.crypto, pin, this.#cost) })
+      await this.#saveVerifier(await verifierOf(this.#context.crypto, pin, this.#cost))
     }
     await this.#forgetGuesses()
   }
@@ -101,8 +113,7 @@ export class AppLock {
     if (await verifies(this.#context.crypto, passphrase, this.#verifier())) return
     this.#unsavedVerifier = await verifierOf(this.#context.crypto, passphrase, this.#cost)
     try {
-      await this.#settings.setInternal({ 'security.appLock': this.#unsavedVerifier })
-      this.#unsavedVerifier = undefined
+      await this.#saveVerifier(this.#unsavedVerifier)
       await this.#forgetGuesses()
     } catch (error) {
       logger.warn('the verifier of the passphrase could not be saved', { error })
@@ -137,6 +148,30 @@ export class AppLock {
     this.#stopListening?.()
     clearTimeout(this.#idleTimer)
     this.#changes.clear()
+  }
+
+  async #restoreVerifier(): Promise<void> {
+    const bytes = await this.#context.secrets.get(VERIFIER_SECRET)
+    const copy = bytes ? parseVerifier(bytes) : undefined
+    const stored = this.#settings.own()['security.appLock']
+    const isLost = copy?.enabled && !this.#settings.ownKeys().has('security.appLock')
+    if (isLost) {
+      this.#unsavedVerifier = copy
+      await this.#saveVerifier(copy).catch((error: unknown) => logger.warn('the app lock was not restored', { error }))
+    } else if (!same(stored, copy ?? { enabled: false })) await this.#copyVerifier(stored)
+  }
+
+  async #saveVerifier(verifier: AppLockConfig): Promise<void> {
+    await this.#settings.setInternal({ 'security.appLock': verifier })
+    this.#unsavedVerifier = undefined
+    await this.#copyVerifier(verifier)
+  }
+
+  /** The lock works without the copy, which the next start repeats. */
+  async #copyVerifier(verifier: AppLockConfig): Promise<void> {
+    await this.#context.secrets.set(VERIFIER_SECRET, utf8(JSON.stringify(verifier))).catch((error: unknown) => {
+      logger.warn('the copy of the app lock was not saved', { error })
+    })
   }
 
   #verifier(): AppLockConfig {
@@ -185,6 +220,15 @@ export class AppLock {
     const left = this.#activeAt + minutes * 60_000 - elapsedMs()
     if (left <= 0) return this.lockNow()
     this.#idleTimer = setTimeout(() => this.#lockIfIdle(), Math.min(left, IDLE_CHECK_MS)).unref()
+  }
+}
+
+function parseVerifier(bytes: Uint8Array): AppLockConfig | undefined {
+  try {
+    return AppLockConfig.parse(JSON.parse(fromUtf8(bytes)))
+  } catch {
+    // Without a copy, the settings decide.
+    return undefined
   }
 }
 

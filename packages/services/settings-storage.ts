@@ -1,9 +1,13 @@
 import { idFromText } from '#core-model/records/stamps'
 import { ACTION_IDS } from '#core-model/settings/shortcuts'
 import { SETTINGS_META, SyncedSettingsPatch } from '#core-model/settings/synced-settings'
+import { createLogger } from '#core-model/logger'
 import { isRecord } from '#crypto/envelope'
+import { isCryptoError } from '#crypto/provider'
 import type { ServiceContext } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'
+
+const logger = createLogger('core-services:settings')
 
 /** The stored settings that stay on this device. The others are in the personal vault, and synced with it. */
 const LOCAL_META_KEY = 'settings.local'
@@ -30,7 +34,12 @@ export async function storeSettings(context: Context, values: Values): Promise<v
 }
 
 async function readLocal({ store }: Context): Promise<Values> {
-  const values = await store.meta.get(LOCAL_META_KEY)
+  const values = await store.meta.get(LOCAL_META_KEY).catch(async (error: unknown) => {
+    if (!isCryptoError(error)) throw error
+    logger.error('the settings of this device are damaged and start anew', { error })
+    await store.meta.set(LOCAL_META_KEY, {})
+    await store.loss.set(true)
+  })
   return isRecord(values) ? values : {}
 }
 

@@ -43,12 +43,18 @@ export class RowSeal {
 }
 
 /** Skips and logs rows that cannot be decrypted, so that the others remain readable. */
-export function readable<Row, Value>(rows: readonly Row[], read: (row: Row) => Value, name: (row: Row) => object) {
+export function readable<Row, Value>(
+  rows: readonly Row[],
+  read: (row: Row) => Value,
+  name: (row: Row) => object,
+  note?: (row: Row, error: unknown) => void,
+) {
   return rows.flatMap((row) => {
     try {
       return [read(row)]
     } catch (error) {
       logger.error('A stored row cannot be read and is left out', { ...name(row), error })
+      note?.(row, error)
       return []
     }
   })

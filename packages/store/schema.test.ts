@@ -51,9 +51,9 @@ test('the caller is told before an upgrade, and a failed one is rolled back and 
   ])
 })
 
-test('a database of a newer version is not changed', async () => {
+test('a database of a newer version is refused and not changed', async () => {
   const driver = openNodeSqlite(':memory:')
   await runMigrations(driver, undefined, [...MIGRATIONS, { version: 4, sql: 'CREATE TABLE newer (id TEXT)' }])
-  await runMigrations(driver, () => Promise.reject(new Error('nothing to migrate')))
+  await expect(runMigrations(driver)).rejects.toMatchObject({ code: 'STORE_NEWER' })
   expect(await readVersion(driver)).toBe(4)
 })

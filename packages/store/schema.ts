@@ -1,4 +1,5 @@
 import { fromUtf8, utf8 } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
 import type { SqlHandle } from './types.ts'
 
 export const SCHEMA_VERSION_META_KEY = '__schema_version__'
@@ -116,6 +117,9 @@ export async function runMigrations(
   migrations: readonly Migration[] = MIGRATIONS,
 ): Promise<void> {
   const from = await readVersion(sql)
+  const newest = Math.max(...migrations.map(({ version }) => version))
+  if (from > newest)
+    throw new VelmarchError('STORE_NEWER', `The database has version ${from}; this Velmarch reads up to ${newest}`)
   const pending = migrations.filter(({ version }) => version > from).toSorted((a, b) => a.version - b.version)
   const to = pending.at(-1)?.version
   if (from > 0 && to !== undefined) await beforeMigrate?.({ from, to })

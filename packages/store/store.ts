@@ -1,3 +1,4 @@
+import { ZodError } from 'zod'
 import { ENTITY_TYPES, type EntityType } from '#core-model/base'
 import { Emitter } from '#core-model/emitter'
 import type { Entity, Vault } from '#core-model/records/entities'
@@ -8,6 +9,7 @@ import type { CryptoProvider } from '#crypto/provider'
 import { deleteItem, ITEM_COLUMNS, type ItemRow, readItem, readWhole, type WholeItem, writeItem } from './items.ts'
 import { Records } from './records.ts'
 import { readable, RowSeal } from './row-seal.ts'
+import { assertIntact, lossMark } from './salvage.ts'
 import { type BeforeMigrate, runMigrations } from './schema.ts'
 import {
   cursorTable,
@@ -29,7 +31,7 @@ import type {
   Tombstone,
   WriteOptions,
 } from './types.ts'
-import { readVaults, SELECT_VAULTS, type VaultRow, writeVault } from './vaults.ts'
+import { readVaults, restoreOwnVaults, SELECT_VAULTS, type VaultRow, writeVault } from './vaults.ts'
 
 const logger = createLogger('core-store')
 
@@ -52,6 +54,9 @@ export interface ItemFilter<Type extends EntityType> {
   vaultId?: string
 }
 
+/** Why a record cannot be read. */
+type Unreadable = 'damaged' | 'newer'
+
 /** Shared by a store and those of its transactions. */
 interface Profile {
   rows: RowSeal
@@ -59,6 +64,8 @@ interface Profile {
   changes: Emitter<[ChangeEvent]>
   /** Hosts and groups that still have settings of an earlier version. */
   retired: Set<string>
+  /** Records that are left out, by id. */
+  unreadable: Map<string, Unreadable>
 }
 
 /**
@@ -89,6 +96,7 @@ export class Store {
   readonly meta
   readonly secrets
   readonly pinnedKeys
+  readonly loss
 
   readonly #sql: SqlHandle
   /**
@@ -105,6 +113,7 @@ export class Store {
 
   static async open({ driver, secrets, crypto, profileId, beforeMigrate }: StoreOptions): Promise<Store> {
     await crypto.ready()
+    await assertIntact(driver)
     await runMigrations(driver, beforeMigrate)
     const keyName = `velmarch.ddk.${profileId}`
     let key = await secrets.get(keyName)
@@ -117,10 +126,11 @@ export class Store {
       rows: new RowSeal(crypto, key),
       changes,
       retired: new Set(),
+      unreadable: new Map(),
       flush: () => driver.flush(),
     })
     // If the database was encrypted with another key, this throws here and not at some later read.
-    await store.listVaults()
+    if (await restoreOwnVaults(driver, store.#profile.rows)) await store.loss.set(true)
     return store
   }
 
@@ -138,6 +148,7 @@ export class Store {
     this.meta = metaTable(this.#lasting, profile.rows)
     this.secrets = secretTable(this.#lasting, profile.rows)
     this.pinnedKeys = pinnedKeyTable(this.#lasting)
+    this.loss = lossMark(sql)
   }
 
   /**
@@ -226,6 +237,7 @@ export class Store {
         const record = await writeItem(inner.#sql, inner.#profile.rows, entity, options)
         inner.#records.change(record.type, record.id, record)
         inner.#profile.retired.delete(record.id)
+        inner.#profile.unreadable.delete(record.id)
       }
     })
   }
@@ -240,6 +252,7 @@ export class Store {
       for (const { id, options = {} } of entries) {
         const type = await deleteItem(inner.#sql, id, options)
         if (type) inner.#records.change(type, id)
+        inner.#profile.unreadable.delete(id)
       }
     })
   }
@@ -248,6 +261,13 @@ export class Store {
   async itemsWithRetiredConfig(): Promise<string[]> {
     await this.#load('host')
     return [...this.#profile.retired]
+  }
+
+  /** The records that were found damaged so far, and those that only a newer version can read. */
+  unreadable(): Record<Unreadable, number> {
+    const found = [...this.#profile.unreadable.values()]
+    const count = (kind: Unreadable) => found.filter((each) => each === kind).length
+    return { damaged: count('damaged'), newer: count('newer') }
   }
 
   async listVaults(): Promise<Vault[]> {
@@ -368,6 +388,8 @@ export class Store {
       if (retired) this.#profile.retired.add(row.id)
       return record
     }
-    for (const record of readable(rows, read, ({ type, id }) => ({ type, id }))) this.#records.add(record)
+    const note = ({ id }: ItemRow, error: unknown) =>
+      this.#profile.unreadable.set(id, error instanceof ZodError ? 'newer' : 'damaged')
+    for (const record of readable(rows, read, ({ type, id }) => ({ type, id }), note)) this.#records.add(record)
   }
 }

@@ -15,12 +15,37 @@ export const SELECT_VAULTS =
   'SELECT id, kind, team_id AS teamId, key_version AS keyVersion, permission, enc FROM vaults'
 
 export function readVaults(rows: RowSeal, found: readonly VaultRow[]): Vault[] {
-  const read = ({ enc, ...plain }: VaultRow) =>
+  return readable(found, readerOf(rows), ({ id }) => ({ type: ROW_TYPES.vault, id }))
+}
+
+/**
+ * Gives the person's own vaults a new name if theirs is damaged, because without its vault, no record can be seen. Those
+ * of teams come back with the next sync. Returns whether there was such damage. Throws if the key is wrong.
+ */
+export async function restoreOwnVaults(sql: SqlHandle, rows: RowSeal): Promise<boolean> {
+  const found = await sql.all<VaultRow>(SELECT_VAULTS)
+  const intact = new Set(readVaults(rows, found).map(({ id }) => id))
+  const damaged = found.filter(({ id }) => !intact.has(id))
+  if (damaged.length === found.length && !(await opensVaultKey(sql, rows))) damaged.forEach(readerOf(rows))
+  const own = damaged.filter(({ kind }) => kind !== 'team')
+  for (const { enc: _enc, ...plain } of own) {
+    const unknown = { name: 'Personal', loggingEnabled: false, rotationRequired: false }
+    await writeVault(sql, rows, Vault.parse({ ...plain, ...unknown }))
+  }
+  return own.length > 0
+}
+
+const readerOf =
+  (rows: RowSeal) =>
+  ({ enc, ...plain }: VaultRow): Vault =>
     Vault.parse({ ...Object(rows.openJson(ROW_TYPES.vault, plain.id, enc)), ...plain })
-  const vaults = readable(found, read, ({ id }) => ({ type: ROW_TYPES.vault, id }))
-  // Damage would not affect every row, so the key must be wrong. An empty profile would hide that, so this throws.
-  if (vaults.length === 0) found.forEach(read)
-  return vaults
+
+/** Each vault has a key, so one of them tells a damaged vault from the wrong key. */
+async function opensVaultKey(sql: SqlHandle, rows: RowSeal): Promise<boolean> {
+  const keys = await sql.all<{ rowId: string; enc: Uint8Array }>(
+    "SELECT vault_id || ':' || key_version AS rowId, enc FROM vault_keys",
+  )
+  return readable(keys, ({ rowId, enc }) => rows.open(ROW_TYPES.vaultKey, rowId, enc), Object).length > 0
 }
 
 export async function writeVault(sql: SqlHandle, rows: RowSeal, vault: Vault): Promise<void> {

@@ -1,9 +1,10 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ENTITY_TYPES } from '#core-model/base'
 import { LOCAL_SHELL, containerForTest } from '../../../test/main/container.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
+import { fakeUptime } from '../../../test/system/uptime.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 
 const PIN = '4711'
@@ -90,8 +91,7 @@ test('nothing is answered or sent while locked; windows get the missed events af
 test('only the reported activity of a person delays the idle lock, not what a window asks by itself', async () => {
   const { container, invoke, send } = await containerForTest()
   await Promise.all([container.app.lock.setPin(PIN), container.core()])
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
+  fakeUptime()
   await invoke('settings.set', { patch: { 'security.autoLockMinutes': 1 } })
 
   vi.advanceTimersByTime(50_000)

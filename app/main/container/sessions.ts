@@ -55,6 +55,7 @@ export class SessionLayer {
     this.prompts = new PromptBroker(
       (message) => this.#showPrompt(message),
       (promptId) => events.emit('prompt.withdrawn', { promptId }),
+      () => context.isLocked(),
       promptTimeoutMs,
     )
 

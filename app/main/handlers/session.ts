@@ -55,8 +55,8 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
   })
   router.handle('telnet.setWarned', ({ hostId }) => container.app.store.meta.set(telnetWarnedMetaKey(hostId), true))
 
-  router.onSend('session.write', ({ sessionIds, data, confirmed }) =>
-    container.liveSessions?.write(sessionIds, data, { confirmed }),
+  router.onSend('session.write', ({ sessionIds, data, sourceId, confirmed }) =>
+    container.liveSessions?.write(sessionIds, data, { sourceId, confirmed }),
   )
   router.onSend('session.writeBytes', ({ sessionId, data }) => container.liveSessions?.writeBytes(sessionId, data))
   router.onSend(

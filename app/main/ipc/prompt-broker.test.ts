@@ -8,12 +8,15 @@ afterEach(() => void vi.useRealTimers())
 function start() {
   const sent: PromptRequestMessage[] = []
   const withdrawn: string[] = []
+  const world = { isLocked: false }
   const broker = new PromptBroker(
     (message) => sent.push(message),
     (promptId) => withdrawn.push(promptId),
+    () => world.isLocked,
   )
   return {
     broker,
+    world,
     sent,
     withdrawn,
     ask: (progressId?: string, signal?: AbortSignal) =>
@@ -52,4 +55,17 @@ test('a question ends with its connection, at its timeout, or when all are cance
   await expect(ask(undefined, AbortSignal.abort())).rejects.toMatchObject({ code: 'PROMPT_CANCELLED' })
   expect(sent).toHaveLength(3)
   expect([broker.openPrompts(), vi.getTimerCount()]).toEqual([[], 0])
+})
+
+test('the time for an answer starts when the question can be seen', async () => {
+  const { broker, world, withdrawn, ask } = start()
+  world.isLocked = true
+  const answer = ask()
+  vi.advanceTimersByTime(3 * PROMPT_TIMEOUT_MS)
+  world.isLocked = false
+  broker.resendPending()
+  vi.advanceTimersByTime(PROMPT_TIMEOUT_MS - 1)
+  expect(withdrawn).toEqual([])
+  vi.advanceTimersByTime(1)
+  await expect(answer).rejects.toMatchObject({ code: 'PROMPT_TIMEOUT' })
 })

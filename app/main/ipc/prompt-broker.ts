@@ -20,6 +20,8 @@ interface Pending {
   message: PromptRequestMessage
   resolve: (response: unknown) => void
   reject: (error: VelmarchError) => void
+  /** Starts the time for the answer anew. */
+  wait: () => void
   stopWaiting: () => void
 }
 
@@ -27,6 +29,7 @@ interface Pending {
 export class PromptBroker {
   readonly #emit: (message: PromptRequestMessage) => void
   readonly #onWithdrawn: (promptId: string) => void
+  readonly #isHidden: () => boolean
   readonly #timeoutMs: number
   readonly #asked = new Emitter<[PromptRequestMessage]>(logger.warn, 'prompt listener threw')
   readonly #ended = new Emitter<[promptId: string]>(logger.warn, 'prompt listener threw')
@@ -35,10 +38,12 @@ export class PromptBroker {
   constructor(
     emit: (message: PromptRequestMessage) => void,
     onWithdrawn: (promptId: string) => void,
+    isHidden: () => boolean,
     timeoutMs = PROMPT_TIMEOUT_MS,
   ) {
     this.#emit = emit
     this.#onWithdrawn = onWithdrawn
+    this.#isHidden = isHidden
     this.#timeoutMs = timeoutMs
   }
 
@@ -47,17 +52,23 @@ export class PromptBroker {
     const promptId = newId()
     const message = { promptId, kind, payload } as PromptRequestMessage
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(
-        () => this.#withdraw(promptId, 'PROMPT_TIMEOUT', `No answer to the ${kind} prompt`, { kind }),
-        this.#timeoutMs,
-      )
+      let timer: NodeJS.Timeout | undefined
+      const giveUp = () => {
+        // Nobody could see the question. Its time starts when it is sent again.
+        if (!this.#isHidden()) this.#withdraw(promptId, 'PROMPT_TIMEOUT', `No answer to the ${kind} prompt`, { kind })
+      }
+      const wait = () => {
+        clearTimeout(timer)
+        timer = setTimeout(giveUp, this.#timeoutMs)
+      }
+      wait()
       const cancel = () => this.#withdraw(promptId, 'PROMPT_CANCELLED', 'cancelled')
       const stopWaiting = () => {
         clearTimeout(timer)
         signal?.removeEventListener('abort', cancel)
       }
       signal?.addEventListener('abort', cancel)
-      this.#pending.set(promptId, { message, resolve: resolve as Pending['resolve'], reject, stopWaiting })
+      this.#pending.set(promptId, { message, resolve: resolve as Pending['resolve'], reject, wait, stopWaiting })
       if (signal?.aborted) cancel()
       else {
         this.#asked.emit(message)
@@ -97,7 +108,10 @@ export class PromptBroker {
 
   /** Called after an unlock, or when windows open and close: the window for each question is chosen again. */
   resendPending(): void {
-    for (const message of this.openPrompts()) this.#emit(message)
+    for (const { message, wait } of this.#pending.values()) {
+      wait()
+      this.#emit(message)
+    }
   }
 
   cancelFor(progressId: string): void {

@@ -48,6 +48,10 @@ export class SystemNotifier implements Notifier {
     }
   }
 
+  isShown(id: string): boolean {
+    return this.#live.has(id)
+  }
+
   dismiss(id: string): void {
     const notification = this.#live.get(id)
     this.#live.delete(id)

@@ -14,6 +14,7 @@ const REASONS: readonly (readonly [ProfileFailure['reason'], RegExp])[] = [
   ['keychain', /^SECRET_STORE_UNAVAILABLE$/],
   ['secrets-corrupt', /^SECRET_STORE_CORRUPT$/],
   ['database-corrupt', /^SQLITE_(NOTADB|CORRUPT.*)$/],
+  ['newer', /^STORE_NEWER$/],
   ['key-mismatch', /^CRYPTO_(DECRYPT_FAILED|UNKNOWN_KEY_VERSION)$/],
 ]
 

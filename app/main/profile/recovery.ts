@@ -9,6 +9,7 @@ import { type HostFacts, profileDiagnostics } from './diagnostics.ts'
 import type { ProfileFailure } from './failure.ts'
 import { moveProfileAside } from './move-aside.ts'
 import type { ProfilePaths } from './paths.ts'
+import { repairDatabase } from './repair.ts'
 import type { SecretMode } from './secrets-file.ts'
 
 const logger = createLogger('profile-recovery')
@@ -64,6 +65,22 @@ export class ProfileRecovery {
     return this.#exclusive(() => {
       this.#recoveryError = null
       return this.#host.restart()
+    })
+  }
+
+  /** Opens what can still be read of a damaged database. */
+  repair(): Promise<void> {
+    return this.#exclusive(() => {
+      const { paths } = this.#host.container()
+      this.#recoveryError = 'A profile switch is already in progress'
+      return this.#host.restart({
+        closed: async () => {
+          this.#recoveryError = await repairDatabase(paths, this.#host.now?.() ?? Date.now()).then(
+            () => null,
+            messageOf,
+          )
+        },
+      })
     })
   }
 

@@ -19,17 +19,29 @@ const CHECK_STOP_MS = 15_000
 
 const logger = createLogger('main')
 
-/**
- * Starts the application; settles once its first window is open. Browser and profile take about equally long, so they
- * start in parallel: this file imports only what the browser needs, and loads the rest meanwhile.
- */
+/** Settles once the first window is open. */
 export async function start(launch: Launch): Promise<void> {
+  // A self-check may run beside the application, so it writes only to a folder of its own.
+  const desktop = desktopIn(launch.smokeMode === 'off' ? launch.userData : folderUntilExit(), launch)
+  try {
+    await startIn(desktop, launch)
+  } catch (error) {
+    if (launch.smokeMode !== 'off') throw error
+    const { tellFailedStart } = await import('./failed-start.ts')
+    await tellFailedStart(error, desktop)
+    desktop.exit(1)
+  }
+}
+
+/**
+ * Browser and profile take about equally long, so they start in parallel: this file imports only what the browser needs,
+ * and loads the rest meanwhile.
+ */
+async function startIn(desktop: DesktopShell, launch: Launch): Promise<void> {
   const { smokeMode } = launch
   // A check that is ended early, by a signal or by closing its window, has not passed.
   if (smokeMode !== 'off') process.exitCode = 1
   if (smokeMode === 'headless') process.on('uncaughtException', failSmokeTest)
-  // A self-check may run beside the application, so it writes only to a folder of its own.
-  const desktop = desktopIn(smokeMode === 'off' ? launch.userData : folderUntilExit(), launch)
   // A folder that existed before may be open to other users. Some file systems have no modes.
   await chmod(desktop.folder('userData'), 0o700).catch(() => {})
 

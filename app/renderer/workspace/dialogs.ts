@@ -30,7 +30,7 @@ export type WorkspaceDialog =
   | { kind: 'link'; url: string }
   | { kind: 'upload'; paneId: string; files: File[]; reason: 'many' | 'large'; bytes: number }
   /** `awaiting` has the panes that show a password prompt. */
-  | { kind: 'broadcast'; paneIds: string[]; sessionIds: string[]; data: string; awaiting: string[] }
+  | { kind: 'broadcast'; paneIds: string[]; sessionIds: string[]; sourceId?: string; data: string; awaiting: string[] }
   | { kind: 'share'; paneId: string; sessionId: string }
   | { kind: 'joinShare' }
   /** `sharing` is set if other people will see the hosts. `answer` gets the ids of the allowed extras. */

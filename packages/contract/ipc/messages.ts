@@ -30,6 +30,8 @@ const sends = {
   'session.write': z.object({
     sessionIds: z.array(SessionId).min(1).max(16),
     data: z.string(),
+    /** The session in which the person types, if several get the input. */
+    sourceId: SessionId.optional(),
     /** The window has already asked the person to confirm sending this to all sessions. */
     confirmed: z.boolean().optional(),
   }),

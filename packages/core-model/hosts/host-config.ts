@@ -57,7 +57,8 @@ export const ConfigOverrides = z
     shellIntegration: z.boolean(),
     autocomplete: z.boolean(),
     autocompleteHostLookup: z.boolean(),
-    tabColor: TabColor,
+    // Plain text instead of an enum, so that a colour of a newer version hides no host, and is kept.
+    tabColor: boundedText(32),
     smartHighlight: z.boolean(),
     sessionLogging: z.boolean(),
     recordSessions: z.boolean(),

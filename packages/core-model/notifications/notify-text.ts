@@ -148,6 +148,12 @@ export const NOTIFY_TEXT = {
   'confirm.stepCa.before': 'Approved before: {{ca}}',
   'confirm.stepCa.claim':
     '(Who changed it is what the key says, and any member can write that: judge by the CA above and what was approved before.)',
+  'start.noDisplay': 'Velmarch needs a display, and none is set.',
+  'start.diskFull':
+    'Velmarch cannot start because the disk with {{folder}} is full. Free some space and start it again.',
+  'start.notWritable': 'Velmarch cannot start because it cannot write to {{folder}}.',
+  'start.failed': 'Velmarch could not start: {{error}}',
+  'start.close': 'Close',
   'confirm.notNow': 'Not now',
   'confirm.recordingFailed.title': 'Recording stopped',
   'confirm.recordingFailed.message':

@@ -55,7 +55,7 @@ export const WorkspaceTab = z.object({
   viewMode: z.enum(['split', 'focus']),
   focusedPaneId: z.string(),
   /** The colour of this tab. If omitted, the tab has its host's colour. */
-  color: TabColor.optional(),
+  color: TabColor.optional().catch(undefined),
 })
 export type WorkspaceTab = z.infer<typeof WorkspaceTab>
 

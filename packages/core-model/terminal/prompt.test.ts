@@ -1,10 +1,18 @@
 import { expect, test } from 'vitest'
-import { asksForOwnPassword, isFirstPrompt, problemAtPrompt, type TypingProblem } from './prompt.ts'
+import {
+  asksForOwnPassword,
+  isFirstPrompt,
+  leadsElsewhere,
+  problemAtPrompt,
+  tellsReturn,
+  type TypingProblem,
+} from './prompt.ts'
 
 test.each([
   ['ann@web:~$ ', true],
   ['~ λ ', true],
   ['switch1>', true],
+  ['➜  ~ git:(main) ', true],
   ['User:', false],
   ['login>', false],
   ['Press Enter to accept ', false],
@@ -24,24 +32,68 @@ test.each<[first: string, line: string, TypingProblem | undefined]>([
   ['$ ', 'mysql> ', 'program'],
   ['$ ', '# ', undefined],
   ['~ λ ', '/srv λ ', undefined],
+  ['~> ', 'mysql> ', 'program'],
+  ['~> ', '/srv> ', undefined],
+  ['➜  ~ ', '➜  app git:(main) ✗ ', undefined],
+  ['➜  ann@web ~ ', '➜  ann@db ~ ', 'elsewhere'],
+  ['10:31 ~ ❯ ', '10:32 /srv ❯ ', undefined],
+  ['switch1>', 'switch1(config)#', undefined],
+  ['[web1 ~]$ ', '[1/5] Building ', 'program'],
   ['ann@web:~$ ', '', 'program'],
   ['ann@web:~$ ', 'Mail to ann@web? ', 'program'],
 ])('in a session that began at %j, the line %j is: %s', (first, line, problem) =>
   expect(problemAtPrompt(line, first)).toBe(problem),
 )
 
-const ANN = { first: 'ann@web:~$ ', account: 'ann', prompt: 'ann@web:~$ ', entered: '' }
+test.each<[first: string, line: string, TypingProblem | undefined]>([
+  ['$ ', '$ ', 'elsewhere'],
+  ['root:~# ', 'root:~# ', 'elsewhere'],
+  ['ann@web:~$ ', 'ann@web:~$ ', undefined],
+])('after ssh, in a session that began at %j, the line %j is: %s', (first, line, problem) =>
+  expect(problemAtPrompt(line, first, true)).toBe(problem),
+)
+
 test.each([
-  [{ ...ANN, prompt: 'root@web:~# ', line: '[sudo] Passwort für ann: ' }, true],
-  [{ ...ANN, prompt: 'ann@web:~$ ', line: '[sudo: authenticate] Password: ' }, true],
-  [{ ...ANN, prompt: 'ann@web:~$ ', line: '[sudo] password for root: ' }, false],
-  [{ ...ANN, prompt: 'ann@web:~$ ', line: "ann@db's password: " }, false],
-  [{ ...ANN, prompt: 'ann@db:~$ ', line: '[sudo] password for ann: ' }, false],
-  [{ ...ANN, prompt: 'ann@web:~$ ', line: 'Password: ' }, false],
-  [{ ...ANN, first: '$ ', prompt: '$ ', line: '[sudo] password for ann: ' }, false],
-  [{ ...ANN, first: undefined, prompt: '', entered: 'web login: ann', line: 'Password: ' }, true],
-  [{ ...ANN, first: undefined, prompt: '', entered: 'web login: root', line: 'Password: ' }, false],
-  [{ ...ANN, first: undefined, prompt: '', entered: '', line: 'Password: ' }, false],
-])('%j is the own machine’s question about the own account: %s', (question, expected) =>
-  expect(asksForOwnPassword(question)).toBe(expected),
+  ['ssh db', true],
+  ['TERM=xterm ssh -p 22 db\r', true],
+  ['cd /srv && sudo -u bob ssh -t db sudo -i', true],
+  ['docker exec -it app sh', true],
+  ['tmux attach', true],
+  ['ssh -p 22 db uptime', false],
+  ['systemctl restart ssh', false],
+  ['docker ps', false],
+  ['ls ~/ssh /', false],
+])('%j may lead to another machine: %s', (command, expected) => expect(leadsElsewhere(command)).toBe(expected))
+
+test.each([
+  ['logout\r\nConnection to db closed.\r\n$ ', true],
+  ['ssh: connect to host db port 22: Connection refused\r\n$ ', true],
+  ['[detached (from session main)]\r\n$ ', true],
+  ['Last login: today\r\n$ ', false],
+])('%j tells of a return: %s', (output, expected) => expect(tellsReturn(output)).toBe(expected))
+
+const ANN = { first: 'ann@web:~$ ', prompt: 'ann@web:~$ ', entered: 'ann@web:~$ sudo id', account: 'ann' }
+const PLAIN = { ...ANN, first: '$ ', prompt: '$ ', entered: '$ sudo id' }
+const SWITCH = { ...ANN, first: 'switch1>', prompt: 'switch1>', entered: 'switch1>enable', line: 'Password: ' }
+const SUDO = '[sudo] password for ann: '
+type Question = Omit<Parameters<typeof asksForOwnPassword>[0], 'isAway' | 'isChosen'> & { isAway?: boolean }
+test.each<[Question, isOwn: boolean, isOwnIfChosen: boolean]>([
+  [{ ...ANN, prompt: 'root@web:~# ', line: '[sudo] Passwort für ann: ' }, true, true],
+  [{ ...ANN, line: '[sudo: authenticate] Password: ' }, true, true],
+  [{ ...ANN, line: '[sudo] password for root: ' }, false, false],
+  [{ ...ANN, line: SUDO, entered: 'ann@web:~$ ssh -t db sudo id' }, false, false],
+  [{ ...ANN, line: SUDO, entered: 'ann@web:~$ ./deploy' }, false, true],
+  [{ ...ANN, line: "ann@db's password: ", entered: 'ann@web:~$ ssh db' }, false, false],
+  [{ ...ANN, line: SUDO, prompt: 'ann@db:~$ ' }, false, false],
+  [{ ...PLAIN, line: SUDO }, true, true],
+  [{ ...PLAIN, line: SUDO, isAway: true }, false, false],
+  [SWITCH, false, true],
+  [{ ...SWITCH, prompt: 'switch2>' }, false, false],
+  [{ ...ANN, first: undefined, prompt: '', entered: 'web login: ann', line: 'Password: ' }, true, true],
+  [{ ...ANN, first: undefined, prompt: '', entered: 'web login: root', line: 'Password: ' }, false, true],
+  [{ ...ANN, first: undefined, prompt: '', entered: '', line: 'Password: ' }, false, true],
+])('%j is the own machine’s question about the own account: %s; for a chosen password: %s', (question, ...expected) =>
+  expect([false, true].map((isChosen) => asksForOwnPassword({ isAway: false, ...question, isChosen }))).toEqual(
+    expected,
+  ),
 )

@@ -14,34 +14,76 @@ const OWNER = /([\w.+-]+)@([\w.-]+)/
 /** A prompt may end in anything, but a line like these waits for an answer, or for its own end. */
 const QUESTION = /[:：?？)\]…]\s*$|\.{3}\s*$|\b(?:press|enter|continue|accept)\b/i
 const PROMPT_END = /(?:[$#%>❯›»➜]+|\S)\s*$/
+/** Some prompts begin in the same way and end in the state of the folder, as in "➜  app git:(main) ✗". */
+const PROMPT_SIGN = /^[❯›»➜λ]+/
+/** Devices end a prompt in their mode, as in "switch1>", "switch1#" and "switch1(config)#". */
+const NAME = /^[\w.-]+/
 /** An account's shells end their prompts in one of these, and those of the administrator in the last. */
 const POSIX_ENDS = ['$', '%', '#']
 
 /** Whether a login has ended at this line. */
 export function isFirstPrompt(line: string): boolean {
-  return !asksForLogin(line) && (isShellPrompt(line) || (line.trim() !== '' && !QUESTION.test(line)))
+  if (asksForLogin(line) || line.trim() === '') return false
+  return isShellPrompt(line) || PROMPT_SIGN.test(line) || !QUESTION.test(line)
 }
 
 /**
  * Compares a line with the prompt of the shell in which the session began. Interpreters and shells in containers have
- * prompts too, but text for the machine must not reach them.
+ * prompts too, but text for the machine must not reach them. `isAway`: the person may have gone on to another machine,
+ * so only a prompt that names this one will do.
  */
-export function problemAtPrompt(line: string, first: string): TypingProblem | undefined {
+export function problemAtPrompt(line: string, first: string, isAway = false): TypingProblem | undefined {
   const [own, shown] = [ownerOf(first), ownerOf(line)]
-  if (own && shown && isShellPrompt(line)) return own.machine === shown.machine ? undefined : 'elsewhere'
-  if (!hasSameEnd(line, first)) return 'program'
+  const isLikeFirst = isLike(line, first)
+  if (own && shown && (isLikeFirst || isShellPrompt(line)))
+    return own.machine === shown.machine ? undefined : 'elsewhere'
+  if (!isLikeFirst) return 'program'
   if (shown) return 'elsewhere'
-  return own ? 'program' : undefined
+  if (own) return 'program'
+  return isAway ? 'elsewhere' : undefined
 }
 
-function hasSameEnd(line: string, first: string): boolean {
-  const ends = [line, first].map((prompt) => PROMPT_END.exec(prompt)?.[0].trim() ?? '')
-  return ends[0] === ends[1] || ends.every((end) => POSIX_ENDS.includes(end))
+function isLike(line: string, first: string): boolean {
+  const [lineEnd, firstEnd] = [endOf(line), endOf(first)]
+  const [name, firstName] = [NAME.exec(line)?.[0], NAME.exec(first)?.[0]]
+  if (name && name === firstName && isShellPrompt(line)) return true
+  // Many interpreters have a prompt like "mysql>".
+  if (lineEnd === firstEnd) return lineEnd !== '>' || !name
+  if (POSIX_ENDS.includes(lineEnd) && POSIX_ENDS.includes(firstEnd)) return true
+  const sign = PROMPT_SIGN.exec(line)?.[0]
+  return sign !== undefined && sign === PROMPT_SIGN.exec(first)?.[0]
 }
+
+const endOf = (prompt: string): string => PROMPT_END.exec(prompt)?.[0].trim() ?? ''
 
 function ownerOf(prompt: string): { account: string; machine: string } | undefined {
   const [, account, machine] = OWNER.exec(prompt) ?? []
   return account && machine ? { account, machine } : undefined
+}
+
+/** What may stand before the name of a command. */
+const COMMAND_START =
+  /(?:^|[\n\r;&|({])[ \t]*(?:\w+=\S*[ \t]+)*(?:(?:sudo|doas|exec|time|env|command)(?:[ \t]+-u[ \t]*\S+|[ \t]+-\S+)*[ \t]+)?(?:\S*\/)?/
+/** With a command for the other machine and without a terminal, ssh returns by itself. */
+const SSH =
+  /ssh(?!(?:[ \t]+-(?:[46AaCKkqTvXxYy]+(?=[ \t])|[BbcDEeFIiJLlmOopRSWw][ \t]*\S+))*[ \t]+[^-\s]\S*[ \t]+[^\s;&|])/
+const REMOTE_SHELL = new RegExp(
+  `${COMMAND_START.source}(?:${SSH.source}|autossh|slogin|mosh|telnet|rlogin|rsh|nc|ncat|socat|tmux|screen|zellij|nsenter|chroot)(?:\\s|$)`,
+)
+const CONTAINER_SHELL =
+  /\b(?:docker|podman|nerdctl|kubectl|oc|lxc|incus|machinectl|virsh|multipass|vagrant|gcloud|az|aws)\b[^\n\r;&|]*[ \t](?:exec|run|attach|shell|console|ssh|login|start-session)\b/
+
+/** Whether a command may leave the person at a prompt of another machine. */
+export function leadsElsewhere(command: string): boolean {
+  return REMOTE_SHELL.test(command) || CONTAINER_SHELL.test(command)
+}
+
+const RETURNED =
+  /^(?:Connection (?:to \S+ )?closed|ssh: |\S+: Permission denied \(|Host key verification failed|\[(?:detached|exited|screen is terminating))/m
+
+/** Whether the output says that a connection to another machine has ended, or has failed. */
+export function tellsReturn(output: string): boolean {
+  return RETURNED.test(output)
 }
 
 export interface PasswordQuestion {
@@ -53,26 +95,40 @@ export interface PasswordQuestion {
   prompt: string
   /** The prompt of the shell in which the session began; undefined during the login. */
   first: string | undefined
+  /** The person may have been at another machine when the command was typed. */
+  isAway: boolean
   /** The account that the password belongs to. Null for the passphrase of a key, which belongs to none. */
   account: string | null
+  /** The person has chosen this password for this question, so it need not name the account. */
+  isChosen: boolean
 }
 
 const SUDO = /^\[sudo(?:: authenticate)?\]/
 const LOGIN_ANSWER = /(?:login|user(?: ?name)?) ?: ?(\S+)\s*$/i
+/** These commands pass on the questions of other machines. */
+const ASKS_FOR_OTHERS =
+  /(?:^|[\s/;&|({])(?:ssh|ssh-copy-id|autossh|slogin|scp|sftp|rsync|ftp|mosh|telnet|rlogin|rsh|docker|podman|kubectl|ansible\S*)(?:\s|$)/
 
 /**
  * Whether the question is certainly that of the session's own machine for its own account. Another machine can print
- * any text, so the command must have been entered at a prompt that names this one. Only a telnet login asks before
- * there is any prompt.
+ * any text, so the command must have been entered at a prompt of this one. Only a telnet login asks before there is any
+ * prompt.
  */
-export function asksForOwnPassword({ line, entered, prompt, first, account }: PasswordQuestion): boolean {
+export function asksForOwnPassword(question: PasswordQuestion): boolean {
+  const { line, entered, prompt, first, isAway, account, isChosen } = question
   if (!isSecretPromptLine(line)) return false
-  if (first === undefined) return ownerOf(line) === undefined && LOGIN_ANSWER.exec(entered)?.[1] === account
-  const [own, asked] = [ownerOf(first), ownerOf(prompt)]
-  if (!own || own.machine !== asked?.machine) return false
+  if (first === undefined) {
+    if (isAway || ownerOf(line)) return false
+    return isChosen || LOGIN_ANSWER.exec(entered)?.[1] === account
+  }
+  if (problemAtPrompt(prompt, first, isAway)) return false
   if (account === null) return /passphrase/i.test(line)
-  if (!SUDO.test(line)) return false
-  return line.startsWith('[sudo: authenticate] Password:') || wordsOf(line).includes(account)
+
+  const [beforeSudo = '', ...sudo] = entered.slice(entered.startsWith(prompt) ? prompt.length : 0).split(/\bsudo\b/)
+  if (ASKS_FOR_OTHERS.test(beforeSudo)) return false
+  if (!SUDO.test(line)) return isChosen
+  if (line.startsWith('[sudo: authenticate] Password:')) return isChosen || sudo.length > 0
+  return wordsOf(line).includes(account) && (isChosen || sudo.length > 0)
 }
 
 const wordsOf = (line: string): string[] => line.split(/[\s:：]+/)

@@ -82,7 +82,7 @@ export class SnapshotService {
       const payload = await this.read(id)
       const undo = await this.#create('restore', {})
       if (!undo) throw failed('The state before the restore could not be saved')
-      return this.#entities.transaction(async (inner) => {
+      const restored = await this.#entities.transaction(async (inner) => {
         const { plan, report } = await restoreChosen(inner, payload, 'snapshot', { vaultIds, extras: [] })
         return {
           undoId: undo.id,
@@ -92,6 +92,8 @@ export class SnapshotService {
           warnings: report.warnings.map(({ message }) => message),
         }
       })
+      await this.#entities.context.store.loss.set(false)
+      return restored
     })
   }
 

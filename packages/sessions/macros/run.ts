@@ -110,7 +110,7 @@ export class MacroSteps {
     throwIfCancelled(this.#signal)
     // Must run without interruption from here until the secret is typed, or the shell could receive it.
     if (!hasPaused || !this.#isAskedForSecret()) throw new MacroStop({ code: 'not-secret-prompt', line })
-    if (!this.#sessions.asksForPasswordOf(this.#sessionId, found.account))
+    if (!this.#sessions.asksForPasswordOf(this.#sessionId, found.account, { isChosen: true }))
       throw new MacroStop({ code: 'secret-not-for-this-prompt', line, kind, name })
     this.#output.forget()
     this.#sessions.writeSecret(this.#sessionId, `${found.secret}\r`)

@@ -169,6 +169,7 @@ export class NotificationHub {
   }
 
   locked(): void {
+    this.service.hideDetails()
     const transfers = this.#sessions?.transfers.list() ?? []
     const count = transfers.filter(({ status }) => status === 'running' || status === 'queued').length
     if (count > 0) this.notify(lockedWithTransfers(count))

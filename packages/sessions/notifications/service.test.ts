@@ -26,7 +26,7 @@ async function open(prefs: Partial<NotificationPrefs> = {}, world: { isLocked?: 
   const store = createStore()
   await store.ready
   const tray = new Map<string, SystemNotification>()
-  const { focused = true, isLocked = false } = world
+  const { focused = true } = world
   const service = new NotificationService({
     store,
     notifier: {
@@ -35,10 +35,11 @@ async function open(prefs: Partial<NotificationPrefs> = {}, world: { isLocked?: 
         return { outcome: 'shown' }
       },
       dismiss: (id) => tray.delete(id),
+      isShown: (id) => tray.has(id),
     },
     prefs: () => ({ ...notificationPrefs(defaultSettings()), ...prefs }),
     attention: () => ({ focused, transfersVisible: false, sessionVisible: (id) => id === 'seen' }),
-    isLocked: () => isLocked,
+    isLocked: () => world.isLocked ?? false,
     clock: () => time.now,
     translate: () => ENGLISH_NOTIFY,
   })
@@ -96,6 +97,17 @@ test.each<[string, NotificationInput, Partial<NotificationPrefs>, object, 'off' 
   const record = service.notify(input)
   expect(record ? (record.read ? 'read' : 'unread') : 'off').toBe(listed)
   expect(titles()).toEqual(told)
+})
+
+test('what is on the screen when the application is locked loses its details, and nothing comes back', async () => {
+  const world = { isLocked: false }
+  const { service, tray, titles } = await open({}, world)
+  const closed = service.notify(bell('a'))
+  service.notify(bell('b'))
+  tray.delete(closed!.id)
+  world.isLocked = true
+  service.hideDetails()
+  expect(titles()).toEqual(['Terminal activity|'])
 })
 
 test('a system notification disappears when its record is read, removed or cleared', async () => {

@@ -55,6 +55,8 @@ export interface Notifier {
   /** Never rejects. */
   show(notification: SystemNotification): Promise<SystemNotifyResultView>
   dismiss(id: string): void
+  /** Whether it is still on the screen. */
+  isShown(id: string): boolean
 }
 
 export interface ServicePorts {
@@ -107,6 +109,15 @@ export class NotificationService {
   /** Marks the record as read because its subject is done, such as a question that was answered. */
   settle(id: string): void {
     this.#ports.store.markRead([id])
+  }
+
+  /** Replaces everything on the screen by its public title, because the application has been locked. */
+  hideDetails(): void {
+    const prefs = { ...this.#ports.prefs(), sound: false }
+    for (const id of this.#shown) {
+      const record = this.#ports.store.get(id)
+      if (record && this.#ports.notifier.isShown(id)) void this.#tell(record, prefs)
+    }
   }
 
   /** Shown whatever the settings say, and not recorded. */

@@ -237,11 +237,17 @@ export class SessionManager implements SessionHooks {
 
   /**
    * For what the person types; text that is typed for the person goes through `type`. Returns false if some of several
-   * sessions are asking for a password, and the person declined to send the line to all.
+   * sessions are asking for a password, and the person declined to send the line to all. `sourceId`: the session in
+   * which the person types; it comes last, and the others only get lines that they have from the beginning.
    */
-  async write(sessionIds: readonly string[], text: string, { confirmed = false } = {}): Promise<boolean> {
+  async write(
+    sessionIds: readonly string[],
+    text: string,
+    { sourceId = '', confirmed = false }: { sourceId?: string; confirmed?: boolean } = {},
+  ): Promise<boolean> {
     const targets = sessionIds.flatMap((id) => this.#sessions.get(id) ?? [])
-    const isShared = targets.length > 1
+    const source = this.#sessions.get(sourceId)
+    const isShared = targets.length > 1 || source !== undefined
     if (!confirmed && isShared && text.includes('\r')) {
       const asking = targets.map(({ id }) => id).filter((id) => this.status.isAwaitingInput(id))
       if (asking.length > 0) {
@@ -249,7 +255,7 @@ export class SessionManager implements SessionHooks {
         if (!confirm) return false
       }
     }
-    for (const session of targets) session.write(text, { isShared })
+    for (const session of targets) session.write(text, { isShared, source: session === source ? undefined : source })
     return true
   }
 
@@ -279,9 +285,9 @@ export class SessionManager implements SessionHooks {
     this.#sessions.get(id)?.write(lossyUtf8.decode(bytes), { bytes })
   }
 
-  /** Whether the session's own machine asks for the password of this account. */
-  asksForPasswordOf(id: string, account: string | null): boolean {
-    return this.#sessions.get(id)?.asksForPasswordOf(account) ?? false
+  /** See `ShellLine`. */
+  asksForPasswordOf(id: string, account: string | null, { isChosen = false } = {}): boolean {
+    return this.#sessions.get(id)?.asksForPasswordOf(account, isChosen) ?? false
   }
 
   /** Types a secret without calling the input hooks. */

@@ -159,13 +159,17 @@ export class Session {
   }
 
   /**
-   * Sends what the person types, unless the beginning of the line was lost. `isShared`: other sessions get it too. If
-   * `bytes` are given, they are sent unchanged instead of the encoded text.
+   * Sends what the person types, unless the beginning of the line was lost. `isShared`: other sessions get it too,
+   * and `source` is the one in which the person types. If `bytes` are given, they are sent unchanged instead of the
+   * encoded text.
    */
-  write(input: string, { isShared = false, bytes }: { isShared?: boolean; bytes?: Uint8Array } = {}): void {
+  write(
+    input: string,
+    { isShared = false, source, bytes }: { isShared?: boolean; source?: Session; bytes?: Uint8Array } = {},
+  ): void {
     // A paste for several sessions has marks even if only one of them asks for those.
     const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
-    if (!this.#line.take(text, { hasStream: this.isAttached, isShared })) return
+    if (!this.#line.take(text, { hasStream: this.isAttached, isShared, source: source && source.#line })) return
     const data = bytes ?? encode(charsetOf(this.#resolved), text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
     // secret is asked for.
@@ -190,8 +194,8 @@ export class Session {
     return problem
   }
 
-  asksForPasswordOf(account: string | null): boolean {
-    return this.isAttached && this.#line.asksForPasswordOf(account)
+  asksForPasswordOf(account: string | null, isChosen: boolean): boolean {
+    return this.isAttached && this.#line.asksForPasswordOf(account, isChosen)
   }
 
   writeSecret(text: string): void {

@@ -1,5 +1,12 @@
 import { isSecretPromptLine, isShellPrompt } from '#core-model/terminal/last-line'
-import { asksForOwnPassword, isFirstPrompt, problemAtPrompt, type TypingProblem } from '#core-model/terminal/prompt'
+import {
+  asksForOwnPassword,
+  isFirstPrompt,
+  leadsElsewhere,
+  problemAtPrompt,
+  tellsReturn,
+  type TypingProblem,
+} from '#core-model/terminal/prompt'
 import { lineBeforeCursor } from '#core-model/terminal/terminal-text'
 import { keysIn } from './keys.ts'
 import { ScreenModes } from './screen-modes.ts'
@@ -11,6 +18,11 @@ export const SHOWN_TAIL = 4096
 const ZSH_PROMPT = '\x1b[0m\x1b[27m\x1b[24m\x1b[J'
 const CONTINUATION_PROMPT = '> '
 const ENDS_LINE = /[\r\n\x03\x04]/
+const CTRL_C = '\x03'
+const ERASE_LINE = '\x15'
+const BACKSPACE = '\x7f'
+/** How much of a typed line is kept. */
+const MAX_COMMAND = 4096
 
 /** Called when nothing prevents the typing. */
 export type TypedKeys = (shell: Pick<ShellLine, 'takesPaste' | 'isZsh'>) => string
@@ -31,21 +43,34 @@ export interface TypingPlace {
 /** What stands at the cursor of one session. It decides whether keys, and text for the person, may go there. */
 export class ShellLine {
   readonly #typed: TypedLine
+  readonly #onCut: (isCut: boolean) => void
+  /** Sessions that get the same keys have the same line id, if they have that line from its beginning. */
+  #lineId = Symbol('line')
+  /** The person types a line in another session, and this one does not have it from the beginning. */
+  #isLeftOut = false
   #modes = new ScreenModes()
   /** The output since the last Enter, and the output before that with the entered line. */
   #tail = ''
   #entered = ''
   /** The prompt of the shell in which this stream began. */
   #first: string | undefined
+  #isFirstCertain = false
   /** The last prompt of this machine at which a line was started. */
   #prompt: string | undefined
-  /** What stood before the last command. */
+  /** What stood before the line that is being typed, and before the entered one. */
   #startedAt = ''
+  #enteredAt = ''
+  /** What the person has typed since the last Enter, and before that. The host may show it much later, or never. */
+  #keys = ''
+  #enteredKeys = ''
+  /** How many other machines the person had gone on to before the last command. */
+  #distance = 0
   #isEchoed = false
   #mark = 0
 
   constructor(onCut: (isCut: boolean) => void) {
-    this.#typed = new TypedLine(onCut)
+    this.#onCut = onCut
+    this.#typed = new TypedLine((isCut) => this.#isLeftOut || onCut(isCut))
   }
 
   /** Whether the running program takes a paste as one text, instead of running each line of it. */
@@ -69,17 +94,17 @@ export class ShellLine {
   }
 
   /** Returns whether the session may get the input. */
-  take(input: string, how: { hasStream: boolean; isShared: boolean }): boolean {
+  take(input: string, how: { hasStream: boolean; isShared: boolean; source?: ShellLine }): boolean {
     const keys = keysIn(input)
+    if (keys !== '' && !this.#follow(how.source, keys)) return false
     if (keys !== '' && how.hasStream && !this.#typed.isStarted) this.#learnPrompt()
     if (!this.#typed.take(input, how)) return false
     if (keys === '') return true
     this.#isEchoed = false
     this.#mark++
-    if (ENDS_LINE.test(keys)) {
-      this.#entered = this.#tail
-      this.#tail = ''
-    }
+    this.#keys = keys === BACKSPACE ? this.#keys.slice(0, -1) : (this.#keys + keys).slice(-MAX_COMMAND)
+    if (ENDS_LINE.test(keys)) this.#enter()
+    else if (keys === ERASE_LINE) this.#keys = ''
     return true
   }
 
@@ -88,7 +113,9 @@ export class ShellLine {
     this.#typed.cut(this.#isErased(this.#shown))
     this.#mark++
     this.#modes = new ScreenModes()
-    this.#tail = this.#entered = this.#startedAt = ''
+    this.#tail = this.#entered = this.#startedAt = this.#enteredAt = ''
+    this.#keys = this.#enteredKeys = ''
+    this.#distance = 0
     this.#first = this.#prompt = undefined
   }
 
@@ -110,30 +137,94 @@ export class ShellLine {
     if (shown === undefined) return 'program'
     if (isContinued && shown === CONTINUATION_PROMPT) return undefined
     const first = this.#firstPrompt(shown)
-    return first === undefined ? 'login' : problemAtPrompt(shown, first)
+    return first === undefined ? 'login' : problemAtPrompt(shown, first, this.#distanceNow > 0)
   }
 
-  /** Whether the session's own machine asks for the password of this account. */
-  asksForPasswordOf(account: string | null): boolean {
-    const entered = lineBeforeCursor(this.#entered + this.#tail.split('\n', 1)[0]!.replace(/\r$/, ''))
-    const question = { line: this.#shown, entered, prompt: this.#startedAt, first: this.#first, account }
-    return !this.#modes.isFullScreen && asksForOwnPassword(question)
+  /**
+   * Whether the session's own machine asks for the password of this account. `isChosen`: the person has chosen that
+   * password for this question.
+   */
+  asksForPasswordOf(account: string | null, isChosen: boolean): boolean {
+    return (
+      !this.#modes.isFullScreen &&
+      asksForOwnPassword({
+        line: this.#shown,
+        entered: lineBeforeCursor(this.#enteredOutput),
+        prompt: this.#startedAt,
+        first: this.#first,
+        isAway: this.#distance > 0,
+        account,
+        isChosen,
+      })
+    )
   }
 
   get #shown(): string {
     return lineBeforeCursor(this.#tail)
   }
 
+  /** The entered line as the host has shown it, in part after the Enter. */
+  get #enteredOutput(): string {
+    return this.#entered + this.#tail.split('\n', 1)[0]!.replace(/\r+$/, '')
+  }
+
+  get #distanceNow(): number {
+    const line = lineBeforeCursor(this.#enteredOutput)
+    const command = line.startsWith(this.#enteredAt) ? line.slice(this.#enteredAt.length) : ''
+    const hasLeft = leadsElsewhere(command) || leadsElsewhere(this.#enteredKeys)
+    return Math.max(this.#distance + Number(hasLeft) - Number(tellsReturn(this.#tail)), 0)
+  }
+
+  /** Returns whether this session may get keys that the person types in `source`. */
+  #follow(source: ShellLine | undefined, keys: string): boolean {
+    const isOther = source !== undefined && source.#lineId !== this.#lineId && (source.#isStarted || this.#isStarted)
+    // A connection that drops has its own rule. Ctrl-C and Ctrl-U run nothing.
+    const isLeftOut = isOther && !this.#typed.isCut && keys !== CTRL_C && keys !== ERASE_LINE
+    const isTold = isLeftOut && !ENDS_LINE.test(keys)
+    if (isTold !== this.#isLeftOut) {
+      this.#isLeftOut = isTold
+      if (!this.#typed.isCut) this.#onCut(isTold)
+    }
+    if (source && !isOther) this.#lineId = source.#lineId
+    return !isLeftOut
+  }
+
+  /** Text for a full-screen program is no line. */
+  get #isStarted(): boolean {
+    return this.#typed.isStarted && !this.#modes.isFullScreen && !this.#isErased(this.#shown)
+  }
+
+  #enter(): void {
+    this.#lineId = Symbol('line')
+    const isInterrupted = this.#keys.endsWith(CTRL_C)
+    if (isSecretPromptLine(this.#shown)) {
+      // The answer belongs to the command that asks, unless it ends that command.
+      this.#entered = isInterrupted ? '' : this.#enteredOutput
+      if (isInterrupted) this.#enteredKeys = ''
+    } else {
+      this.#distance = this.#distanceNow
+      this.#entered = this.#tail
+      this.#enteredAt = this.#startedAt
+      this.#enteredKeys = isInterrupted ? '' : this.#keys
+    }
+    this.#tail = this.#keys = ''
+  }
+
   #learnPrompt(): void {
     const shown = this.#shown
     if (!isSecretPromptLine(shown)) this.#startedAt = shown
-    this.#first = this.#firstPrompt(shown)
-    if (this.#first !== undefined && !problemAtPrompt(shown, this.#first)) this.#prompt = shown
+    const first = this.#firstPrompt(shown)
+    if (first !== this.#first) {
+      this.#first = first
+      // A line editor asks for marked pastes only at its prompt.
+      this.#isFirstCertain = first !== undefined && (isShellPrompt(first) || this.#modes.takesPaste)
+    }
+    if (this.#first !== undefined && !problemAtPrompt(shown, this.#first, this.#distanceNow > 0)) this.#prompt = shown
   }
 
   /** A line that only might be a prompt gives way to one that certainly is. */
   #firstPrompt(shown: string): string | undefined {
-    if (this.#first !== undefined && (isShellPrompt(this.#first) || !isShellPrompt(shown))) return this.#first
+    if (this.#first !== undefined && (this.#isFirstCertain || !isShellPrompt(shown))) return this.#first
     return isFirstPrompt(shown) ? shown : undefined
   }
 

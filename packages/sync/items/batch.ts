@@ -157,6 +157,8 @@ async function prepare(context: EngineContext, marks: Marks, row: OutboxEntry, v
     return { row, change: { ...change, deleted: true, data: null }, payload: null, secrets: {}, isWithheld: false }
 
   const item = await store.getItem(id)
+  // Nobody should send again what another device has deleted.
+  if (!item && (await marks.of({ id, vaultId }))?.deleted) return { row, isGone: true }
   if (row.baseRevision > 0 && CREDENTIAL_TYPES.has(type) && (!item || item.localOnly)) {
     const data = encodeWithheld(crypto, key, { id, type, vaultId }, !item && context.syncCredentials())
     return {

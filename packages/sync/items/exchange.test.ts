@@ -621,8 +621,10 @@ test('credentials that no longer sync leave the server, but no other device, and
     (await store.listItems({ type: ['identity', 'key'] })).map(({ label }) => label).toSorted()
   const key = await app.entities.save(keyIn(vault, { label: 'key' }))
   const login = await app.entities.save(identityIn(vault, { label: 'login' }))
+  const gone = await app.entities.save(identityIn(vault, { label: 'gone' }))
   await engine.syncNow()
-  await sync(other)
+  const offline = await deviceOf(server.url, await signInAgain(server, other.person))
+  await sync(other, offline)
 
   // Another device is first with an edit.
   await edit(other, { ...key, label: 'renamed' })
@@ -633,6 +635,9 @@ test('credentials that no longer sync leave the server, but no other device, and
   await engine.syncNow()
   const later = await deviceOf(server.url, await signInAgain(server, other.person))
   await sync(other, later)
+  await other.store.deleteItem(gone.id)
+  await sync(other)
+  await engine.syncNow()
   expect([await labelsOf(app), await labelsOf(other), await labelsOf(later)]).toEqual([
     ['renamed'],
     ['login', 'renamed'],
@@ -647,9 +652,10 @@ test('credentials that no longer sync leave the server, but no other device, and
 
   await app.settings.set({ 'sync.syncCredentials': true })
   await engine.syncNow()
-  await sync(other, later)
+  await sync(offline, other, later)
   await engine.syncNow()
-  for (const device of [app, other, later]) expect(await labelsOf(device)).toEqual(['login', 'renamed again'])
+  await sync(offline, other, later)
+  for (const device of [app, other, later, offline]) expect(await labelsOf(device)).toEqual(['login', 'renamed again'])
   expect(await engine.syncNow()).toMatchObject({ pulled: 0, pushed: 0, quarantined: 0 })
 })
 

@@ -14,6 +14,7 @@ import { Notice } from '../../kit/display/Notice.tsx'
 import { LockIcon } from '../../kit/icons.tsx'
 import { applyLockState, isProfileOverlayOpen, useLockState, useProfileState } from '../../state/lock.ts'
 import { useIsAnyConnected } from '../../workspace/status.ts'
+import { ProfileSwitch } from '../profile/ProfileSwitch.tsx'
 import { Cover } from './Cover.tsx'
 
 const COUNTDOWN_STEP_MS = 250
@@ -39,6 +40,7 @@ export function LockOverlay() {
         </p>
       </header>
       {status.hasPin ? <UnlockForm status={status} /> : <CreatePassphraseForm />}
+      <ProfileSwitch />
     </Cover>
   )
 }

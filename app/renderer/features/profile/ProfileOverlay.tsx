@@ -13,6 +13,7 @@ import { WarningIcon, CopyIcon, FolderIcon, RefreshIcon } from '../../kit/icons.
 import { captionClass } from '../../kit/styles.ts'
 import { forgetRecovered, useProfileState } from '../../state/lock.ts'
 import { Cover } from '../lock/Cover.tsx'
+import { ProfileSwitch } from './ProfileSwitch.tsx'
 
 export function ProfileOverlay() {
   const status = useProfileState((state) => state.status)
@@ -37,7 +38,8 @@ function Unavailable({ dir, failure, recoveryError }: ProfileStatus) {
         {failure && <Fact label={t('details')} text={`${failure.code}: ${failure.detail}`} />}
       </dl>
       {recoveryError && <Notice tone="danger">{t('moveFailed', { error: recoveryError })}</Notice>}
-      <RecoveryOptions />
+      <RecoveryOptions isDamaged={failure?.reason === 'database-corrupt'} />
+      <ProfileSwitch />
     </Cover>
   )
 }
@@ -72,13 +74,13 @@ function Fact({ label, text }: { label: string; text: string }) {
   )
 }
 
-type Action = 'retry' | 'startEmpty' | 'restore' | 'other'
+type Action = 'retry' | 'repair' | 'startEmpty' | 'restore' | 'other'
 
 const BACKUP_FILES = [{ name: 'Velmarch backup', extensions: ['velmarchbackup', 'json'] }]
 const buttonsClass = 'flex flex-wrap gap-2'
 
 /** The ways to recover a profile that did not open. After a success, the main process reloads the page. */
-function RecoveryOptions() {
+function RecoveryOptions({ isDamaged }: { isDamaged: boolean }) {
   const { t } = useTranslation('profile')
   const [running, setRunning] = useState<Action>()
   const [error, setError] = useState<string>()
@@ -116,7 +118,16 @@ function RecoveryOptions() {
       {error && <ErrorText>{error}</ErrorText>}
       {isCopied && <output className="text-muted">{t('copied')}</output>}
       <div className={buttonsClass}>
-        <Button variant="primary" autoFocus onClick={() => run('retry', () => invoke('profile.retry'))}>
+        {isDamaged && (
+          <Button variant="primary" autoFocus onClick={() => run('repair', () => invoke('profile.repair'))}>
+            {labelOf('repair', t('repair'))}
+          </Button>
+        )}
+        <Button
+          variant={isDamaged ? 'secondary' : 'primary'}
+          autoFocus={!isDamaged}
+          onClick={() => run('retry', () => invoke('profile.retry'))}
+        >
           <RefreshIcon />
           {labelOf('retry', t('retry'))}
         </Button>

@@ -126,8 +126,8 @@ test('broadcast input goes to every session, terminal replies do not, and a pass
   await button('Send to 2 panes').click()
   expect(main.sent('session.write')).toEqual([
     { sessionIds: ['s1'], data: '\x1b[0n' },
-    { sessionIds: ['s1', 's2'], data: 'x' },
-    { sessionIds: ['s1', 's2'], data: '\r', confirmed: true },
+    { sessionIds: ['s1', 's2'], sourceId: 's2', data: 'x' },
+    { sessionIds: ['s1', 's2'], sourceId: 's2', data: '\r', confirmed: true },
   ])
 })
 

@@ -23,6 +23,8 @@ const SESSIONS_PER_WRITE = 16
 export interface Targets {
   paneIds: string[]
   sessionIds: string[]
+  /** The one of several sessions in which the person types. The others only get lines that they have from the beginning. */
+  sourceId?: string
 }
 
 /** Handles all text from the widget: keys, pastes, and its replies to programs. */
@@ -72,12 +74,13 @@ function sendInput(paneId: string, data: string): void {
   const targets = inputTargets(paneId)
   const erase = eraseOf(paneId)
   const others = ERASE_KEY.test(data) ? targets.paneIds.filter((id) => eraseOf(id) !== erase) : []
-  if (others.length === 0) return void sendTo(targets, data)
-  sendTo(targetsOf(targets.paneIds.filter((id) => !others.includes(id))), data)
-  sendTo(
-    targetsOf(others),
-    data.replace(/[\x7f\b]/, (code) => (code === '\b' ? '\x7f' : '\b')),
-  )
+  const { sourceId } = targets
+  // The pane itself gets its input last: see `writeTo`.
+  if (others.length > 0) {
+    const swapped = data.replace(/[\x7f\b]/, (code) => (code === '\b' ? '\x7f' : '\b'))
+    sendTo({ ...targetsOf(others), sourceId }, swapped)
+  }
+  sendTo({ ...targets, ...targetsOf(targets.paneIds.filter((id) => !others.includes(id))) }, data)
 }
 
 /** Backspace, with the code that the host of the focused pane expects. */
@@ -87,7 +90,8 @@ const eraseOf = (paneId: string) => runtimes.get(paneId)?.options.backspace
 /** The pane's session, or all sessions of its tab while that broadcasts. */
 export function inputTargets(paneId: string): Targets {
   const tab = tabOfPane(paneId)
-  return targetsOf(tab?.broadcast ? tabOps.terminalPanesOf(tab.id).map((pane) => pane.paneId) : [paneId])
+  const targets = targetsOf(tab?.broadcast ? tabOps.terminalPanesOf(tab.id).map((pane) => pane.paneId) : [paneId])
+  return targets.sessionIds.length > 1 ? { ...targets, sourceId: sessionOfPane(paneId) ?? undefined } : targets
 }
 
 /**
@@ -103,9 +107,12 @@ export function sendTo(targets: Targets, data: string): boolean {
 }
 
 /** `confirmed`: the person has been asked, so the main process need not ask again. */
-export function writeTo({ paneIds, sessionIds }: Targets, data: string, answer?: { confirmed: true }): void {
-  for (let at = 0; at < sessionIds.length; at += SESSIONS_PER_WRITE)
-    send('session.write', { sessionIds: sessionIds.slice(at, at + SESSIONS_PER_WRITE), data, ...answer })
+export function writeTo({ paneIds, sessionIds, sourceId }: Targets, data: string, answer?: { confirmed: true }): void {
+  // Until the source has got the input, its line is the one that the others need.
+  const ordered = sessionIds.toSorted((a, b) => Number(a === sourceId) - Number(b === sourceId))
+  const source = sourceId === undefined ? {} : { sourceId }
+  for (let at = 0; at < ordered.length; at += SESSIONS_PER_WRITE)
+    send('session.write', { sessionIds: ordered.slice(at, at + SESSIONS_PER_WRITE), data, ...source, ...answer })
   if (data.includes('\r')) paneIds.forEach(markAnswered)
 }
 

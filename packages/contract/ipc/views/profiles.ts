@@ -16,7 +16,7 @@ export type ProfileView = z.infer<typeof ProfileView>
 
 export const ProfileFailureView = z.object({
   /** "key-mismatch" means that the secrets file does not belong to the database. */
-  reason: z.enum(['keychain', 'secrets-corrupt', 'database-corrupt', 'key-mismatch', 'disk', 'unknown']),
+  reason: z.enum(['keychain', 'secrets-corrupt', 'database-corrupt', 'key-mismatch', 'newer', 'disk', 'unknown']),
   code: z.string(),
   detail: z.string(),
 })
@@ -43,3 +43,14 @@ export const ProfileStatus = z.object({
   recoveryError: z.string().nullable(),
 })
 export type ProfileStatus = z.infer<typeof ProfileStatus>
+
+/** What is missing because the stored data was damaged, until the person has read it. */
+export const DamageView = z.object({
+  /** Whether something was lost that a backup may still have. */
+  isLost: z.boolean(),
+  /** The records that are there, but cannot be read. */
+  damaged: UInt,
+  /** The records that only a newer version can read. */
+  newer: UInt,
+})
+export type DamageView = z.infer<typeof DamageView>

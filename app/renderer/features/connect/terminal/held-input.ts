@@ -6,13 +6,15 @@ import { isAppBlocked } from '../../../state/lock.ts'
 import { stopAll } from '../../../state/subscriptions.ts'
 import { skipConnectScreen, useConnectProgress } from '../../../workspace/connect-progress.ts'
 import { registerTerminalAddon } from '../../../workspace/runtime/addons.ts'
-import { typeAheadInto } from '../../../workspace/runtime/input.ts'
+import { targetsOf, typeAheadInto, writeTo } from '../../../workspace/runtime/input.ts'
 import { getController, sessionOfPane } from '../../../workspace/runtime/runtimes.ts'
 import { paneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { tabOps } from '../../../workspace/tab-ops.ts'
 import { tabs } from '../../../workspace/tabs.ts'
-import { NOTHING_TYPED, NOT_TYPED, type TypeAhead, keepTypeAhead, typeAheadKey } from './type-ahead.ts'
+import { NOT_TYPED, type TypeAhead, keepTypeAhead, typeAheadKey } from './type-ahead.ts'
 
+/** Stands for a key that has no text. */
+const LOST_KEY = ' '
 /** By pane id. */
 const held = new Map<string, TypeAhead>()
 
@@ -42,10 +44,16 @@ export function registerTypeAhead(): () => void {
   )
 }
 
-/** Whether the pane keeps the key for later. `input` is null for a key that cannot be kept. */
+/**
+ * Whether the pane keeps the key for later. `input` is null for a key that cannot be kept. From then on the main process
+ * gets the keys, and drops them with the rest of their line.
+ */
 export function holdInput(paneId: string, input: string | null): boolean {
   if (!isHolding(paneId)) return false
-  held.set(paneId, keepTypeAhead(held.get(paneId) ?? NOTHING_TYPED, input))
+  const before = held.get(paneId)
+  const kept = keepTypeAhead(before === undefined ? '' : before, input)
+  held.set(paneId, kept)
+  if (kept === null) writeTo(targetsOf([paneId]), input ?? LOST_KEY)
   return true
 }
 
@@ -80,10 +88,10 @@ function noteLostKey(paneId: string, event: KeyboardEvent): void {
 }
 
 function settleHeldInput(): void {
-  for (const [paneId, { text }] of held) {
+  for (const [paneId, text] of held) {
     if (isHolding(paneId)) continue
     held.delete(paneId)
-    typeAheadInto(paneId, text)
+    if (text !== null) typeAheadInto(paneId, text)
   }
 }
 

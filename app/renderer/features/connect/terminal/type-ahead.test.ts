@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { BACKSPACE, NOTHING_TYPED, keepTypeAhead, typeAheadKey } from './type-ahead.ts'
+import { BACKSPACE, keepTypeAhead, typeAheadKey } from './type-ahead.ts'
 
 test.each<[key: string, held: string[], platform: string, input: string | null]>([
   ['😀', [], 'linux', '😀'],
@@ -23,12 +23,11 @@ test.each<[key: string, held: string[], platform: string, input: string | null]>
 })
 
 const FULL = 'x'.repeat(256)
-test.each<[string, (string | null)[], string]>([
+test.each<[string, (string | null)[], string | null]>([
   ['Backspace takes a whole character', ['a', '😀', BACKSPACE, '\r'], 'a\r'],
-  ['a line that lost a key is not run', ['rm *', null, '\r'], 'rm *'],
-  ['nor one that was too long', [FULL, 'y', BACKSPACE, '\r'], FULL.slice(1)],
-  ['until it has been erased', ['a', null, BACKSPACE, 'b', '\r'], 'b\r'],
-  ['an arrow key is no text', ['ls', '\x1b[D', '\r'], 'ls'],
+  ['nothing is left after a lost key', ['ls\r', 'rm *', null, BACKSPACE, '\r'], null],
+  ['nor of a text that is too long', [FULL, 'y', BACKSPACE, '\r'], null],
+  ['an arrow key is lost', ['ls', '\x1b[D', '\r'], null],
 ])('kept input: %s', (_, inputs, text) => {
-  expect(inputs.reduce(keepTypeAhead, NOTHING_TYPED).text).toBe(text)
+  expect(inputs.reduce(keepTypeAhead, '')).toBe(text)
 })

@@ -1,11 +1,9 @@
-/** Input typed into a pane whose session is still connecting. */
-export interface TypeAhead {
-  text: string
-  /** A key was lost, so the text is not what the person meant, and no Enter may run it. */
-  isIncomplete: boolean
-}
+/**
+ * Input typed into a pane whose session is still connecting. Null if a key was lost: the rest is not what the person
+ * meant, and none of it may run.
+ */
+export type TypeAhead = string | null
 
-export const NOTHING_TYPED: TypeAhead = { text: '', isIncomplete: false }
 export const BACKSPACE = '\x7f'
 export const NOT_TYPED = new Set(['Tab', 'Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'ContextMenu'])
 /** In UTF-16 units. */
@@ -25,13 +23,9 @@ export function typeAheadKey(event: Key, platform: string): string | null {
 }
 
 /** `input` is null for a key that cannot be kept. */
-export function keepTypeAhead({ text, isIncomplete }: TypeAhead, input: string | null): TypeAhead {
-  if (input === BACKSPACE) {
-    const rest = text.replace(/.$/su, '')
-    return { text: rest, isIncomplete: isIncomplete && rest !== '' }
-  }
-  if (input === '\r' && isIncomplete) return { text, isIncomplete }
-  const isPlain = input !== null && (input === '\r' || !/\p{Cc}/u.test(input))
-  if (!isPlain || text.length + input.length > TYPE_AHEAD_MAX) return { text, isIncomplete: true }
-  return { text: text + input, isIncomplete }
+export function keepTypeAhead(kept: TypeAhead, input: string | null): TypeAhead {
+  if (kept === null || input === null) return null
+  if (input === BACKSPACE) return kept.replace(/.$/su, '')
+  const isPlain = input === '\r' || !/\p{Cc}/u.test(input)
+  return isPlain && kept.length + input.length <= TYPE_AHEAD_MAX ? kept + input : null
 }

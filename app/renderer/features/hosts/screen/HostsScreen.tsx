@@ -52,6 +52,7 @@ import type { DialogKind, HostsDialogProps, OpenDialog } from './dialog-props.ts
 import { HostsHeader } from './HostsHeader.tsx'
 import { useScreenKeys } from './keys.ts'
 import { rightsOver } from './rights.ts'
+import { DamageNotice } from '../../profile/DamageNotice.tsx'
 import { type Screen, ScreenContext, useScreen } from './screen.ts'
 import { clearSelection, openFolder } from './selecting.ts'
 
@@ -89,6 +90,7 @@ export function HostsScreen() {
           {selected.length > 0 && <SelectionBar screen={screen} />}
         </div>
         <LinkFailure screen={screen} />
+        {!isLoading && <DamageNotice />}
         <MasterDetail
           list={<HostBrowser screen={screen} now={now} empty={<EmptyBody screen={screen} />} />}
           detail={!isLoading && <HostDetail screen={screen} now={now} />}

@@ -176,7 +176,7 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
   )
 }
 
-export function BroadcastDialog({ paneIds, sessionIds, data, awaiting, close }: QueuedProps<'broadcast'>) {
+export function BroadcastDialog({ paneIds, sessionIds, sourceId, data, awaiting, close }: QueuedProps<'broadcast'>) {
   const { t } = useTranslation('terminal')
   const panes = useTabsStore((workspace) => workspace.panes)
   return (
@@ -186,7 +186,7 @@ export function BroadcastDialog({ paneIds, sessionIds, data, awaiting, close }: 
       title={t('broadcast.confirmTitle')}
       description={t('broadcast.confirmBody', { count: awaiting.length })}
       confirmLabel={t('broadcast.confirmSend', { count: sessionIds.length })}
-      onConfirm={() => writeTo({ paneIds, sessionIds }, data, { confirmed: true })}
+      onConfirm={() => writeTo({ paneIds, sessionIds, sourceId }, data, { confirmed: true })}
       close={close}
     >
       <Titles titles={awaiting.map((paneId) => panes[paneId]?.title ?? paneId)} />

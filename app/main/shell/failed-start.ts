@@ -1,0 +1,39 @@
+import { access, constants, statfs } from 'node:fs/promises'
+import { messageOf } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
+import type { NOTIFY_TEXT } from '#core-model/notifications/notify-text'
+import type { DesktopShell } from '../../desktop/desktop-shell.ts'
+import { MainLanguage } from '../i18n/language.ts'
+
+const logger = createLogger('main')
+
+/** With less free space, the browser ends while it starts. */
+const NEEDED_BYTES = 256 * 1024
+
+/** Says in a sentence why there is no window: on the terminal and, if there is a display, in a box. */
+export async function tellFailedStart(error: unknown, desktop: DesktopShell): Promise<void> {
+  const folder = desktop.folder('userData')
+  const language = new MainLanguage(() => desktop.languages())
+  await language.settled()
+  const tr = language.notify()
+  const reason = await reasonFor(folder)
+  const message = tr(reason, { folder, error: messageOf(error).split('\n')[0]! })
+  if (reason === 'start.failed') logger.error('the application could not start', { error })
+  console.error(message)
+  if (reason === 'start.noDisplay') return
+  const box = { title: 'Velmarch', message, buttons: [tr('start.close')], defaultId: 0, cancelId: 0 }
+  // The message is on the terminal, too.
+  await desktop.messageBox(box).catch(() => {})
+}
+
+async function reasonFor(folder: string): Promise<keyof typeof NOTIFY_TEXT> {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env
+  if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY) return 'start.noDisplay'
+  try {
+    await access(folder, constants.W_OK)
+    const { bavail, bsize } = await statfs(folder)
+    return bavail * bsize < NEEDED_BYTES ? 'start.diskFull' : 'start.failed'
+  } catch {
+    return 'start.notWritable'
+  }
+}

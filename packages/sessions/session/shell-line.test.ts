@@ -1,0 +1,124 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { eventually, startSessions } from '../../../test/core/sessions.ts'
+import { startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { ShellLine } from './shell-line.ts'
+import { typeAtPrompt } from '../typing/typist.ts'
+
+afterEach(() => void vi.unstubAllEnvs())
+
+/** Opens a shell whose very first prompt is this one. */
+async function openShell(name: string, settings: string) {
+  const folder = temporaryFolder()
+  const shell = join(folder, 'shell')
+  const start: Record<string, string> = {
+    bash: `exec bash --rcfile ${folder}/.zshrc -i`,
+    dash: `ENV=${folder}/.zshrc exec dash -i`,
+    zsh: `ZDOTDIR=${folder} exec zsh -i`,
+    fish: `exec fish --no-config -i -C 'source ${folder}/.zshrc'`,
+  }
+  writeFileSync(join(folder, '.zshrc'), `${settings}\n`)
+  writeFileSync(shell, `#!/bin/sh\n${start[name]}\n`)
+  chmodSync(shell, 0o755)
+  // Only this shell and those that the system lists are started.
+  vi.stubEnv('SHELL', shell)
+  const { sessions, openTerminal } = await startSessions()
+  const terminal = await openTerminal({ local: { shell } })
+  const { id } = terminal
+  const isFree = () => eventually(() => !sessions.typingProblem(id))
+  await isFree()
+  return { ...terminal, sessions, isFree }
+}
+
+test.each([
+  ['bash', String.raw`PS1='$ '`],
+  ['bash', String.raw`PS1='\n┌──(\u㉿\h)-[\w]\n└─\$ '`],
+  ['bash', String.raw`PS1='\t \w λ '`],
+  ['dash', `PS1='switch1#'`],
+  ['zsh', `PROMPT='%m%# '`],
+  ['zsh', `PROMPT='%B%F{green}➜%f%b  %c '; precmd() { [ -e mark ] && PROMPT='➜  %c %F{blue}git:(main) ✗%f ' }`],
+  ['zsh', `PROMPT=$'%~\\n%F{magenta}❯%f '; RPROMPT='%D{%H:%M:%S}'`],
+  ['fish', 'function fish_prompt; echo -n (prompt_pwd)"> "; end'],
+])('in %s with %s, only the empty prompt gets text and passwords', async (name, settings) => {
+  const { sessions, id, type, until, isFree } = await openShell(name, settings)
+  const folder = temporaryFolder()
+  mkdirSync(join(folder, 'app'))
+  writeFileSync(join(folder, 'app/mark'), '')
+  await type(`cd ${folder}/app\r`)
+  await isFree()
+  expect(await typeAtPrompt(sessions, id, { text: 'echo done > ../out', run: true })).toMatchObject({ problem: null })
+  await eventually(() => existsSync(join(folder, 'out')) && readFileSync(join(folder, 'out'), 'utf8') === 'done\n')
+  await isFree()
+  await type('echo half')
+  await eventually(() => sessions.typingProblem(id) === 'line')
+  await type('\x15')
+  await isFree()
+  await type(`sh -c 'printf "[su""do] password for ann: "; read x' sudo\r`)
+  await eventually(() => sessions.asksForPasswordOf(id, 'ann'))
+  await type('\r')
+  await isFree()
+  await type('python3 -q\r')
+  await until('>>> ')
+  expect(sessions.typingProblem(id)).toBe('program')
+})
+
+test('after ssh, a prompt that names no machine gets nothing until the connection has ended', async () => {
+  const server = await startSshServer()
+  try {
+    const { sessions, id, type, until, isFree } = await openShell('bash', `PS1='$ '`)
+    const address = `-p ${server.port} ${server.username}@${server.host}`
+    const connect = `ssh -o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null ${address}\r`
+    await type(connect)
+    await until('password: ')
+    await type('\x03')
+    await isFree()
+    await type(connect)
+    await until(/password: [^]*password: /)
+    expect(sessions.asksForPasswordOf(id, server.username, { isChosen: true })).toBe(false)
+    await type(`${TEST_PASSWORD}\r`)
+    await type(`PS1='$'' '; echo arr''ived\r`)
+    await until(/arrived\r\n[^]*\$ $/)
+    expect(sessions.typingProblem(id)).toBe('elsewhere')
+    await type('exit\r')
+    await isFree()
+  } finally {
+    await server.stop()
+  }
+})
+
+test('a line that is typed into several sessions goes on only where it was begun', () => {
+  const open = () => {
+    const line = new ShellLine((isCut) => told.push(isCut))
+    const show = (text: string) => line.output(Buffer.from(text), text)
+    show('$ ')
+    return { line, show, sent: '', hasStream: true }
+  }
+  const told: boolean[] = []
+  const [source, other, started] = [open(), open(), open()]
+  const type = (text: string, sessions: (typeof source)[]) => {
+    for (const session of sessions) {
+      const how = { hasStream: session.hasStream, isShared: true, source: session === source ? undefined : source.line }
+      for (const key of text)
+        if (session.line.take(key, how)) {
+          session.sent += key
+          session.show(key.replace('\r', '\r\n$ '))
+        }
+    }
+  }
+  const all = (text: string) => {
+    for (const key of text) type(key, [other, started, source])
+  }
+  type('cd /tmp && ', [source])
+  started.line.take('rm ', { hasStream: true, isShared: false })
+  all('rm *\rls\r')
+  expect([source.sent, other.sent, started.sent]).toEqual(['cd /tmp && rm *\rls\r', 'ls\r', ''])
+  expect(told).toEqual([true, true, false, false, true, false])
+  all('\x03id\recho ')
+  source.line.end()
+  source.hasStream = false
+  all('one\recho two\r')
+  expect(started.sent).toBe('\x03id\recho one\recho two\r')
+  source.line.dispose()
+})

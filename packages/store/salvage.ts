@@ -1,0 +1,108 @@
+import { DatabaseSync } from 'node:sqlite'
+import { createLogger } from '#core-model/logger'
+import { VelmarchError } from '#core-model/errors'
+import { openNodeSqlite } from './driver.ts'
+import { runMigrations } from './schema.ts'
+import type { SqlDriver, SqlHandle, SqlRow } from './types.ts'
+
+const logger = createLogger('core-store')
+
+/** They can take gigabytes. A damaged one is noticed when it is played, and damages nothing else. */
+const UNCHECKED_TABLES = ['recording_chunks', 'log_chunks']
+/** After as many numbers without a readable row, the rest of the table is given up. */
+const MAX_GAP = 20_000
+
+/**
+ * Whether data was lost that a backup may still have. Kept until the person has read it. In the file's header, because
+ * a damaged profile is repaired before its key is known.
+ */
+export const lossMark = (sql: SqlHandle) => ({
+  async get(): Promise<boolean> {
+    return (await sql.get<{ user_version: number }>('PRAGMA user_version'))?.user_version === 1
+  },
+  set: (isLost: boolean) => sql.exec(`PRAGMA user_version = ${Number(isLost)}`),
+})
+
+/**
+ * Throws if the structure of the file is damaged. It would otherwise open, and fail at some later read. Takes 20 ms for
+ * 20,000 records.
+ */
+export async function assertIntact(sql: SqlHandle): Promise<void> {
+  for (const table of await tablesOf(sql)) {
+    if (UNCHECKED_TABLES.includes(table)) continue
+    const [found] = await sql.all<{ quick_check: string }>(`PRAGMA quick_check(${table})`)
+    if (found && found.quick_check !== 'ok') throw new VelmarchError('SQLITE_CORRUPT', found.quick_check)
+  }
+}
+
+/** Copies everything that can still be read from a damaged database to a new file. */
+export async function salvage(from: string, to: string): Promise<void> {
+  const target = openNodeSqlite(to)
+  try {
+    await runMigrations(target)
+    const copied = await copyReadable(from, target)
+    await lossMark(target).set(true)
+    await target.flush()
+    logger.warn('a damaged database was repaired', { ...copied })
+  } finally {
+    await target.close()
+  }
+}
+
+async function copyReadable(from: string, target: SqlDriver): Promise<Record<string, number>> {
+  const copied: Record<string, number> = {}
+  const source = attempt(() => new DatabaseSync(from, { readOnly: true, defensive: false }))
+  // Otherwise SQLite reads nothing of a file that has lost its end.
+  attempt(() => source?.exec('PRAGMA writable_schema = ON'))
+  try {
+    for (const table of await tablesOf(target)) {
+      // Without a cursor, the next sync reads the lost records again.
+      if (table === 'sync_cursors') continue
+      await target.transaction(async (tx) => {
+        for (const row of readableRows(source, table)) {
+          const columns = Object.keys(row)
+          const places = columns.map(() => '?').join()
+          await tx.run(`INSERT OR IGNORE INTO ${table} (${columns.join()}) VALUES (${places})`, Object.values(row))
+          copied[table] = (copied[table] ?? 0) + 1
+        }
+      })
+    }
+  } finally {
+    source?.close()
+  }
+  return copied
+}
+
+/** Reads row by row, because each read that touches a damaged page fails as a whole. */
+function* readableRows(source: DatabaseSync | undefined, table: string): Generator<SqlRow> {
+  const read = attempt(() => source?.prepare(`SELECT rowid AS at, * FROM ${table} NOT INDEXED WHERE rowid > ? LIMIT 1`))
+  if (!read) return
+  for (let at = -1, gap = 0; gap < MAX_GAP;) {
+    const found = attempt(() => ({ row: read.get(at) as (SqlRow & { at: number }) | undefined }))
+    if (found && !found.row) return
+    if (found?.row) {
+      const { at: rowId, ...row } = found.row
+      at = rowId
+      gap = 0
+      yield row
+    } else {
+      at++
+      gap++
+    }
+  }
+}
+
+async function tablesOf(sql: SqlHandle): Promise<string[]> {
+  const tables = await sql.all<{ name: string }>(
+    "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'",
+  )
+  return tables.map(({ name }) => name)
+}
+
+function attempt<Value>(read: () => Value): Value | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}
