@@ -143,11 +143,13 @@ test('a split opens a second session, and the focus moves between both', async (
 
 test('after a crash of the core, the pane reports it and gets a new session', async () => {
   await openLocalShell(page)
+  await page.keyboard.type('unfinished')
+  await shows(page, /[$#] unfinished/)
   await page.keyboard.press('Control+Shift+K')
-  await eventually(async () => expect((await lines()).join('')).toBe(''))
+  await eventually(async () => expect((await lines()).join('')).toMatch(/^\S+[$#] unfinished$/))
   process.kill(descendants(application.pid).find(({ line }) => line.includes('core/main.ts'))!.pid, 'SIGKILL')
   await page.getByRole('alert').getByRole('button', { name: 'Reconnect' }).click()
-  await shows(page, /[$#]/)
+  await shows(page, /[$#]\s*$/)
 })
 
 test('nothing is shown and no key works while locked; output of that time appears afterwards, in order', async () => {
