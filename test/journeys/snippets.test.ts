@@ -40,7 +40,7 @@ test('a snippet is created, runs with its shortcut, in terminals on three hosts,
     await page.keyboard.press('Enter')
     for (const name of LABELS) await dialog.getByRole('checkbox', { name }).click()
     await dialog.getByRole('radio', { name: output }).click()
-    await dialog.getByRole('button', { name: 'Run', exact: true }).click()
+    await dialog.getByRole('button', { name: 'Run on 3 hosts' }).click()
   }
   await start('Open terminals')
   await trustAll()
@@ -60,7 +60,7 @@ test('a snippet is created, runs with its shortcut, in terminals on three hosts,
 
   await button('Snippets').click()
   await start('Collect results')
-  await dialog.getByText('Finished on 3 hosts: 2 done, 1 failed').waitFor()
+  await dialog.getByText('Finished on 3 hosts. Done: 2, Failed: 1').waitFor()
   await expect.poll(() => dialog.getByRole('row').allInnerTexts()).toHaveLength(4)
   await dialog.getByRole('row', { name: /^beta/ }).getByRole('button').click()
   await dialog.getByText('good day beta').waitFor()

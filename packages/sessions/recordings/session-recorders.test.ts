@@ -199,7 +199,8 @@ test('a long log keeps its newest output after a marker, even after a reconnect'
   server.dropConnections()
   await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting')
   sessions.onNetworkChange()
-  await eventually(() => sessions.info(terminal.id)?.state === 'ready')
+  // Until then, what is typed might be meant for the old shell.
+  await eventually(() => sessions.info(terminal.id)?.state === 'ready' && !sessions.typingProblem(terminal.id))
   const uploaded = logUploadedMetaKey((await eventually(async () => (await logs())[0])).id)
   await store.meta.set(uploaded, [0, 1])
   await terminal.type('echo back\r')

@@ -246,7 +246,7 @@ export class SessionRecorders {
 
   /** Subscribes to nothing if the session is neither logged nor recorded. */
   #follow(entry: Entry): void {
-    const { sessions, deps } = this.#ports
+    const { sessions } = this.#ports
     const { sessionId, log, recorder } = entry
     for (const unhook of entry.hooks) unhook()
     entry.hooks = []

@@ -16,6 +16,7 @@ test.each<[what: string, steps: string[], arrived: string]>([
   ['Ctrl-C ends the lost line too', ['vi', DROP, RETURN, PAUSE, '\x03', 'ls\r'], 'vils\r'],
   ['nothing at an empty prompt', ['ls\r', PAUSE, DROP, RETURN, 'ls\r'], 'ls\rls\r'],
   ['nothing after a new beginning', ['vi', PAUSE, DROP, RECONNECT, 'ls\r'], 'vils\r'],
+  ['nothing after a quick one', ['exit\r', DROP, RECONNECT, 'ls\r'], 'exit\rls\r'],
   ['reports of the terminal are no keys', ['vi', DROP, RETURN, '\x1b[I', PAUSE, '\r', 'ls'], 'vi\x1b[Ils'],
 ])('%s is dropped', (_, steps, arrived) => {
   const told: boolean[] = []

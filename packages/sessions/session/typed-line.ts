@@ -64,7 +64,11 @@ export class TypedLine {
 
   /** The person has reconnected the session. Only a line that other sessions have too goes on after that. */
   beginAnew(): void {
-    if (!this.#isShared) this.#change(() => (this.#isCut = false))
+    if (this.#isShared) return
+    this.#change(() => {
+      this.#isCut = false
+      this.dispose()
+    })
   }
 
   dispose(): void {
