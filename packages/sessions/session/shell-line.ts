@@ -147,11 +147,13 @@ export class ShellLine {
    * password for this question.
    */
   asksForPasswordOf(account: string | null, isChosen: boolean): boolean {
+    const entered = lineBeforeCursor(this.#enteredOutput)
     return (
       !this.#modes.isFullScreen &&
       asksForOwnPassword({
         line: this.#shown,
-        entered: lineBeforeCursor(this.#enteredOutput),
+        // The end of a command that is longer than a row covers its beginning.
+        entered: entered.startsWith(this.#startedAt) ? entered : this.#startedAt + this.#enteredKeys,
         prompt: this.#startedAt,
         first: this.#first,
         isAway: this.#distance > 0,
