@@ -89,6 +89,8 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
     stderr: expect.stringMatching(/--overwrite/),
   })
   expect(readFileSync(join(folder, 'a file'), 'utf8')).toBe('from there')
+  // It belongs to another user, so the account may only write into it.
+  chmodSync(join(remote, 'a file'), 0o666)
   expect(await cli(['cp', `${way}/a file`, `web0:${remote}`, '--overwrite'])).toMatchObject({ status: 0 })
   expect(readFileSync(join(remote, 'a file'), 'utf8')).toBe('from there')
   expect(await cli(['cp', `web0:${remote}/none`, folder])).toMatchObject({

@@ -72,8 +72,8 @@ test('folder sync before and after using an account has the same hosts, and lose
   await other.invoke('account.login', credentials(url))
   await sync(other)
   expect(await hosts(other)).toEqual(await hosts(main))
-  // The account cannot know which of its versions was edited, and keeps both.
-  const labels = ['first, of first', 'third (conflict), of first', 'untouched, of untouched']
+  // The edits were made to the account's version, and so replace it.
+  const labels = ['third, of first', 'untouched, of untouched']
   expect(await hosts(other)).toEqual(labels.map((label) => `Personal: ${label}`))
   expect(container.app.syncState).not.toHaveProperty('rolledBack')
 })
