@@ -70,6 +70,8 @@ test('from a saved host behind a jump host to a quit that leaves nothing behind'
   gate.dropConnections()
   await until('session.state', ({ state }) => state === 'reconnecting')
   await until('fwd.state', ({ state }) => state === 'reconnecting')
+  // Keys right after a drop are meant for the old shell.
+  await eventually(() => heard('session.cutLine').at(-1)?.isCut !== true)
   await run(sessionId, 'echo back $((6 * 8))', 'back 48')
   await until('fwd.state', ({ state, lastError }) => state === 'active' && lastError !== undefined)
   expect(await forwarded()).toBe('hello')

@@ -31,6 +31,8 @@ export class RandomEdits {
     const random = this.#random
     const word = `word${this.#words++}.`
     let isWritten = false
+    // As the services do: no two versions of a record have the same time.
+    const after = (item: Entity): number => Math.max(updatedAt, item.updatedAt + 1)
     const change = async (inner: Store) => {
       const editing = this.#editors.get(store)
       if (editing && random(6) === 0) {
@@ -39,7 +41,7 @@ export class RandomEdits {
         this.#deleted.add(host.address)
         this.#editors.delete(store)
         isWritten = true
-        return inner.putItem({ ...host, updatedAt, address: word })
+        return inner.putItem({ ...host, updatedAt: after(host), address: word })
       }
       if (random(8) === 0 && (await inner.listVaults()).length > 0) {
         isWritten = true
@@ -51,7 +53,7 @@ export class RandomEdits {
       const restored = random(15) === 0 && this.#graveyard[random(this.#graveyard.length || 1)]
       // Restores a deleted record like an old snapshot does: with its old id, on any device.
       if (restored && !(await inner.getItem(restored.id)))
-        await inner.putItem({ ...restored, vaultId: vault.id, updatedAt, seq: undefined })
+        await inner.putItem({ ...restored, vaultId: vault.id, updatedAt: after(restored), seq: undefined })
       else if (!item || random(4) === 0) {
         const other = random(2) === 0 ? tagIn(vault, word) : identityIn(vault, { label: word, password: word })
         isWritten = random(3) > 0
@@ -62,9 +64,9 @@ export class RandomEdits {
         await inner.deleteItem(item.id)
       } else if (item.type === 'host') {
         isWritten = true
-        await inner.putItem({ ...item, updatedAt, notes: item.notes + word })
-      } else if (item.type === 'tag') await inner.putItem({ ...item, updatedAt, name: word })
-      else await inner.putItem({ ...item, updatedAt, password: word })
+        await inner.putItem({ ...item, updatedAt: after(item), notes: item.notes + word })
+      } else if (item.type === 'tag') await inner.putItem({ ...item, updatedAt: after(item), name: word })
+      else await inner.putItem({ ...item, updatedAt: after(item), password: word })
     }
     await store.transaction(change)
     if (isWritten) this.#written.add(word)
