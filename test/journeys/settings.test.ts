@@ -83,6 +83,7 @@ test('a setting is found and changed; an imported host is restored from a snapsh
   expect(await invokeIn(page, 'entities.list', { type: 'host' })).toEqual([])
   await field('Password of the backup to restore').fill('a long password')
   await button('Restore from backup').click()
+  await button('Restore').click()
   await says(/Restored [1-9]\d* items/)
   await findHost()
   await host.dblclick()
