@@ -90,6 +90,8 @@ test('after ssh, a prompt that names no machine gets nothing until the connectio
     await until(/password: [^]*password: /)
     expect(sessions.asksForPasswordOf(id, server.username, { isChosen: true })).toBe(false)
     await type(`${TEST_PASSWORD}\r`)
+    // Until then, ssh discards what is typed.
+    await until(/password: \r\n[^]*\$ $/)
     await type(`PS1='$'' '; echo arr''ived\r`)
     await until(/arrived\r\n[^]*\$ $/)
     expect(sessions.typingProblem(id)).toBe('elsewhere')

@@ -219,10 +219,12 @@ export class ShellLine {
     const first = this.#firstPrompt(shown)
     if (first !== this.#first) {
       this.#first = first
-      // A line editor asks for marked pastes only at its prompt.
-      this.#isFirstCertain = first !== undefined && (isShellPrompt(first) || this.#modes.takesPaste)
+      this.#isFirstCertain = first !== undefined && isShellPrompt(first)
     }
-    if (this.#first !== undefined && !problemAtPrompt(shown, this.#first, this.#distanceNow > 0)) this.#prompt = shown
+    if (first === undefined || problemAtPrompt(shown, first, this.#distanceNow > 0)) return
+    this.#prompt = shown
+    // A line editor asks for marked pastes only at its prompt, but may do so after showing it.
+    this.#isFirstCertain ||= this.#modes.takesPaste
   }
 
   /** A line that only might be a prompt gives way to one that certainly is. */
