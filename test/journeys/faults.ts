@@ -62,6 +62,8 @@ export async function startFaultRun({ hasCable = false } = {}) {
 
   const assertAllWorks = async (): Promise<void> => {
     await eventually(() => heard('session.state').findLast((one) => one.sessionId === sessionId)?.state === 'ready')
+    // Keys right after a drop are meant for the old shell.
+    await eventually(() => !heard('session.cutLine').findLast((one) => one.sessionId === sessionId)?.isCut)
     const word = randomInt(1e9)
     await send('session.write', { sessionIds: [sessionId], data: `echo $((${word} + 1))\r` })
     await eventually(() => Buffer.concat(heard('session.data').map(({ data }) => data)).includes(`${word + 1}`))
