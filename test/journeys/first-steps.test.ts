@@ -122,7 +122,8 @@ test('vim and top use the whole screen and restore it', async () => {
 test('a dropped connection is reported, and restored with its text', async () => {
   await type("clear; echo ke''pt\n")
   await shows(page, /^kept/)
-  await type('kill -9 $PPID\n')
+  // Later than the pause after which keys are no longer taken for the end of a lost line.
+  await type('sleep 3; kill -9 $PPID\n')
   await page.getByRole('region', { name: /^Connecting to/ }).waitFor()
   await page.getByText(/^Reconnected in/).waitFor()
   await type("echo ag''ain\n")
