@@ -9,9 +9,9 @@ const LOCK_LIFE_MS = 5000
 const ANSWER_MS = 15_000
 
 interface Running {
-  onSecond(argv: string[]): void
+  onSecond: (argv: string[]) => void
   /** An instance that ends keeps later ones waiting: they start when it is gone. */
-  isEnding(): boolean
+  isEnding: () => boolean
 }
 
 /**
