@@ -17,6 +17,8 @@ export interface PaneStatus {
   asking?: boolean
   /** A command is running, according to the shell's marks. */
   running?: boolean
+  /** A program such as an editor has the whole screen. */
+  fullScreen?: boolean
   cwd?: string
   remoteTitle?: string
   attempt?: number
@@ -74,6 +76,9 @@ export const useIsConnected = (paneId: string | undefined): boolean =>
   useWorkspaceStatus(({ panes }) => panes[paneId ?? '']?.state === 'ready')
 export const useIsAnyConnected = (): boolean =>
   useWorkspaceStatus(({ panes }) => Object.values(panes).some(({ state }) => state === 'ready'))
+/** Whether ending the session would cut off a command. A shell without marks reports only full-screen programs. */
+export const hasCommand = ({ state, running, fullScreen }: PaneStatus): boolean =>
+  state === 'ready' && (running === true || fullScreen === true)
 export const paneOfSession = (sessionId: string): string | undefined => getState().sessionToPane[sessionId]
 
 /** Does not notify subscribers if nothing changes, because this is called for every chunk of output. */

@@ -92,12 +92,13 @@ function SwitchDialog({ profile: { id, name }, onClose }: { profile: ProfileView
   const { t } = useTranslation('settings')
   const { mutate, isIdle } = useMutation({
     mutationFn: () => invoke('profiles.switch', { id }),
+    onSuccess: ({ isSwitching }) => isSwitching || onClose(),
     onError(error) {
       reportError(error)
       onClose()
     },
   })
-  // After a success the button stays busy until the window reloads with the other profile.
+  // The button stays busy until the window reloads with the other profile.
   return (
     <ConfirmDialog
       open
