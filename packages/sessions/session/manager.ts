@@ -141,6 +141,7 @@ export class SessionManager implements SessionHooks {
 
   /** Called when the network changes or the device wakes up. Sessions that wait to reconnect try immediately. */
   onNetworkChange(): void {
+    this.connections.checkAll()
     for (const session of this.#sessions.values()) session.retryNow()
   }
 
