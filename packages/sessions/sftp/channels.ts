@@ -8,6 +8,7 @@ import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf, type ProgressEvent } from '../connect/progress.ts'
 import { keepNewest } from '../keep-newest.ts'
+import type { RemoteTarget } from '../connect/target.ts'
 import type { OsDetectionService } from '../probes/os-detection.ts'
 import { assertPosixHost, openSftpAsRoot } from './sudo.ts'
 
@@ -60,10 +61,10 @@ export class SftpChannels {
     return this.#openChannel(connection, options)
   }
 
-  async openForHost(hostId: string, options: SftpOptions): Promise<SftpOpenOut> {
+  async openFor(target: RemoteTarget, options: SftpOptions): Promise<SftpOpenOut> {
     const { asRoot, progressId } = options
     if (progressId === undefined)
-      return this.#openChannel(await this.#pool.open({ hostId }, { shared: true, signal: options.signal }), options)
+      return this.#openChannel(await this.#pool.open(target, { shared: true, signal: options.signal }), options)
     const connect = new AbortController()
     const signal = options.signal ? AbortSignal.any([connect.signal, options.signal]) : connect.signal
     this.#connects.get(progressId)?.abort()
@@ -77,7 +78,7 @@ export class SftpChannels {
     }
     try {
       onProgress({ type: 'begin', protocol: 'sftp', label: '' })
-      const connection = await this.#pool.open({ hostId }, { shared: true, progressId, signal, onProgress, onConnId })
+      const connection = await this.#pool.open(target, { shared: true, progressId, signal, onProgress, onConnId })
       onProgress({ type: 'opening' })
       const channel = await this.#openChannel(connection, { asRoot, progressId, signal })
       onProgress({ type: 'ready' })
