@@ -3,6 +3,7 @@ import type { IpcResult } from '#contract/ipc/envelope'
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
+import { errorText } from './format/connect.ts'
 import { policyErrorText } from './format/policy-error.ts'
 
 interface Bridge {
@@ -26,8 +27,8 @@ export async function invoke<C extends InvokeChannel>(
 ): Promise<InvokeAnswer<C>> {
   const answer = await bridge().invoke(channel, ...input)
   if (!answer.ok) {
-    const { code, message, details } = answer.error
-    const error = new VelmarchError(code, message, details)
+    const { code, details } = answer.error
+    const error = new VelmarchError(code, errorText(answer.error), details)
     throw code.startsWith('TEAM_') ? new VelmarchError(code, policyErrorText(error), details) : error
   }
   return answer.value as InvokeAnswer<C>
