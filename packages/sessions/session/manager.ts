@@ -227,8 +227,8 @@ export class SessionManager implements SessionHooks {
     return this.osDetect.loginShell(this.connectionOf(id))
   }
 
-  loginShellForHost(hostId: string): Promise<LoginShell> {
-    return this.osDetect.loginShell(this.connections.forHost(hostId))
+  async loginShellForHost(hostId: string): Promise<LoginShell> {
+    return this.osDetect.loginShell(await this.connections.forHost(hostId))
   }
 
   metricsSample(id: string): Promise<MetricsSample> {
@@ -396,9 +396,9 @@ export class SessionManager implements SessionHooks {
   ): Promise<HostStatusCard> {
     const pool = this.connections
     const read = (connection: PoolConnection) => readHostStatus(pool, connection, this.#deps.clock, signal)
-    const live = pool.forHost(hostId)
-    if (live) return read(live)
-    return connect ? withHostConnection(pool, hostId, read, signal) : { state: 'not-connected' }
+    if (connect) return withHostConnection(pool, hostId, read, signal)
+    const live = await pool.forHost(hostId)
+    return live ? read(live) : { state: 'not-connected' }
   }
 
   async reachability(hostId: string): Promise<Reachability> {
