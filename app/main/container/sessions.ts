@@ -23,6 +23,9 @@ export const CORE_CRASHED: RpcErrorData = {
   message: 'velmarch-core stopped unexpectedly',
 }
 
+/** Records that decide where a forward leads. */
+const LEADING_TYPES: readonly string[] = ['port_forward_rule', 'host', 'group', 'identity', 'personal_credential']
+
 const logger = createLogger('container')
 
 /** All that runs on the core: created when first needed, dropped when the core dies, and created again when needed. */
@@ -66,10 +69,11 @@ export class SessionLayer {
       this.bridge.flush()
       this.prompts.resendPending()
     })
-    context.on(
-      'entitiesChanged',
-      ({ types }) => types.includes('port_forward_rule') && this.live?.forwards.stopDeleted(),
-    )
+    context.on('entitiesChanged', async ({ types }) => {
+      const forwards = this.live?.forwards
+      if (types.includes('port_forward_rule')) await forwards?.stopDeleted()
+      if (types.some((type) => LEADING_TYPES.includes(type))) await forwards?.compareWithSaved()
+    })
     context.on('pageReady', () => this.prompts.resendPending())
     context.on('pageLost', (pageId) => this.#closeOwnedBy(pageId))
     context.onClose(

@@ -162,6 +162,12 @@ export class ConnectionPool {
     return resolved && this.#find(resolved)
   }
 
+  /** False if its host was edited since, and now leads to another machine or account. */
+  async isCurrent({ hostId, built }: PoolConnection): Promise<boolean> {
+    const resolved = hostId === null ? undefined : await this.resolve({ hostId }).catch(() => undefined)
+    return !resolved || routeOf(await this.#build(resolved)) === routeOf(built)
+  }
+
   list(): PoolConnection[] {
     return [...this.#held.values()]
   }
