@@ -1,6 +1,10 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { EntityType } from "#core-model/base"
+import type { LeftBehind } from '#contract/ipc/views/sessions'
 import { hasAttemptEnded } from '#core-model/connect/connect-progress'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
+import { TaskQueue } from '#core-model/task-queue'
 import type { PromptRequestMessage } from '#core-model/connect/prompts'
 import type { CoreClient } from '#rpc/client'
 import { RpcErrorCode } from '#rpc/errors'
@@ -23,8 +27,8 @@ export const CORE_CRASHED: RpcErrorData = {
   message: 'velmarch-core stopped unexpectedly',
 }
 
-/** Records that decide where a forward leads. */
-const LEADING_TYPES: readonly string[] = ['port_forward_rule', 'host', 'group', 'identity', 'personal_credential']
+/** Records that decide where hosts and forwards lead. */
+const LEADING_TYPES: readonly EntityType[] = ['port_forward_rule', 'host', 'group', 'identity', 'personal_credential']
 
 const logger = createLogger('container')
 
@@ -40,6 +44,8 @@ export class SessionLayer {
   readonly #emitter: ProfileEmitter
   readonly #events: EventBus
   readonly #pages = new Map<number, AbortController>()
+  readonly #comparisons = new TaskQueue()
+  #leftBehind: LeftBehind = { sessionIds: [], sftpIds: [] }
   #wiring: SessionWiring | undefined
 
   constructor(context: ProfileContext, emitter: ProfileEmitter) {
@@ -72,7 +78,8 @@ export class SessionLayer {
     context.on('entitiesChanged', async ({ types }) => {
       const forwards = this.live?.forwards
       if (types.includes('port_forward_rule')) await forwards?.stopDeleted()
-      if (types.some((type) => LEADING_TYPES.includes(type))) await forwards?.compareWithSaved()
+      if (!types.some((type) => LEADING_TYPES.includes(type))) return
+      await Promise.all([forwards?.compareWithSaved(), this.#reportLeftBehind()])
     })
     context.on('pageReady', () => this.prompts.resendPending())
     context.on('pageLost', (pageId) => this.#closeOwnedBy(pageId))
@@ -125,6 +132,16 @@ export class SessionLayer {
     this.sftpOwners.delete(sftpId)
     await this.#emitter.emit('sftpClosing', sftpId)
     await this.live?.closeSftp(sftpId)
+  }
+
+  /** Windows then open such a host anew, instead of showing what is open. */
+  async #reportLeftBehind(): Promise<void> {
+    await this.#comparisons.run(async () => {
+      const leftBehind = await this.live?.leftBehind()
+      if (!leftBehind || isDeepStrictEqual(leftBehind, this.#leftBehind)) return
+      this.#leftBehind = leftBehind
+      this.#events.emit('session.leftBehind', leftBehind)
+    })
   }
 
   /** Starts the core only if a rule asks for it. */
@@ -180,6 +197,10 @@ export class SessionLayer {
         events.emit('session.progress', { id, progress })
         if (!progress || hasAttemptEnded(progress)) this.prompts.cancelFor(id)
         if (!progress) this.progressOwners.delete(id)
+      }),
+      // A session that was left behind reconnects to where its host leads now.
+      manager.connections.onConnected(() => {
+        if (this.#leftBehind.sessionIds.length > 0) void this.#reportLeftBehind()
       }),
       manager.forwards.onStatus((status) => events.emit('fwd.state', status)),
       core.onNotification('auth.touch', (touch) => {

@@ -1,5 +1,5 @@
 import type { HostStatusCard, MetricsSample, Reachability } from '#contract/ipc/views/host-status'
-import type { ConnLogEntry } from '#contract/ipc/views/sessions'
+import type { ConnLogEntry, LeftBehind } from '#contract/ipc/views/sessions'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
@@ -379,6 +379,16 @@ export class SessionManager implements SessionHooks {
 
   listSftps(): SftpChannelInfo[] {
     return this.#sftps.list()
+  }
+
+  async leftBehind(): Promise<LeftBehind> {
+    const connIds = new Set<string | null>()
+    for (const connection of this.connections.list())
+      if (!(await this.connections.isCurrent(connection))) connIds.add(connection.connId)
+    return {
+      sessionIds: this.list().flatMap(({ connId, sessionId }) => (connIds.has(connId) ? sessionId : [])),
+      sftpIds: this.listSftps().flatMap(({ connId, sftpId }) => (connIds.has(connId) ? sftpId : [])),
+    }
   }
 
   liveSftpForHost(hostId: string): string | undefined {
