@@ -66,10 +66,11 @@ export class SessionLayer {
       this.bridge.flush()
       this.prompts.resendPending()
     })
-    context.on(
-      'entitiesChanged',
-      ({ types }) => types.includes('port_forward_rule') && this.live?.forwards.stopDeleted(),
-    )
+    context.on('entitiesChanged', ({ types, moved }) => {
+      // First, or the forwards of moved rules would end like those of deleted ones.
+      if (moved) this.live?.follow(moved)
+      return types.includes('port_forward_rule') && this.live?.forwards.stopDeleted()
+    })
     context.on('pageReady', () => this.prompts.resendPending())
     context.on('pageLost', (pageId) => this.#closeOwnedBy(pageId))
     context.onClose(

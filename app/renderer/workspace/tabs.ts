@@ -89,6 +89,21 @@ export const tabs = {
     if (panes.length > 0) commit({ panes })
   },
 
+  /** Called when hosts have moved to another vault, where they have new ids. */
+  followHosts(newIds: Readonly<Record<string, string>>): void {
+    const follow = (spec: TerminalSpec): TerminalSpec => {
+      const newId = 'hostId' in spec.target ? newIds[spec.target.hostId] : undefined
+      return newId === undefined ? spec : { ...spec, target: { hostId: newId } }
+    }
+    const panes = allPanes().flatMap((pane): Pane[] => {
+      if (pane.kind === 'terminal') return [{ ...pane, spec: follow(pane.spec) }]
+      if (pane.kind !== 'sftp') return []
+      const hostId = newIds[pane.hostId ?? ''] ?? pane.hostId
+      return [{ ...pane, hostId, ...(pane.origin && { origin: follow(pane.origin) }) }]
+    })
+    commit({ panes })
+  },
+
   /** A null host means the files of this computer. */
   retargetSftp(paneId: string, hostId: string | null, label: string): void {
     if (tabs.getPane(paneId)?.kind !== 'sftp') return

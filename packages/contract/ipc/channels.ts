@@ -24,6 +24,7 @@ const INVOKES = {
   'entities.save': 'unlocked',
   'entities.delete': 'unlocked',
   'entities.move': 'unlocked',
+  'entities.undoMove': 'unlocked',
   'entities.moveToGroup': 'unlocked',
   'entities.undo': 'unlocked',
   'entities.bulkEditHosts': 'unlocked',

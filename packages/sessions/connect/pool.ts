@@ -32,7 +32,8 @@ const logger = createLogger('session-services:connections')
 /** Shared by everybody who uses the connection. Only the pool changes it. */
 export interface PoolConnection {
   readonly connId: string
-  readonly hostId: string | null
+  /** Changes if the host moves to another vault. */
+  hostId: string | null
   readonly resolved: ResolvedTarget
   readonly built: BuiltSpec
   readonly result: Result<'conn.open'>
@@ -148,6 +149,11 @@ export class ConnectionPool {
   /** The oldest connection to the host. */
   forHost(hostId: string): PoolConnection | undefined {
     return this.#held.values().find((connection) => connection.hostId === hostId)
+  }
+
+  follow(newIds: Readonly<Record<string, string>>): void {
+    for (const connection of this.#held.values())
+      connection.hostId = newIds[connection.hostId ?? ''] ?? connection.hostId
   }
 
   list(): PoolConnection[] {

@@ -97,6 +97,15 @@ export class Forward {
     this.#hasGivenUp = false
   }
 
+  /** The rule and its host have moved to another vault. */
+  follow(newIds: Readonly<Record<string, string>>): void {
+    const { ruleId } = this.status
+    this.status = { ...this.status, ruleId: newIds[ruleId] ?? ruleId }
+    const { rule } = this
+    if (rule) this.rule = { ...rule, id: this.status.ruleId, hostId: newIds[rule.hostId] ?? rule.hostId }
+    this.#context.onStatus(this.status)
+  }
+
   handleState({ state, error, activeConnections }: Params<'fwd.state'>): void {
     const { fwdId, boundPort } = this.status
     if (state === 'active') this.#update({ state, fwdId, boundPort, activeConnections })

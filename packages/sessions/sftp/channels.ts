@@ -114,6 +114,11 @@ export class SftpChannels {
     return [...this.#open.values()].map((channel) => ({ ...channel }))
   }
 
+  follow(newIds: Readonly<Record<string, string>>): void {
+    for (const channel of this.#open.values()) channel.hostId = newIds[channel.hostId ?? ''] ?? channel.hostId
+    for (const [sftpId, hostId] of this.#hosts) this.#hosts.set(sftpId, newIds[hostId] ?? hostId)
+  }
+
   /** The newest channel to the host that does not have root's rights. */
   liveSftpForHost(hostId: string): string | undefined {
     return [...this.#open.values()].findLast((channel) => channel.hostId === hostId && !channel.asRoot)?.sftpId

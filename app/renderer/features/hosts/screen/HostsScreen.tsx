@@ -33,6 +33,7 @@ import {
   ConfirmConnectMany,
   ConfirmDeleteGroup,
   ConfirmDeleteHosts,
+  ConfirmMove,
   ConfirmSharing,
 } from '../organize/Confirmations.tsx'
 import { duplicateHost, refreshLists } from '../organize/operations.ts'
@@ -314,6 +315,7 @@ const DIALOGS: { [Kind in DialogKind]: JSXElementConstructor<HostsDialogProps<Ki
   moveToGroup: lazyNamed(() => import('../organize/MoveToGroupDialog.tsx'), 'MoveToGroupDialog'),
   moveCopy: lazyNamed(() => import('../organize/MoveCopyDialog.tsx'), 'MoveCopyDialog'),
   confirmSharing: ConfirmSharing,
+  confirmMove: ConfirmMove,
   deleteHosts: ConfirmDeleteHosts,
   deleteGroup: ConfirmDeleteGroup,
   connectMany: ConfirmConnectMany,
