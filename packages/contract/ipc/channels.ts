@@ -128,6 +128,8 @@ const INVOKES = {
   'fwd.stop': 'unlocked',
   'fwd.status': 'unlocked',
   'fwd.test': 'unlocked',
+  'snippets.approval': 'unlocked',
+  'snippets.approve': 'unlocked',
   'snippets.render': 'unlocked',
   'snippets.runOnHosts': 'unlocked',
   'snippets.cancelRun': 'unlocked',
