@@ -80,6 +80,7 @@ class ChromiumShell implements DesktopShell {
   #menu: MenuEntry[] = []
   #lastPageId = 0
   #relaunches = false
+  #isQuitting = false
 
   constructor(options: ShellOptions) {
     this.name = options.name
@@ -99,7 +100,10 @@ class ChromiumShell implements DesktopShell {
   }
 
   claimInstance(argv: string[]): Promise<boolean> {
-    return claimInstance(this.folder('userData'), argv, (later) => this.#listeners.emit('secondInstance', later))
+    return claimInstance(this.folder('userData'), argv, {
+      onSecond: (later) => this.#listeners.emit('secondInstance', later),
+      isEnding: () => this.#isQuitting,
+    })
   }
 
   async start(options: StartOptions): Promise<void> {
@@ -136,6 +140,7 @@ class ChromiumShell implements DesktopShell {
   }
 
   quit(): void {
+    this.#isQuitting = true
     let isHeld = false
     this.#listeners.emit('beforeQuit', { hold: () => (isHeld = true) })
     if (!isHeld) void this.#end()

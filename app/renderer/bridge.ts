@@ -3,6 +3,7 @@ import type { IpcResult } from '#contract/ipc/envelope'
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
+import { errorText } from './format/connect.ts'
 
 interface Bridge {
   invoke(channel: string, input?: unknown): Promise<IpcResult>
@@ -24,7 +25,7 @@ export async function invoke<C extends InvokeChannel>(
   ...input: InvokePayload<C> extends void ? [] : [InvokePayload<C>]
 ): Promise<InvokeAnswer<C>> {
   const answer = await bridge().invoke(channel, ...input)
-  if (!answer.ok) throw new VelmarchError(answer.error.code, answer.error.message, answer.error.details)
+  if (!answer.ok) throw new VelmarchError(answer.error.code, errorText(answer.error), answer.error.details)
   return answer.value as InvokeAnswer<C>
 }
 

@@ -1,3 +1,4 @@
+import type { XferView } from '#contract/ipc/views/transfers'
 import { hasAttemptEnded } from '#core-model/connect/connect-progress'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
@@ -9,6 +10,7 @@ import { errorKind } from '#sessions/connect/errors'
 import { SessionExtras } from '#sessions/typing/session-extras'
 import { TouchNotices } from '#sessions/connect/touch-notices'
 import { SessionManager } from '#sessions/session/manager'
+import { isMoving } from '#sessions/transfers/service'
 import { UNFINISHED_META } from '#sessions/transfers/unfinished'
 import type { ProfileContext, SessionWiring } from '../context/context.ts'
 import type { EventBus } from '../ipc/event-bus.ts'
@@ -100,6 +102,14 @@ export class SessionLayer {
 
   get liveExtras(): SessionExtras | undefined {
     return this.#wiring?.extras
+  }
+
+  /** Those that would end with these pages, or with the profile. */
+  runningTransfers(pageIds?: readonly number[]): number {
+    const isOf = ({ target }: Pick<XferView['src'], 'target'>) =>
+      target.kind === 'sftp' && pageIds?.includes(this.sftpOwners.get(target.sftpId) ?? -1)
+    const moving = this.live?.transfers.list().filter(isMoving) ?? []
+    return moving.filter(({ src, dst }) => !pageIds || isOf(src) || isOf(dst)).length
   }
 
   /** Never starts the core. */

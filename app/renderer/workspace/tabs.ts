@@ -104,6 +104,11 @@ export const tabs = {
     commit({ panes })
   },
 
+  retitlePicker(paneId: string, title: string): void {
+    const pane = tabs.getPane(paneId)
+    if (pane?.kind === 'sftp' && pane.picker && pane.title !== title) commit({ panes: [{ ...pane, title }] })
+  },
+
   /** A null host means the files of this computer. */
   retargetSftp(paneId: string, hostId: string | null, label: string): void {
     if (tabs.getPane(paneId)?.kind !== 'sftp') return

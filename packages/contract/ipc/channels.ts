@@ -292,6 +292,7 @@ const INVOKES = {
   'clipboard.writeSecret': 'unlocked',
   'window.setContentProtection': 'unlocked',
   'window.setUnsaved': 'always',
+  'window.setRunning': 'always',
   'window.new': 'unlocked',
   'window.chrome': 'always',
   'window.control': 'always',

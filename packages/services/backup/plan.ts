@@ -132,10 +132,10 @@ async function planRestore(
 }
 
 interface Standing {
-  isHere(vault: Vault): boolean
-  isShared(vault: Vault): boolean
+  isHere: (vault: Vault) => boolean
+  isShared: (vault: Vault) => boolean
   /** Whether the content comes from a vault that only this person can write. */
-  isOwn(vault: Vault): boolean
+  isOwn: (vault: Vault) => boolean
 }
 
 /** What a saved vault is to this person now, whatever the file says. */

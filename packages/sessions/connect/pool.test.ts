@@ -71,7 +71,7 @@ asRoot('a refusal names its hop; what was typed before that hop is kept, what wa
   prompts.answers.auth = ({ hop }) => ({ answers: [hop === 0 ? TEST_PASSWORD : 'wrong'], save: true })
   await expect(pool.open({ hostId: host.id })).rejects.toMatchObject({
     kind: 'HOP_FAILED',
-    message: expect.stringContaining(`${host.label} (through ${bastion.label}): `),
+    message: expect.stringMatching(`^${host.label} did not accept the login`),
     details: { hop: 1, cause: { kind: 'AUTH_FAILED' } },
   })
   expect(prompts.asked[4]).toMatchObject({ payload: { hop: 1, attemptsLeft: 2 } })

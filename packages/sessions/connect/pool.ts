@@ -1,20 +1,18 @@
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 import { isSharedVault } from '#core-model/records/approvals'
 import { utf8 } from '#core-model/bytes'
-import { STRICT_REFUSAL } from '#core-model/connect/connect-progress'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { WAKE_WAIT_DEFAULT_SEC } from '#core-model/hosts/wake'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
-import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
 import { type Attempt, type AttemptOptions, Attempts } from './attempts.ts'
 import type { AuthBroker } from './auth.ts'
 import { sleep, throwIfCancelled, unlessCancelled } from './cancel.ts'
 import { ConnectionLogs } from './connection-logs.ts'
-import { connectionLost, describeOpenError, errorKind, failedHopOf, toErrorData } from './errors.ts'
+import { connectionLost, describeConnectError, errorKind, failedHopOf, toErrorData } from './errors.ts'
 import type { SessionDeps } from './ports.ts'
 import { applyLinked, type BuiltSpec, buildConnectSpec, planOf } from './spec.ts'
 import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
@@ -219,7 +217,8 @@ export class ConnectionPool {
     for (const [hop, { label, missingLogin: type }] of built.hops.entries()) {
       if (!type) continue
       const message = `The ${type} for logging in to ${label} no longer exists in its vault. Choose another login.`
-      throw new VelmarchError(type === 'key' ? 'MISSING_KEY' : 'MISSING_IDENTITY', message, { hop, label })
+      const missing = new VelmarchError(type === 'key' ? 'MISSING_KEY' : 'MISSING_IDENTITY', message, { hop, label })
+      throw describeConnectError(missing, built.spec, hop)
     }
     for (const [index, hop] of built.hops.entries()) {
       const { auth } = built.spec.hops[index]!
@@ -287,14 +286,13 @@ export class ConnectionPool {
         if (index === (failedHop ?? index)) this.auth.forgetTyped(hop, built.spec.hops[index]!.auth.username)
     }
     const details = { cause: toErrorData(error) }
+    const describe = (failure: unknown, variant?: 'strict') =>
+      describeConnectError(failure, built.spec, failedHop, variant)
     if (kind === 'HOSTKEY_REJECTED' && hostKeyOutcome === 'revoked')
-      throw new VelmarchError('HOSTKEY_REVOKED', 'The server presented a revoked host key', details)
+      throw describe(new VelmarchError('HOSTKEY_REVOKED', 'The server presented a revoked host key', details))
     if (scope.needsInput && UNANSWERED_KINDS.includes(kind))
-      throw new VelmarchError('NEEDS_INPUT', 'A passphrase or password is required', details)
-    const described = describeOpenError(error, built.spec.hops)
-    if (described instanceof RpcError && kind === 'HOSTKEY_REJECTED' && hostKeyOutcome === 'strict-unknown')
-      throw new RpcError(described.kind, `${described.message} ${STRICT_REFUSAL}`, described.details, described.rpcCode)
-    throw described
+      throw describe(new VelmarchError('NEEDS_INPUT', 'A passphrase or password is required', details))
+    throw describe(error, hostKeyOutcome === 'strict-unknown' ? 'strict' : undefined)
   }
 
   async #commitSaves({ scope }: Attempt, failedHop?: number): Promise<void> {

@@ -91,7 +91,7 @@ export class ForwardManager {
 
   /** A running forward goes on under the new id of its rule. */
   follow(newIds: Readonly<Record<string, string>>): void {
-    for (const [ruleId, forward] of [...this.#forwards]) {
+    for (const [ruleId, forward] of this.#forwards) {
       const newId = newIds[ruleId]
       if (newId === undefined) continue
       this.#forwards.delete(ruleId)

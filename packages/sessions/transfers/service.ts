@@ -353,7 +353,7 @@ export class TransferService {
   }
 }
 
-function isMoving({ status }: Pick<XferView, 'status'>): boolean {
+export function isMoving({ status }: Pick<XferView, 'status'>): boolean {
   return status === 'running' || status === 'queued'
 }
 

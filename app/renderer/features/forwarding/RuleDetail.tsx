@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { FwdStatus, FwdTestResult } from '#contract/ipc/views/forwards'
 import { messageOf } from '#core-model/errors'
 import { invoke } from '../../bridge.ts'
+import { errorText } from '../../format/connect.ts'
 import { agoParts } from '../../format/host-display.ts'
 import { ruleToSshCommand } from '../../format/ssh-text.ts'
 import { showHost } from '../../frame/show-host.ts'
@@ -148,7 +149,7 @@ function RuleControls({ rule, onToggle }: { rule: Rule; onToggle: () => void }) 
 function LastError({ error, at }: NonNullable<FwdStatus['lastError']>) {
   const { t } = useTranslation('forwarding')
   const [{ unit, count }] = useState(() => agoParts(at, Date.now()))
-  return <HelpText>{t('status.lastError', { ago: t(AGO_KEYS[unit], { count }), message: error.message })}</HelpText>
+  return <HelpText>{t('status.lastError', { ago: t(AGO_KEYS[unit], { count }), message: errorText(error) })}</HelpText>
 }
 
 function testText(t: TFunction<'forwarding'>, outcome: FwdTestResult | undefined): string {

@@ -75,7 +75,10 @@ async function runUnseen(snippet: Snippet, paneId: string): Promise<void> {
   const { id: snippetId, name, script } = snippet
   const run = () => sendSnippet(snippet, 'run', {}, paneId)
   const approval = await invoke('snippets.approval', { snippetId, script })
-  if (!approval) return void (await run())
+  if (!approval) {
+    await run()
+    return
+  }
   const approve = () => invoke('snippets.approve', { snippetId, key: approval.key })
   openDialog({ kind: 'sharedSnippet', name, script, approval, proceed: () => approve().then(run).catch(notifyError) })
 }
