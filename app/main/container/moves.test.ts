@@ -36,7 +36,7 @@ test('what is open with a host follows it to another vault, and back when the mo
   const [newHostId, newRuleId] = [moved![host.id]!, moved![rule.id]!]
   await isUp(newRuleId)
   expect(sessions.info(sessionId)).toMatchObject({ hostId: newHostId, state: 'ready' })
-  expect(sessions.connections.forHost(newHostId)).toBeDefined()
+  expect(await sessions.connections.forHost(newHostId)).toBeDefined()
   expect((await echo.through(rule, Buffer.from('still up'))).toString()).toBe('still up')
 
   // Neither the terminal nor the tunnel asks for anything after a lost connection.
