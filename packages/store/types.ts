@@ -20,6 +20,8 @@ export interface SqlHandle {
 }
 
 export interface SqlDriver extends SqlHandle {
+  /** Like `get`, but reads what is committed at once, where `get` would wait for a transaction of seconds. */
+  peek: SqlHandle['get']
   /** Resolves when everything committed so far would survive a power failure. Other calls do not wait for it. */
   flush(): Promise<void>
   /** Finishes earlier calls; later ones are refused. */

@@ -1,3 +1,4 @@
+import type { ConnectLink } from '#core-model/connect/connect-input'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
 import { hostSshCommand, hostSshUrl } from '../../../format/ssh-text.ts'
@@ -13,6 +14,7 @@ import { importSshConfig } from '../find/ssh-config.ts'
 import { entryKey, hostsWithIds } from '../model/entries.ts'
 import { groupPath, hostsBelow } from '../model/groups.ts'
 import { type Place, defaultVaultId, newItemPlace } from '../model/placement.ts'
+import { prefillOf } from '../model/prefill.ts'
 import { moveHosts } from '../organize/operations.ts'
 import { jumpHostsLeft } from '../organize/routes.ts'
 import type { HostPrefill, OpenDialog } from './dialog-props.ts'
@@ -47,6 +49,9 @@ export function newHost(screen: Screen, prefill?: HostPrefill): void {
   const onCreated = (host: Host) => showHost(screen, host)
   openDialog(screen, { kind: 'hostEditor', inputs: { host: null, place: placeForNew(screen), prefill, onCreated } })
 }
+
+export const saveAsHost = (screen: Screen, link: ConnectLink): void =>
+  newHost(screen, prefillOf(link, placeForNew(screen).vaultId, screen.library.hosts))
 
 /** Opens its folder and selects it, whatever the search hides. */
 export function showHost({ set }: Screen, host: Host): void {
