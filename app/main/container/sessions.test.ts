@@ -52,6 +52,21 @@ async function lock(): Promise<void> {
 }
 const unlock = () => main.container.app.lock.unlock(PIN)
 
+test('a long import holds up neither a connection, nor lists, nor the closing of a window', async () => {
+  main = await startContainer()
+  const { id: hostId } = await addTrustedHost(main, server)
+  const other = await main.openWindow()
+  const committed = Promise.withResolvers<void>()
+  const importing = main.container.app.entities.transaction(() => committed.promise)
+  const { sessionId } = await main.invoke('session.open', openRequest({ hostId }))
+  await main.until('session.state', (event) => event.sessionId === sessionId && event.state === 'ready')
+  expect(await main.invoke('entities.list', { type: 'host' })).toHaveLength(1)
+  other.frame.close()
+  await expect.poll(() => main.desktop.windows()).toHaveLength(1)
+  committed.resolve()
+  await importing
+})
+
 test('reading states does not start the core, and simultaneous requests share one start', async () => {
   main = await startContainer()
   const sessionId = 'sess_unknown'
@@ -148,6 +163,20 @@ test('questions go to the window that asked; closing it ends everything that bel
   await closing
   expect(container.liveSessions!.list().map(({ sessionId }) => sessionId)).toEqual([kept.sessionId, restored.sessionId])
   expect([main.heard('prompt.request'), container.prompts.openPrompts()]).toEqual([[], []])
+})
+
+test('windows hear which sessions and files stay where a host led before it was edited', async () => {
+  main = await startContainer()
+  const target = await addHost()
+  const { sessionId } = await open(target)
+  const { sftpId } = await main.invoke('sftp.open', target)
+  const { entities } = main.container.app
+  const host = await entities.get(target.hostId)
+  if (host?.type !== 'host') throw new Error('The host is gone')
+  await entities.save({ ...host, address: 'elsewhere.test' })
+  await main.until('session.leftBehind', (left) => left.sessionIds[0] === sessionId && left.sftpIds[0] === sftpId)
+  await entities.save(host)
+  await main.until('session.leftBehind', ({ sessionIds, sftpIds }) => sessionIds.length + sftpIds.length === 0)
 })
 
 test('closing a profile leaves no connection on the core, which keeps running', async () => {

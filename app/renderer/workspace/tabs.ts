@@ -37,6 +37,8 @@ export interface SftpOptions {
   picker?: boolean
   /** Opens another pane even if the host already has one. */
   duplicate?: boolean
+  /** Chooses among the host's open panes. */
+  isReusable?: (paneId: string) => boolean
   where?: Placement
   origin?: TerminalSpec
   restored?: boolean
@@ -88,6 +90,21 @@ export const tabs = {
       return [pane.kind === 'terminal' ? { ...pane, title, spec: { ...pane.spec, title: base } } : { ...pane, title }]
     })
     if (panes.length > 0) commit({ panes })
+  },
+
+  /** Called when hosts have moved to another vault, where they have new ids. */
+  followHosts(newIds: Readonly<Record<string, string>>): void {
+    const follow = (spec: TerminalSpec): TerminalSpec => {
+      const newId = 'hostId' in spec.target ? newIds[spec.target.hostId] : undefined
+      return newId === undefined ? spec : { ...spec, target: { hostId: newId } }
+    }
+    const panes = allPanes().flatMap((pane): Pane[] => {
+      if (pane.kind === 'terminal') return [{ ...pane, spec: follow(pane.spec) }]
+      if (pane.kind !== 'sftp') return []
+      const hostId = newIds[pane.hostId ?? ''] ?? pane.hostId
+      return [{ ...pane, hostId, ...(pane.origin && { origin: follow(pane.origin) }) }]
+    })
+    commit({ panes })
   },
 
   retitlePicker(paneId: string, title: string): void {
@@ -186,10 +203,12 @@ export const tabs = {
   },
 }
 
-function reusableSftpPane({ picker, hostId, duplicate, where }: SftpOptions): SftpPane | undefined {
+function reusableSftpPane(options: SftpOptions): SftpPane | undefined {
+  const { picker, hostId, duplicate, where, isReusable = () => true } = options
   const panes = allPanes().filter((pane) => pane.kind === 'sftp')
   if (picker) return panes.find((pane) => pane.picker)
-  return hostId && !duplicate && !where ? panes.find((pane) => pane.hostId === hostId) : undefined
+  if (!hostId || duplicate || where) return undefined
+  return panes.find((pane) => pane.hostId === hostId && isReusable(pane.paneId))
 }
 
 function sftpPane({ hostId = null, sessionId = null, title, picker, restored, ...options }: SftpOptions): SftpPane {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { ConflictPolicy } from '#rpc/types'
@@ -9,7 +10,13 @@ export const UNFINISHED_META = 'xfer.unfinished'
 const logger = createLogger('session-services:transfer')
 
 /** One end of a transfer, in a form that remains valid after its channel has closed. */
-export type Place = { kind: 'local' } | { kind: 'host'; hostId: string }
+export type Place = { kind: 'local' } | HostPlace
+interface HostPlace {
+  kind: 'host'
+  hostId: string
+  /** See `routeOf`. Missing in entries of earlier versions. */
+  route?: string
+}
 
 export interface UnfinishedEntry {
   id: string
@@ -64,6 +71,20 @@ export class UnfinishedList {
     this.#save()
   }
 
+  /** Hosts have moved to another vault. */
+  follow(newIds: Readonly<Record<string, string>>): void {
+    const follow = (place: Place): Place =>
+      place.kind === 'host' ? { ...place, hostId: newIds[place.hostId] ?? place.hostId } : place
+    const followed = this.#entries.map((entry) => ({
+      ...entry,
+      src: { ...entry.src, place: follow(entry.src.place) },
+      dst: { ...entry.dst, place: follow(entry.dst.place) },
+    }))
+    if (isDeepStrictEqual(followed, this.#entries)) return
+    this.#entries = followed
+    this.#save()
+  }
+
   async #read(): Promise<void> {
     try {
       const saved = await this.#meta.get(UNFINISHED_META)
@@ -82,7 +103,8 @@ export class UnfinishedList {
 }
 
 export function isSamePlace(one: Place, other: Place | undefined): boolean {
-  return one.kind === 'host' ? other?.kind === 'host' && other.hostId === one.hostId : other?.kind === 'local'
+  if (one.kind === 'local' || other?.kind !== 'host') return one.kind === other?.kind
+  return one.hostId === other.hostId && (one.route ?? other.route) === (other.route ?? one.route)
 }
 
 function merged(older: readonly UnfinishedEntry[], newer: readonly UnfinishedEntry[]): UnfinishedEntry[] {

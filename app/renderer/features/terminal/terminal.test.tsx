@@ -117,7 +117,7 @@ test('a connection error names the port; a new session is opened only if the mai
   await expect.poll(() => main.asked('session.open')).toHaveLength(2)
 })
 
-test('broadcast input goes to every session, terminal replies do not, and a password prompt is confirmed once', async () => {
+test('broadcast input goes to every session, terminal replies do not, and a password prompt is confirmed or cleared', async () => {
   const { main, open, print } = await openWorkspace()
   await open()
   await open(QUICK, 'right')
@@ -130,6 +130,10 @@ test('broadcast input goes to every session, terminal replies do not, and a pass
     { sessionIds: ['s1', 's2'], sourceId: 's2', data: 'x' },
     { sessionIds: ['s1', 's2'], sourceId: 's2', data: '\r', confirmed: true },
   ])
+  await print('s1', '\r\nPassword: ')
+  await userEvent.keyboard('{Enter}')
+  await button('Cancel').click()
+  expect(main.sent('session.write').at(-1)).toEqual({ sessionIds: ['s1'], data: '\x15' })
 })
 
 test('several pasted lines are confirmed, cleaned and pasted at once', async () => {
@@ -167,6 +171,20 @@ test('a program that was refused the clipboard can ask again only after the next
   await userEvent.keyboard('q')
   await askToCopy()
   await expect.element(page.getByText('Allow clipboard access?')).toBeVisible()
+})
+
+test('a shortcut acts on the pane that gets the keys, and once while it is held', async () => {
+  const { open } = await openWorkspace()
+  const [left, right] = [await open(), await open(QUICK, 'right')]
+  await expect.poll(() => getController(right)?.raw.textarea === document.activeElement, LONG_TIMEOUT).toBe(true)
+  // As with Tab, or by a screen reader.
+  getController(left)!.focus()
+  await userEvent.keyboard('{Control>}{Alt>}w{/Alt}{/Control}')
+  expect([tabs.getPane(left), tabs.getPane(right)?.paneId]).toEqual([undefined, right])
+
+  for (const id of ['a', 'b', 'c']) tabs.openLogViewer(id, id)
+  await userEvent.keyboard('{Control>}{Shift>}{w>4/}{/Shift}{/Control}')
+  expect(tabs.listTabs()).toHaveLength(3)
 })
 
 test('a key press that confirms one question does not confirm the next', async () => {
