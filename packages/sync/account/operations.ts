@@ -153,7 +153,8 @@ const vaultOperations = (client: AccountClient) =>
       if (types.length > 0) query.set('types', types.join(','))
       const path = `${API_PREFIX}/teams/${encodeURIComponent(teamId)}/audit/export?${query.toString()}`
       const response = await client.fetchAt(serverUrl)(path, { headers: { authorization: `Bearer ${token}` } })
-      if (response.ok && response.body) return response.body
+      // The pipe reads at once: if the response were collected before its body is read, the body would end early.
+      if (response.ok && response.body) return response.body.pipeThrough(new TransformStream())
       throw refusal(serverUrl, response, readJson(await response.text().catch(() => '')))
     },
   }) satisfies Partial<AccountPort>
