@@ -89,6 +89,11 @@ export class ForwardManager {
     await Promise.all([...this.#forwards].map(stopIfDeleted))
   }
 
+  /** Stops the forwards that a changed policy does not allow any more. */
+  async stopForbidden(): Promise<void> {
+    await Promise.all([...this.#forwards.values()].map((forward) => forward.stopIfForbidden()))
+  }
+
   /** For changes of rules, and of anything that decides where a host leads. */
   async compareWithSaved(): Promise<void> {
     await Promise.all([...this.#forwards.values()].map((forward) => forward.compareWithSaved()))
