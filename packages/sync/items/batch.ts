@@ -17,8 +17,8 @@ import {
 import { Marks } from './marks.ts'
 import { addError } from './report.ts'
 import type { SentChange } from './settle.ts'
-import { nextVersion } from './versions.ts'
-import { encodeItem, encodeWithheld, type ServedItem } from './wire.ts'
+import { type Deletion, nextDeletion, nextVersion } from './versions.ts'
+import { encodeDeletion, encodeItem, encodeWithheld, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
 const IN_FLIGHT = 'sync.inflightPush'
@@ -93,9 +93,9 @@ export async function nextBatch(
         key: push.key,
         changes: going.map(({ change }) => change),
         sent: new Map(
-          going.map(({ payload, isWithdrawal, row: { vaultId } }, at) => [
+          going.map(({ payload, deletion, isWithdrawal, row: { vaultId } }, at) => [
             push.rows[at]!.itemId,
-            { ...push.rows[at]!, vaultId, payload, isWithdrawal },
+            { ...push.rows[at]!, vaultId, payload, deletion, isWithdrawal },
           ]),
         ),
         isCut: !isSentAgain && (rows.length === pushBatch || prepared.length < rows.length),
@@ -115,6 +115,7 @@ type Prepared = { row: OutboxEntry } & (
   | {
       change: SyncPushChange
       payload: ServedItem | null
+      deletion?: Deletion | undefined
       isWithdrawal?: boolean
       secrets: Stripped['secrets']
       isWithheld: boolean
@@ -153,8 +154,11 @@ async function prepare(context: EngineContext, marks: Marks, row: OutboxEntry, v
   const key = await session.latest(vaultId)
   if (!key) return { row, failure: 'NO_VAULT_KEY' }
   const change = { id, vaultId, type, baseRevision: String(row.baseRevision), keyVersion: key.keyVersion }
-  if (op === 'delete')
-    return { row, change: { ...change, deleted: true, data: null }, payload: null, secrets: {}, isWithheld: false }
+  if (op === 'delete') {
+    const deletion = nextDeletion(row.createdAt, await marks.of({ id, vaultId }))
+    const data = deletion ? encodeDeletion(crypto, key, { id, type, vaultId }, deletion) : null
+    return { row, change: { ...change, deleted: true, data }, payload: null, deletion, secrets: {}, isWithheld: false }
+  }
 
   const item = await store.getItem(id)
   // Nobody should send again what another device has deleted.
