@@ -74,9 +74,10 @@ export async function nextBatch(
       : apartFromInvalid(await store.outbox.waiting([...writable.keys()], pushBatch))
     if (rows.length === 0) return undefined
 
-    const prepared = await prepareAll(context, rows, writable, isSentAgain ? SENT_AGAIN_MAX_LENGTH : BATCH_MAX_LENGTH)
-    const going = prepared.filter((one) => 'change' in one)
     const first = new Map(isSentAgain ? inFlight?.rows.map((row) => [row.itemId, row]) : [])
+    const maxLength = isSentAgain ? SENT_AGAIN_MAX_LENGTH : BATCH_MAX_LENGTH
+    const prepared = await prepareAll(context, rows, writable, maxLength, first)
+    const going = prepared.filter((one) => 'change' in one)
     const push: PushInFlight = {
       key: (isSentAgain && inFlight?.key) || newId(),
       rows: going.map(
@@ -134,12 +135,14 @@ async function prepareAll(
   rows: readonly OutboxEntry[],
   vaults: ReadonlyMap<string, Vault>,
   maxLength: number,
+  first: ReadonlyMap<string, { idemKey: string }>,
 ): Promise<Prepared[]> {
   const marks = new Marks(context.store)
   const prepared: Prepared[] = []
   let length = 0
   for (const row of rows) {
-    const one = await prepare(context, marks, row, vaults.get(row.vaultId)!)
+    const changeId = first.get(row.itemId)?.idemKey ?? row.idemKey
+    const one = await prepare(context, marks, row, vaults.get(row.vaultId)!, changeId)
     length += 'change' in one ? (one.change.data?.length ?? 0) : 0
     if (length > maxLength && prepared.length > 0) break
     prepared.push(one)
@@ -147,7 +150,13 @@ async function prepareAll(
   return prepared
 }
 
-async function prepare(context: EngineContext, marks: Marks, row: OutboxEntry, vault: Vault): Promise<Prepared> {
+async function prepare(
+  context: EngineContext,
+  marks: Marks,
+  row: OutboxEntry,
+  vault: Vault,
+  changeId: string,
+): Promise<Prepared> {
   const { store, session, crypto } = context
   const { itemId: id, type, op, vaultId } = row
   if (type === 'ca_issued') return op === 'delete' ? { row, isGone: true } : { row, staysFor: 'ever' }
@@ -182,7 +191,7 @@ async function prepare(context: EngineContext, marks: Marks, row: OutboxEntry, v
 
   const whole = await store.getWhole(id)
   if (!whole) return { row, isGone: true }
-  const { seq, past } = nextVersion(item, await marks.of(item))
+  const { seq, past } = nextVersion(item, await marks.of(item), changeId)
   const entity = { ...whole.entity, seq, ...(session.userId && { updatedBy: session.userId }) }
   const keysOnly =
     vault.teamId !== null &&

@@ -85,16 +85,19 @@ test('the relation of two versions follows from what their authors had seen', ()
 
 test('a version that is sent names those before it, and keeps its number when it is sent again', () => {
   const mark: Mark = { at: 20, seq: 2, past: [[1, 10]] }
-  expect(nextVersion({ updatedAt: 5 }, undefined)).toEqual({ updatedAt: 5, seq: 1, past: [] })
-  expect(nextVersion({ updatedAt: 20, seq: 2 }, mark)).toEqual({ updatedAt: 20, seq: 2, past: mark.past })
-  expect(nextVersion({ updatedAt: 30, seq: 2 }, mark)).toMatchObject({
-    seq: 3,
-    past: [
-      [2, 20],
-      [1, 10],
-    ],
-  })
-  expect(nextVersion({ updatedAt: 20, seq: 2 }, { ...mark, deleted: true }).seq).toBeGreaterThan(3)
+  const edited = { updatedAt: 30, seq: 2 }
+  expect(nextVersion({ updatedAt: 5 }, undefined, 'a')).toEqual({ updatedAt: 5, seq: 1, past: [] })
+  expect(nextVersion({ updatedAt: 20, seq: 2 }, mark, 'a')).toEqual({ updatedAt: 20, seq: 2, past: mark.past })
+  const next = nextVersion(edited, mark, 'a')
+  const past = [
+    [2, 20],
+    [1, 10],
+  ]
+  expect(next).toMatchObject({ updatedAt: 30, past })
+  expect(next).toEqual(nextVersion(edited, mark, 'a'))
+  // Another device may edit the same version, and date its edit the same.
+  expect(relationOf(markOf(next), nextVersion(edited, mark, 'b'))).toBe('forked')
+  expect(nextVersion({ updatedAt: 20, seq: 2 }, { ...mark, deleted: true }, 'a').seq).toBeGreaterThan(next.seq)
 })
 
 test('if a team accepts no passwords, they stay on this device', () => {

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import type { Entity } from '#core-model/records/entities'
+import { textHash } from '#core-model/records/stamps'
 
 /**
- * Identifies a version of an item: a number that increases with each push, and the time of the edit. Two devices may
- * use the same number, if the server has lost the first version or if they share a folder.
+ * Identifies a version of an item: a number that increases with each push, and the time of the edit.
  */
 const Stamp = z.tuple([z.int().min(0), z.number()])
 export type Stamp = z.infer<typeof Stamp>
@@ -59,8 +59,13 @@ export type Relation = 'newer' | 'same' | 'older' | 'forked'
  * and only settings are edited that often.
  */
 const PAST_MAX = 100
+/**
+ * The largest step between two numbers. If the clocks of two devices are behind, both date their edits right after the
+ * version that they have edited, so that only the number tells them apart.
+ */
+const STEP_MAX = 0x1000
 /** Added after a deletion, because other devices may have written versions that this device never saw. */
-const UNSEEN_VERSIONS = 1000
+const UNSEEN_NUMBERS = 1000 * STEP_MAX
 
 /**
  * The only place that decides which of two versions is newer. `served` is undefined for a deletion that does not say
@@ -92,15 +97,20 @@ export function isBasedOn(version: Version, earlier: Version): boolean {
 
 /**
  * The stamp and the past of the version to send. An unchanged item that is sent again keeps its stamp, as it could
- * otherwise replace a newer version on another device.
+ * otherwise replace a newer version on another device. `changeId` is the same when a change is repeated.
  */
-export function nextVersion({ updatedAt, seq }: Version, mark: Mark | undefined): Version & { seq: number } {
+export function nextVersion(
+  { updatedAt, seq }: Version,
+  mark: Mark | undefined,
+  changeId: string,
+): Version & { seq: number } {
   if (!mark) return { updatedAt, seq: (seq ?? 0) + 1, past: [] }
   if (!mark.deleted && seq !== undefined && seq === mark.seq && updatedAt === mark.at)
     return { updatedAt, seq, past: mark.past }
   const past = pastWith(mark)
   const highest = Math.max(seq ?? 0, ...past.map(([number]) => number))
-  return { updatedAt, seq: highest + (mark.deleted ? UNSEEN_VERSIONS : 1), past }
+  const step = 1 + (parseInt(textHash(changeId).slice(0, 8), 16) % STEP_MAX)
+  return { updatedAt, seq: highest + step + (mark.deleted ? UNSEEN_NUMBERS : 0), past }
 }
 
 /** The deletion to send. It keeps the number of what was deleted, since older versions of the application compare it. */
