@@ -38,7 +38,10 @@ export interface DesktopShell {
   /** Asks the window manager, and removes from `can` what it does not allow. Never fails. */
   probeAbilities(): Promise<void>
 
-  /** False when another instance runs with the same user data. That one gets `argv` as "secondInstance". */
+  /**
+   * False when another instance runs with the same user data. That one gets `argv` as "secondInstance", unless it is
+   * quitting: then this one waits for its end. Fails with the code "NO_ANSWER" if it hangs.
+   */
   claimInstance(argv: string[]): Promise<boolean>
   /** Fails, with a reason that a person can act on, when no window could ever be shown. */
   start(options: StartOptions): Promise<void>

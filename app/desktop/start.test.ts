@@ -26,6 +26,25 @@ describe('start and end', { timeout: 240_000 }, () => {
     }
   })
 
+  test('a start during a quit waits for its end, and then runs', async () => {
+    const file = writeProgram(`say(await shell.claimInstance([]))
+      shell.on('secondInstance', () => say('swallowed'))
+      if (process.argv[2] === 'next') shell.exit(0)
+      shell.on('beforeQuit', (quit) => (quit.hold(), say('quitting')))
+      shell.quit()
+      setInterval(() => {}, 1000)`)
+    const first = startProgram(file)
+    await soon(() => first.said()).toEqual([true, 'quitting'])
+    const next = startProgram(file, {}, 'next')
+    // It has reached the first one, which holds the connection.
+    const address = `${dirname(file)}/data/instance\n`
+    await soon(async () => (await readFile('/proc/net/unix', 'utf8')).split(address).length).toBe(3)
+    expect(next.said()).toEqual([])
+    await stop(first.child)
+    expect(await next.ended).toEqual({ status: 0, said: [true] })
+    expect(first.said()).toEqual([true, 'quitting'])
+  })
+
   test('a quit can be held, and a relaunch starts the program again as the only instance', async () => {
     const file = writeProgram(`const { appendFileSync, existsSync } = await import('node:fs')
       const isFirst = !existsSync(here + '/log')

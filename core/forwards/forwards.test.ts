@@ -117,7 +117,7 @@ test('an unreachable destination closes the incoming connection, not the forward
     await stateOf(fwdId).toMatchObject({ state: 'active', activeConnections: 0 })
   }
   const { boundPort } = await start(connId, 'dynamic')
-  await expect(throughSocks(boundPort, destPort)).rejects.toMatchObject({ code: 'CONNECTION_REFUSED' })
+  await expect(throughSocks(boundPort, destPort)).rejects.toMatchObject({ code: 'NETWORK_UNREACHABLE' })
   await core.methods['conn.close']({ connId })
 })
 

@@ -9,10 +9,8 @@ const CONNECT = 1
 const [IPV4, NAME, IPV6] = [1, 3, 4]
 const [SUCCEEDED, FAILED, NO_SUCH_COMMAND, NO_SUCH_ADDRESS_TYPE] = [0, 1, 7, 8]
 const REPLIES: Record<string, number> = {
-  NETWORK_UNREACHABLE: 3,
-  DNS_FAILED: 4,
-  CONNECTION_REFUSED: 5,
-  CONNECT_TIMEOUT: 6,
+  FORWARDING_REFUSED: 2,
+  TUNNEL_FAILED: 4,
 }
 
 /** The server side of SOCKS5: opens the destination that the client requests, and reports the result to it. */

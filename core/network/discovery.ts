@@ -7,7 +7,7 @@ import type { Params } from '#rpc/methods'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { DiscoveryDevice } from '#rpc/types'
 import type { Area } from '../area.ts'
-import { networkError } from '../sockets/dial.ts'
+import { networkError } from '../connect-errors.ts'
 import { Announcements } from './announcements.ts'
 
 const SCAN_MS = 10_000

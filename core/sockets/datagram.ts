@@ -2,7 +2,7 @@ import { createSocket } from 'node:dgram'
 import { lookup } from 'node:dns/promises'
 import { once } from 'node:events'
 import type { Endpoint } from '#rpc/types'
-import { networkError } from './dial.ts'
+import { networkError } from '../connect-errors.ts'
 
 /** Sends one UDP packet. The address may be a broadcast address. */
 export async function sendDatagram({ host, port }: Endpoint, bytes: Uint8Array): Promise<void> {

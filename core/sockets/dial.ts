@@ -1,28 +1,14 @@
 import { lookup } from 'node:dns/promises'
 import { connect, isIP, type Socket } from 'node:net'
-import { RpcError, type RpcErrorKind } from '#rpc/errors'
 import type { Endpoint } from '#rpc/types'
 import { orAbort } from '../abort.ts'
+import { networkError } from '../connect-errors.ts'
 
 /**
  * How long to wait for one of several addresses before the next is tried. Node.js then cancels the attempt, so its
  * default of 250 ms would cut off distant hosts.
  */
 const ADDRESS_MS = 2500
-
-const KINDS: Record<string, RpcErrorKind> = {
-  ENOTFOUND: 'DNS_FAILED',
-  EAI_AGAIN: 'DNS_FAILED',
-  EAI_FAIL: 'DNS_FAILED',
-  ENODATA: 'DNS_FAILED',
-  ECONNREFUSED: 'CONNECTION_REFUSED',
-  EHOSTUNREACH: 'NETWORK_UNREACHABLE',
-  ENETUNREACH: 'NETWORK_UNREACHABLE',
-  ENETDOWN: 'NETWORK_UNREACHABLE',
-  EHOSTDOWN: 'NETWORK_UNREACHABLE',
-  EADDRNOTAVAIL: 'NETWORK_UNREACHABLE',
-  ETIMEDOUT: 'CONNECT_TIMEOUT',
-}
 
 /** Opens a TCP connection. `onDial` is called once the name is resolved. */
 export async function dial({ host, port }: Endpoint, signal: AbortSignal, onDial?: () => void): Promise<Socket> {
@@ -58,11 +44,4 @@ function open(addresses: { address: string; family: number }[], port: number, si
       resolve(socket)
     })
   })
-}
-
-export function networkError(error: unknown, where: string): RpcError {
-  if (error instanceof RpcError) return error
-  const { code, message } = error as NodeJS.ErrnoException
-  const kind = KINDS[code ?? ''] ?? 'NETWORK_UNREACHABLE'
-  return new RpcError(kind, `${where}: ${message || code}`)
 }

@@ -1,7 +1,11 @@
 import { Duplex } from 'node:stream'
 import { RpcError } from '#rpc/errors'
 import type { Endpoint } from '#rpc/types'
+import { proxyCommandError } from '../connect-errors.ts'
 import { spawnProgram } from '../programs.ts'
+
+/** In characters. */
+const MOST_COMPLAINTS = 2000
 
 /** Characters that a shell interprets, and a leading dash, which a program would read as an option. */
 const SHELL_CHARACTERS = /^-|[\s\u0000-\u001f\u007f'"`$\\;&<>|(){}[\]*?#!~]/
@@ -25,7 +29,8 @@ export function runProxyCommand(command: string, signal: AbortSignal): Duplex {
   const shell = process.env['SHELL'] || '/bin/sh'
   // A process group of its own, so that everything the command starts ends too.
   const child = spawnProgram(shell, ['-c', `exec ${command}`], { detached: true })
-  let complaint = ''
+  let hasAnswered = false
+  let complaints = ''
   const stream = new Duplex({
     read: () => void child.stdout.resume(),
     write: (chunk, _encoding, done) => void child.stdin.write(chunk, () => done()),
@@ -38,15 +43,19 @@ export function runProxyCommand(command: string, signal: AbortSignal): Duplex {
     },
   })
   child.stdout.on('data', (chunk: Buffer) => {
+    hasAnswered = true
     if (!stream.push(chunk)) child.stdout.pause()
   })
-  child.stderr.on('data', (chunk: Buffer) => (complaint = chunk.toString().trim()))
+  child.stderr.setEncoding('utf8').on('data', (text: string) => {
+    // It may run for days and complain all the time. The latest words explain its end.
+    complaints = (complaints + text).slice(-MOST_COMPLAINTS)
+  })
   // The exit of the process says more than a broken pipe.
   child.stdin.on('error', () => {})
-  child.on('error', (error) => stream.destroy(new RpcError('PROXY_FAILED', error.message)))
+  child.on('error', (error) => stream.destroy(proxyCommandError(error.message, '')))
   child.on('close', (code) => {
-    if (code) stream.destroy(new RpcError('PROXY_FAILED', complaint || `The ProxyCommand ended with code ${code}`))
-    else stream.push(null)
+    if (code === 0 && hasAnswered) stream.push(null)
+    else stream.destroy(proxyCommandError(`The ProxyCommand ended with code ${code}`, complaints))
   })
   return stream
 }

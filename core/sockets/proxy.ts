@@ -5,6 +5,7 @@ import { hasUnsafeChars } from '#core-model/text/unsafe-text'
 import { RpcError } from '#rpc/errors'
 import type { ProxySpec } from '#core-model/hosts/proxy'
 import type { Endpoint } from '#rpc/types'
+import { proxyError, proxyUnreachable, socksError } from '../connect-errors.ts'
 import { dial } from './dial.ts'
 import { take } from './take.ts'
 
@@ -18,7 +19,7 @@ export async function dialThrough(proxy: ProxySpec, endpoint: Endpoint, signal: 
   }
   const socket = await dial(proxy, signal).catch((error: unknown) => {
     signal.throwIfAborted()
-    throw new RpcError('PROXY_FAILED', `The proxy cannot be reached: ${(error as Error).message}`)
+    throw proxyUnreachable(error)
   })
   const abort = (): void => void socket.destroy()
   signal.addEventListener('abort', abort, { once: true })
@@ -29,7 +30,7 @@ export async function dialThrough(proxy: ProxySpec, endpoint: Endpoint, signal: 
     socket.destroy()
     signal.throwIfAborted()
     if (error instanceof RpcError) throw error
-    throw new RpcError('PROXY_FAILED', `The proxy broke off: ${(error as Error).message}`)
+    throw proxyError(`The proxy broke off: ${(error as Error).message}`)
   } finally {
     signal.removeEventListener('abort', abort)
   }
@@ -44,21 +45,12 @@ export const GREETINGS: Record<ProxySpec['type'], Greeting> = {
   http: greetHttp,
 }
 
-const SOCKS5_FAILURES = [
-  ['PROXY_FAILED', 'general failure'],
-  ['PROXY_FAILED', 'not allowed by its rules'],
-  ['NETWORK_UNREACHABLE', 'network unreachable'],
-  ['NETWORK_UNREACHABLE', 'host unreachable'],
-  ['CONNECTION_REFUSED', 'connection refused'],
-  ['CONNECT_TIMEOUT', 'time to live expired'],
-] as const
-
 async function greetSocks5(proxy: Duplex, spec: ProxySpec, { host, port }: Endpoint): Promise<void> {
   const { username = '', password = '' } = spec
   const withPassword = username !== '' || password !== ''
   send(proxy, withPassword ? [5, 2, 0, 2] : [5, 1, 0])
   const [version, method] = await take(proxy, 2)
-  if (version !== 5) throw new RpcError('PROXY_FAILED', 'The proxy does not speak SOCKS5')
+  if (version !== 5) throw proxyError('The proxy does not speak SOCKS5')
   if (method === 2) {
     send(proxy, [1, ...withLengthByte(username), ...withLengthByte(password)])
     const [, refused] = await take(proxy, 2)
@@ -67,10 +59,7 @@ async function greetSocks5(proxy: Duplex, spec: ProxySpec, { host, port }: Endpo
 
   send(proxy, [5, 1, 0, ...addressOf(host), port >> 8, port & 255])
   const [, reply = 0, , addressType] = await take(proxy, 4)
-  if (reply !== 0) {
-    const [kind, text] = SOCKS5_FAILURES[reply - 1] ?? SOCKS5_FAILURES[0]
-    throw new RpcError(kind, `The proxy reports: ${text}`)
-  }
+  if (reply !== 0) throw socksError(reply)
   const addressLength = addressType === 1 ? 4 : addressType === 4 ? 16 : (await take(proxy, 1))[0]!
   await take(proxy, addressLength + 2)
 }
@@ -96,7 +85,7 @@ async function greetSocks4(proxy: Duplex, { username = '' }: ProxySpec, { host, 
   send(proxy, [4, 1, port >> 8, port & 255, ...address, ...Buffer.from(username), 0, ...name])
   const [, reply] = await take(proxy, 8)
   if (reply === 92 || reply === 93) throw new RpcError('PROXY_AUTH_FAILED', 'The proxy refused the user id')
-  if (reply !== 90) throw new RpcError('PROXY_FAILED', 'The proxy could not connect')
+  if (reply !== 90) throw proxyError('The proxy could not connect')
 }
 
 async function greetHttp(proxy: Duplex, spec: ProxySpec, { host, port }: Endpoint): Promise<void> {
@@ -106,11 +95,11 @@ async function greetHttp(proxy: Duplex, spec: ProxySpec, { host, port }: Endpoin
     username && `Proxy-Authorization: Basic ${Buffer.from(`${username}:${password}`).toString('base64')}\r\n`
   proxy.write(`CONNECT ${target} HTTP/1.1\r\nHost: ${target}\r\n${login ?? ''}\r\n`)
   const [statusLine = ''] = (await takeHeader(proxy)).split('\r\n')
-  const status = /^HTTP\/1\.\d (\d{3})/.exec(statusLine)?.[1]
+  const [, answer, status] = /^HTTP\/1\.\d ((\d{3}).*)/.exec(statusLine) ?? []
   // Some proxies send 401, which is meant for web servers.
   if (status === '407' || status === '401')
     throw new RpcError('PROXY_AUTH_FAILED', 'The proxy refused the user name or password')
-  if (!status?.startsWith('2')) throw new RpcError('PROXY_FAILED', `The proxy answered: ${statusLine}`)
+  if (!status?.startsWith('2')) throw proxyError('The proxy did not connect', answer ?? statusLine)
 }
 
 async function takeHeader(proxy: Duplex): Promise<string> {

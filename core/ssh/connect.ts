@@ -21,21 +21,24 @@ export async function connect(
   signal: AbortSignal,
 ): Promise<Hop[]> {
   const { keepalive, clientVersion, verbose: isVerbose } = spec
-  const limit = new TimeLimit(spec.connectTimeoutMs ?? DEFAULT_TIMEOUT_MS, 'CONNECT_TIMEOUT')
-  const stop = AbortSignal.any([signal, limit.signal])
   const hops: Hop[] = []
+  let limit: TimeLimit | undefined
   let sock: Duplex | undefined
   app.notify('conn.state', { connId, state: 'connecting' })
   try {
     for (const [index, hop] of spec.hops.entries()) {
       app.notify('conn.state', { connId, state: 'hop', hop: index, label: hop.label })
-      const { via, reach } = routeTo(spec, hop, hops.at(-1)?.client)
+      const { via, reach, isUncertain } = routeTo(spec, hop, hops.at(-1)?.client)
+      // For reaching this hop and its host key. The login that follows may wait for a person's phone.
+      limit = new TimeLimit(spec.connectTimeoutMs ?? DEFAULT_TIMEOUT_MS, 'CONNECT_TIMEOUT')
+      const stop = AbortSignal.any([signal, limit.signal])
       const conversation = new Conversation(app, { connId, hop: index, spec: hop, via, isVerbose }, limit, stop)
       const { endpoint, knock } = hop
       if (knock) await knockAt(endpoint.host, knock, { reach, isDirect: via === 'direct' }, stop)
       conversation.progress(via === 'direct' ? 'resolve' : 'dial')
       sock = await reach(endpoint, stop, () => conversation.progress('dial'))
-      conversation.progress('transport')
+      const onReached = (): void => conversation.progress('transport')
+      if (!isUncertain) onReached()
       const identities = identitySources(hop, conversation)
       const isLast = index === spec.hops.length - 1
       const serveAgent = isLast ? agentForwarding(spec, conversation) : undefined
@@ -48,6 +51,7 @@ export async function connect(
           clientVersion,
           serveAgent,
           callbacks: conversation,
+          onAnswer: isUncertain ? onReached : undefined,
           signal: stop,
         }),
       )
@@ -59,7 +63,7 @@ export async function connect(
     signal.throwIfAborted()
     throw atHop(toRpcError(error), hops.length, spec.hops[hops.length]!.label)
   } finally {
-    limit.end()
+    limit?.end()
   }
 }
 

@@ -21,7 +21,7 @@ interface Subject {
 export class Conversation {
   readonly #app: JsonRpcPeer
   readonly #subject: Subject
-  /** Paused while a person is asked. */
+  /** Paused while a person is asked, and over once the host key is accepted. */
   readonly #limit: TimeLimit
   readonly signal: AbortSignal
 
@@ -63,6 +63,7 @@ export class Conversation {
     }
     const { accept } = await this.#ask('hostkey.verify', question)
     if (!accept) return false
+    this.#limit.end()
     this.progress('hostkey-ok')
     this.#app.notify('conn.state', { connId, state: 'authenticating', hop, label })
     return true

@@ -1,13 +1,28 @@
+import { Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { RpcError } from '#rpc/errors'
 import type { CertInfo } from '#core-model/keys/key-types'
 import type { ConnectSpec, HopSpec } from '#rpc/types'
+import { type SshFailure, sshError } from '../connect-errors.ts'
 import { algorithmsOf } from './algorithms.ts'
 import { isCertificateType, readCertificate } from './certificate.ts'
 import { endsLogin, Login, type LoginCallbacks } from './login.ts'
 import { sha256Fingerprint } from './public-key.ts'
-import { type Client, type ClientConfig, connectClient, forwardAgent, type Identity, newClient } from './ssh2.ts'
+import {
+  type Client,
+  type ClientConfig,
+  connectClient,
+  forwardAgent,
+  hasAgreedOnAlgorithms,
+  hasIdentified,
+  type Identity,
+  newClient,
+} from './ssh2.ts'
 import { SshReader } from './wire.ts'
+
+/** Servers may send lines before they identify themselves. */
+const LONGEST_GREETING = 4096
+const KEEP_ALIVE_MS = 30_000
 
 export interface HostKey {
   keyType: string
@@ -30,6 +45,8 @@ export interface HopRequest {
   /** Serves the agent that the server may use, once this key has logged in. */
   serveAgent?: (loginKey: Identity | undefined) => Duplex
   callbacks: HopCallbacks
+  /** Called when the first bytes arrive. */
+  onAnswer?: () => void
   signal: AbortSignal
 }
 
@@ -42,36 +59,65 @@ export interface Hop {
 
 /** Opens an SSH connection, has the host key checked and logs in. */
 export function openHop(request: HopRequest): Promise<Hop> {
-  const { spec, sock, identities, keepalive, clientVersion = 'Velmarch_1', serveAgent, callbacks, signal } = request
+  const {
+    spec,
+    sock,
+    identities,
+    keepalive,
+    clientVersion = 'Velmarch_1',
+    serveAgent,
+    callbacks,
+    onAnswer,
+    signal,
+  } = request
   const { username } = spec.auth
   const client = newClient()
   const login = new Login(spec, identities, callbacks)
 
   return new Promise((resolve, reject) => {
     let hostKey: HostKey | undefined
+    let greeting: Buffer = Buffer.alloc(0)
     const fail = (error: unknown): void => {
       signal.removeEventListener('abort', abort)
       reject(error)
       sock.destroy()
     }
-    const abort = (): void => fail(signal.reason)
+    const failBy = (failure: SshFailure): void => {
+      const { methodsTried, serverMethods = [] } = login
+      fail(
+        sshError(failure, {
+          greeting: hasIdentified(client) ? undefined : greeting,
+          hasAgreedOnAlgorithms: hasAgreedOnAlgorithms(client),
+          methodsTried: [...methodsTried],
+          serverMethods,
+        }),
+      )
+    }
+    const abort = (): void => {
+      const { reason } = signal
+      // What a server says instead of identifying itself explains the silence.
+      if (greeting.length > 0 && !hasIdentified(client) && isTimeout(reason)) failBy(reason)
+      else fail(reason)
+    }
     signal.addEventListener('abort', abort, { once: true })
 
     client.on('ready', () => {
       signal.removeEventListener('abort', abort)
+      if (sock instanceof Socket) sock.setKeepAlive(false)
       login.succeeded()
       if (serveAgent) forwardAgent(client, () => serveAgent(login.current?.identity))
       resolve({ label: spec.label, client, login, hostKeyFingerprint: sha256Fingerprint(hostKey!.publicKey) })
     })
     // The listener stays: after a failed handshake the library reports a second error.
-    client.on('error', (error: Error & { level?: string }) => {
+    client.on('error', (error: SshFailure) => {
       // This key could not sign. The next one is tried.
       if (error.level === 'agent' && !endsLogin(error)) callbacks.log('warn', `A key cannot sign: ${error.message}`)
-      else fail(error instanceof RpcError ? error : connectError(error, login))
+      else if (error instanceof RpcError) fail(error)
+      else failBy(error)
     })
     // A tunnel stays half open if the server behind it goes away, and the loss would go unnoticed.
     client.on('end', () => sock.destroy())
-    client.on('close', () => fail(new RpcError('CONNECTION_LOST', 'The server closed the connection')))
+    client.on('close', () => failBy({ message: 'The server closed the connection', level: 'client-socket' }))
     client.on('banner', (text) => callbacks.log('info', text.trimEnd()))
 
     const config: ClientConfig = {
@@ -106,6 +152,15 @@ export function openHop(request: HopRequest): Promise<Hop> {
       onPasswordExpired: (prompt, change) =>
         void login.changePassword(prompt).then(([old, next]) => change(username, old, next), fail),
     })
+    const onGreeting = (bytes: Buffer): void => {
+      if (greeting.length === 0) onAnswer?.()
+      greeting = Buffer.concat([greeting, bytes]).subarray(0, LONGEST_GREETING)
+      if (hasIdentified(client)) sock.off('data', onGreeting)
+    }
+    // The library has paused the socket until it reads itself.
+    sock.on('data', onGreeting)
+    // A login may wait for a person for minutes, and the library sends its own keepalives only after it.
+    if (sock instanceof Socket) sock.setKeepAlive(true, KEEP_ALIVE_MS)
   })
 }
 
@@ -118,13 +173,6 @@ function readHostKey(blob: Buffer): HostKey {
   return { ...key, ...(counts && { cert: info }) }
 }
 
-function connectError(error: Error & { level?: string; code?: string | number }, login: Login): RpcError {
-  const { message, level, code } = error
-  if (/no matching/i.test(message)) return new RpcError('ALGORITHM_NEGOTIATION_FAILED', message)
-  const methodsTried = [...login.methodsTried]
-  // After too many attempts, servers disconnect with a numeric reason.
-  if (level === 'client-authentication' || (typeof code === 'number' && methodsTried.length > 0)) {
-    return new RpcError('AUTH_FAILED', message, { methodsTried, serverMethods: login.serverMethods ?? [] })
-  }
-  return new RpcError('CONNECTION_LOST', message)
+function isTimeout(reason: unknown): reason is RpcError {
+  return reason instanceof RpcError && reason.kind === 'CONNECT_TIMEOUT'
 }

@@ -80,7 +80,7 @@ test('through a ProxyCommand', async () => {
   await openAndClose({ proxyCommand: 'socat - TCP:%h:%p' })
   await expect(openAndClose({ proxyCommand: 'sh -c "echo no way >&2; exit 3"' })).rejects.toMatchObject({
     code: 'PROXY_FAILED',
-    message: 'no way',
+    details: { said: 'no way' },
   })
 })
 
@@ -117,7 +117,7 @@ test('through a jump host', async () => {
   const closed = { ...hopTo(server), endpoint: { host: '127.0.0.1', port: await freePort() } }
   await expect(core.methods['conn.open']({ hops: [hops[0]!, closed] })).rejects.toMatchObject({
     code: 'HOP_FAILED',
-    details: { hop: 1, cause: { kind: 'CONNECTION_REFUSED' } },
+    details: { hop: 1, cause: { kind: 'TUNNEL_FAILED', details: { said: 'Connection refused' } } },
   })
 })
 

@@ -1,7 +1,9 @@
 import { createRequire } from 'node:module'
 import type { Duplex } from 'node:stream'
 import type { AnyAuthMethod, BaseAgent as Ssh2Agent, Client as Ssh2Client, ClientChannel, ParsedKey } from 'ssh2'
-import { RpcError } from '#rpc/errors'
+import { RpcError, type RpcErrorKind } from '#rpc/errors'
+import type { Endpoint } from '#rpc/types'
+import { tunnelError, withWords } from '../connect-errors.ts'
 import { isCertificateType, readCertificate } from './certificate.ts'
 import { sshString } from './wire.ts'
 
@@ -31,7 +33,9 @@ export interface Prompt {
 }
 
 interface Protocol {
+  /** Undefined until both sides have agreed on algorithms. */
   _kex: { sessionID: Buffer; negotiated: Negotiated }
+  /** Undefined until the server has identified itself. */
   _remoteIdentRaw: Buffer
   _debug?: (message: string) => void
   _authsQueue: string[]
@@ -237,8 +241,6 @@ export function newClient(): Client {
   return client
 }
 
-const BY_APPLICATION = 11
-
 /** Connects the client. Its "error" event also reports the server's reason for disconnecting. */
 export function connectClient(client: Client, config: ClientConfig, events: LoginEvents): void {
   client.connect({
@@ -259,7 +261,8 @@ export function connectClient(client: Client, config: ClientConfig, events: Logi
   const handlers = client._protocol._handlers
   const { DISCONNECT, USERAUTH_FAILURE } = handlers
   handlers.DISCONNECT = (protocol, reason, description) => {
-    if (reason === BY_APPLICATION && description) client.emit('error', new Error(description))
+    // The library's own error, which follows, has a text of its own if the server gave none.
+    if (description) client.emit('error', Object.assign(new Error(description), { code: reason, said: description }))
     DISCONNECT(protocol, reason, description)
   }
   handlers.EXT_INFO = (_protocol, extensions) =>
@@ -272,6 +275,14 @@ export function connectClient(client: Client, config: ClientConfig, events: Logi
     events.onRound(name, instruction, prompts, (answers) => protocol.authInfoRes(answers))
   handlers.USERAUTH_PASSWD_CHANGEREQ = (protocol, prompt) =>
     events.onPasswordExpired(prompt, (username, old, next) => protocol.authPassword(username, old, next))
+}
+
+export function hasIdentified({ _protocol: protocol }: Client): boolean {
+  return protocol._remoteIdentRaw !== undefined
+}
+
+export function hasAgreedOnAlgorithms({ _protocol: protocol }: Client): boolean {
+  return protocol._kex !== undefined
 }
 
 /** Only the socket of the first hop has a remote address. */
@@ -313,7 +324,7 @@ export function openSession(client: Client): Promise<Channel> {
     // On a closed connection the library would never call back.
     if (!isConnected(client)) throw new RpcError('CONNECTION_LOST', 'The connection is closed')
     const opened = (error?: Error, channel?: Channel): void => {
-      if (!channel) return reject(new RpcError('CHANNEL_OPEN_FAILED', error?.message))
+      if (!channel) return reject(withWords('CHANNEL_OPEN_FAILED', 'The server opened no channel', wordsOf(error)))
       // If the connection is ending, the channel emits an error of its own. "close" follows in any case.
       resolve(channel.on('error', () => {}))
     }
@@ -322,10 +333,27 @@ export function openSession(client: Client): Promise<Channel> {
   })
 }
 
+/** Has the host open a TCP connection. */
+export function forwardOut(client: Client, { host, port }: Endpoint): Promise<ClientChannel> {
+  return new Promise((resolve, reject) => {
+    client.forwardOut('127.0.0.1', 0, host, port, (error: OpenFailure | undefined, channel) => {
+      if (error) reject(tunnelError(error.reason, `${host}:${port}`, wordsOf(error)))
+      else resolve(channel)
+    })
+  })
+}
+
+type OpenFailure = Error & { reason?: unknown }
+
+/** The server's description of why it opened no channel. The library puts a text of its own before it. */
+function wordsOf(error: OpenFailure | undefined): string {
+  return typeof error?.reason === 'number' ? error.message.replace('(SSH) Channel open failure: ', '') : ''
+}
+
 /** The server opened a channel, but refuses to run this program on it. */
 export class RefusedRequest extends RpcError {
-  constructor() {
-    super('CHANNEL_OPEN_FAILED', 'The server refused the request')
+  constructor(kind: RpcErrorKind = 'CHANNEL_OPEN_FAILED', message = 'The server refused the request') {
+    super(kind, message)
   }
 }
 
@@ -348,7 +376,12 @@ export async function start(client: Client, channel: Channel, program: Program):
   const terminal = request(channel, () => protocol.pty(id, rows, cols, 0, 0, termType, modes, true))
   // Servers accept few variables, and a refused one must not prevent the shell.
   for (const [name, value] of Object.entries(env)) protocol.env(id, name, value, false)
-  await Promise.all([terminal, request(channel, () => protocol.shell(id, true))])
+  const shell = request(channel, () => protocol.shell(id, true))
+  await Promise.all([terminal.catch(refuseTerminal), shell])
+}
+
+function refuseTerminal(): never {
+  throw new RefusedRequest('TERMINAL_REFUSED', 'The server refused the terminal')
 }
 
 function request(channel: Channel, send: () => void): Promise<void> {

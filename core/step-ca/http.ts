@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers'
 import type { z } from 'zod'
 import { isStepCaUrl } from '#core-model/keys/certificates'
 import { RpcError } from '#rpc/errors'
-import { networkError } from '../sockets/dial.ts'
+import { networkError } from '../connect-errors.ts'
 
 const MAX_RESPONSE_BYTES = 1024 * 1024
 const TIMEOUT_MS = 30_000

@@ -49,6 +49,17 @@ test('copying again restarts the timer, and text that the person copied since is
   expect(await after(1)).toBe('a recipe')
 })
 
+test('a picture that the person copied since is kept', async () => {
+  const written: string[] = []
+  const { app, after } = await open({
+    readText: async () => '',
+    writeText: async (text) => void written.push(text),
+  })
+  await app.clipboard.writeSecret('secret', { from: 'none' })
+  await after(99)
+  expect(written).toEqual(['secret'])
+})
+
 test('a secret whose time is up in the background is cleared when the application returns to the foreground', async () => {
   let isInFront = false
   let comeBack = () => {}

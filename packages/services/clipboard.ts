@@ -71,9 +71,9 @@ export class ClipboardService {
   }
 
   async clearIfUnchanged(text: string): Promise<void> {
-    // If the clipboard cannot be read, it may still contain the secret.
-    const held = await this.#clipboard?.readText().catch(() => '')
-    if (held && held !== text)
+    // If the clipboard cannot be read, it may still contain the secret. Without a text it holds a picture or a file.
+    const held = await this.#clipboard?.readText().catch(() => text)
+    if (held !== text)
       return logger.info('clipboard auto-clear skipped: the clipboard no longer holds the copied secret')
     await this.#clipboard?.writeText('').catch((error: unknown) => {
       logger.warn('clipboard auto-clear failed; the secret may still be on the clipboard', { error })

@@ -96,7 +96,7 @@ test('a setting is found and changed; an imported host is restored from a snapsh
     await field('New PIN or passphrase').fill(code)
     await field('Confirm').fill(code)
     await page.keyboard.press('Enter')
-    await button('App lock PIN on').waitFor()
+    await button('App lock On').waitFor()
   }
   await setCode('first code')
   await setCode('second code', 'first code')

@@ -44,7 +44,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
     ],
     shared: `
       app audio base build color cursor d error general h hardware host hosts local macro magenta manual mono mosh no
-      normal octal panel proxy roles s script shell solar step terminal token tokens tunnel variable variables zoom
+      normal octal panel personal proxy roles s script shell solar step terminal token tokens tunnel variable variables zoom
     `,
   },
   fr: {

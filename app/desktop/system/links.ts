@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Links } from '../desktop-shell.ts'
@@ -41,9 +41,15 @@ export class DesktopLinks implements Links {
   remove(scheme: string): Promise<boolean> {
     return this.#attempt(scheme, async (entry, type) => {
       await rm(join(entriesFolder(), entry))
-      const file = join(configFolder(), 'mimeapps.list')
+      // The person's defaults for everything else are in this file, too, which may be a link into their own folder.
+      const file = await realpath(join(configFolder(), 'mimeapps.list'))
       const lines = (await readFile(file, 'utf8')).split('\n')
-      await writeFile(file, lines.filter((line) => line.replace(/;$/, '') !== `${type}=${entry}`).join('\n'))
+      const kept = lines.filter((line) => line.replace(/;$/, '') !== `${type}=${entry}`).join('\n')
+      const beside = `${file}.${this.#application}`
+      // The copy has the file's mode.
+      await copyFile(file, beside)
+      await writeFile(beside, kept, { flush: true })
+      await rename(beside, file)
       return true
     })
   }

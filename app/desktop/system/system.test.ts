@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, readlink, rename, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Message, sessionBus, systemBus, Variant } from 'dbus-next'
 import { expect, onTestFinished, test } from 'vitest'
@@ -139,7 +139,12 @@ test('a registered link starts the program, until it is removed', async () => {
   expect((await startProgram(file, {}, 'register').ended).said).toEqual([[true, true, false]])
   await notes.shell.openExternal('note://a/b?c=$d&e')
   await soon(() => readFile(`${file}.link`, 'utf8')).toBe('note://a/b?c=$d&e')
+
+  const [list, dotfile] = [join(notes.desktop.home, '.config/mimeapps.list'), join(notes.desktop.home, 'dotfile')]
+  await rename(list, dotfile)
+  await symlink(dotfile, list)
   expect((await startProgram(file, {}, 'remove').ended).said).toEqual([[true, false, true]])
+  expect(await readlink(list)).toBe(dotfile)
 })
 
 test('opening fails for a missing file, an invalid address, and one without a program', async () => {

@@ -14,8 +14,11 @@ export function findWaylandClipboard(): Clipboard | undefined {
 function readText(): Promise<string> {
   return promisify(execFile)('wl-paste', ['--no-newline', '--type', 'text'], { timeout: ANSWER_TIMEOUT_MS }).then(
     ({ stdout }) => stdout,
-    // It fails when the clipboard holds no text.
-    () => '',
+    (error: { killed?: boolean }) => {
+      if (error.killed) throw new Error('The clipboard was not read in time')
+      // The clipboard holds no text.
+      return ''
+    },
   )
 }
 

@@ -31,11 +31,15 @@ export interface ShellDeps {
   /** Returns false where the system cannot keep a window out of screenshots. */
   setContentProtection(senderId: number, enabled: boolean): boolean
   setUnsaved(senderId: number, isUnsaved: boolean): void
+  setRunning(senderId: number, terminals: number): void
   windowChrome: WindowChrome
   menu: Pick<AppMenu, 'model' | 'run'>
   cli: Pick<CliLink, 'status'>
-  relaunch(): void
+  /** These two do nothing if the person would lose something and declines. */
+  relaunch(): Promise<void>
 
+  profiles: Pick<ProfileManager, 'list' | 'create'> & {
+    switchTo(id: string): Promise<InvokeAnswer<'profiles.switch'>>
+  }
   profileRecovery: ProfileRecovery
-  profiles: Pick<ProfileManager, 'list' | 'create'> & { switchTo(id: string): Promise<void> }
 }

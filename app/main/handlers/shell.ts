@@ -35,6 +35,7 @@ export function registerShellHandlers(router: Router, container: AppContainer, s
     return { isProtected: enabled && isSet }
   })
   router.handle('window.setUnsaved', ({ unsaved }, { senderId }) => shell.setUnsaved(senderId, unsaved))
+  router.handle('window.setRunning', ({ terminals }, { senderId }) => shell.setRunning(senderId, terminals))
   router.handle('window.chrome', (_, { senderId }) => windowChrome.info(senderId))
   router.handle('window.control', ({ action }, { senderId }) => windowChrome.control(senderId, action))
   router.handle('window.resizeDrag', (drag, { senderId }) => windowChrome.resizeDrag(senderId, drag))

@@ -66,7 +66,7 @@ export class AppMenu {
 
   async #quit(): Promise<void> {
     const { desktop, windows } = this.#host
-    if (await windows.mayLose(desktop.windows())) desktop.quit()
+    if (await windows.mayLose()) desktop.quit()
   }
 
   #runRole({ role, label }: Extract<MenuLeaf, { kind: 'role' }>, window: ShellWindow): void {

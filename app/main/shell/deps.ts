@@ -60,7 +60,9 @@ export function createShellDeps(
     windowChrome: chrome,
     menu,
     cli,
-    relaunch: () => {
+    setRunning: (senderId, terminals) => windows.setRunning(senderId, terminals),
+    relaunch: async () => {
+      if (!(await windows.mayLose())) return
       if (!launch.isTestMode) desktop.relaunch()
       desktop.quit()
     },
@@ -80,7 +82,11 @@ export function createShellDeps(
     profiles: {
       list: () => profiles.list(),
       create: (name) => profiles.create(name),
-      switchTo: (id) => profile.switchTo(id),
+      switchTo: async (id) => {
+        const isSwitching = await windows.mayLose()
+        if (isSwitching) await profile.switchTo(id)
+        return { isSwitching }
+      },
     },
   }
 }

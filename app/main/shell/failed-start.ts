@@ -3,6 +3,7 @@ import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { NOTIFY_TEXT } from '#core-model/notifications/notify-text'
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
+import { codeOf } from '../profile/failure.ts'
 import { MainLanguage } from '../i18n/language.ts'
 
 const logger = createLogger('main')
@@ -16,7 +17,7 @@ export async function tellFailedStart(error: unknown, desktop: DesktopShell): Pr
   const language = new MainLanguage(() => desktop.languages())
   await language.settled()
   const tr = language.notify()
-  const reason = await reasonFor(folder)
+  const reason = codeOf(error) === 'NO_ANSWER' ? 'start.noAnswer' : await reasonFor(folder)
   const message = tr(reason, { folder, error: messageOf(error).split('\n')[0]! })
   if (reason === 'start.failed') logger.error('the application could not start', { error })
   console.error(message)

@@ -71,6 +71,33 @@ test('a profile switch answers first, runs once, and reloads every window with t
 })
 
 test.each([
+  ['closing the window', async ({ window }: TestContainer) => window.frame.close()],
+  ['restarting', ({ invoke }: TestContainer) => invoke('app.relaunch')],
+  ['switching the profile', ({ invoke }: TestContainer) => invoke('profiles.switch', { id: 'default' })],
+  ['quitting', ({ invoke }: TestContainer) => invoke('app.menuRun', { id: 'role:quit' })],
+])('%s asks first about input and about what runs, and does nothing if the person declines', async (_, leave) => {
+  const main = await containerForTest()
+  const { desktop, window, invoke } = main
+  await invoke('window.setUnsaved', { unsaved: true })
+  await invoke('window.setRunning', { terminals: 2 })
+  desktop.buttons.push(1, 0, 1)
+  await leave(main)
+  await expect.poll(() => desktop.dialogs).toHaveLength(1)
+  await leave(main)
+  await expect.poll(() => desktop.dialogs).toHaveLength(3)
+  expect(desktop.dialogs).toMatchObject([
+    { message: 'Discard changes?' },
+    { message: 'Discard changes?' },
+    { message: 'End what is still running?', detail: 'Commands are running in 2 terminals.' },
+  ])
+  expect([desktop.isQuitting, desktop.windows().length, window.frame.reloads]).toEqual([false, 1, 0])
+
+  desktop.buttons.push(0, 0)
+  await leave(main)
+  await expect.poll(() => desktop.isQuitting || window.frame.reloads === 1).toBe(true)
+})
+
+test.each([
   ['is loaded anew', ({ window }: TestContainer) => void window.frame.reload()],
   ['closes', ({ window }: TestContainer) => window.frame.close()],
   ['dies', ({ desktop, window }: TestContainer) => desktop.events.emit('pageGone', window.pageId, 'crashed')],

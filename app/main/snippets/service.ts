@@ -74,21 +74,6 @@ export class SnippetService {
     this.#waiting.get(sessionId)?.abort()
   }
 
-  /** Asks before closing the application would end commands on hosts. The question names none, so a lock may cover it. */
-  async mayClose(): Promise<boolean> {
-    const count = this.fleetRuns.runningCount
-    if (count === 0) return true
-    const { options } = this.#context
-    const tr = options.language.notify()
-    return options.confirm({
-      title: tr('confirm.runningCommands.title'),
-      message: tr('confirm.runningCommands.message', { count }),
-      detail: tr('confirm.runningCommands.detail'),
-      confirmLabel: tr('confirm.runningCommands.confirm'),
-      cancelLabel: tr('confirm.cancel'),
-    })
-  }
-
   startMacro({ name, script, vaultId }: Snippet, values: Values, sessionId: string): { runId: string } {
     const { app, liveSessions: sessions } = this.#context
     const session = sessions?.info(sessionId)

@@ -39,6 +39,8 @@ export class Windows {
   readonly #losses = new Map<number, Loss>()
   /** The ids of pages with input that was not saved. */
   readonly #unsaved = new Set<number>()
+  /** By page id: in how many of its terminals something runs. */
+  readonly #running = new Map<number, number>()
 
   constructor(host: WindowsHost) {
     this.#host = host
@@ -117,28 +119,56 @@ export class Windows {
     else this.#unsaved.delete(pageId)
   }
 
-  /**
-   * Asks before windows close with input that was not saved, and before the last one ends what runs on hosts. The
-   * questions name nothing, since the windows may be locked.
-   */
-  async mayLose(windows: readonly ShellWindow[]): Promise<boolean> {
-    const window = windows.find(({ pageId }) => this.#unsaved.has(pageId))
-    if (window && !(await this.#mayDiscard(window))) return false
-    const isLast = windows.length === this.#host.desktop.windows().length
-    return !isLast || this.#host.container().snippets.mayClose()
+  setRunning(pageId: number, terminals: number): void {
+    this.#running.set(pageId, terminals)
   }
 
-  async #mayDiscard(window: ShellWindow): Promise<boolean> {
+  /**
+   * Asks before windows close, or all are about to get another profile, if that loses input or ends what runs. The
+   * questions name nothing, since the windows may be locked.
+   */
+  async mayLose(windows: readonly ShellWindow[] = this.#host.desktop.windows()): Promise<boolean> {
+    const window = windows.find(({ pageId }) => this.#unsaved.has(pageId))
+    return (!window || (await this.#mayDiscard(window))) && (await this.#mayEnd(windows))
+  }
+
+  async #mayEnd(windows: readonly ShellWindow[]): Promise<boolean> {
+    const container = this.#host.container()
+    const isLast = windows.length === this.#host.desktop.windows().length
+    const pages = windows.map(({ pageId }) => pageId)
+    const running = {
+      terminals: pages.reduce((sum, pageId) => sum + (this.#running.get(pageId) ?? 0), 0),
+      hosts: isLast ? container.snippets.fleetRuns.runningCount : 0,
+      transfers: container.sessionLayer.runningTransfers(isLast ? undefined : pages),
+    }
+    const kinds = (['terminals', 'hosts', 'transfers'] as const).filter((kind) => running[kind] > 0)
+    if (kinds.length === 0) return true
+    const tr = this.#host.language.notify()
+    const detail = kinds.map((kind) => tr(`running.${kind}`, { count: running[kind] })).join('\n')
+    const texts = { message: tr('running.message'), detail }
+    return this.#agrees(texts, tr('running.end'), tr('confirm.cancel'), windows[0])
+  }
+
+  #mayDiscard(window: ShellWindow): Promise<boolean> {
     const tr = this.#host.language.notify()
     const texts = { message: tr('unsaved.message'), detail: tr('unsaved.detail') }
-    const buttons = [tr('unsaved.discard'), tr('unsaved.keep')]
-    const box = { title: 'Velmarch', ...texts, buttons, defaultId: 1, cancelId: 1 }
+    return this.#agrees(texts, tr('unsaved.discard'), tr('unsaved.keep'), window)
+  }
+
+  async #agrees(
+    texts: { message: string; detail: string },
+    yes: string,
+    no: string,
+    window: ShellWindow | undefined,
+  ): Promise<boolean> {
+    const box = { title: 'Velmarch', ...texts, buttons: [yes, no], defaultId: 1, cancelId: 1 }
     return (await this.#host.desktop.messageBox(box, window)) === 0
   }
 
   /** Closes what belonged to a page that was closed or reloaded. Never fails. */
   async release(pageId: number): Promise<void> {
     this.#unsaved.delete(pageId)
+    this.#running.delete(pageId)
     try {
       await this.#host.container().closeSessionsOwnedBy(pageId)
     } catch (error) {

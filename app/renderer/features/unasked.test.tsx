@@ -1,8 +1,9 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { type ConnectLink, parseConnectInput } from '#core-model/connect/connect-input'
 import { newId } from '#core-model/ids'
 import type { FakeBridge } from '../../../test/window/bridge.ts'
+import { LOCKED, UNLOCKED } from '../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, openWorkspace } from '../../../test/window/workspace.ts'
 import type { Prompt } from '../state/prompts.ts'
 import { openDialog } from '../workspace/dialogs.ts'
@@ -10,6 +11,7 @@ import { getController } from '../workspace/runtime/runtimes.ts'
 import { tabs } from '../workspace/tabs.ts'
 import './account/index.ts'
 import './links/index.ts'
+import './lock/index.ts'
 import './prompts/index.ts'
 
 type Happening = (main: FakeBridge, print: (output: string) => unknown) => unknown
@@ -19,6 +21,18 @@ const ask =
   (prompt: Omit<Prompt, 'promptId'>): Happening =>
   (main) =>
     main.emit('prompt.request', { promptId: 'p', ...prompt } as Prompt)
+
+/** However long a step takes on a busy machine, the keys of the test follow each other without a pause. */
+function typeWithoutPause(): void {
+  let now = performance.now()
+  const clocks = [
+    vi.spyOn(performance, 'now').mockImplementation(() => (now += 0.01)),
+    vi.spyOn(Event.prototype, 'timeStamp', 'get').mockImplementation(() => now),
+  ]
+  onTestFinished(() => clocks.forEach((clock) => clock.mockRestore()))
+}
+
+const ANSWER_KEY = '{Control>}{Shift>}{Enter}{/Shift}{/Control}'
 
 /** Everything that opens by itself, and what it calls itself. */
 const HAPPENINGS: [title: string, happen: Happening][] = [
@@ -95,12 +109,60 @@ test('the end of a session drops the rest of the line; a key of its own leads to
   const { main, open } = await openWorkspace()
   const paneId = await open()
   await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement, LONG_TIMEOUT).toBe(true)
+  typeWithoutPause()
   await userEvent.keyboard('cd /tm')
   main.emit('session.state', { sessionId: 's1', state: 'closed' })
   const reconnect = page.getByRole('button', { name: 'Reconnect' })
   await vi.waitUntil(() => reconnect.query())
   await userEvent.keyboard('{Tab}p && rm -r old{Enter}')
   expect(main.asked('session.open')).toHaveLength(1)
-  await userEvent.keyboard('{Control>}{Shift>}{Enter}{/Shift}{/Control}')
+  await userEvent.keyboard(ANSWER_KEY)
   await expect.element(reconnect).toHaveFocus()
+})
+
+test('the key that answers goes to what has waited longest; what leads elsewhere asks before it closes a form', async () => {
+  const { main, open } = await openWorkspace()
+  const paneId = await open()
+  await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement, LONG_TIMEOUT).toBe(true)
+  const happen = (title: string) => HAPPENINGS.find(([other]) => other === title)![1](main, () => {})
+  const card = (title: string) => page.getByRole('alert').filter({ hasText: title })
+  const name = page.getByRole('dialog').getByRole('textbox')
+  happen('Open web?')
+  await expect.element(card('Open web?').getByText('Ctrl')).toBeVisible()
+  happen('Save credentials?')
+  await expect.element(card('Save credentials?')).toBeVisible()
+  await expect.element(card('Save credentials?').getByText('Ctrl')).not.toBeVisible()
+
+  openDialog({ kind: 'saveTemplate', tabId: null })
+  await expect.element(name).toHaveFocus()
+  await userEvent.keyboard(`half${ANSWER_KEY}`)
+  await page.getByRole('button', { name: 'Keep editing' }).click()
+  await expect.element(name).toHaveValue('half')
+  expect(tabs.listTabs()).toHaveLength(1)
+  await userEvent.keyboard(ANSWER_KEY)
+  await expect.element(page.getByRole('dialog', { name: 'Save credentials?' })).toBeVisible()
+})
+
+test('a lock that closes over a line gets neither its rest nor its Enter, and the line no Enter meant for the lock', async () => {
+  const { main, open } = await openWorkspace({ 'lock.unlock': () => UNLOCKED })
+  const paneId = await open()
+  await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement, LONG_TIMEOUT).toBe(true)
+  typeWithoutPause()
+  await userEvent.keyboard('rm -r /srv/')
+  main.emit('lock.state', LOCKED)
+  await expect.element(page.getByRole('dialog')).toHaveFocus()
+  await userEvent.keyboard('old{Tab}{Enter}')
+  const pin = page.getByLabelText('PIN')
+  await expect.element(pin).toHaveValue('')
+  await pin.click()
+  await userEvent.keyboard('1234{Enter}')
+  await expect.element(pin).not.toBeInTheDocument()
+  await userEvent.keyboard('{Enter}')
+  expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
+  expect(
+    main
+      .sent('session.write')
+      .map(({ data }) => data)
+      .join(''),
+  ).toBe('rm -r /srv/')
 })

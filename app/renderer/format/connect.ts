@@ -1,3 +1,4 @@
+import { faultOf, faultText } from '#core-model/connect/connect-fault'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import type { ConnectTextKey } from '#core-model/connect/connect-text'
 import { formatDecimal } from '#core-model/i18n/messages'
@@ -12,6 +13,15 @@ export interface ConnectMessage {
 /** Translates the text. A placeholder without a parameter becomes empty. */
 export const formatConnectText = ({ key, params }: ConnectMessage): string =>
   i18n.t(`connect:${key}`, { replace: params, missingInterpolationHandler: () => '' })
+
+export const translateConnect = (key: ConnectTextKey, params: ConnectMessage['params']): string =>
+  formatConnectText({ key, params })
+
+/** The message of any error, in the person's language if it tells who could not reach whom. */
+export function errorText(error: { message: string; details?: unknown }): string {
+  const fault = faultOf(error)
+  return fault ? faultText(fault, translateConnect) : error.message
+}
 
 /** The time that the connection took, without the time spent waiting for the person. */
 export function connectElapsedMs({ startedAt, endedAt, waitedMs, wait }: ConnectProgress, now: number): number {

@@ -1,8 +1,10 @@
 import { useQuery } from '@tanstack/react-query'
 import { useCallback, useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
+import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../bridge.ts'
@@ -20,7 +22,23 @@ export const useKnownHosts = () => useEntities('known_host')
 export const useSnippetsList = () => useEntities('snippet')
 export const useConnectionHistory = () => useEntities('connection_history')
 
-export const useVaults = () => useQuery({ queryKey: queryKeys.vaults, queryFn: () => invoke('vaults.list') })
+export function useVaults() {
+  const nameOf = useVaultName()
+  const select = useCallback(
+    (vaults: Vault[]) => vaults.map((vault) => ({ ...vault, name: nameOf(vault.name, isSharedVault(vault)) })),
+    [nameOf],
+  )
+  return useQuery({ queryKey: queryKeys.vaults, queryFn: () => invoke('vaults.list'), select })
+}
+
+/** A person's own vault is made with an English name, and shown in the window's language until it gets another one. */
+export function useVaultName() {
+  const { t } = useTranslation()
+  return useCallback(
+    (name: string, isShared: boolean) => (name === 'Personal' && !isShared ? t('vault.personal') : name),
+    [t],
+  )
+}
 
 /** The person's own logins for hosts in shared vaults. */
 export function usePersonalCredentials() {

@@ -1,8 +1,14 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render, renderHook } from 'vitest-browser-react'
+import type { Vault } from '#core-model/records/entities'
+import { vaultWith } from '../../../test/profile/records.ts'
 import { installFakeBridge } from '../../../test/window/bridge.ts'
+import { draw } from '../../../test/window/kit.tsx'
 import { LOCK_ROOT_ATTR, useInertBehind } from '../frame/inert.ts'
+import { applyLanguageChoice, i18n } from '../i18n/i18n.ts'
+import { useVaults } from './entities.ts'
 import { requestIntent, useScreenIntent } from './intents.ts'
 import { reportActivity } from './lock.ts'
 import { followNotifications, notifications, useNotificationsStore } from './notifications.ts'
@@ -59,4 +65,25 @@ test('elements behind the lock are inert, even those added later, and return to 
   expect(states()).toEqual(['true true', 'true true', 'false null', 'true true'])
   await rerender(false)
   expect(states()).toEqual(['false null', 'true null', 'false null', 'false null'])
+})
+
+test('only the own vault that nobody renamed has a name in the language of the window', async () => {
+  const own: Vault = { ...vaultWith('owner'), kind: 'personal', name: 'Personal' }
+  const team = { ...vaultWith('edit'), name: 'Personal' }
+  installFakeBridge({ 'vaults.list': () => [own, { ...own, name: 'Home' }, team] })
+  function Names() {
+    return useVaults()
+      .data?.map(({ name }) => name)
+      .join()
+  }
+  await draw(
+    <QueryClientProvider client={new QueryClient()}>
+      <Names />
+    </QueryClientProvider>,
+  )
+  await expect.element(page.getByText('Personal,Home,Personal')).toBeVisible()
+  i18n.addResourceBundle('de', 'common', { vault: { personal: 'Persönlich' } }, true, false)
+  onTestFinished(() => applyLanguageChoice('en'))
+  await i18n.changeLanguage('de')
+  await expect.element(page.getByText('Persönlich,Home,Personal')).toBeVisible()
 })

@@ -2,7 +2,7 @@ import { type Busy, askToClose, openDialog } from './dialogs.ts'
 import { paneChannels } from './files/targets.ts'
 import { isRunning, useTransfersStore, usesChannel } from './files/transfers.ts'
 import { leafIds } from './layout.ts'
-import { paneStatus } from './status.ts'
+import { hasCommand, paneStatus } from './status.ts'
 import { findTab } from './tabs-store.ts'
 import { tabs } from './tabs.ts'
 
@@ -38,10 +38,10 @@ function busyTabs(tabIds: string[]): { title: string; busy: Busy }[] {
 
 function busyOf(paneIds: string[]): Busy | undefined {
   const channels = paneIds.flatMap(paneChannels)
-  const hasCommand = paneIds.some((paneId) => paneStatus(paneId).running)
+  const isCommanding = paneIds.some((paneId) => hasCommand(paneStatus(paneId)))
   const hasTransfers = Object.values(useTransfersStore.getState().items).some(
     (item) => isRunning(item) && channels.some((sftpId) => usesChannel(item, sftpId)),
   )
-  if (hasCommand) return hasTransfers ? 'both' : 'command'
+  if (isCommanding) return hasTransfers ? 'both' : 'command'
   return hasTransfers ? 'transfers' : undefined
 }

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import type { FwdStatus } from '#contract/ipc/views/forwards'
 import { isVelmarchError, messageOf } from '#core-model/errors'
 import { invoke, on } from '../bridge.ts'
+import { errorText } from '../format/connect.ts'
 import { reportError } from '../kit/layers/toast.ts'
 import { onAppUnblocked } from '../state/lock.ts'
 import { stopAll } from '../state/subscriptions.ts'
@@ -57,8 +58,10 @@ export const isRunning = (status: FwdStatus | undefined): boolean =>
 
 const runningCount = (all: Forwards['all']): number => Object.values(all).filter(isRunning).length
 
-export const errorOf = ({ all, startErrors }: Forwards, ruleId: string): string | undefined =>
-  startErrors[ruleId] ?? all[ruleId]?.error?.message
+export function errorOf({ all, startErrors }: Forwards, ruleId: string): string | undefined {
+  const error = all[ruleId]?.error
+  return startErrors[ruleId] ?? (error && errorText(error))
+}
 
 /**
  * Keeps the states synchronized while the component is mounted, and re-renders it only when the selected value changes.

@@ -5,7 +5,7 @@ import { openSftpForSession } from './open-sftp.ts'
 import { baseTitle } from './panes.ts'
 import { disconnect, reconnect } from './runtime/connection.ts'
 import { openShareDialog } from './share/shares.ts'
-import { paneStatus } from './status.ts'
+import { hasCommand, paneStatus } from './status.ts'
 import { tabs } from './tabs.ts'
 
 /** An open session, with what the actions need. An action ignores one that lacks a field. */
@@ -30,7 +30,7 @@ export function reconnectSession({ kind, paneId }: SessionRef): void {
 /** Keeps the pane. Asks first if a command is running in it. */
 export function disconnectSession({ kind, paneId, title }: SessionRef): void {
   if (kind !== 'terminal' || !paneId) return
-  if (paneStatus(paneId).running) askToClose({ scope: 'disconnect', id: paneId, title, busy: 'command' })
+  if (hasCommand(paneStatus(paneId))) askToClose({ scope: 'disconnect', id: paneId, title, busy: 'command' })
   else disconnect(paneId)
 }
 

@@ -1,7 +1,10 @@
 import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
+import { faultOf } from '#core-model/connect/connect-fault'
+import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { isVelmarchError, messageOf } from '#core-model/errors'
 import { asksForPassword } from '#core-model/terminal/last-line'
+import { errorText } from '../format/connect.ts'
 import { without } from '../state/without.ts'
 
 type SessionStateEvent = EventPayload<'session.state'>
@@ -17,12 +20,14 @@ export interface PaneStatus {
   asking?: boolean
   /** A command is running, according to the shell's marks. */
   running?: boolean
+  /** A program such as an editor has the whole screen. */
+  fullScreen?: boolean
   cwd?: string
   remoteTitle?: string
   attempt?: number
   /** The first, quick attempts to reconnect have failed; from now on they are less frequent. */
   steady?: boolean
-  error?: { code: number | string; message: string; kind?: string }
+  error?: { code: number | string; message: string; kind?: string; fault?: ConnectFault }
   connectedAt?: number
   endedAt?: number
   exitCode?: number
@@ -74,6 +79,9 @@ export const useIsConnected = (paneId: string | undefined): boolean =>
   useWorkspaceStatus(({ panes }) => panes[paneId ?? '']?.state === 'ready')
 export const useIsAnyConnected = (): boolean =>
   useWorkspaceStatus(({ panes }) => Object.values(panes).some(({ state }) => state === 'ready'))
+/** Whether ending the session would cut off a command. A shell without marks reports only full-screen programs. */
+export const hasCommand = ({ state, running, fullScreen }: PaneStatus): boolean =>
+  state === 'ready' && (running === true || fullScreen === true)
 export const paneOfSession = (sessionId: string): string | undefined => getState().sessionToPane[sessionId]
 
 /** Does not notify subscribers if nothing changes, because this is called for every chunk of output. */
@@ -85,7 +93,10 @@ export function patchPane(paneId: string, patch: Partial<PaneStatus>): void {
 
 export function failPane(paneId: string, error: unknown): void {
   const code = isVelmarchError(error) ? error.code : 'ERROR'
-  patchPane(paneId, { state: 'error', error: { code, kind: code, message: messageOf(error) } })
+  patchPane(paneId, {
+    state: 'error',
+    error: { code, kind: code, message: messageOf(error), fault: faultOf(Object(error)) },
+  })
 }
 
 export function applySessionState(event: SessionStateEvent): void {
@@ -112,7 +123,7 @@ export function applyEvent(paneId: string, event: SessionStateEvent): void {
   if (state !== 'ready') patch.running = false
   if (hasEnded || state === 'connecting') patch.connectedAt = undefined
   if (state === 'ready' && paneStatus(paneId).state !== 'ready') patch.connectedAt = Date.now()
-  if (error) patch.error = { code: error.code, message: error.message, kind: error.kind }
+  if (error) patch.error = { code: error.code, message: errorText(error), kind: error.kind, fault: faultOf(error) }
   patchPane(paneId, patch)
 }
 

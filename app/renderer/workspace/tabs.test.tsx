@@ -127,9 +127,9 @@ test('the open file pane of a host is reused, and one of a quick connection reme
   expect(tabs.getPane(tabs.openSftp({ sessionId: 'sess_1' }))).toMatchObject({ origin: spec, title: 'SFTP (3)' })
 })
 
-test('closing asks only if a command is running', () => {
+test.each(['running', 'fullScreen'])('closing asks only if a command is running: %s', (sign) => {
   const [a, b, c] = [open('a'), open('b'), open('c')]
-  patchPane(paneNamed('b'), { running: true })
+  patchPane(paneNamed('b'), { state: 'ready', [sign]: true })
   requestCloseTabs([a, b])
   requestCloseTab(b)
   requestCloseTab(c)

@@ -62,12 +62,35 @@ export const ConnectWaypoint = z.strictObject({
 })
 export type ConnectWaypoint = z.infer<typeof ConnectWaypoint>
 
+/** Who could not reach whom, and why. Part of every error about a connection, as `fault` in its details. */
+export const ConnectFault = z.strictObject({
+  /** The error's kind at the machine where it happened. */
+  kind: z.string(),
+  /** What is special about this case, if it has a text of its own. */
+  variant: z.enum(['strict', 'key', 'command']).optional(),
+  /** The machine that failed or could not be reached. */
+  host: z.string(),
+  /** That machine is the proxy. */
+  isProxy: z.boolean().optional(),
+  address: z.string().optional(),
+  port: z.int().optional(),
+  user: z.string().optional(),
+  /** The jump host or proxy that tried to reach it. If missing, this device did. */
+  from: z.string().optional(),
+  /** The other side's own words. */
+  said: z.string().optional(),
+  /** The original message, for the details. */
+  raw: z.string().optional(),
+})
+export type ConnectFault = z.infer<typeof ConnectFault>
+
 export const ConnectFailure = z.strictObject({
   stageId: z.string().optional(),
   hop: leg.optional(),
   kind: z.string(),
   message: z.string(),
   code: z.int().optional(),
+  fault: ConnectFault.optional(),
 })
 export type ConnectFailure = z.infer<typeof ConnectFailure>
 
@@ -106,12 +129,10 @@ export interface ConnectError {
   message: string
   code?: number
   hop?: number
+  fault?: ConnectFault
 }
 
 /** Whether the attempt is over. Its open questions are then withdrawn, and the next attempt asks its own. */
 export function hasAttemptEnded({ phase }: ConnectProgress): boolean {
   return phase === 'failed' || phase === 'ended' || phase === 'retrying'
 }
-
-/** The end of the message of "HOSTKEY_REJECTED" if the person was not asked. */
-export const STRICT_REFUSAL = '(it is unknown, and "Unknown host keys" is set to Strict)'

@@ -95,10 +95,10 @@ export function reduceConnect(previous: ConnectProgress | undefined, event: Conn
         stages,
       )
     case 'failed': {
-      const { kind, message, code } = event.error
+      const { kind, message, code, fault } = event.error
       const failure = isConnecting
         ? failureOf(stages, event.error, at)
-        : { ...previous.failure, kind, message, ...(code !== undefined && { code }) }
+        : { ...previous.failure, kind, message, fault, ...(code !== undefined && { code }) }
       const waitedMs = waitedUntil(previous, at)
       return finish(
         { ...previous, wait: undefined, retryAt: undefined, phase: 'failed', endedAt: at, waitedMs, failure },
@@ -110,7 +110,7 @@ export function reduceConnect(previous: ConnectProgress | undefined, event: Conn
       const failure = error
         ? isConnecting
           ? failureOf(stages, error, at)
-          : { kind: error.kind, message: error.message }
+          : { kind: error.kind, message: error.message, fault: error.fault }
         : previous.failure
       return finish(
         { ...previous, wait: undefined, phase: 'retrying', reconnect: true, attempt, maxAttempts, retryAt, failure },

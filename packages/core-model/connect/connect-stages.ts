@@ -85,12 +85,12 @@ export function stageOfError(kind: string): StageKind {
 
 /** Marks the failed stage in `stages`: the current one, or otherwise the one where such an error belongs. */
 export function failureOf(stages: ConnectStage[], error: ConnectError, at: number): ConnectFailure {
-  const { kind, message, code, hop } = error
+  const { kind, message, code, hop, fault } = error
   const open = stages.filter((stage) => !SETTLED.has(stage.status))
   const likely = open.filter((stage) => stage.kind === stageOfError(kind))
   const blamed =
     currentStage(stages) ?? likely.find((stage) => hop === undefined || stage.hop === hop) ?? likely[0] ?? open[0]
-  const failure = { kind, message, ...(code !== undefined && { code }) }
+  const failure = { kind, message, ...(code !== undefined && { code }), ...(fault && { fault }) }
   if (!blamed) return hop === undefined ? failure : { ...failure, hop }
   setStage(stages, blamed.id, at, 'failed')
   return { ...failure, stageId: blamed.id, hop: blamed.hop }

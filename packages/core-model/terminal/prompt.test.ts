@@ -58,10 +58,14 @@ test.each([
   ['TERM=xterm ssh -p 22 db\r', true],
   ['cd /srv && sudo -u bob ssh -t db sudo -i', true],
   ['docker exec -it app sh', true],
+  ['docker exec app ls', false],
+  ['docker run -d --restart always app', false],
+  ['docker compose exec app sh', true],
   ['tmux attach', true],
   ['ssh -p 22 db uptime', false],
   ['systemctl restart ssh', false],
   ['docker ps', false],
+  ['az login', false],
   ['ls ~/ssh /', false],
 ])('%j may lead to another machine: %s', (command, expected) => expect(leadsElsewhere(command)).toBe(expected))
 

@@ -70,12 +70,20 @@ const SSH =
 const REMOTE_SHELL = new RegExp(
   `${COMMAND_START.source}(?:${SSH.source}|autossh|slogin|mosh|telnet|rlogin|rsh|nc|ncat|socat|tmux|screen|zellij|nsenter|chroot)(?:\\s|$)`,
 )
+/** Without a terminal, a command in a container returns by itself. */
 const CONTAINER_SHELL =
-  /\b(?:docker|podman|nerdctl|kubectl|oc|lxc|incus|machinectl|virsh|multipass|vagrant|gcloud|az|aws)\b[^\n\r;&|]*[ \t](?:exec|run|attach|shell|console|ssh|login|start-session)\b/
-
+  /\b(?:(?:docker|podman|nerdctl|kubectl|oc)\b[^\n\r;&|]*[ \t](?:attach|rsh|(?:exec|run)\b[^\n\r;&|]*[ \t](?:-\w*t\w*|--tty)|compose\b[^\n\r;&|]*[ \t](?:exec|run))|(?:lxc|incus|machinectl|virsh|multipass|vagrant|gcloud|az|aws)\b[^\n\r;&|]*[ \t](?:exec|shell|console|ssh|start-session)|machinectl[ \t]+login)\b/
 /** Whether a command may leave the person at a prompt of another machine. */
 export function leadsElsewhere(command: string): boolean {
   return REMOTE_SHELL.test(command) || CONTAINER_SHELL.test(command)
+}
+
+/** Only ssh names the machine from which the person came, so a local "su" does not count. */
+const LOGGED_IN = /^Last login: .* from /m
+
+/** Whether the output of a command says that it has logged in to another machine, as an alias for ssh does. */
+export function tellsLogin(output: string): boolean {
+  return LOGGED_IN.test(output)
 }
 
 const RETURNED =

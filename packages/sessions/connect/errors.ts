@@ -1,4 +1,9 @@
+import { faultText } from '#core-model/connect/connect-fault'
+import type { ConnectFault } from '#core-model/connect/connect-progress'
+import { REASONS } from '#core-model/connect/connect-text'
 import { VelmarchError } from '#core-model/errors'
+import { bracketAddress } from '#core-model/hosts/host-address'
+import type { ProxySpec } from '#core-model/hosts/proxy'
 import { isRecord } from '#crypto/envelope'
 import { RpcError, RpcErrorCode, toRpcError } from '#rpc/errors'
 import { type HopSpec, RpcErrorData } from '#rpc/types'
@@ -30,26 +35,62 @@ export function causeOf({ kind, details }: RpcErrorData): RpcErrorData | undefin
   return kind === 'HOP_FAILED' ? RpcErrorData.safeParse(details?.['cause']).data : undefined
 }
 
-/** Adds to an error of "conn.open" which hop failed, and whether its server requires a key. */
-export function describeOpenError(error: unknown, hops: readonly HopSpec[]): unknown {
-  const index = failedHopOf(error) ?? -1
-  const hop = hops[index]
-  if (!(error instanceof RpcError) || !hop) return error
-  const cause = causeOf(error.toData())
-  const failure = cause ?? error.toData()
-  const reason = failure.message + missingKeyNote(failure, hop)
-  const isLast = index === hops.length - 1
-  const place = isLast
-    ? `${hop.label} (through ${hops[index - 1]?.label ?? 'the jump host'})`
-    : `Jump host ${hop.label}`
-  const message = cause ? `${place}: ${reason}` : reason
-  return message === error.message ? error : new RpcError(error.kind, message, error.details, error.rpcCode)
+/** The machines on a route. */
+export interface RouteNames {
+  hops: readonly Pick<HopSpec, 'label' | 'endpoint' | 'auth'>[]
+  proxy?: Pick<ProxySpec, 'host' | 'port'>
 }
 
-function missingKeyNote({ kind, details }: RpcErrorData, { label, auth }: HopSpec): string {
-  const listOf = (name: string): unknown[] => (Array.isArray(details?.[name]) ? details[name] : [])
-  const offered = listOf('serverMethods')
-  const lacksKey = !auth.keys?.length && offered.includes('publickey') && !listOf('methodsTried').includes('publickey')
-  if (kind !== 'AUTH_FAILED' || !lacksKey) return ''
-  return `. ${offered.length === 1 ? 'The server only accepts a key, and ' : ''}${label} has no key on this device`
+/**
+ * Adds to an error of a connect who could not reach whom. Its message says that in English, for logs and the command
+ * line.
+ */
+export function describeConnectError(
+  error: unknown,
+  route: RouteNames,
+  hop = failedHopOf(error) ?? route.hops.length - 1,
+  variant?: ConnectFault['variant'],
+): unknown {
+  if (!(error instanceof VelmarchError)) return error
+  const data = toErrorData(error)
+  const fault = { ...faultAt(data, hop, route), ...(variant && { variant }) }
+  // The message then says more than any text for the kind.
+  if (!REASONS.has(fault.kind) || fault.kind === 'CANCELLED') return error
+  const details = { ...data.details, fault }
+  const message = faultText(fault)
+  return error instanceof RpcError
+    ? new RpcError(error.kind, message, details, error.rpcCode)
+    : new VelmarchError(error.code, message, details)
+}
+
+function faultAt(error: RpcErrorData, index: number, route: RouteNames): ConnectFault {
+  const { kind, message, details = {} } = error
+  const { proxy, hops } = route
+  const cause = RpcErrorData.safeParse(details['cause']).data
+  const proxyName = proxy && `${bracketAddress(proxy.host)}:${proxy.port}`
+  if (cause && kind === 'PROXY_FAILED' && proxy) {
+    return { kind: cause.kind, host: proxyName!, isProxy: true, address: proxy.host, port: proxy.port, raw: message }
+  }
+  if (cause && (kind === 'HOP_FAILED' || kind === 'TELNET_FAILED')) return faultAt(cause, index, route)
+  const { label: host, endpoint, auth } = hops[index]!
+  const from = index > 0 ? hops[index - 1]!.label : details['byProxy'] ? proxyName : undefined
+  const said = details['said']
+  const variant = details['byCommand'] ? 'command' : lacksKey(error, auth) ? 'key' : undefined
+  return {
+    kind,
+    ...(variant && { variant }),
+    host,
+    address: endpoint.host,
+    port: endpoint.port,
+    ...(auth.username && { user: auth.username }),
+    ...(from && { from }),
+    ...(typeof said === 'string' && { said }),
+    raw: message,
+  }
+}
+
+/** The server takes keys, but the host has none. */
+function lacksKey({ kind, details }: RpcErrorData, { keys }: HopSpec['auth']): boolean {
+  const lists = (name: string): boolean => Array.isArray(details?.[name]) && details[name].includes('publickey')
+  return kind === 'AUTH_FAILED' && !keys?.length && lists('serverMethods') && !lists('methodsTried')
 }

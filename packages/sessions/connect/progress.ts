@@ -1,4 +1,5 @@
 import type { ConnectError, ConnectProgress, ConnectWait } from '#core-model/connect/connect-progress'
+import { faultOf } from '#core-model/connect/connect-fault'
 import { type ConnectEvent, reduceConnect } from '#core-model/connect/connect-reducer'
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
@@ -63,7 +64,8 @@ export function connectErrorOf(error: RpcErrorData): ConnectError {
   const { kind, code, details } = causeOf(error) ?? error
   const hop = error.details?.['hop'] ?? details?.['hop']
   const isHop = typeof hop === 'number' && Number.isInteger(hop) && hop >= 0
-  return { kind, code, message: error.message, ...(isHop && { hop }) }
+  const fault = faultOf(error)
+  return { kind, code, message: error.message, ...(isHop && { hop }), ...(fault && { fault }) }
 }
 
 /** What a connect is waiting for while this question is open. */

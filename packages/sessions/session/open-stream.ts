@@ -1,3 +1,5 @@
+import { faultText } from '#core-model/connect/connect-fault'
+import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { VelmarchError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { effective } from '#core-model/policy/policy'
@@ -6,7 +8,7 @@ import { RpcError } from '#rpc/errors'
 import type { StreamState } from '#rpc/stream'
 import type { AttemptOptions } from '../connect/attempts.ts'
 import { throwIfCancelled, unlessCancelled } from '../connect/cancel.ts'
-import { connectionLost } from '../connect/errors.ts'
+import { connectionLost, describeConnectError } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ProgressEvent } from '../connect/progress.ts'
@@ -86,7 +88,7 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
     // The core no longer knows the connection then, and its "NOT_FOUND" would end the reconnecting.
     const isLost = connection.closed
     await pool.release(connId)
-    throw isLost ? connectionLost() : error
+    throw isLost ? connectionLost() : describeConnectError(error, connection.built.spec)
   }
 }
 
@@ -106,7 +108,12 @@ async function openTelnet(opening: Opening, target: RemoteTarget, resolved: Reso
     termType: termTypeOf(deps, resolved),
     connectTimeoutMs: connectTimeoutMs(config, deps.settings()),
   }
-  return streamOf(opening, () => deps.core.request('telnet.open', { ...params, ...size() }, { signal }))
+  const route = { hops: [{ label, endpoint: params.endpoint, auth: { username: '', allowPrompt: false } }], proxy }
+  return streamOf(opening, () => deps.core.request('telnet.open', { ...params, ...size() }, { signal })).catch(
+    (error: unknown) => {
+      throw describeConnectError(error, route)
+    },
+  )
 }
 
 function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: string }): Promise<StreamState> {
@@ -119,8 +126,12 @@ function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: str
   const params = { ...size(), termType, shell: shell || localShellPath || undefined, detectedOnly }
   return streamOf(opening, () =>
     deps.core.request('pty.open', { ...params, cwd }).catch((error: unknown) => {
-      const isFolderGone = cwd !== undefined && error instanceof RpcError && error.details?.['field'] === 'cwd'
-      if (!isFolderGone) throw error
+      const field = error instanceof RpcError && error.details?.['field']
+      if (field === 'shell') {
+        const fault: ConnectFault = { kind: 'SHELL_MISSING', host: params.shell ?? '' }
+        throw new VelmarchError(fault.kind, faultText(fault), { fault })
+      }
+      if (field !== 'cwd' || cwd === undefined) throw error
       return deps.core.request('pty.open', params)
     }),
   )

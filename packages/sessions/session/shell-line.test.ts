@@ -85,6 +85,8 @@ test('after ssh, a prompt that names no machine gets nothing until the connectio
     await type(connect)
     await until('password: ')
     await type('\x03')
+    // A busy ssh may notice the Ctrl-C only with the next key.
+    await type('\r')
     await isFree()
     await type(connect)
     await until(/password: [^]*password: /)
@@ -100,6 +102,22 @@ test('after ssh, a prompt that names no machine gets nothing until the connectio
   } finally {
     await server.stop()
   }
+})
+
+test.each([
+  ['an alias for ssh', ['$ ', 'web', 'Last login: today from 10.0.0.1\r\n$ '], 'elsewhere'],
+  ['the own login', ['Last login: today from 10.0.0.1\r\n$ ', 'ls', '$ '], undefined],
+  ['a container', ['$ ', 'docker exec -it app sh', '# ', 'ls', '# ', 'exit', '$ '], undefined],
+  ['a shell in a container', ['$ ', 'docker exec -it app sh', '$ ', 'sh', '$ ', 'exit', '$ '], 'elsewhere'],
+])('after %s, a prompt that names no machine is: %s', (_, [first, ...turns], problem) => {
+  const line = new ShellLine(() => {})
+  const show = (text: string) => line.output(Buffer.from(text), text)
+  show(first!)
+  for (const [at, turn] of turns.entries()) {
+    if (at % 2 === 0) for (const key of `${turn}\r`) line.take(key, { hasStream: true, isShared: false })
+    show(at % 2 === 0 ? `${turn}\r\n` : turn)
+  }
+  expect(line.problem()).toBe(problem)
 })
 
 test('a line that is typed into several sessions goes on only where it was begun', () => {
@@ -140,6 +158,25 @@ test('a line that is typed into several sessions goes on only where it was begun
   source.line.end()
   source.hasStream = false
   all('one\recho two\r')
-  expect(started.sent).toBe('\x03id\recho one\recho two\r')
+  type(' ', [source])
+  all('/tmp\rls\r')
+  expect(started.sent).toBe('\x03id\recho one\recho two\rls\r')
   source.line.dispose()
+})
+
+test('a line that was begun in tmux gets no end that is typed for several sessions', () => {
+  const [source, tmux] = [new ShellLine(() => {}), new ShellLine(() => {})]
+  const show = (text: string) => tmux.output(Buffer.from(text), text)
+  const alone = { hasStream: true, isShared: false }
+  const isShared = () => tmux.take('l', { hasStream: true, isShared: true, source })
+  show('$ ')
+  tmux.take('tmux\r', alone)
+  show('tmux\r\n\x1b[?1049h$ ')
+  for (const key of ['\x02', '\x1b[A']) tmux.take(key, alone)
+  expect(isShared()).toBe(true)
+  tmux.take('\x03', alone)
+  tmux.take('rm ', alone)
+  expect(isShared()).toBe(false)
+  tmux.take('x\r', alone)
+  expect(isShared()).toBe(true)
 })

@@ -4,6 +4,7 @@ import {
   isFirstPrompt,
   leadsElsewhere,
   problemAtPrompt,
+  tellsLogin,
   tellsReturn,
   type TypingProblem,
 } from '#core-model/terminal/prompt'
@@ -20,7 +21,10 @@ const CONTINUATION_PROMPT = '> '
 const ENDS_LINE = /[\r\n\x03\x04]/
 const CTRL_C = '\x03'
 const ERASE_LINE = '\x15'
-const BACKSPACE = '\x7f'
+const BACKSPACE = ['\x7f', '\b']
+const LEAVES_SHELL = /^(?:\s*(?:exit|logout)\s*|\x04)$/
+/** What tmux and screen take for themselves: a key or an arrow after Ctrl-A or Ctrl-B. */
+const WINDOW_KEYS = /[\x01\x02](?:\x1b\[[\d;]*[A-Z]|[^])/g
 /** How much of a typed line is kept. */
 const MAX_COMMAND = 4096
 
@@ -65,6 +69,12 @@ export class ShellLine {
   #enteredKeys = ''
   /** How many other machines the person had gone on to before the last command. */
   #distance = 0
+  /** The prompt at which the person left this machine, unless a line was typed at the same one elsewhere. */
+  #leftAt: string | undefined
+  /** What was entered last was a command, and no answer to the login. */
+  #isCommand = false
+  /** Whether the full-screen program shows shells, if a line has been entered in it. */
+  #isInShells: boolean | undefined
   #isEchoed = false
   #mark = 0
 
@@ -104,7 +114,7 @@ export class ShellLine {
     this.#mark++
     // A paste of several lines may leave the last one unfinished.
     if (!this.#typed.isStarted) this.#lineId = Symbol('line')
-    this.#keys = keys === BACKSPACE ? this.#keys.slice(0, -1) : (this.#keys + keys).slice(-MAX_COMMAND)
+    this.#keys = BACKSPACE.includes(keys) ? this.#keys.slice(0, -1) : (this.#keys + keys).slice(-MAX_COMMAND)
     if (ENDS_LINE.test(keys)) this.#enter()
     else if (keys === ERASE_LINE) this.#keys = ''
     return true
@@ -118,7 +128,8 @@ export class ShellLine {
     this.#tail = this.#entered = this.#startedAt = this.#enteredAt = ''
     this.#keys = this.#enteredKeys = ''
     this.#distance = 0
-    this.#first = this.#prompt = undefined
+    this.#isCommand = false
+    this.#first = this.#prompt = this.#leftAt = this.#isInShells = undefined
   }
 
   beginAnew(): void {
@@ -173,15 +184,29 @@ export class ShellLine {
   }
 
   get #distanceNow(): number {
+    if (this.#hasReturned) return 0
+    const hasLeft = this.#hasLeft || (this.#isCommand && tellsLogin(this.#tail))
+    return Math.max(this.#distance + Number(hasLeft) - Number(tellsReturn(this.#tail)), 0)
+  }
+
+  /** The entered command leads to another machine. */
+  get #hasLeft(): boolean {
     const line = lineBeforeCursor(this.#enteredOutput)
     const command = line.startsWith(this.#enteredAt) ? line.slice(this.#enteredAt.length) : ''
-    const hasLeft = leadsElsewhere(command) || leadsElsewhere(this.#enteredKeys)
-    return Math.max(this.#distance + Number(hasLeft) - Number(tellsReturn(this.#tail)), 0)
+    return leadsElsewhere(command) || leadsElsewhere(this.#enteredKeys)
+  }
+
+  /** A container's shell ends without a word. */
+  get #hasReturned(): boolean {
+    return this.#distance > 0 && this.#shown === this.#leftAt && LEAVES_SHELL.test(this.#enteredKeys)
   }
 
   /** Returns whether this session may get keys that the person types in `source`. */
   #follow(source: ShellLine | undefined, keys: string): boolean {
-    const isOther = source !== undefined && source.#lineId !== this.#lineId && (source.#isStarted || this.#isStarted)
+    const isOther =
+      source !== undefined &&
+      source.#lineId !== this.#lineId &&
+      (source.#isStarted || source.#typed.hasGap || this.#isStarted)
     // A connection that drops has its own rule. Ctrl-C and Ctrl-U run nothing.
     const isLeftOut = isOther && !this.#typed.isCut && keys !== CTRL_C && keys !== ERASE_LINE
     const isTold = isLeftOut && !ENDS_LINE.test(keys)
@@ -193,19 +218,30 @@ export class ShellLine {
     return !isLeftOut
   }
 
-  /** Text for a full-screen program is no line. */
+  /** Text for a full-screen program is no line, unless the program shows a shell. */
   get #isStarted(): boolean {
-    return this.#typed.isStarted && !this.#modes.isFullScreen && !this.#isErased(this.#shown)
+    if (!this.#typed.isStarted) return false
+    if (this.#modes.isFullScreen) return this.#showsShells && this.#keys.replace(WINDOW_KEYS, '') !== ''
+    return !this.#isErased(this.#shown)
+  }
+
+  /** Like tmux, which a command or the login itself has started. */
+  get #showsShells(): boolean {
+    return this.#isInShells ?? (this.#entered === '' || this.#hasLeft)
   }
 
   #enter(): void {
     const isInterrupted = this.#keys.endsWith(CTRL_C)
+    this.#isInShells = this.#modes.isFullScreen ? this.#showsShells : undefined
     if (isSecretPromptLine(this.#shown)) {
       // The answer belongs to the command that asks, unless it ends that command.
       this.#entered = isInterrupted ? '' : this.#enteredOutput
       if (isInterrupted) this.#enteredKeys = ''
     } else {
       this.#distance = this.#distanceNow
+      if (this.#distance === 0) this.#leftAt = this.#startedAt || undefined
+      else if (this.#startedAt === this.#leftAt) this.#leftAt = undefined
+      this.#isCommand = this.#first !== undefined
       this.#entered = this.#tail
       this.#enteredAt = this.#startedAt
       this.#enteredKeys = isInterrupted ? '' : this.#keys
@@ -215,6 +251,7 @@ export class ShellLine {
 
   #learnPrompt(): void {
     const shown = this.#shown
+    if (this.#hasReturned) this.#distance = 0
     if (!isSecretPromptLine(shown)) this.#startedAt = shown
     const first = this.#firstPrompt(shown)
     if (first !== this.#first) {

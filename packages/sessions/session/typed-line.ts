@@ -13,7 +13,6 @@ const ENDS_LINE = /[\r\n\x03\x04\x15]$/
 export class TypedLine {
   readonly #onCut: (isCut: boolean) => void
   #isStarted = false
-  /** The line has keys that were dropped. */
   #isCut = false
   /** Runs while the person types on without a pause. */
   #flow: NodeJS.Timeout | undefined
@@ -26,6 +25,11 @@ export class TypedLine {
 
   get isStarted(): boolean {
     return this.#isStarted
+  }
+
+  /** Whether keys of the line were dropped. */
+  get hasGap(): boolean {
+    return this.#isCut
   }
 
   /** Whether the next key would be dropped. */

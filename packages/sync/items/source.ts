@@ -91,7 +91,7 @@ async function withdrawDeletions(store: Store, lost: ReadonlySet<string>): Promi
   if (left.length < planned.length) await planDeletions(store, left)
 }
 
-/** If only signers may add hosts, their devices send lost ones: a refused host would block the whole vault. */
+/** If only signers may add hosts, their devices send lost ones. */
 export const mayAdd = ({ mayAddHosts }: EngineContext, vault: Vault | undefined, { type }: StoredRecord): boolean =>
   type !== 'host' || !vault?.teamId || mayAddHosts(vault.teamId)
 

@@ -4,7 +4,7 @@ import type { ConnectProgress, StageStatus } from '#core-model/connect/connect-p
 import { connectElapsedMs, formatConnectText, formatConnectTime } from '../../format/connect.ts'
 import { cn } from '../../kit/cn.ts'
 import { CheckIcon, CloseIcon, WarningIcon } from '../../kit/icons.tsx'
-import { captionClass } from '../../kit/styles.ts'
+import { captionClass, codeClass } from '../../kit/styles.ts'
 import { type ConnectFailureView, ELAPSED_AFTER_MS, connectHeadline, connectStageRows, machineRowId } from './texts.ts'
 
 const TONES: Record<StageStatus, string> = {
@@ -59,10 +59,11 @@ export function FailureCard({ failure, anchor }: { failure: ConnectFailureView; 
   )
 }
 
-export function Reason({ failure: { reason, at } }: { failure: ConnectFailureView }) {
+export function Reason({ failure: { reason, said, at } }: { failure: ConnectFailureView }) {
   return (
     <>
       {reason && <p className="select-text">{formatConnectText(reason)}</p>}
+      {said && <p className={cn(codeClass, 'max-h-40 overflow-y-auto')}>{said}</p>}
       {at && <p className="text-sm text-muted">{formatConnectText(at)}</p>}
     </>
   )

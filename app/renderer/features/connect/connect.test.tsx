@@ -125,6 +125,9 @@ test('questions are shown in the pane, and ignore the line that is being typed a
   await userEvent.keyboard(' {Tab} {Enter}')
   await expect.element(screen).toHaveFocus()
   await expect.poll(() => seriousFindings()).toEqual([])
+  // An Enter after the key that answers must not end the connection.
+  await userEvent.keyboard('{Control>}{Shift>}{Enter}{/Shift}{/Control}')
+  await expect.element(button('Copy')).toHaveFocus()
   await button('Trust once').click()
 
   ask(PASSWORD)

@@ -1,15 +1,22 @@
+import { faultReason } from '#core-model/connect/connect-fault'
 import {
+  type ConnectFault,
   type ConnectProgress,
   type ConnectProtocol,
   type ConnectStage,
   type ConnectWaypoint,
-  STRICT_REFUSAL,
   type StageStatus,
 } from '#core-model/connect/connect-progress'
 import { currentStage } from '#core-model/connect/connect-stages'
 import { type ConnectTextKey, REASONS } from '#core-model/connect/connect-text'
 import { bracketAddress } from '#core-model/hosts/host-address'
-import { type ConnectMessage, connectElapsedMs, formatConnectText, namesBetween } from '../../format/connect.ts'
+import {
+  type ConnectMessage,
+  connectElapsedMs,
+  formatConnectText,
+  namesBetween,
+  translateConnect,
+} from '../../format/connect.ts'
 import { labelled } from '../../format/labelled.ts'
 import { i18n } from '../../i18n/i18n.ts'
 
@@ -42,6 +49,8 @@ export type FailureAction = 'retry' | 'known-hosts' | 'edit-jump' | 'credentials
 export interface ConnectFailureView {
   title: ConnectMessage
   reason?: ConnectMessage
+  /** The other side's own words. */
+  said?: string
   /** The step that failed. */
   at?: ConnectMessage
   /** The next steps to offer, most likely first. */
@@ -50,14 +59,6 @@ export interface ConnectFailureView {
   raw: string
   /** The saved jump host that failed. */
   jumpHostId?: string
-}
-
-/** The machine that a reason refers to. */
-export interface FailedMachine {
-  host: string
-  address?: string
-  port?: number
-  username?: string
 }
 
 /** The three translated lines above the list. The first and last may be empty. */
@@ -144,33 +145,33 @@ export const machineRowId = (hop: number): string => `machine:${hop}`
 export function connectFailureView(progress: ConnectProgress): ConnectFailureView | undefined {
   const { failure, label, waypoints, stages } = progress
   if (!failure) return undefined
-  const waypoint = failure.hop === undefined ? waypoints.at(-1) : waypointOfHop(progress, failure.hop)
-  const host = waypoint?.label || label
-  const isAtJump = waypoint?.kind === 'jump'
+  const { kind, hop } = failure
+  const failed = hop === undefined ? waypoints.at(-1) : waypointOfHop(progress, hop)
+  const host = failed?.label || label
+  const { address, port, username: user } = failed ?? {}
+  const fault = failure.fault ?? { kind, host, address, port, user }
+  // The hop could not be reached because of the one before it.
+  const blamed = kind === 'FORWARDING_REFUSED' && hop ? waypointOfHop(progress, hop - 1) : failed
+  const isAtJump = blamed?.kind === 'jump'
   const stage = stages.find(({ id }) => id === failure.stageId)
   // No stage has failed when a running session drops.
-  const isLost = failure.kind === 'CONNECTION_LOST' && !stage
+  const isLost = kind === 'CONNECTION_LOST' && !stage
   const notConnected = progress.reconnect ? 'fail.titleReconnect' : 'fail.title'
   const title = isLost ? 'fail.titleLost' : isAtJump ? 'fail.titleJump' : notConnected
   return {
-    title: { key: title, params: { host: label || host, jump: host } },
-    reason: isLost ? undefined : failureReason(failure, { ...waypoint, host }),
+    title: { key: title, params: { host: label || host, jump: blamed?.label ?? host } },
+    reason: isLost ? undefined : faultReason(fault, translateConnect),
+    said: wordsOf(fault, failure.message),
     at: stage && { key: `fail.at.${stage.kind}`, params: { host } },
-    actions: actionsOf(failure.kind, isAtJump),
-    raw: failure.message,
-    jumpHostId: isAtJump ? waypoint.hostId : undefined,
+    actions: actionsOf(kind, isAtJump),
+    raw: fault.raw ?? failure.message,
+    jumpHostId: isAtJump ? blamed.hostId : undefined,
   }
 }
 
-export function failureReason(
-  { kind = '', message = '' }: { kind?: string; message?: string },
-  machine: FailedMachine,
-): ConnectMessage {
-  const { host, address = host, port = SSH_PORT, username: user = '' } = machine
-  const isStrict = kind === 'HOSTKEY_REJECTED' && message.endsWith(STRICT_REFUSAL)
-  const reason = isStrict ? 'HOSTKEY_REJECTED_strict' : kind === 'AUTH_FAILED' && user ? 'AUTH_FAILED_user' : kind
-  return { key: `reason.${isReason(reason) ? reason : 'other'}`, params: { host, address, port, user } }
-}
+/** An error without a text of its own is shown in its own words. */
+export const wordsOf = ({ kind, said }: ConnectFault, message: string): string | undefined =>
+  said ?? (REASONS.has(kind) ? undefined : message)
 
 /** The index of the waypoint whose question is open. */
 export function connectAsker(progress: ConnectProgress): { stop: number; text: ConnectMessage } | undefined {
@@ -324,9 +325,6 @@ function actionsOf(kind: string, isAtJump: boolean): FailureAction[] {
   else if (!BLAMELESS_KINDS.test(kind)) actions.push('edit-host')
   return actions
 }
-
-type ReasonOf<Key> = Key extends `reason.${infer Kind}` ? Kind : never
-const isReason = (kind: string): kind is ReasonOf<ConnectTextKey> => REASONS.has(kind)
 
 const waypointOfHop = ({ waypoints }: ConnectProgress, hop: number): ConnectWaypoint | undefined =>
   waypoints.find((waypoint) => waypoint.hop === hop)

@@ -10,6 +10,7 @@ import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
 import { acceptUnlessBusy } from '../../kit/layers/keyboard.ts'
+import { leaveDialogs } from '../../kit/layers/leave-dialogs.ts'
 import { useIsAppBlocked } from '../../state/lock.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
 import { notifyError } from '../../workspace/notices.ts'
@@ -39,11 +40,12 @@ export function OpenLinkHost() {
   if (useIsAppBlocked() || !link) return null
 
   const drop = () => setQueue((queue) => ({ links: queue.links.slice(1), answered: queue.answered + 1 }))
-  // The dialog closes first, because the connection may ask questions in the pane behind it.
-  const connect = () => {
-    drop()
-    void connectTo(link)
-  }
+  // All dialogs close first, because the connection may ask questions in the pane behind them.
+  const connect = () =>
+    leaveDialogs(() => {
+      drop()
+      void connectTo(link)
+    })
   return <LinkDialog key={answered} link={link} others={links.length - 1} onCancel={drop} onConnect={connect} />
 }
 

@@ -1,9 +1,10 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { LockedTitleBar } from '../../frame/TitleBar.tsx'
 import { LOCK_ROOT_ATTR, useInertBehind } from '../../frame/inert.ts'
 import { cn } from '../../kit/cn.ts'
 import { noteFocus, typeIntoField } from '../../kit/layers/focus.ts'
+import { isMidLine } from '../../kit/layers/keyboard.ts'
 import { PopoverHome } from '../../kit/layers/Popover.tsx'
 
 interface CoverProps {
@@ -19,9 +20,18 @@ interface CoverProps {
 export function Cover({ label, state, className, children }: CoverProps) {
   // Read during rendering, because by the first effect the page is inert and has lost the focus.
   const [interrupted] = useState(noteFocus)
-  const [root, setRoot] = useState<Element | null>(null)
+  const [root, setRoot] = useState<HTMLElement | null>(null)
   useInertBehind(true)
   useEffect(() => () => returnFocus(interrupted), [interrupted])
+  // Half a command is no passphrase, and its Enter no attempt. The field gets what is typed after a pause.
+  useEffect(() => {
+    if (root && isMidLine(root)) root.focus()
+  }, [root])
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
+    if (event.target === root && isMidLine(root, event.timeStamp)) event.preventDefault()
+    else typeIntoField(event)
+  }
 
   return createPortal(
     <div
@@ -31,7 +41,7 @@ export function Cover({ label, state, className, children }: CoverProps) {
       aria-modal
       aria-label={label}
       tabIndex={-1}
-      onKeyDown={typeIntoField}
+      onKeyDown={onKeyDown}
       className="fixed inset-0 z-lock flex flex-col bg-background outline-none"
     >
       <LockedTitleBar state={state} />

@@ -14,8 +14,7 @@ import { TRANSFERS_PANEL_ID, useTransfersPanel } from '../../workspace/files/tra
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
-import { dialogOpen } from '../../kit/layers/key-target.ts'
-import { offer } from '../../kit/layers/keyboard.ts'
+import { acceptUnlessBusy } from '../../kit/layers/keyboard.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { runNotificationAction } from './actions.ts'
 
@@ -37,14 +36,10 @@ export function NotificationBell() {
       on('notifications.activate', ({ id, action, source }) => {
         if (!action) return
         const accept = () => runNotificationAction(action, source, id)
-        // It would show another screen, and close an open form.
-        if (action === 'dismiss' || !dialogOpen()) return accept()
+        if (action === 'dismiss') return accept()
         const record = useNotificationsStore.getState().items.find((item) => item.id === id)
-        offer({
-          title: record?.title ?? i18n.t('notifications:title'),
-          label: i18n.t(`notifications:actions.${action}`),
-          accept,
-        })
+        const title = record?.title ?? i18n.t('notifications:title')
+        acceptUnlessBusy({ title, label: i18n.t(`notifications:actions.${action}`), accept }, { isClicked: true })
       }),
     )
   }, [])

@@ -1,19 +1,20 @@
-import { useMutation, useQuery } from '@tanstack/react-query'
+import { useMutation } from '@tanstack/react-query'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import { invoke } from '../../bridge.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
+import { useProfiles } from '../../state/profiles.ts'
 import { useIsAnyConnected } from '../../workspace/status.ts'
 
 /** The other profiles, for while this one is closed: a lost passphrase or damage must not close them, too. */
 export function ProfileSwitch() {
   const { t } = useTranslation('profile')
   const hasSessions = useIsAnyConnected()
-  const { data } = useQuery({ queryKey: ['profiles'], queryFn: () => invoke('profiles.list'), staleTime: 0 })
+  const { data } = useProfiles()
   // After a success, the main process reloads the page.
   const { mutate, isPending, error } = useMutation({ mutationFn: (id: string) => invoke('profiles.switch', { id }) })
-  const others = data?.profiles.filter(({ active }) => !active) ?? []
+  const others = data?.filter(({ active }) => !active) ?? []
   if (others.length === 0) return null
   return (
     <section className="flex flex-col gap-2 border-t pt-4">

@@ -36,7 +36,6 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
   const titleId = useId()
   const place = use(PlaceContext)
   const { job } = useCoveredJob()
-  const footerRow = useRef<HTMLDivElement>(null)
   const question = useRef<HTMLDivElement>(null)
   const reportTyped = () => question.current && place?.onDirty(holdsText(question.current))
   const reportFirst = useEffectEvent(reportTyped)
@@ -75,9 +74,10 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
         {description && <p className="text-muted">{description}</p>}
       </header>
       {children}
-      <div ref={footerRow} className="mt-1 flex flex-wrap items-center justify-end gap-2">
+      <div className="mt-1 flex flex-wrap items-center justify-end gap-2">
         {place.isInFocusedPane && (
-          <AnswerKey onPress={() => (firstField(question.current) ?? firstControl(footerRow.current))?.focus()} />
+          // A host key has no field, but a button that copies it. An Enter that follows must not press "Cancel".
+          <AnswerKey onPress={() => (firstField(question.current) ?? firstControl(question.current))?.focus()} />
         )}
         {footer}
       </div>

@@ -5,6 +5,7 @@ import type { SessionProtocol } from '#core-model/connect/session-request'
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { effectiveTabColor, hostTabColor } from '#core-model/hosts/tab-color'
 import { isForeign } from '#core-model/records/vault-records'
+import { errorText } from '../../format/connect.ts'
 import { useById, useGroups, useHosts } from '../../state/entities.ts'
 import { useEntities } from '../../state/queries.ts'
 import type { RuleFields } from '../../validation/forward-rule.ts'
@@ -140,7 +141,7 @@ function forwardRow(rule: Rule, { forwards, hostLabel }: SessionRowsInput): Sess
     color: null,
     tabPanes: 1,
     detail: [route, hostLabel(hostId)].filter(Boolean).join(' · '),
-    error: status.error?.message,
+    error: status.error && errorText(status.error),
   }
 }
 

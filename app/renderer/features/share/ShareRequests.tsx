@@ -3,10 +3,18 @@ import { useTranslation } from 'react-i18next'
 import type { ShareParticipant } from '#contract/ipc/views/share'
 import { invoke } from '../../bridge.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { AnswerKey } from '../../kit/layers/AnswerKey.tsx'
 import { keepFocus } from '../../kit/layers/focus.ts'
 import { attempt, holdToastRightInset } from '../../kit/layers/toast.ts'
 import { useWorkspaceDialogs } from '../../workspace/dialogs.ts'
-import { type ControlRequest, dismissRequest, grantControl, useShares } from '../../workspace/share/shares.ts'
+import {
+  type ControlRequest,
+  dismissRequest,
+  grantControl,
+  openShareDialog,
+  useShares,
+} from '../../workspace/share/shares.ts'
+import { paneOfSession } from '../../workspace/status.ts'
 
 /** Guests who wait for an answer, in the corner of the window. The share dialog shows them itself while open. */
 export function ShareRequests() {
@@ -24,12 +32,12 @@ export function ShareRequests() {
   return (
     <div className="fixed right-4 bottom-4 z-dialog flex max-h-[calc(100%-4rem)] w-80 flex-col gap-2 overflow-y-auto">
       {waiting.map(({ shareId, guest }) => (
-        <Card key={`${shareId} ${guest.userId}`} title={t('share.admitTitle')}>
+        <Card key={`${shareId} ${guest.userId}`} title={t('share.admitTitle')} shareId={shareId}>
           <AdmitQuestion shareId={shareId} guest={guest} />
         </Card>
       ))}
       {requests.map((request) => (
-        <Card key={`${request.shareId} ${request.userId}`} title={t('share.requestTitle')}>
+        <Card key={`${request.shareId} ${request.userId}`} title={t('share.requestTitle')} shareId={request.shareId}>
           <ControlQuestion request={request} textKey="requestBody" />
         </Card>
       ))}
@@ -73,14 +81,22 @@ export function ControlQuestion({
   )
 }
 
-function Card({ title, children }: { title: string; children: ReactNode }) {
+function Card({ title, shareId, children }: { title: string; shareId: string; children: ReactNode }) {
+  // The dialog asks the same, and can be used by keyboard.
+  function openDialog(): void {
+    const paneId = paneOfSession(useShares.getState().shares[shareId]?.sessionId ?? '')
+    if (paneId) openShareDialog(paneId)
+  }
   return (
     <div
       role="alert"
       className="flex flex-col gap-1 rounded-lg border border-primary bg-raised p-3 shadow-floating"
       onMouseDown={keepFocus}
     >
-      <h2 className="font-semibold">{title}</h2>
+      <div className="flex flex-wrap items-center justify-between gap-x-2">
+        <h2 className="font-semibold">{title}</h2>
+        <AnswerKey onPress={openDialog} />
+      </div>
       {children}
     </div>
   )

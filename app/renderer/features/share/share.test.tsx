@@ -62,7 +62,9 @@ test('a terminal is shared from its menu, and a guest is admitted, given control
 
   change({ waiting: [BOB] })
   await expect.element(page.getByRole('alert')).toMatchTextContent(/Bob \(bob@example.com\) wants to join/)
-  await page.getByRole('button', { name: 'Let in' }).click()
+  await userEvent.keyboard('{Control>}{Shift>}{Enter}{/Shift}{/Control}')
+  await dialogButton('Let in').click()
+  await dialogButton('Close').click()
   change({ waiting: [], participants: [BOB] })
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
   main.emit('share.controlRequest', { shareId: 'h', userId: 'bob', name: 'Bob' })

@@ -168,6 +168,20 @@ test('a program that was refused the clipboard can ask again only after the next
   await expect.element(page.getByText('Allow clipboard access?')).toBeVisible()
 })
 
+test('a shortcut acts on the pane that gets the keys, and once while it is held', async () => {
+  const { open } = await openWorkspace()
+  const [left, right] = [await open(), await open(QUICK, 'right')]
+  await expect.poll(() => getController(right)?.raw.textarea === document.activeElement, LONG_TIMEOUT).toBe(true)
+  // As with Tab, or by a screen reader.
+  getController(left)!.focus()
+  await userEvent.keyboard('{Control>}{Alt>}w{/Alt}{/Control}')
+  expect([tabs.getPane(left), tabs.getPane(right)?.paneId]).toEqual([undefined, right])
+
+  for (const id of ['a', 'b', 'c']) tabs.openLogViewer(id, id)
+  await userEvent.keyboard('{Control>}{Shift>}{w>4/}{/Shift}{/Control}')
+  expect(tabs.listTabs()).toHaveLength(3)
+})
+
 test('a key press that confirms one question does not confirm the next', async () => {
   const { main } = await openWorkspace({ 'shell.openExternal': () => {} })
   for (const url of ['https://one.example', 'https://two.example']) openDialog({ kind: 'link', url })

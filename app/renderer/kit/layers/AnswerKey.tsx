@@ -1,28 +1,46 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { create } from 'zustand'
 import { eventToAccelerator, keyCaps, normalizeAccelerator } from '../../commands/accelerators.ts'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
+import { cn } from '../cn.ts'
 import { KeyCaps } from '../display/Shortcut.tsx'
 import { dialogOpen } from './key-target.ts'
 
 const answerKey = (): string => normalizeAccelerator('CmdOrCtrl+Shift+Enter', shortcutPlatform())
 
-/** What waits for the keyboard, newest last. */
-const waiting: { label: Element; enter: () => void }[] = []
+interface Waiting {
+  /** Where the key is shown. */
+  label: Element
+  enter: () => void
+}
+
+/**
+ * What waits for the keyboard, oldest first, and the one that gets the key. That is the oldest: something that opens just
+ * before the key is pressed must not get it.
+ */
+const useWaiting = create<{ all: Waiting[]; next?: Waiting | undefined }>(() => ({ all: [] }))
 
 /**
  * Shows the key that moves the keyboard into something that has opened by itself, and calls back when it is pressed.
- * Hidden while the surrounding `group` has the focus.
+ * Hidden while something else gets the key, or the surrounding `group` has the focus.
  */
 export function AnswerKey({ onPress }: { onPress: () => void }) {
   const label = useRef<HTMLSpanElement>(null)
   const enter = useEffectEvent(onPress)
+  const [entry, setEntry] = useState<Waiting>()
+  const isNext = useWaiting(({ next }) => next !== undefined && next === entry)
   useEffect(() => {
-    const entry = { label: label.current!, enter: () => enter() }
-    waiting.push(entry)
-    return () => void waiting.splice(waiting.indexOf(entry), 1)
+    const added = { label: label.current!, enter: () => enter() }
+    setEntry(added)
+    change((all) => [...all, added])
+    addEventListener('focusin', choose)
+    return () => {
+      removeEventListener('focusin', choose)
+      change((all) => all.filter((other) => other !== added))
+    }
   }, [])
   return (
-    <span ref={label} className="shrink-0 whitespace-nowrap group-focus-within:invisible">
+    <span ref={label} className={cn('shrink-0 whitespace-nowrap', !isNext && 'invisible')}>
       <KeyCaps caps={keyCaps(answerKey(), shortcutPlatform())} />
     </span>
   )
@@ -30,6 +48,22 @@ export function AnswerKey({ onPress }: { onPress: () => void }) {
 
 export const isAnswerKey = (event: KeyboardEvent): boolean => eventToAccelerator(event) === answerKey()
 
+export function enterWaiting(): void {
+  choose()
+  useWaiting.getState().next?.enter()
+}
+
+function change(edit: (all: Waiting[]) => Waiting[]): void {
+  useWaiting.setState(({ all }) => ({ all: edit(all) }))
+  choose()
+}
+
+function choose(): void {
+  const next = useWaiting.getState().all.find(({ label }) => canEnter(label))
+  if (next !== useWaiting.getState().next) useWaiting.setState({ next })
+}
+
 /** What a dialog covers has to wait for it; only toasts lie above. */
-export const enterWaiting = (): void =>
-  waiting.findLast(({ label }) => !dialogOpen() || label.closest('[data-toast]'))?.enter()
+const canEnter = (label: Element): boolean =>
+  !label.closest('.group')?.contains(document.activeElement) &&
+  (!dialogOpen() || label.closest('[data-toast]') !== null)

@@ -1,6 +1,7 @@
-import { createContext, use, useState } from 'react'
+import { createContext, use, useEffect, useEffectEvent, useState } from 'react'
 import { DialogFrame, type DialogFrameProps } from './DialogFrame.tsx'
 import { DiscardDialog } from './DiscardDialog.tsx'
+import { noteDialog } from './leave-dialogs.ts'
 import { useUnsaved } from '../unsaved.ts'
 
 export interface DialogProps extends Omit<DialogFrameProps, 'onDismiss'> {
@@ -40,6 +41,8 @@ function OpenDialog({ onOpenChange, dirty = false, ...frame }: Omit<DialogProps,
     if (typeof followUp === 'function') followUp()
   }
   const requestClose: RequestClose = (followUp) => (dirty ? setWaiting({ followUp }) : close(followUp))
+  const leave = useEffectEvent(requestClose)
+  useEffect(() => noteDialog((then) => leave(then)), [])
 
   return (
     <RequestCloseContext value={requestClose}>

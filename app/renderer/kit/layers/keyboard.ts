@@ -1,6 +1,7 @@
 import type { KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { toast, useToastStore } from './toast.ts'
 import { dialogOpen, isEditable, menuOpen } from './key-target.ts'
+import { leaveDialogs } from './leave-dialogs.ts'
 
 // Who has the keyboard. People type without looking, and while they type, things open by themselves: a question, the
 // end of a session, a tab that another program asked for. None of them may take a key of the typed line:
@@ -19,6 +20,9 @@ const TYPED_KEYS = ['Enter', 'Backspace', 'Tab']
 /** Keys that press a button, or open or delete an entry. */
 const ACTING_KEYS = ['Enter', ' ', 'Delete', 'Backspace']
 
+/** The root of the lock screen. */
+const LOCK = '[data-lock-root]'
+
 /** The latest keys typed in one place without a pause. */
 let line: { place: Element; from: number; to: number } | undefined
 /** In wall-clock time; 0 after the person has chosen something new to type into. */
@@ -27,24 +31,26 @@ let typedAt = 0
 /** Follows what is typed until the returned function is called, and drops what a held key repeats where it would act. */
 export function followKeys(): () => void {
   let pressed: EventTarget | null = null
+  let unlockedAt = -Infinity
   function onKeyDown(event: KeyboardEvent): void {
     if (!event.repeat) pressed = event.target
     // The first press may have opened or closed something, so that the next would reach another one.
-    else if (ACTING_KEYS.includes(event.key) && (event.target !== pressed || !isTypedInto(event))) {
-      event.preventDefault()
-      event.stopPropagation()
-      return
-    }
+    else if (ACTING_KEYS.includes(event.key) && (event.target !== pressed || !isTypedInto(event))) return drop(event)
+    // Unlocking takes a moment. An Enter that is pressed again meanwhile must not run what was left at a prompt.
+    if (event.key !== 'Enter') unlockedAt = -Infinity
+    else if (isOnLock(event.target)) unlockedAt = event.timeStamp
+    else if (event.timeStamp - unlockedAt < PAUSE_MS) return drop(event)
     note(event)
+  }
+  function drop(event: KeyboardEvent): void {
+    event.preventDefault()
+    event.stopPropagation()
   }
   function note({ key, ctrlKey, altKey, metaKey, target, timeStamp: to }: KeyboardEvent): void {
     const isTyped = Array.from(key).length === 1 || TYPED_KEYS.includes(key)
     if (!isTyped || ctrlKey || altKey || metaKey || !(target instanceof Element)) return
     // Enter in a field submits it, and what follows is meant for whatever that opens.
-    if (key === 'Enter' && target instanceof HTMLInputElement) {
-      line = undefined
-      return noteChoice()
-    }
+    if (key === 'Enter' && target instanceof HTMLInputElement) return noteChoice()
     typedAt = Date.now()
     const place = placeOf(target)
     line = { place, from: line?.place === place && to - line.to < PAUSE_MS ? line.from : to, to }
@@ -58,7 +64,10 @@ export function followKeys(): () => void {
 }
 
 /** What is typed after a click, a shortcut or a submitted field is meant for what that has led to. */
-export const noteChoice = (): void => void (typedAt = 0)
+export function noteChoice(): void {
+  typedAt = 0
+  line = undefined
+}
 
 /** Whether anything was typed after this time without a new choice, however long ago. */
 export const isTypedSince = (time: number): boolean => typedAt > time
@@ -131,11 +140,13 @@ export function offer({ title, label, accept }: Offer): () => void {
 }
 
 /**
- * Does what another program has asked for. If that would close a form or take the keys of somebody who types, it is
- * only offered.
+ * Shows what was asked for outside this window. If that would close a form or take the keys of somebody who types, it is
+ * only offered. `isClicked`: the person has just clicked it, and may have stopped typing for that.
  */
-export function acceptUnlessBusy(request: Offer): void {
-  if (dialogOpen() || (document.hasFocus() && isKeyboardTaken())) offer(request)
+export function acceptUnlessBusy(request: Offer, { isClicked = false } = {}): void {
+  const isTaken = isClicked ? isMidLine(document.activeElement ?? document.body) : isKeyboardTaken()
+  if (dialogOpen() || (document.hasFocus() && isTaken))
+    offer({ ...request, accept: () => leaveDialogs(request.accept) })
   else request.accept()
 }
 
@@ -143,5 +154,11 @@ export function acceptUnlessBusy(request: Offer): void {
 const isTypedInto = ({ key, target }: KeyboardEvent): boolean =>
   isEditable(target) && !(key === 'Enter' && target instanceof HTMLInputElement)
 
-/** A pane is one place: when its session ends, the focus moves from the terminal to what covers it. */
-const placeOf = (element: Element): Element => element.closest('[data-terminal-surface]') ?? element
+/**
+ * A pane is one place: when its session ends, the focus moves from the terminal to what covers it. The lock screen covers
+ * whatever was typed into.
+ */
+const placeOf = (element: Element): Element =>
+  (element.matches(LOCK) && line?.place) || (element.closest('[data-terminal-surface]') ?? element)
+
+const isOnLock = (target: EventTarget | null): boolean => target instanceof Element && target.closest(LOCK) !== null

@@ -32,6 +32,8 @@ export interface TerminalHooks {
   onTitle?(title: string): void
   onCwd?(text: string): void
   onBell?(): void
+  /** A program has taken the whole screen, or given it back. */
+  onFullScreen?(isFullScreen: boolean): void
   onPromptMark?(kind: PromptMarkKind, rest: string): void
 }
 
@@ -150,6 +152,7 @@ export function createTerminal(
   })
   terminal.onTitleChange((title) => hooks.onTitle?.(title.slice(0, MAX_TITLE_LENGTH)))
   terminal.onBell(() => hooks.onBell?.())
+  terminal.buffer.onBufferChange(({ type }) => hooks.onFullScreen?.(type === 'alternate'))
   terminal.attachCustomKeyEventHandler((event) => {
     const input = event.type === 'keydown' && !isComposing(event) && keyInput(event, backspace)
     if (!input) return true

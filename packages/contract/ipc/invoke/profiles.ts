@@ -6,7 +6,8 @@ import { DamageView, ProfileId, ProfileName, ProfileStatus, ProfileView } from '
 export const profileInvokes = {
   'profiles.list': { in: Nothing, out: z.object({ active: ProfileId, profiles: z.array(ProfileView) }) },
   'profiles.create': { in: z.object({ name: ProfileName }), out: ProfileView },
-  'profiles.switch': { in: z.object({ id: ProfileId }), out: Nothing },
+  /** The windows then load again. False if the person declined, since something would be lost. */
+  'profiles.switch': { in: z.object({ id: ProfileId }), out: z.object({ isSwitching: z.boolean() }) },
 
   'profile.status': { in: Nothing, out: ProfileStatus },
   'profile.retry': { in: Nothing, out: Nothing },

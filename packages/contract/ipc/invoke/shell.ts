@@ -39,9 +39,11 @@ export const shellInvokes = {
   'dialog.saveFile': { in: SaveDialog, out: z.object({ canceled: z.boolean(), path: z.string().nullable() }) },
 
   'window.new': { in: Nothing, out: z.object({ windowId: z.number() }) },
-  /** Some platforms cannot exclude a window from screenshots. */
   /** Whether closing the window would lose something that was typed in it. */
   'window.setUnsaved': { in: z.object({ unsaved: z.boolean() }), out: Nothing },
+  /** In how many terminals of the window closing it would end a command. */
+  'window.setRunning': { in: z.object({ terminals: z.number().int().min(0) }), out: Nothing },
+  /** Some platforms cannot exclude a window from screenshots. */
   'window.setContentProtection': { in: Enabled, out: z.object({ isProtected: z.boolean() }) },
   'window.chrome': { in: Nothing, out: WindowChromeView },
   'window.control': { in: z.object({ action: WindowControlAction }), out: Nothing },

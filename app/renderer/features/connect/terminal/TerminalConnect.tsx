@@ -27,7 +27,6 @@ import { type PaneStatus, usePaneStatus, useWorkspaceStatus } from '../../../wor
 import { tabs } from '../../../workspace/tabs.ts'
 import { ConnectScreen } from '../ConnectScreen.tsx'
 import { canRunFailureAction, runFailureAction } from '../failure-actions.ts'
-import type { FailedMachine } from '../texts.ts'
 import { holdInput, skipScreenOf } from './held-input.ts'
 import { type SessionEndAction, sessionEndView } from './session-end.ts'
 import { BACKSPACE, typeAheadKey } from './type-ahead.ts'
@@ -128,7 +127,7 @@ function SessionEndBox({ pane, isFocused }: { pane: TerminalPane; isFocused: boo
   const hostId = hostIdOf(pane)
   const quick = 'quick' in spec.target ? spec.target.quick : undefined
   const target = hostId ? 'host' : quick ? 'quick' : 'device'
-  const view = sessionEndView({ ...status, label: pane.title, machine: useFailedMachine(pane), target })
+  const view = sessionEndView({ ...status, label: pane.title, target })
 
   const isRetrying = view.reason === 'reconnecting'
   const title = formatConnectText(view.title)
@@ -184,11 +183,4 @@ function SessionEndBox({ pane, isFocused }: { pane: TerminalPane; isFocused: boo
       </div>
     </div>
   )
-}
-
-function useFailedMachine({ sessionId, title, spec: { target } }: TerminalPane): FailedMachine {
-  const waypoints = useConnectProgress(({ byId }) => byId[sessionId ?? '']?.waypoints)
-  const failed = waypoints?.findLast(({ status }) => status === 'failed')
-  const machine = failed ?? waypoints?.at(-1) ?? ('quick' in target ? target.quick : undefined)
-  return { ...machine, host: failed?.kind === 'jump' ? failed.label : title }
 }

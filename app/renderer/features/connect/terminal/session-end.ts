@@ -1,6 +1,7 @@
-import type { ConnectMessage } from '../../../format/connect.ts'
+import { faultReason } from '#core-model/connect/connect-fault'
+import { type ConnectMessage, translateConnect } from '../../../format/connect.ts'
 import type { PaneStatus } from '../../../workspace/status.ts'
-import { type FailedMachine, LOGIN_KINDS, failureReason } from '../texts.ts'
+import { LOGIN_KINDS, wordsOf } from '../texts.ts'
 
 type Reason = 'restored' | 'reconnecting' | 'closed' | 'ended' | 'auth' | 'lost' | 'failed'
 
@@ -17,8 +18,6 @@ export type SessionEndAction =
 
 interface SessionEndInput extends PaneStatus {
   label: string
-  /** The machine that the failure is about, which may be a jump host. */
-  machine: FailedMachine
   target: 'host' | 'quick' | 'device'
 }
 
@@ -36,10 +35,9 @@ interface SessionEndView {
 
 const LOST_KINDS: ReadonlySet<string> = new Set([
   'CONNECTION_LOST',
+  'SERIAL_DISCONNECTED',
   'KEEPALIVE_TIMEOUT',
-  'CONNECTION_RESET',
   'NETWORK_UNREACHABLE',
-  'HOST_UNREACHABLE',
   'CONNECT_TIMEOUT',
 ])
 const TARGET_ACTIONS = { host: ['editHost'], quick: ['saveHost'], device: [] } as const
@@ -55,7 +53,7 @@ export function sessionEndView(input: SessionEndInput): SessionEndView {
     reason,
     problem: reason !== 'closed' && reason !== 'ended',
     ...texts,
-    raw: input.error?.message,
+    raw: input.error && wordsOf({ host: '', kind: '', ...(input.error.fault ?? input.error) }, input.error.message),
     endedAt: isRetrying ? undefined : input.endedAt,
     actions: [...first, ...TARGET_ACTIONS[input.target], 'copy', 'log'],
   }
@@ -66,16 +64,16 @@ function sessionEndReason({ state, byUser, error }: PaneStatus): Reason {
   if (state === 'reconnecting') return 'reconnecting'
   if (byUser) return 'closed'
   if (!error) return 'ended'
-  const { kind = '', message } = error
+  const { message, kind = '' } = { ...error, ...error.fault }
   if (LOGIN_KINDS.test(kind)) return 'auth'
   if (LOST_KINDS.has(kind) || message.startsWith('Session ended')) return 'lost'
   return state === 'closed' ? 'ended' : 'failed'
 }
 
 function bodyOf(reason: Reason, input: SessionEndInput): ConnectMessage | undefined {
-  const { label: host, machine, steady, exitCode: code, error } = input
+  const { label: host, steady, exitCode: code, error } = input
   if (reason === 'reconnecting') return steady ? { key: 'end.steady' } : undefined
-  if (reason === 'failed') return failureReason(error ?? {}, machine)
+  if (reason === 'failed') return faultReason(error?.fault ?? { kind: error?.kind ?? '', host }, translateConnect)
   if (reason === 'ended' && code) return { key: 'end.endedStatus', params: { host, code } }
   return { key: `end.${reason}Body`, params: { host } }
 }

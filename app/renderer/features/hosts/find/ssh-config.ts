@@ -9,6 +9,7 @@ import { joinSentences } from '../../../format/sentences.ts'
 import { navigateTo } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { pickPath } from '../../../kit/file-dialogs.ts'
+import { leaveDialogs } from '../../../kit/layers/leave-dialogs.ts'
 import { toast, withBusyToast } from '../../../kit/layers/toast.ts'
 import { requestIntent } from '../../../state/intents.ts'
 import { askToImport } from '../../../workspace/dialogs.ts'
@@ -65,7 +66,7 @@ function announce(report: Report): void {
     title,
     description: t('import.keysMissing', { count: files.length, files: listed.join(', ') }),
     variant: 'warning',
-    action: { label: t('import.importKeys'), onSelect: openKeyImport },
+    action: { label: t('import.importKeys'), onSelect: () => leaveDialogs(openKeyImport) },
   })
 }
 

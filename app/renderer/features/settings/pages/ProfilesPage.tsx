@@ -1,4 +1,4 @@
-import { useMutation, useQuery } from '@tanstack/react-query'
+import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ProfileView } from '#contract/ipc/views/profiles'
@@ -16,23 +16,20 @@ import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, reportError, toast } from '../../../kit/layers/toast.ts'
 import { PageFrame } from '../../../kit/screens/PageFrame.tsx'
 import { rowClass } from '../../../kit/styles.ts'
+import { useProfiles } from '../../../state/profiles.ts'
 
 const MAX_NAME_LENGTH = 64
 
 export function ProfilesPage() {
   const { t } = useTranslation('settings')
-  const { data, error, refetch } = useQuery({
-    queryKey: ['profiles'],
-    queryFn: () => invoke('profiles.list'),
-    staleTime: 0,
-  })
+  const { data, error, refetch } = useProfiles()
   const [target, setTarget] = useState<ProfileView>()
   return (
     <PageFrame title={t('categories.profiles')}>
       <p className="text-muted">{t('profiles.hint')}</p>
       <Group>
         {error && <LoadFailure error={error} onRetry={refetch} />}
-        {data?.profiles.map((profile) => (
+        {data?.map((profile) => (
           <ProfileRow key={profile.id} profile={profile} onSwitch={() => setTarget(profile)} />
         ))}
         <NewProfile onCreated={refetch} />
@@ -95,12 +92,13 @@ function SwitchDialog({ profile: { id, name }, onClose }: { profile: ProfileView
   const { t } = useTranslation('settings')
   const { mutate, isIdle } = useMutation({
     mutationFn: () => invoke('profiles.switch', { id }),
+    onSuccess: ({ isSwitching }) => isSwitching || onClose(),
     onError(error) {
       reportError(error)
       onClose()
     },
   })
-  // After a success the button stays busy until the window reloads with the other profile.
+  // The button stays busy until the window reloads with the other profile.
   return (
     <ConfirmDialog
       open

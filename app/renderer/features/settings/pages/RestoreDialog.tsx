@@ -6,6 +6,7 @@ import type { RestoreChoices } from '#core-model/records/restore-plan'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { useVaultName } from '../../../state/entities.ts'
 import { FileExtras } from '../FileExtras.tsx'
 
 interface RestoreDialogProps {
@@ -24,7 +25,8 @@ export function RestoreDialog({ plan, undoReason, busy, onRestore, onCancel, ...
   const { t } = useTranslation('settings')
   const [vaultIds, setVaultIds] = useState<string[]>([])
   const [extras, setExtras] = useState<string[]>([])
-  const { vaults } = plan
+  const nameOf = useVaultName()
+  const vaults = plan.vaults.map((vault) => ({ ...vault, name: nameOf(vault.name, vault.isShared) }))
   const isChosen = ({ id, isShared }: VaultPlan) => !isShared || vaultIds.includes(id)
 
   function choose(vaultId: string, isTicked: boolean) {

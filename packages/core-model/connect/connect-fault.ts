@@ -1,0 +1,38 @@
+import { interpolate } from '../i18n/messages.ts'
+import { ConnectFault } from './connect-progress.ts'
+import { CONNECT_TEXT, type ConnectTextKey, REASONS } from './connect-text.ts'
+
+type Params = Record<string, string | number>
+type Translate = (key: ConnectTextKey, params: Params) => string
+
+const SSH_PORT = 22
+
+/** The fault in the details of an error, whichever process it comes from. */
+export function faultOf(error: { details?: unknown } | undefined): ConnectFault | undefined {
+  const { fault }: { fault?: unknown } = Object(error?.details)
+  return ConnectFault.safeParse(fault).data
+}
+
+/** The reason, without the other side's words. */
+export function faultReason(fault: ConnectFault, translate: Translate): { key: ConnectTextKey; params: Params } {
+  const { host: label, address = label, port = SSH_PORT, user = '', from = '' } = fault
+  const host = fault.isProxy ? translate('passage.proxy', { label }) : label
+  return { key: reasonKey(fault), params: { host, address, port, user, from } }
+}
+
+/** The reason and the other side's words in one line. */
+export function faultText(fault: ConnectFault, translate: Translate = english): string {
+  const { key, params } = faultReason(fault, translate)
+  const reason = translate(key, params)
+  return fault.said ? translate('fail.said', { reason, said: fault.said.replace(/\s+/g, ' ') }) : reason
+}
+
+function reasonKey({ kind, variant, from, user }: ConnectFault): ConnectTextKey {
+  const variants = [variant, from && 'from', user && 'user'].map((name) => `${kind}_${name}`)
+  return `reason.${[...variants, kind].find(isReason) ?? 'other'}`
+}
+
+type ReasonOf<Key> = Key extends `reason.${infer Kind}` ? Kind : never
+const isReason = (kind: string): kind is ReasonOf<ConnectTextKey> => REASONS.has(kind)
+
+const english: Translate = (key, params) => interpolate(CONNECT_TEXT[key], params)
