@@ -107,6 +107,23 @@ export function TelnetWarningDialog({ hostId, label, proceed, close }: QueuedPro
   )
 }
 
+export function SharedSnippetDialog({ name, script, approval, proceed, close }: QueuedProps<'sharedSnippet'>) {
+  const { t } = useTranslation('terminal')
+  const { vaultName: vault, changedBy: who } = approval
+  return (
+    <Question
+      title={t('sharedSnippet.title', { name })}
+      description={t(who ? 'sharedSnippet.changedBy' : 'sharedSnippet.description', { vault, who })}
+      confirmLabel={t('sharedSnippet.confirm')}
+      onConfirm={proceed}
+      close={close}
+    >
+      {/* Empty lines could push the rest out of sight. */}
+      <Preview text={script.replace(/\n\s*\n/g, '\n')} />
+    </Question>
+  )
+}
+
 export function PasteDialog({ paneId, text, lineCount, byteLength, close }: QueuedProps<'paste'>) {
   const { t } = useTranslation('terminal')
   const lines = text.split(LINE_BREAK, PREVIEW_LINES).map(shorten)
