@@ -259,6 +259,11 @@ export class Store {
     })
   }
 
+  /** Within a transaction: its event tells under which ids the records go on in another vault. */
+  noteMoves(newIds: Readonly<Record<string, string>>): void {
+    this.#records.noteMoves(newIds)
+  }
+
   /** The ids of hosts and groups that still have settings of an earlier version. Saving one removes them. */
   async itemsWithRetiredConfig(): Promise<string[]> {
     await this.#load('host')

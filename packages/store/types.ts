@@ -46,6 +46,8 @@ export interface WriteOptions extends DeleteOptions {
 export interface ChangeEvent {
   types: EntityType[]
   ids: string[]
+  /** The new ids of records that have moved to another vault, by their old ids. */
+  moved?: Record<string, string>
 }
 
 /** Frozen, because all readers share the same object: copy it to change it. */
