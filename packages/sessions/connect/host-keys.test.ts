@@ -55,7 +55,7 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
     'rejected',
     ['[web]:2222 OLD0'],
   ],
-  ['a team that is strict is not asked past', { shared: 'edit', isStrict: true }, 'strict-unknown', []],
+  ['a team that is strict is not asked past', { shared: 'edit', isStrict: true }, 'strict-team', []],
   ['a changed key takes the place of the old', { mine: [{}], changed: yes }, 'replaced', ['[web]:2222 NEW0']],
   ['and is never taken once', { mine: [{}], changed: { ...yes, replace: false } }, 'rejected', ['[web]:2222 OLD0']],
   ['a wider pattern stays', { mine: [{ hostPattern: '*' }], changed: yes }, 'replaced', ['* OLD0', '[web]:2222 NEW0']],

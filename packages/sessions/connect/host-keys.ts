@@ -25,6 +25,8 @@ export type HostKeyOutcome =
   | 'match'
   | 'revoked'
   | 'strict-unknown'
+  /** The same, because of a team's policy. */
+  | 'strict-team'
   | 'rejected'
   | 'accepted-once'
   | 'accepted'
@@ -76,7 +78,8 @@ export class HostKeyPolicy {
 
     const policy = this.#ports.policy(vaultIds ? scopeOf(vaults, vaultIds) : policyScope([vault]))
     const own = { value: this.#ports.settings()['ssh.hostKeyPolicy'], set: true }
-    if ((effective(policy, 'ssh.hostKeyPolicy', own) ?? own).value === 'strict') return 'strict-unknown'
+    const { value, by } = effective(policy, 'ssh.hostKeyPolicy', own) ?? { ...own, by: null }
+    if (value === 'strict') return by ? 'strict-team' : 'strict-unknown'
     // An attacker in the middle could offer another type of key, so such a host must not be treated as new.
     const [other] = keysOf(key, records)
     const knownKey = other && { keyType: other.keyType, fingerprintSha256: other.fingerprintSha256 }

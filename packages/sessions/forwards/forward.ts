@@ -1,7 +1,7 @@
 import type { FwdStatus } from '#contract/ipc/views/forwards'
 import { isDeepStrictEqual } from 'node:util'
 import { effectiveBindAddress } from '#core-model/records/approvals'
-import { VelmarchError } from '#core-model/errors'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import type { PortForwardRule } from '#core-model/records/forwards'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
@@ -26,6 +26,7 @@ const RETRY_STOP = [
   'FWD_NEEDS_APPROVAL',
   'FWD_RULE_CHANGED',
   'TEAM_HOST_CHANGED',
+  'POLICY_LOCKED',
   'CHAIN_MISSING',
   'MISSING_IDENTITY',
   'MISSING_KEY',
@@ -99,6 +100,14 @@ export class Forward {
     clearTimeout(this.#retry?.timer)
     this.#retry = undefined
     this.#hasGivenUp = false
+  }
+
+  async stopIfForbidden(): Promise<void> {
+    if (!this.isUp || !this.rule) return
+    const refusal: unknown = await assertAllowed(this.#context.deps, this.rule).catch((error: unknown) => error)
+    if (!isVelmarchError(refusal, 'POLICY_LOCKED')) return
+    await this.stop()
+    this.#update({ state: 'error', error: toErrorData(refusal) })
   }
 
   /** The rule and its host have moved to another vault. */
