@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { useTranslation } from 'react-i18next'
 import { useFormValidation } from './form-validation.ts'
 import { useSubmit } from './submit.ts'
 
@@ -15,6 +16,7 @@ interface FormOptions<Values, Faults> {
   submit: Request<Values>
   /** Makes an invalid field visible, for instance by opening the section that it is in. */
   reveal?: (name: string) => void
+  /** Whether the record cannot be changed. What was typed until then stays in the form, but cannot be saved. */
   viewOnly?: boolean
   /** Whether there is input that is not among the values. */
   hasMore?: boolean
@@ -29,15 +31,17 @@ export type FormState<Values extends object, Faults extends Errors = Record<neve
 
 /** The state of a form, as props for the components that it is made of. */
 export function useForm<Values extends object, Faults extends Errors = Errors>(options: FormOptions<Values, Faults>) {
-  const { validate, reveal, viewOnly = false, hasMore = false } = options
+  const { validate, reveal, viewOnly: isFixed = false, hasMore = false } = options
+  const { t } = useTranslation('forms')
   const [{ values, initial }, setState] = useState({ values: options.values, initial: options.values })
   const validation = useFormValidation()
   const faults: Partial<Faults> = validate?.(values) ?? {}
   const errors: Errors = faults
-  const request = useSubmit(!viewOnly, async (by: Request<Values>) => by(values, initial))
-  const { error } = request
+  const request = useSubmit(!isFixed, async (by: Request<Values>) => by(values, initial))
   const [isOtherSent, setOther] = useState(false)
-  const dirty = !viewOnly && (hasMore || Object.keys(editedFields(values, initial)).length > 0)
+  const dirty = hasMore || Object.keys(editedFields(values, initial)).length > 0
+  const viewOnly = isFixed && !dirty
+  const error = isFixed && dirty ? t('accessLost') : request.error
 
   /** Props for a control. */
   const bind = <Name extends keyof Values>(name: Name) => ({
