@@ -41,8 +41,45 @@ const core = `resources/bin/${platform}/velmarch-core`
 put(`${HOME}/${core}`, readFileSync(join(ROOT, core), 'utf8').replace('core/main.ts', 'core/main.js'), 0o755)
 
 cpSync(process.execPath, staged(`${HOME}/bin/node`), { dereference: true })
-const start = `#!/bin/sh\nhome=$(dirname "$(readlink -f "$0")")\nexec "$home/bin/node" ${MAIN_FLAGS.join(' ')} "$home/app/main/main.js" "$@"\n`
-put(`${HOME}/velmarch`, start, 0o755)
+// A running version loads many of its files only when they are needed, so an update must not take them away: each is
+// started from a copy of its own, made of hard links.
+put(
+  `${HOME}/velmarch`,
+  `#!/bin/sh
+home=$(dirname "$(readlink -f "$0")")
+version=$(readlink -e "$home/current") || version=$home
+exec "$version/bin/node" ${MAIN_FLAGS.join(' ')} "$version/app/main/main.js" "$@"
+`,
+  0o755,
+)
+put(
+  '/DEBIAN/postinst',
+  `#!/bin/sh
+set -e
+[ "$1" = configure ] || exit 0
+home=$DPKG_ROOT${HOME}
+mkdir -p "$home/versions"
+new=$(mktemp -d "$home/versions/XXXXXXXX")
+chmod 755 "$new"
+for part in "$home"/*; do
+  case $part in "$home/versions" | "$home/current") ;; *) cp -al "$part" "$new" ;; esac
+done
+ln -s "versions/$(basename "$new")" "$home/next"
+mv -T "$home/next" "$home/current"
+for old in "$home"/versions/*; do
+  [ "$old" = "$new" ] || ls -l /proc/[0-9]*/exe 2>/dev/null | grep -qF " $old/" || rm -rf "$old"
+done
+`,
+  0o755,
+)
+put(
+  '/DEBIAN/prerm',
+  `#!/bin/sh
+set -e
+[ "$1" != remove ] || rm -rf "$DPKG_ROOT${HOME}/current" "$DPKG_ROOT${HOME}/versions"
+`,
+  0o755,
+)
 mkdirSync(staged('/usr/bin'), { recursive: true })
 symlinkSync('../lib/velmarch/velmarch', staged('/usr/bin/velmarch'))
 symlinkSync('../lib/velmarch/resources/cli/velmarch-cli', staged('/usr/bin/velmarch-cli'))

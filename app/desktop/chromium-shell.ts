@@ -43,6 +43,8 @@ export interface ShellOptions {
   userData?: string
   /** What is installed beside the application. */
   resources: string
+  /** Starts the application, also after an update. Without it, that is this process's own command. */
+  program?: string
   /** How long a page may be too busy to answer before it is loaded again. */
   hangTimeoutMs?: number
 }
@@ -69,6 +71,7 @@ class ChromiumShell implements DesktopShell {
   readonly printPdf = printPdf
   readonly #system: System
   readonly #options: ShellOptions
+  readonly #command: string[]
   readonly #origin: string
   readonly #listeners = new Listeners<ShellEvents>()
   readonly #handlers = new Map<string, Handler>()
@@ -87,7 +90,10 @@ class ChromiumShell implements DesktopShell {
     this.#options = options
     this.#origin = `https://${options.name}.invalid`
     this.#schemes = new Schemes(`${options.name}.invalid`)
-    this.#system = new System(options.name, [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)])
+    this.#command = options.program
+      ? [options.program]
+      : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)]
+    this.#system = new System(options.name, this.#command)
     this.can = this.#system.can
     this.notify = this.#system.notify
     this.clipboard = this.#system.clipboard
@@ -275,8 +281,8 @@ class ChromiumShell implements DesktopShell {
     this.#ending.abort()
     await Promise.all([this.#started?.browser.end(), this.#system.dispose()])
     if (this.#relaunches) {
-      const args = [...process.execArgv, ...process.argv.slice(1)]
-      spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).unref()
+      const [program = '', ...args] = [...this.#command, ...process.argv.slice(2)]
+      spawn(program, args, { detached: true, stdio: 'ignore' }).unref()
     }
     process.exit()
   }

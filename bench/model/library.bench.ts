@@ -21,7 +21,7 @@ await time('none, since nothing changed', () => app.snapshots.create('daily', { 
 const backup = await time('a backup', () => app.exporter.backup('secret'))
 const ids = (await entities.listAll('group')).filter(({ parentGroupId }) => !parentGroupId).map(({ id }) => id)
 await time('all groups moved to another vault', () => moveEntities(entities, { ids, targetVaultId: team.id }))
-await time('the snapshot restored', () => app.snapshots.restore(snapshot!.id, [team.id]))
+await time('the snapshot restored', () => app.snapshots.restore(snapshot!.id, { vaultIds: [team.id] }))
 const plan = await time('the backup opened', () => app.exporter.previewBackup(backup, 'secret'))
 await time('the backup restored', () => app.exporter.restore(plan.previewId, everythingIn(plan)))
 

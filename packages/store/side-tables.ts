@@ -51,12 +51,23 @@ export const outboxTable = (sql: SqlHandle) => ({
     )
   },
 
-  /** The waiting changes of these vaults. Those that failed before come last, so that they never block the others. */
-  waiting: (vaultIds: readonly string[], limit: number) =>
+  /**
+   * The waiting changes of these vaults, except for those that failed with one of these errors. Others that failed come
+   * last, so that they never block the rest.
+   */
+  waiting: (vaultIds: readonly string[], limit: number, without: readonly string[] = []) =>
     sql.all<OutboxEntry>(
-      `SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('vault_id')} ORDER BY attempts, seq LIMIT ?`,
-      [JSON.stringify(vaultIds), limit],
+      `SELECT ${OUTBOX_COLUMNS} FROM outbox
+       WHERE ${isAmong('vault_id')} AND NOT ${isAmong("coalesce(last_error, '')")} ORDER BY attempts, seq LIMIT ?`,
+      [JSON.stringify(vaultIds), JSON.stringify(without), limit],
     ),
+
+  /** Treats changes that failed like new ones. */
+  async retry(seqs: readonly number[]): Promise<void> {
+    await sql.run(`UPDATE outbox SET attempts = 0, last_error = NULL WHERE ${isAmong('seq')}`, [JSON.stringify(seqs)])
+  },
+
+  failed: () => sql.all<OutboxEntry>(`SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE last_error IS NOT NULL ORDER BY seq`),
 
   /** The waiting changes by item id. */
   async find(itemIds: readonly string[]): Promise<Map<string, OutboxEntry>> {

@@ -9,7 +9,6 @@ import type { Login } from '../servers/sshd.ts'
 export const CORE_BINARY = resolveCoreBinary({
   env: {},
   isPackaged: false,
-  resourcesPath: '',
   appRoot: `${import.meta.dirname}/../..`,
   platform: process.platform,
   arch: process.arch,

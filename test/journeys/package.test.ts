@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { System } from '../../app/desktop/system/system.ts'
@@ -25,11 +26,19 @@ test('the Debian package contains everything that the application needs, and ope
   const unpacked = temporaryFolder()
   await run('dpkg-deb', '-x', file, unpacked)
   const program = join(unpacked, 'usr/bin/velmarch')
+  expect(await run(join(unpacked, 'usr/bin/velmarch-cli'), 'help')).toContain('velmarch-cli hosts')
+
+  // As in an update, the installed files go while this version runs on.
+  const scripts = temporaryFolder()
+  await run('dpkg-deb', '-e', file, scripts)
+  onTestFinished(setEnvironment({ DPKG_ROOT: unpacked }))
+  await run(join(scripts, 'postinst'), 'configure')
+  for (const part of ['app', 'bin', 'core', 'dist', 'node_modules', 'packages', 'resources'])
+    rmSync(join(unpacked, 'usr/lib/velmarch', part), { recursive: true })
 
   onTestFinished(setEnvironment({ VELMARCH_SMOKE_UPGRADE: '1' }))
   const headless = await run(program, '--smoke-test=headless')
   expect(headless).toContain('upgrade snapshot ok (before update to 1.0.0 from 0.9.0: 1 items, 1 hosts')
   expect(headless).toContain('smoke: PASS')
   expect(await run(program, '--smoke-test')).toContain('smoke: PASS')
-  expect(await run(join(unpacked, 'usr/bin/velmarch-cli'), 'help')).toContain('velmarch-cli hosts')
 })

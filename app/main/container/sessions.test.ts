@@ -150,6 +150,20 @@ test('questions go to the window that asked; closing it ends everything that bel
   expect([main.heard('prompt.request'), container.prompts.openPrompts()]).toEqual([[], []])
 })
 
+test('windows hear which sessions and files stay where a host led before it was edited', async () => {
+  main = await startContainer()
+  const target = await addHost()
+  const { sessionId } = await open(target)
+  const { sftpId } = await main.invoke('sftp.open', target)
+  const { entities } = main.container.app
+  const host = await entities.get(target.hostId)
+  if (host?.type !== 'host') throw new Error('The host is gone')
+  await entities.save({ ...host, address: 'elsewhere.test' })
+  await main.until('session.leftBehind', (left) => left.sessionIds[0] === sessionId && left.sftpIds[0] === sftpId)
+  await entities.save(host)
+  await main.until('session.leftBehind', ({ sessionIds, sftpIds }) => sessionIds.length + sftpIds.length === 0)
+})
+
 test('closing a profile leaves no connection on the core, which keeps running', async () => {
   main = await startContainer()
   const target = await addHost()

@@ -1,7 +1,11 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { EntityType } from '#core-model/base'
+import type { LeftBehind } from '#contract/ipc/views/sessions'
 import type { XferView } from '#contract/ipc/views/transfers'
 import { hasAttemptEnded } from '#core-model/connect/connect-progress'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
+import { TaskQueue } from '#core-model/task-queue'
 import type { PromptRequestMessage } from '#core-model/connect/prompts'
 import type { CoreClient } from '#rpc/client'
 import { RpcErrorCode } from '#rpc/errors'
@@ -25,6 +29,9 @@ export const CORE_CRASHED: RpcErrorData = {
   message: 'velmarch-core stopped unexpectedly',
 }
 
+/** Records that decide where hosts and forwards lead. */
+const LEADING_TYPES: readonly EntityType[] = ['port_forward_rule', 'host', 'group', 'identity', 'personal_credential']
+
 const logger = createLogger('container')
 
 /** All that runs on the core: created when first needed, dropped when the core dies, and created again when needed. */
@@ -39,6 +46,8 @@ export class SessionLayer {
   readonly #emitter: ProfileEmitter
   readonly #events: EventBus
   readonly #pages = new Map<number, AbortController>()
+  readonly #comparisons = new TaskQueue()
+  #leftBehind: LeftBehind = { sessionIds: [], sftpIds: [] }
   #wiring: SessionWiring | undefined
 
   constructor(context: ProfileContext, emitter: ProfileEmitter) {
@@ -68,10 +77,12 @@ export class SessionLayer {
       this.bridge.flush()
       this.prompts.resendPending()
     })
-    context.on(
-      'entitiesChanged',
-      ({ types }) => types.includes('port_forward_rule') && this.live?.forwards.stopDeleted(),
-    )
+    context.on('entitiesChanged', async ({ types }) => {
+      const forwards = this.live?.forwards
+      if (types.includes('port_forward_rule')) await forwards?.stopDeleted()
+      if (!types.some((type) => LEADING_TYPES.includes(type))) return
+      await Promise.all([forwards?.compareWithSaved(), this.#reportLeftBehind()])
+    })
     context.on('pageReady', () => this.prompts.resendPending())
     context.on('pageLost', (pageId) => this.#closeOwnedBy(pageId))
     context.onClose(
@@ -133,6 +144,16 @@ export class SessionLayer {
     await this.live?.closeSftp(sftpId)
   }
 
+  /** Windows then open such a host anew, instead of showing what is open. */
+  async #reportLeftBehind(): Promise<void> {
+    await this.#comparisons.run(async () => {
+      const leftBehind = await this.live?.leftBehind()
+      if (!leftBehind || isDeepStrictEqual(leftBehind, this.#leftBehind)) return
+      this.#leftBehind = leftBehind
+      this.#events.emit('session.leftBehind', leftBehind)
+    })
+  }
+
   /** Starts the core only if a rule asks for it. */
   async #autoStartForwards(): Promise<void> {
     try {
@@ -186,6 +207,10 @@ export class SessionLayer {
         events.emit('session.progress', { id, progress })
         if (!progress || hasAttemptEnded(progress)) this.prompts.cancelFor(id)
         if (!progress) this.progressOwners.delete(id)
+      }),
+      // A session that was left behind reconnects to where its host leads now.
+      manager.connections.onConnected(() => {
+        if (this.#leftBehind.sessionIds.length > 0) void this.#reportLeftBehind()
       }),
       manager.forwards.onStatus((status) => events.emit('fwd.state', status)),
       core.onNotification('auth.touch', (touch) => {

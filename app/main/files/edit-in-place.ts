@@ -59,12 +59,11 @@ export class EditInPlace {
   }
 
   /**
-   * Called before the channel closes. A lost channel is closed to be replaced by a new one, so edits on a saved host
-   * wait for that one and end with it. Never fails.
+   * Called before the channel closes. A lost channel is closed to be replaced by a new one, so its edits wait for that
+   * one and end with it. Never fails.
    */
   closeSftp(sftpId: string): Promise<void> {
-    const goes = (edit: Edit) => (edit.origin.hostId === null ? edit.origin : edit.channel())?.sftpId === sftpId
-    return this.#end([...this.#edits].filter(goes))
+    return this.#end([...this.#edits].filter((edit) => edit.channel()?.sftpId === sftpId))
   }
 
   async disposeAll(): Promise<void> {

@@ -70,13 +70,12 @@ export class Edit {
   }
 
   /**
-   * The original channel while it is open; after a dropped link, the newest one to the same saved host with the same
-   * rights.
+   * The original channel while it is open; after a dropped link, the newest one to the same machine with the same rights.
    */
   channel(): SftpChannelInfo | undefined {
-    const { sftpId, hostId, asRoot } = this.origin
-    const toHost = this.#ports.channels().filter((open) => open.hostId === hostId && open.asRoot === asRoot)
-    return toHost.find((open) => open.sftpId === sftpId) ?? (hostId === null ? undefined : toHost.at(-1))
+    const { sftpId, route, asRoot } = this.origin
+    const there = this.#ports.channels().filter((open) => open.route === route && open.asRoot === asRoot)
+    return there.find((open) => open.sftpId === sftpId) ?? there.at(-1)
   }
 
   /** Deletes the working copy. Content that has not reached the host is kept elsewhere. */

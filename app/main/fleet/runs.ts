@@ -151,8 +151,9 @@ export class FleetRuns {
             truncated: result.truncated,
           }
         } catch (error) {
-          const isRefused = isVelmarchError(error) && error.code === 'CHANNEL_OPEN_FAILED'
-          end = isRefused ? { status: 'failed', error: toErrorData(error) } : LOST
+          // It has not begun.
+          if (isVelmarchError(error, 'CHANNEL_OPEN_FAILED')) throw error
+          end = LOST
         }
         // Also in a cancelled run: what has ended keeps its result.
         job.update(host, { ...end, runningSince: undefined, stop: undefined })

@@ -45,8 +45,8 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
     return snapshot
   })
   router.handle('snapshots.preview', ({ id }) => snapshots().preview(id))
-  router.handle('snapshots.restore', ({ id, vaultIds }) =>
-    container.sshConfig.whileRestoring(() => snapshots().restore(id, vaultIds)),
+  router.handle('snapshots.restore', ({ id, ...choices }) =>
+    container.sshConfig.whileRestoring(() => snapshots().restore(id, choices)),
   )
   router.handle('snapshots.delete', ({ id }) => snapshots().delete(id))
   router.handle('snapshots.export', async ({ id, path, password }, { senderId }) => {

@@ -33,8 +33,9 @@ async function listUnfinished(container: AppContainer): Promise<UnfinishedXfer[]
   const labelled = async (place: Place): Promise<XferPlaceView> => {
     if (place.kind === 'local') return place
     // The entry can be discarded even if its host cannot be read.
-    const host = await container.app.entities.get(place.hostId).catch(() => undefined)
-    return { ...place, label: host?.type === 'host' ? host.label : '' }
+    const { kind, hostId } = place
+    const host = await container.app.entities.get(hostId).catch(() => undefined)
+    return { kind, hostId, label: host?.type === 'host' ? host.label : '' }
   }
   return Promise.all(
     transfers.listUnfinished().map(async ({ src, dst, ...entry }) => ({

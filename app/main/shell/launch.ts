@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 
 /** Raw Ed25519 key in base64. A build without one cannot verify an update feed. */
 export const UPDATE_PUBLIC_KEY = ''
@@ -25,6 +25,7 @@ export function readLaunch({ args, env, isPackaged, appRoot }: Start) {
     env,
     isPackaged,
     appRoot,
+    installRoot: installRootOf(appRoot),
     entryPath: join(appRoot, 'dist/renderer/index.html'),
     smokeMode: parseSmokeMode(args),
     isTestMode,
@@ -32,6 +33,15 @@ export function readLaunch({ args, env, isPackaged, appRoot }: Start) {
     userData: development['VELMARCH_PROFILE_DIR'] || undefined,
     devServer: development['VELMARCH_DEV_SERVER'] || undefined,
   }
+}
+
+/**
+ * The package starts each version from a copy of its own, below "versions", which an update leaves in place. What
+ * outlives this run, such as a link handler, has to name the installed files instead.
+ */
+function installRootOf(appRoot: string): string {
+  const parent = dirname(appRoot)
+  return basename(parent) === 'versions' ? dirname(parent) : appRoot
 }
 
 export class UnknownSmokeMode extends Error {}

@@ -71,7 +71,7 @@ test('a profile switch answers first, runs once, and reloads every window with t
 })
 
 test.each([
-  ['closing the window', ({ window }: TestContainer) => window.frame.close()],
+  ['closing the window', async ({ window }: TestContainer) => window.frame.close()],
   ['restarting', ({ invoke }: TestContainer) => invoke('app.relaunch')],
   ['switching the profile', ({ invoke }: TestContainer) => invoke('profiles.switch', { id: 'default' })],
   ['quitting', ({ invoke }: TestContainer) => invoke('app.menuRun', { id: 'role:quit' })],

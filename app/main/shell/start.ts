@@ -56,7 +56,6 @@ async function startIn(desktop: DesktopShell, launch: Launch): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => desktop.quit())
   const corePath = resolveCoreBinary({
     ...launch,
-    resourcesPath: desktop.folder('resources'),
     platform: process.platform,
     arch: process.arch,
   })
@@ -96,8 +95,13 @@ async function startIn(desktop: DesktopShell, launch: Launch): Promise<void> {
   }
 }
 
-function desktopIn(userData: string | undefined, { appRoot }: Launch): DesktopShell {
-  return createShell({ name: 'velmarch', resources: join(appRoot, 'resources'), ...(userData && { userData }) })
+function desktopIn(userData: string | undefined, { installRoot, isPackaged }: Launch): DesktopShell {
+  return createShell({
+    name: 'velmarch',
+    resources: join(installRoot, 'resources'),
+    ...(isPackaged && { program: join(installRoot, 'velmarch') }),
+    ...(userData && { userData }),
+  })
 }
 
 function startBrowser(desktop: DesktopShell, { entryPath, devServer }: Launch): Promise<void> {

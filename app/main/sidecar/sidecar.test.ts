@@ -13,10 +13,10 @@ const shell = (script: string) => (): ReturnType<typeof spawnStdioTransport> =>
   spawnStdioTransport('/bin/sh', ['-c', script])
 
 test('the path of the core', () => {
-  const location = { isPackaged: false, resourcesPath: '/res', appRoot: '/app', platform: 'linux', arch: 'x64' }
+  const location = { isPackaged: false, appRoot: '/app', platform: 'linux', arch: 'x64' }
   const env = { VELMARCH_CORE_BIN: '/other' }
   expect(resolveCoreBinary({ ...location, env })).toBe('/other')
-  expect(resolveCoreBinary({ ...location, env, isPackaged: true })).toBe('/res/bin/linux-x64/velmarch-core')
+  expect(resolveCoreBinary({ ...location, env, isPackaged: true })).toBe('/app/resources/bin/linux-x64/velmarch-core')
   expect(resolveCoreBinary({ ...location, env: { VELMARCH_CORE_BIN: '' }, platform: 'win32' })).toBe(
     '/app/resources/bin/win32-x64/velmarch-core.exe',
   )

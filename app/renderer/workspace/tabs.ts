@@ -37,6 +37,8 @@ export interface SftpOptions {
   picker?: boolean
   /** Opens another pane even if the host already has one. */
   duplicate?: boolean
+  /** Chooses among the host's open panes. */
+  isReusable?: (paneId: string) => boolean
   where?: Placement
   origin?: TerminalSpec
   restored?: boolean
@@ -185,10 +187,12 @@ export const tabs = {
   },
 }
 
-function reusableSftpPane({ picker, hostId, duplicate, where }: SftpOptions): SftpPane | undefined {
+function reusableSftpPane(options: SftpOptions): SftpPane | undefined {
+  const { picker, hostId, duplicate, where, isReusable = () => true } = options
   const panes = allPanes().filter((pane) => pane.kind === 'sftp')
   if (picker) return panes.find((pane) => pane.picker)
-  return hostId && !duplicate && !where ? panes.find((pane) => pane.hostId === hostId) : undefined
+  if (!hostId || duplicate || where) return undefined
+  return panes.find((pane) => pane.hostId === hostId && isReusable(pane.paneId))
 }
 
 function sftpPane({ hostId = null, sessionId = null, title, picker, restored, ...options }: SftpOptions): SftpPane {

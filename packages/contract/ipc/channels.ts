@@ -396,6 +396,7 @@ export const EVENTS = {
   'session.state': { lastBy: 'sessionId' },
   'session.progress': { lastBy: 'id' },
   'session.cutLine': { lastBy: 'sessionId' },
+  'session.leftBehind': { lastBy: null },
   'prompt.request': 'dropped',
   'prompt.withdrawn': 'sent',
   'fs.removing': 'dropped',

@@ -17,7 +17,7 @@ import { DiscoveryState, PresenceState } from './views/network.ts'
 import { NotificationId, NotificationsSnapshot, NotifyTriggerId } from './views/notifications.ts'
 import { ProfileStatus } from './views/profiles.ts'
 import { RecordingStateView } from './views/recordings.ts'
-import { SessionState, TerminalUploadEvent } from './views/sessions.ts'
+import { LeftBehind, SessionState, TerminalUploadEvent } from './views/sessions.ts'
 import { SettingsView } from './views/settings.ts'
 import { ShareId, ShareStateView } from './views/share.ts'
 import { SshConfigLinkState } from './views/ssh-config.ts'
@@ -74,6 +74,8 @@ const events = {
   }),
   /** The connection dropped within a line that the person was typing, and the rest of it is not sent. */
   'session.cutLine': z.object({ sessionId: SessionId, isCut: z.boolean() }),
+  /** All sessions and file channels whose host was edited since, and now leads to another machine or account. */
+  'session.leftBehind': LeftBehind,
   /** Null means that the attempt is no longer tracked. */
   'session.progress': z.object({ id: ProgressId, progress: ConnectProgress.nullable() }),
   'session.recording': z.object({ sessionId: SessionId, state: RecordingStateView.nullable() }),

@@ -6,6 +6,8 @@ export const RestoreChoices = z.object({
   vaultIds: z.array(z.string()),
   /** The ids of the extras that are allowed. */
   extras: z.array(z.string()),
+  /** What the plan removes. A record that was added since stays. */
+  removeIds: z.array(z.string()).optional(),
 })
 export type RestoreChoices = z.infer<typeof RestoreChoices>
 

@@ -41,7 +41,8 @@ export async function previewRestore(
     if (payload.device !== undefined && !isShared(vault) && !isOwn(vault)) extras.push(BACKGROUND)
     if (add.length + change.length + remove.length + extras.length === 0) continue
     const counts = { add: countsOf(add), change: countsOf(change), remove: countsOf(remove) }
-    vaults.push({ id: vault.id, name: vault.name, isShared: isShared(vault), ...counts, extras })
+    const removeIds = remove.map(({ id }) => id)
+    vaults.push({ id: vault.id, name: vault.name, isShared: isShared(vault), ...counts, removeIds, extras })
   }
   return { vaults }
 }
@@ -59,6 +60,10 @@ export async function restoreChosen(
     ({ vault }) => !isShared(vault) || choices.vaultIds.includes(vault.id) || (!isHere(vault) && staysInTeam(vault)),
   )
   const plan = await planRestore(entities, { ...payload, vaults }, source)
+  if (choices.removeIds) {
+    const planned = new Set(choices.removeIds)
+    plan.remove = plan.remove.filter(({ id }) => planned.has(id))
+  }
   const isAllowed = ({ id }: FileExtra) => choices.extras.includes(id)
   const refused = plan.extras.filter((extra) => !isAllowed(extra))
   const isForeign = ({ id }: Entity) => source === 'backup' && plan.foreignIds.has(id)

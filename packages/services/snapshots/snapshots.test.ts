@@ -55,6 +55,17 @@ test('a restore returns the earlier state, and can itself be undone', async () =
   expect(await readVaults(entities)).toEqual(after)
 })
 
+test('what was added after the plan was shown stays', async () => {
+  const { personal, entities } = profile
+  const { id } = (await snapshots.create('manual'))!
+  const [planned, late] = [hostIn(personal), hostIn(personal)]
+  await profile.save(planned)
+  const removeIds = (await snapshots.preview(id)).vaults.flatMap((vault) => vault.removeIds)
+  await profile.save(late)
+  expect(await snapshots.restore(id, { removeIds })).toMatchObject({ removed: 1 })
+  expect((await entities.listAll('host')).map((host) => host.id)).toEqual([late.id])
+})
+
 test("a colleague's work in a shared vault is undone only if that vault is chosen", async () => {
   const { team, entities } = profile
   const host = hostIn(team)
@@ -66,7 +77,7 @@ test("a colleague's work in a shared vault is undone only if that vault is chose
   expect(await snapshots.preview(id)).toMatchObject({ vaults: [{ id: team.id, isShared: true, remove: { hosts: 1 } }] })
   expect(await snapshots.restore(id)).toMatchObject({ changed: 0, removed: 0 })
   expect(await count()).toBe(2)
-  expect(await snapshots.restore(id, [team.id])).toMatchObject({ changed: 1, removed: 1 })
+  expect(await snapshots.restore(id, { vaultIds: [team.id] })).toMatchObject({ changed: 1, removed: 1 })
   expect(await count()).toBe(1)
 })
 

@@ -3,6 +3,7 @@ import { Emitter } from '#core-model/emitter'
 import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { TaskQueue } from '#core-model/task-queue'
+import type { RestoreChoices } from '#core-model/records/restore-plan'
 import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import { fromLongB64U, toLongB64U } from '#crypto/long-bytes'
 import { type JsonParts, parseWithLists } from '#crypto/long-json'
@@ -77,13 +78,13 @@ export class SnapshotService {
   }
 
   /** Restores the person's own vaults, and the shared ones that are chosen. `undoId` is a snapshot of the state before. */
-  restore(id: string, vaultIds: string[] = []) {
+  restore(id: string, { vaultIds = [], removeIds }: Partial<RestoreChoices> = {}) {
     return this.#writes.run(async () => {
       const payload = await this.read(id)
       const undo = await this.#create('restore', {})
       if (!undo) throw failed('The state before the restore could not be saved')
       const restored = await this.#entities.transaction(async (inner) => {
-        const { plan, report } = await restoreChosen(inner, payload, 'snapshot', { vaultIds, extras: [] })
+        const { plan, report } = await restoreChosen(inner, payload, 'snapshot', { vaultIds, removeIds, extras: [] })
         return {
           undoId: undo.id,
           added: plan.add.length,

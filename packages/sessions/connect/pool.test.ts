@@ -57,6 +57,20 @@ asRoot(
   },
 )
 
+test('a host that was edited is not shared with connections to where it led before', async () => {
+  const { pool, addHost, save, sessions } = await start()
+  const host = await addHost(server)
+  const share = () => pool.open({ hostId: host.id }, { shared: true })
+  const old = await share()
+  await save({ ...host, label: 'renamed' })
+  expect(await share()).toBe(old)
+  await save({ ...host, address: jump.host, config: { ...host.config, sshPort: jump.port } })
+  expect(await sessions.hostStatus(host.id)).toEqual({ state: 'not-connected' })
+  expect((await share()).built.spec.hops[0]!.endpoint.port).toBe(jump.port)
+  await save(host)
+  expect(await share()).toBe(old)
+})
+
 asRoot('a password goes to no other machine, even one of the same address behind another jump host', async () => {
   const { pool, prompts } = await start()
   await pool.open({ quick: quickTo(server) })

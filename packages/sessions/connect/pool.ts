@@ -14,7 +14,7 @@ import { sleep, throwIfCancelled, unlessCancelled } from './cancel.ts'
 import { ConnectionLogs } from './connection-logs.ts'
 import { connectionLost, describeConnectError, errorKind, failedHopOf, toErrorData } from './errors.ts'
 import type { SessionDeps } from './ports.ts'
-import { applyLinked, type BuiltSpec, buildConnectSpec, planOf } from './spec.ts'
+import { applyLinked, type BuiltSpec, buildConnectSpec, planOf, routeOf } from './spec.ts'
 import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
 import { TeamHostGuard } from './team-guard.ts'
 import { findVault, scopeOf } from './vaults.ts'
@@ -41,7 +41,7 @@ export interface PoolConnection {
 export interface OpenOptions extends AttemptOptions {
   /** The result of an earlier `resolve`. */
   resolved?: ResolvedTarget
-  /** Reuses an open connection to the same saved host. */
+  /** Reuses an open connection to the same saved host, unless the host now leads to another machine or account. */
   shared?: boolean
 }
 
@@ -78,21 +78,32 @@ export class ConnectionPool {
 
   /** The caller gets a reference, and has to release it. */
   async open(target: RemoteTarget, options: OpenOptions = {}): Promise<PoolConnection> {
-    const { interactive = true, shared } = options
-    const signal = AbortSignal.any([this.#life.signal, ...(options.signal ? [options.signal] : [])])
     const resolved = options.resolved ?? (await this.resolve(target))
-    throwIfCancelled(signal)
-    const { host, ctx } = resolved
-    const live = shared && host ? this.forHost(host.id) : undefined
-    if (live) {
-      live.refs++
-      options.onProgress?.({ type: 'plan', label: resolved.label, plan: planOf(live.built) })
-      return live
+    throwIfCancelled(options.signal)
+    const live = options.shared ? await this.#find(resolved) : undefined
+    // It may have been released while it was looked for.
+    if (!live || live.closed) return this.#openNew(resolved, options)
+    live.refs++
+    options.onProgress?.({ type: 'plan', label: resolved.label, plan: planOf(live.built) })
+    return live
+  }
+
+  /**
+   * For work that needs a channel. If the server allows no more of them on a connection with other users, the work is
+   * done on a new one. Each time, it takes over a reference: first the caller's, then that of the new connection.
+   */
+  async withRoom<Value>(
+    connection: PoolConnection,
+    work: (connection: PoolConnection) => Promise<Value>,
+    options: OpenOptions = {},
+  ): Promise<Value> {
+    const isShared = connection.refs > 1
+    try {
+      return await work(connection)
+    } catch (error) {
+      if (!isShared || errorKind(error) !== 'CHANNEL_OPEN_FAILED') throw error
     }
-    await this.teamHosts.check(host ? [...ctx.hops, { host, resolved: ctx.resolved }] : [], { interactive, signal })
-    const built = await this.#build(resolved)
-    throwIfCancelled(signal)
-    return this.#attempts.run(built, { ...options, signal }, (attempt) => this.#connect(attempt, resolved))
+    return work(await this.#openNew(connection.resolved, options))
   }
 
   retain(connId: string): void {
@@ -143,9 +154,16 @@ export class ConnectionPool {
     return this.#held.get(connId)
   }
 
-  /** The oldest connection to the host. */
-  forHost(hostId: string): PoolConnection | undefined {
-    return this.#held.values().find((connection) => connection.hostId === hostId)
+  /** The oldest connection to where the host leads now: nowhere if its route is incomplete. */
+  async forHost(hostId: string): Promise<PoolConnection | undefined> {
+    const resolved = await this.resolve({ hostId }).catch(() => undefined)
+    return resolved && this.#find(resolved)
+  }
+
+  /** False if its host was edited since, and now leads to another machine or account. */
+  async isCurrent({ hostId, built }: PoolConnection): Promise<boolean> {
+    const resolved = hostId === null ? undefined : await this.resolve({ hostId }).catch(() => undefined)
+    return !resolved || routeOf(await this.#build(resolved)) === routeOf(built)
   }
 
   list(): PoolConnection[] {
@@ -183,6 +201,24 @@ export class ConnectionPool {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
   }
 
+  async #find(resolved: ResolvedTarget): Promise<PoolConnection | undefined> {
+    const { hostId } = resolved
+    const toHost = () => this.#held.values().filter((connection) => connection.hostId === hostId)
+    if (hostId === null || toHost().next().done) return undefined
+    const route = routeOf(await this.#build(resolved))
+    return toHost().find(({ built }) => routeOf(built) === route)
+  }
+
+  async #openNew(resolved: ResolvedTarget, options: OpenOptions): Promise<PoolConnection> {
+    const { interactive = true } = options
+    const { host, ctx } = resolved
+    const signal = AbortSignal.any([this.#life.signal, ...(options.signal ? [options.signal] : [])])
+    await this.teamHosts.check(host ? [...ctx.hops, { host, resolved: ctx.resolved }] : [], { interactive, signal })
+    const built = await this.#build(resolved)
+    throwIfCancelled(signal)
+    return this.#attempts.run(built, { ...options, signal }, (attempt) => this.#connect(attempt, resolved))
+  }
+
   async #build(target: ResolvedTarget): Promise<BuiltSpec> {
     const deps = this.#deps
     const vaults = await deps.vaults()
@@ -200,6 +236,7 @@ export class ConnectionPool {
       hop.algorithms = { ...hop.algorithms, knownKeyTypes }
       const linked = hostId && (await deps.linkedConnect?.(hostId))
       if (linked) applyLinked(built.spec, index, linked)
+      hop.auth.username ||= this.auth.rememberedUsername(built.hops[index]!) ?? ''
     }
     return built
   }
@@ -217,7 +254,7 @@ export class ConnectionPool {
     for (const [index, hop] of built.hops.entries()) {
       const { auth } = built.spec.hops[index]!
       if (auth.username === '') {
-        auth.username = this.auth.rememberedUsername(hop) ?? (await this.#askUsername(attempt, index))
+        auth.username = await this.#askUsername(attempt, index)
         showPlan()
       }
       // If a policy now requires keys, a password that was typed earlier must not be used.

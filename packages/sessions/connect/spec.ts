@@ -88,6 +88,12 @@ export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConn
   if (index === 0 && !spec.proxy) spec.proxyCommand = linked.proxyCommand
 }
 
+/** Equal for two connections that lead to the same account of the same machine. A host's id stays when it is edited. */
+export function routeOf({ spec: { hops, proxy, proxyCommand } }: BuiltSpec): string {
+  const logins = hops.map(({ endpoint, auth }) => [endpoint.host.toLowerCase(), endpoint.port, auth.username])
+  return JSON.stringify([proxy && [proxy.type, proxy.host, proxy.port], proxyCommand, logins])
+}
+
 /** Mosh sends UDP packets directly to the host, so it cannot use jump hosts or proxies. */
 export function assertMoshAllowed({ hops, resolved }: ConnectContext, linked?: LinkedConnect | null): void {
   if (hops.length > 0 || resolved.proxy.value || linked?.proxyCommand)

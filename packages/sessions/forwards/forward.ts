@@ -1,8 +1,10 @@
 import type { FwdStatus } from '#contract/ipc/views/forwards'
+import { isDeepStrictEqual } from 'node:util'
 import { effectiveBindAddress } from '#core-model/records/approvals'
 import { VelmarchError } from '#core-model/errors'
 import type { PortForwardRule } from '#core-model/records/forwards'
 import { createLogger } from '#core-model/logger'
+import { TaskQueue } from '#core-model/task-queue'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
@@ -58,6 +60,8 @@ export class Forward {
   #retry: { attempt: number; timer?: NodeJS.Timeout } | undefined
   #hasGivenUp = false
   #isAuto = false
+  #isOutdated = false
+  readonly #comparisons = new TaskQueue()
 
   constructor(ruleId: string, context: ForwardContext) {
     this.status = stoppedStatus(ruleId)
@@ -95,6 +99,14 @@ export class Forward {
     clearTimeout(this.#retry?.timer)
     this.#retry = undefined
     this.#hasGivenUp = false
+  }
+
+  /** Marks a running forward whose rule or host has been edited, since it goes on as it was started. */
+  async compareWithSaved(): Promise<void> {
+    const isOutdated = await this.#comparisons.run(() => this.#differsFromSaved())
+    if (this.status.state !== 'active' || isOutdated === this.#isOutdated) return
+    this.#isOutdated = isOutdated
+    this.#update({ ...this.status, state: 'active' })
   }
 
   handleState({ state, error, activeConnections }: Params<'fwd.state'>): void {
@@ -136,7 +148,19 @@ export class Forward {
     const note = this.#context.early.get(started.fwdId)
     if (note) this.handleState(note)
     if (this.connection?.closed) this.handleDisconnect()
+    // Its rule may have been edited while the connection asked for a password.
+    this.compareWithSaved().catch((error: unknown) =>
+      logger.warn('comparing a forward with its rule failed', { error: toErrorData(error) }),
+    )
     return this.status
+  }
+
+  async #differsFromSaved(): Promise<boolean> {
+    const { rule, connection } = this
+    const saved = rule && (await this.#context.deps.entities.get(rule.id))
+    if (saved?.type !== 'port_forward_rule' || !connection) return false
+    const [now, then] = [saved, rule!].map((one) => ({ ...toForwardRule(one), hostId: one.hostId }))
+    return !isDeepStrictEqual(now, then) || !(await this.#context.pool.isCurrent(connection))
   }
 
   async #listen(interactive: boolean): Promise<Result<'fwd.start'>> {
@@ -228,6 +252,8 @@ export class Forward {
     const lastError = error ? { error, at: this.#context.deps.clock() } : this.status.lastError
     this.status = { ...stoppedStatus(this.status.ruleId), ...fields, ...(lastError && { lastError }) }
     if (this.#isAuto && this.isUp) this.status.auto = true
+    if (fields.state !== 'active') this.#isOutdated = false
+    this.status.outdated = this.#isOutdated || undefined
     this.#context.onStatus(this.status)
   }
 }

@@ -67,6 +67,24 @@ test.each(['local', 'remote', 'dynamic'] as const)(
   },
 )
 
+test('a forward that runs says if its rule or host was edited since, until it is started again', async () => {
+  const { forwards, save, addHost, addRule } = await setUp()
+  const host = await addHost(server)
+  const rule = await addRule(host)
+  const outdatedAfter = async (edited: Host | PortForwardRule) => {
+    await save(edited)
+    await forwards.compareWithSaved()
+    return forwards.get(rule.id).outdated ?? false
+  }
+  await forwards.start(rule.id)
+  expect(await outdatedAfter({ ...host, address: 'elsewhere.test' })).toBe(true)
+  expect(await outdatedAfter({ ...host, label: 'renamed' })).toBe(false)
+  expect(await outdatedAfter({ ...rule, destPort: 1 })).toBe(true)
+  await forwards.stop(rule.id)
+  await forwards.start(rule.id)
+  expect(await outdatedAfter(host)).toBe(false)
+})
+
 test('a refused login behind a jump host is not retried', async () => {
   const { forwards, heard, addHost, addRule, reaches } = await setUp()
   const inner = await startSshServer({ config: ['AuthenticationMethods publickey'] })

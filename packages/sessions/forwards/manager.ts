@@ -89,6 +89,11 @@ export class ForwardManager {
     await Promise.all([...this.#forwards].map(stopIfDeleted))
   }
 
+  /** For changes of rules, and of anything that decides where a host leads. */
+  async compareWithSaved(): Promise<void> {
+    await Promise.all([...this.#forwards.values()].map((forward) => forward.compareWithSaved()))
+  }
+
   async startAppRules(): Promise<FwdStatus[]> {
     const statuses: FwdStatus[] = []
     for (const { id, autoStart } of await this.#deps.entities.listAll('port_forward_rule'))

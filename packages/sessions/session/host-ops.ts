@@ -10,12 +10,8 @@ export async function withHostConnection<Value>(
   work: (connection: PoolConnection) => Promise<Value>,
   signal?: AbortSignal,
 ): Promise<Value> {
-  const connection = await pool.open({ hostId }, { shared: true, signal })
-  try {
-    return await work(connection)
-  } finally {
-    await pool.release(connection.connId)
-  }
+  const workOn = (connection: PoolConnection) => work(connection).finally(() => pool.release(connection.connId))
+  return pool.withRoom(await pool.open({ hostId }, { shared: true, signal }), workOn, { signal })
 }
 
 /** Installs the key on the host. The saved login is not changed. */

@@ -1,5 +1,5 @@
 import type { HostStatusCard, MetricsSample, Reachability } from '#contract/ipc/views/host-status'
-import type { ConnLogEntry } from '#contract/ipc/views/sessions'
+import type { ConnLogEntry, LeftBehind } from '#contract/ipc/views/sessions'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
@@ -227,8 +227,8 @@ export class SessionManager implements SessionHooks {
     return this.osDetect.loginShell(this.connectionOf(id))
   }
 
-  loginShellForHost(hostId: string): Promise<LoginShell> {
-    return this.osDetect.loginShell(this.connections.forHost(hostId))
+  async loginShellForHost(hostId: string): Promise<LoginShell> {
+    return this.osDetect.loginShell(await this.connections.forHost(hostId))
   }
 
   metricsSample(id: string): Promise<MetricsSample> {
@@ -381,6 +381,16 @@ export class SessionManager implements SessionHooks {
     return this.#sftps.list()
   }
 
+  async leftBehind(): Promise<LeftBehind> {
+    const connIds = new Set<string | null>()
+    for (const connection of this.connections.list())
+      if (!(await this.connections.isCurrent(connection))) connIds.add(connection.connId)
+    return {
+      sessionIds: this.list().flatMap(({ connId, sessionId }) => (connIds.has(connId) ? sessionId : [])),
+      sftpIds: this.listSftps().flatMap(({ connId, sftpId }) => (connIds.has(connId) ? sftpId : [])),
+    }
+  }
+
   liveSftpForHost(hostId: string): string | undefined {
     return this.#sftps.liveSftpForHost(hostId)
   }
@@ -396,9 +406,9 @@ export class SessionManager implements SessionHooks {
   ): Promise<HostStatusCard> {
     const pool = this.connections
     const read = (connection: PoolConnection) => readHostStatus(pool, connection, this.#deps.clock, signal)
-    const live = pool.forHost(hostId)
-    if (live) return read(live)
-    return connect ? withHostConnection(pool, hostId, read, signal) : { state: 'not-connected' }
+    if (connect) return withHostConnection(pool, hostId, read, signal)
+    const live = await pool.forHost(hostId)
+    return live ? read(live) : { state: 'not-connected' }
   }
 
   async reachability(hostId: string): Promise<Reachability> {

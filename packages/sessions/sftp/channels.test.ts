@@ -35,6 +35,19 @@ asRoot('files open on the login of a terminal, which lasts until the last of the
   expect([server.accepted() - logins, prompts.kinds]).toEqual([1, ['hostkey-new', 'hostkey-new', 'auth']])
 })
 
+test('where a server allows one session to a connection, files and commands get one of their own', async () => {
+  const narrow = await startSshServer({ config: ['MaxSessions 1'] })
+  onTestFinished(() => narrow.stop())
+  const { sessions, core, addHost, openTerminal } = await startSessions()
+  const { id: hostId } = await addHost(narrow)
+  const terminal = await openTerminal({ hostId })
+  const files = await Promise.all([sessions.openSftp(terminal.id), sessions.openSftpForHost(hostId)])
+  for (const { sftpId, home: path } of files) await core.request('fs.list', { target: { kind: 'sftp', sftpId }, path })
+  expect(await sessions.hostStatus(hostId, { connect: true })).toMatchObject({ state: 'ok' })
+  await Promise.all(files.map(({ sftpId }) => sessions.closeSftp(sftpId)))
+  expect(sessions.connections.list()).toHaveLength(1)
+})
+
 test('the channels of a broken connection are removed', async () => {
   const { sessions, addHost, openTerminal } = await startSessions()
   const terminal = await openTerminal({ hostId: (await addHost(server, { autoReconnect: false })).id })

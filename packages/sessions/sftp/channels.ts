@@ -4,9 +4,10 @@ import type { Result } from '#rpc/methods'
 import { throwIfCancelled } from '../connect/cancel.ts'
 import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
 import { connectionLost, toErrorData } from '../connect/errors.ts'
-import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
+import type { ConnectionPool, OpenOptions, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf, type ProgressEvent } from '../connect/progress.ts'
+import { routeOf } from '../connect/spec.ts'
 import { keepNewest } from '../keep-newest.ts'
 import type { OsDetectionService } from '../probes/os-detection.ts'
 import { assertPosixHost, openSftpAsRoot } from './sudo.ts'
@@ -16,6 +17,8 @@ export interface SftpChannelInfo {
   connId: string
   hostId: string | null
   label: string
+  /** See `routeOf`. */
+  route: string
   asRoot?: true
 }
 
@@ -37,12 +40,10 @@ export class SftpChannels {
   readonly #osDetect: OsDetectionService
   readonly #open = new Map<string, SftpChannelInfo>()
   /**
-   * Kept after the channel has closed, so that a transfer can find a newer one to the same host. Has no entries for
+   * Kept after the channel has closed, so that a transfer can find a newer one to the same machine. Has no entries for
    * channels with root's rights.
    */
-  readonly #hosts = new Map<string, string>()
-  /** The same for quick connections, by their route and logins. */
-  readonly #routes = new Map<string, string>()
+  readonly #origins = new Map<string, Pick<SftpChannelInfo, 'hostId' | 'route'>>()
   readonly #connects = new Map<string, AbortController>()
   readonly #connIds = new Map<string, Set<string>>()
   readonly #changes = new Emitter(createLogger('session-services:session').warn, 'sftp listener threw')
@@ -57,13 +58,13 @@ export class SftpChannels {
 
   openOn(connection: PoolConnection, options: SftpOptions): Promise<SftpOpenOut> {
     this.#pool.retain(connection.connId)
-    return this.#openChannel(connection, options)
+    return this.#openWithRoom(connection, options)
   }
 
   async openForHost(hostId: string, options: SftpOptions): Promise<SftpOpenOut> {
     const { asRoot, progressId } = options
     if (progressId === undefined)
-      return this.#openChannel(await this.#pool.open({ hostId }, { shared: true, signal: options.signal }), options)
+      return this.#openWithRoom(await this.#pool.open({ hostId }, { shared: true, signal: options.signal }), options)
     const connect = new AbortController()
     const signal = options.signal ? AbortSignal.any([connect.signal, options.signal]) : connect.signal
     this.#connects.get(progressId)?.abort()
@@ -77,9 +78,10 @@ export class SftpChannels {
     }
     try {
       onProgress({ type: 'begin', protocol: 'sftp', label: '' })
-      const connection = await this.#pool.open({ hostId }, { shared: true, progressId, signal, onProgress, onConnId })
+      const connecting = { progressId, signal, onProgress, onConnId }
+      const connection = await this.#pool.open({ hostId }, { ...connecting, shared: true })
       onProgress({ type: 'opening' })
-      const channel = await this.#openChannel(connection, { asRoot, progressId, signal })
+      const channel = await this.#openWithRoom(connection, { asRoot, progressId, signal }, connecting)
       onProgress({ type: 'ready' })
       return channel
     } catch (error) {
@@ -114,27 +116,34 @@ export class SftpChannels {
     return [...this.#open.values()].map((channel) => ({ ...channel }))
   }
 
-  /** The newest channel to the host that does not have root's rights. */
-  liveSftpForHost(hostId: string): string | undefined {
-    return [...this.#open.values()].findLast((channel) => channel.hostId === hostId && !channel.asRoot)?.sftpId
+  /** The newest channel to the host that does not have root's rights. With a route, only one that leads there. */
+  liveSftpForHost(hostId: string, route?: string): string | undefined {
+    const leadsThere = (channel: SftpChannelInfo) => channel.hostId === hostId && route === (route && channel.route)
+    return [...this.#open.values()].findLast((channel) => leadsThere(channel) && !channel.asRoot)?.sftpId
   }
 
-  /** Also works after the channel has closed. */
-  hostOfSftp(sftpId: string): string | undefined {
-    return this.#hosts.get(sftpId)
+  /** Where a channel without root's rights leads, or led before it closed. */
+  originOf(sftpId: string): Pick<SftpChannelInfo, 'hostId' | 'route'> | undefined {
+    return this.#origins.get(sftpId)
   }
 
   /** The channel itself while it is open, otherwise the newest one to the same machine. */
   resolveSftp(sftpId: string): string | undefined {
     if (this.#open.has(sftpId)) return sftpId
-    const hostId = this.#hosts.get(sftpId)
-    if (hostId) return this.liveSftpForHost(hostId)
-    const route = this.#routes.get(sftpId)
-    return route && [...this.#open.keys()].findLast((other) => this.#routes.get(other) === route)
+    const route = this.#origins.get(sftpId)?.route
+    return route && [...this.#open.values()].findLast((other) => other.route === route && !other.asRoot)?.sftpId
   }
 
   onChange(listener: () => void): () => void {
     return this.#changes.on(listener)
+  }
+
+  #openWithRoom(
+    connection: PoolConnection,
+    options: SftpOptions,
+    connecting: OpenOptions = options,
+  ): Promise<SftpOpenOut> {
+    return this.#pool.withRoom(connection, (roomy) => this.#openChannel(roomy, options), connecting)
   }
 
   /** Takes over the caller's reference: the channel keeps it, and a failure releases it. */
@@ -151,12 +160,9 @@ export class SftpChannels {
       // The caller is gone, so nobody else would close the channel.
       if (options.signal?.aborted) await core.request('sftp.close', { sftpId })
       throwIfCancelled(options.signal)
-      this.#open.set(sftpId, { sftpId, connId, hostId, label: resolved.label, ...(asRoot && { asRoot }) })
-      if (hostId !== null && !asRoot) this.#hosts.set(sftpId, hostId)
-      if (hostId === null && !asRoot) {
-        const route = built.spec.hops.map(({ endpoint, auth }) => [endpoint.host, endpoint.port, auth.username])
-        this.#routes.set(sftpId, JSON.stringify(route))
-      }
+      const route = routeOf(built)
+      this.#open.set(sftpId, { sftpId, connId, hostId, label: resolved.label, route, ...(asRoot && { asRoot }) })
+      if (!asRoot) this.#origins.set(sftpId, { hostId, route })
       this.#changes.emit()
       return channel
     } catch (error) {

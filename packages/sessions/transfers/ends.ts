@@ -9,21 +9,30 @@ import { isSamePlace, type Place } from './unfinished.ts'
 // Transfers refer to channels, which can close. These functions find the host of a channel, and an open channel to a
 // host.
 
-export type ChannelLookups = Pick<SftpChannels, 'resolveSftp' | 'hostOfSftp' | 'liveSftpForHost'>
+export type ChannelLookups = Pick<SftpChannels, 'resolveSftp' | 'originOf' | 'liveSftpForHost'>
 
 /** Undefined for a channel with root's rights, or to a host that is not saved. */
 export function placeOf(channels: ChannelLookups, target: FsTarget): Place | undefined {
   if (target.kind === 'local') return { kind: 'local' }
-  const hostId = channels.hostOfSftp(target.sftpId)
-  return hostId === undefined ? undefined : { kind: 'host', hostId }
+  const { hostId = null, route } = channels.originOf(target.sftpId) ?? {}
+  return hostId === null ? undefined : { kind: 'host', hostId, route }
+}
+
+/** Whether the host was edited, and its open files are those of another machine or account. */
+export function leadsElsewhere(channels: ChannelLookups, place: Place): boolean {
+  if (place.kind === 'local') return false
+  const { hostId, route } = place
+  return !channels.liveSftpForHost(hostId, route) && channels.liveSftpForHost(hostId) !== undefined
 }
 
 export function targetOf(channels: ChannelLookups, place: Place): FsTarget {
   if (place.kind === 'local') return { kind: 'local' }
-  const { hostId } = place
-  const sftpId = channels.liveSftpForHost(hostId)
+  const { hostId, route } = place
+  const sftpId = channels.liveSftpForHost(hostId, route)
   if (sftpId) return { kind: 'sftp', sftpId }
-  const message = 'The host this transfer used is not connected. Open its files (SFTP) and try again.'
+  const message = leadsElsewhere(channels, place)
+    ? 'The host now leads to another machine or account than this transfer did. Start a new copy.'
+    : 'The host this transfer used is not connected. Open its files (SFTP) and try again.'
   throw new VelmarchError('NOT_CONNECTED', message, { hostId })
 }
 
@@ -34,6 +43,8 @@ export function rebind(channels: ChannelLookups, params: Params<'xfer.start'>): 
     const old = end.target.sftpId
     const sftpId = channels.resolveSftp(old)
     if (sftpId) return sftpId === old ? end : { ...end, target: { kind: 'sftp', sftpId } }
+    const place = placeOf(channels, end.target)
+    if (place && leadsElsewhere(channels, place)) return { ...end, target: targetOf(channels, place) }
     const message = 'The connection this transfer used is closed. Connect to the host again and retry.'
     throw new VelmarchError('NOT_CONNECTED', message, { sftpId: old })
   }

@@ -57,7 +57,7 @@ async function setUp() {
     expect(readdirSync(there)).toEqual(['big'])
     expect(readFileSync(join(there, 'big')).equals(BIG)).toBe(true)
   }
-  return { ...world, transfers, line, here, there, openFiles, reaches, upload, cut, leaveUnfinished, expectWhole }
+  return { ...world, host, transfers, line, here, there, openFiles, reaches, upload, cut, leaveUnfinished, expectWhole }
 }
 
 test('an upload that loses its connection fails, and resumes from its part file on the next channel', async () => {
@@ -96,6 +96,18 @@ test('a paused upload is on the saved list, survives its connection, and leaves 
   expect((await reaches(xferId, 'ok')).dst.target).toEqual(target)
   expectWhole()
   await eventually(async () => (await saved())?.length === 0)
+})
+
+test('an upload does not go on to another machine to which its host was pointed meanwhile', async () => {
+  const { transfers, save, sessions, host, openFiles, leaveUnfinished, there } = await setUp()
+  const id = await leaveUnfinished()
+  const other = await startSshServer({ sharedWith: server })
+  onTestFinished(() => other.stop())
+  await save({ ...host, config: { ...host.config, sshPort: other.port } })
+  await openFiles()
+  await expect(transfers.resumeUnfinished(id)).rejects.toThrow('another machine')
+  await transfers.discardUnfinished(id)
+  expect([transfers.listUnfinished(), readdirSync(there).length]).toEqual([[], 1])
 })
 
 test('a cancelled upload leaves nothing behind', async () => {

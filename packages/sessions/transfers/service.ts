@@ -9,7 +9,7 @@ import type { RpcErrorData } from '#rpc/types'
 import { errorKind, toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { keepNewest } from '../keep-newest.ts'
-import { type ChannelLookups, placeOf, rebind, refuseCopyIntoItself, targetOf } from './ends.ts'
+import { type ChannelLookups, leadsElsewhere, placeOf, rebind, refuseCopyIntoItself, targetOf } from './ends.ts'
 import { isSamePlace, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
 
 /** The number of transfers whose events may arrive before the response to their start. */
@@ -152,9 +152,13 @@ export class TransferService {
 
   async discardUnfinished(id: string): Promise<void> {
     const entry = await this.#unfinished.get(id)
-    const target = targetOf(this.#channels, entry.dst.place)
-    if (!this.#isPartWanted(entry))
-      await unlessMissing(this.#deps.core.request('fs.remove', { target, path: entry.partPath, recursive: false }))
+    const { partPath: path, dst } = entry
+    // The part file lies where the host no longer leads.
+    if (!leadsElsewhere(this.#channels, dst.place)) {
+      const target = targetOf(this.#channels, dst.place)
+      if (!this.#isPartWanted(entry))
+        await unlessMissing(this.#deps.core.request('fs.remove', { target, path, recursive: false }))
+    }
     this.#unfinished.forget(id)
     await this.#unfinished.saved
   }

@@ -9,7 +9,13 @@ export const UNFINISHED_META = 'xfer.unfinished'
 const logger = createLogger('session-services:transfer')
 
 /** One end of a transfer, in a form that remains valid after its channel has closed. */
-export type Place = { kind: 'local' } | { kind: 'host'; hostId: string }
+export type Place = { kind: 'local' } | HostPlace
+interface HostPlace {
+  kind: 'host'
+  hostId: string
+  /** See `routeOf`. Missing in entries of earlier versions. */
+  route?: string
+}
 
 export interface UnfinishedEntry {
   id: string
@@ -82,7 +88,8 @@ export class UnfinishedList {
 }
 
 export function isSamePlace(one: Place, other: Place | undefined): boolean {
-  return one.kind === 'host' ? other?.kind === 'host' && other.hostId === one.hostId : other?.kind === 'local'
+  if (one.kind === 'local' || other?.kind !== 'host') return one.kind === other?.kind
+  return one.hostId === other.hostId && (one.route ?? other.route) === (other.route ?? one.route)
 }
 
 function merged(older: readonly UnfinishedEntry[], newer: readonly UnfinishedEntry[]): UnfinishedEntry[] {

@@ -24,6 +24,8 @@ export const LOGS_WITHHELD = 'sync.logsWithheld'
 const IN_FLIGHT = 'sync.inflightPush'
 /** The server does not accept a change in this form. */
 export const INVALID = 'VALIDATION'
+/** The team reserves adding hosts for those who sign its changes. */
+export const HOSTS_REFUSED = 'TEAM_POLICY_HOSTS'
 /**
  * The maximum length of encrypted data: half of what the server accepts, since 500 changes could be as long as 175 MB.
  */
@@ -71,7 +73,7 @@ export async function nextBatch(
     const isSentAgain = sentBefore.length > 0
     const rows = isSentAgain
       ? sentBefore
-      : apartFromInvalid(await store.outbox.waiting([...writable.keys()], pushBatch))
+      : apartFromInvalid(await store.outbox.waiting([...writable.keys()], pushBatch, [HOSTS_REFUSED]))
     if (rows.length === 0) return undefined
 
     const prepared = await prepareAll(context, rows, writable, isSentAgain ? SENT_AGAIN_MAX_LENGTH : BATCH_MAX_LENGTH)

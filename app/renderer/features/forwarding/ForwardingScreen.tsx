@@ -35,7 +35,7 @@ import { RuleEditor } from './RuleEditor.tsx'
 export function ForwardingScreen() {
   const { t } = useTranslation(['forwarding', 'common'])
   const { rows, hosts, writableHosts, source } = useRuleRows()
-  const { toggle, approval, approveAndStart, cancelApproval } = useRuleSwitch()
+  const { toggle, restart, approval, approveAndStart, cancelApproval } = useRuleSwitch()
   const list = useRecordList(rows)
   const [editing, setEditing] = useState<Rule | 'new'>()
   const [deleting, setDeleting] = useState<readonly RuleRow[]>()
@@ -133,7 +133,13 @@ export function ForwardingScreen() {
           clear: t('search.clear'),
         }}
         detail={(row, onBack) => (
-          <RuleDetail row={row} actions={actionsOf(row)} onToggle={() => toggle(row.rule)} onBack={onBack} />
+          <RuleDetail
+            row={row}
+            actions={actionsOf(row)}
+            onToggle={() => toggle(row.rule)}
+            onRestart={() => restart(row.rule)}
+            onBack={onBack}
+          />
         )}
         placeholder={
           <EmptyDetail

@@ -33,10 +33,11 @@ export interface RuleDetailProps {
   row: RuleRow
   actions: readonly ActionEntry[]
   onToggle: () => void
+  onRestart: () => void
   onBack: () => void
 }
 
-export function RuleDetail({ row, actions, onToggle, onBack }: RuleDetailProps) {
+export function RuleDetail({ row, actions, onToggle, onRestart, onBack }: RuleDetailProps) {
   const { t } = useTranslation('forwarding')
   const { rule, host, viewOnly } = row
   const name = ruleName(t, rule)
@@ -57,7 +58,7 @@ export function RuleDetail({ row, actions, onToggle, onBack }: RuleDetailProps) 
       </DetailTitle>
       <DetailActions actions={actions} />
       {viewOnly && <ViewOnlyNotice />}
-      <RuleControls rule={rule} onToggle={onToggle} />
+      <RuleControls rule={rule} onToggle={onToggle} onRestart={onRestart} />
       <dl className="flex flex-col gap-4">
         <Fact label={t('review.host')}>
           {host ? (
@@ -92,7 +93,7 @@ const AGO_KEYS = {
 } as const
 
 /** The live state of a rule, with the buttons to control its forward. */
-function RuleControls({ rule, onToggle }: { rule: Rule; onToggle: () => void }) {
+function RuleControls({ rule, onToggle, onRestart }: Pick<RuleDetailProps, 'onToggle' | 'onRestart'> & { rule: Rule }) {
   const { t } = useTranslation('forwarding')
   const { status, state, isRunning, dot, problem } = useRuleState(rule)
   const urls = browserUrls(rule, status)
@@ -104,10 +105,10 @@ function RuleControls({ rule, onToggle }: { rule: Rule; onToggle: () => void }) 
       })),
   })
 
-  function toggle() {
-    // An earlier test result does not apply to the next run.
+  /** An earlier test result does not apply to the next run. */
+  const forNextRun = (change: () => void) => () => {
     test.reset()
-    onToggle()
+    change()
   }
 
   return (
@@ -119,9 +120,14 @@ function RuleControls({ rule, onToggle }: { rule: Rule; onToggle: () => void }) 
       )}
       {status?.lastError && state !== 'error' && <LastError key={status.lastError.at} {...status.lastError} />}
       <div className="flex flex-wrap gap-2">
-        <Button variant={isRunning ? 'secondary' : 'primary'} onClick={toggle}>
+        <Button variant={isRunning ? 'secondary' : 'primary'} onClick={forNextRun(onToggle)}>
           {t(isRunning ? 'actions.stop' : 'actions.start')}
         </Button>
+        {status?.outdated && (
+          <Button variant="primary" onClick={forNextRun(onRestart)}>
+            {t('actions.restart')}
+          </Button>
+        )}
         <Button disabled={state !== 'active'} busy={test.isPending} onClick={() => test.mutate()}>
           {t('test.action')}
         </Button>

@@ -34,6 +34,11 @@ export function useRuleSwitch() {
     cancelApproval: () => setApproval(undefined),
     toggle: (rule: Rule): void =>
       void run(rule.id, ruleName(t, rule), isRunning(useForwards.getState().all[rule.id]) ? stopForward : startForward),
+    restart: (rule: Rule): void =>
+      void run(rule.id, ruleName(t, rule), async (ruleId) => {
+        await stopForward(ruleId)
+        await startForward(ruleId)
+      }),
     approveAndStart: (shown: FwdApproval): void => {
       setApproval(undefined)
       invoke('fwd.approve', { ruleId: shown.ruleId, key: shown.key }).then(

@@ -76,6 +76,22 @@ test('a refused start shows its reason at the rule, until the forward reports a 
   await expect.element(row('database').getByRole('alert')).toHaveTextContent('Link lost')
 })
 
+test('a forward that runs as before an edit says so, and is restarted with a button', async () => {
+  const main = await openRules({
+    'fwd.status': () => [status('active', { outdated: true })],
+    'fwd.stop': () => undefined,
+    'fwd.start': () => status('active'),
+  })
+  await expect.element(row('database').getByRole('alert')).toMatchTextContent('as before the last change')
+  await row('database').click()
+  await button('Restart').click()
+  await expect.element(button('Restart')).not.toBeInTheDocument()
+  expect([main.asked('fwd.stop'), main.asked('fwd.start')]).toEqual([
+    [{ ruleId: database.id }],
+    [{ ruleId: database.id }],
+  ])
+})
+
 test('a selection with a view-only rule cannot be deleted', async () => {
   const main = await openRules({ 'entities.delete': () => undefined })
   await row('database').click()

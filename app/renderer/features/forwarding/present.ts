@@ -35,7 +35,13 @@ export function stateLabel(t: T, state: ForwardState, status: FwdStatus | undefi
 }
 
 /** The problem that keeps the rule from working, if there is one. */
-export function problemText(t: T, state: ForwardState, error: string | undefined): string | undefined {
+export function problemText(
+  t: T,
+  state: ForwardState,
+  error: string | undefined,
+  status: FwdStatus | undefined,
+): string | undefined {
+  if (status?.outdated) return t('status.outdatedHint')
   if (state === 'needs-input') return t('status.needsInputHint')
   if (state === 'needs-approval') return t('status.needsApprovalHint')
   return state === 'error' ? error : undefined

@@ -61,7 +61,7 @@ export function useRuleState({ id, hostId }: Rule) {
     state,
     isRunning: isRunning(status),
     dot: { tone: stateTone(state), label: stateLabel(t, state, status) },
-    problem: problemText(t, state, error),
+    problem: problemText(t, state, error, status),
   }
 }
 

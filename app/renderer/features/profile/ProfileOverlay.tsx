@@ -13,6 +13,7 @@ import { WarningIcon, CopyIcon, FolderIcon, RefreshIcon } from '../../kit/icons.
 import { captionClass } from '../../kit/styles.ts'
 import { forgetRecovered, useProfileState } from '../../state/lock.ts'
 import { Cover } from '../lock/Cover.tsx'
+import { backupError } from '../settings/backup-file.ts'
 import { ProfileSwitch } from './ProfileSwitch.tsx'
 
 export function ProfileOverlay() {
@@ -88,7 +89,7 @@ function RecoveryOptions({ isDamaged }: { isDamaged: boolean }) {
   const [step, setStep] = useState<'startEmpty' | 'restore'>()
   const [password, setPassword] = useState('')
 
-  const fail = (failure: unknown) => setError(t('actionFailed', { error: messageOf(failure) }))
+  const fail = (failure: unknown) => setError(t('actionFailed', { error: messageOf(backupError(failure)) }))
   const labelOf = (action: Action, label: string) => (running === action ? t('working') : label)
 
   function run(action: Action, request: () => Promise<unknown>): void {

@@ -10,6 +10,7 @@ import { useUiStore } from '../../state/ui.ts'
 import { forgetPaneAppearance, useSessionAppearanceStore } from '../appearance.ts'
 import { applyConnectProgress } from '../connect-progress.ts'
 import { closeDialogsOf } from '../dialogs.ts'
+import { followLeftBehind } from '../left-behind.ts'
 import type { Pane } from '../panes.ts'
 import { takeRestoreSpec } from '../restore-specs.ts'
 import { forgetKept } from '../../state/kept.ts'
@@ -39,6 +40,7 @@ export function installTerminalRuntime(): () => void {
     on('session.data', ({ sessionId, data }) => onSessionData(sessionId, data)),
     on('session.state', onSessionState),
     on('session.progress', onProgress),
+    followLeftBehind(),
     on('entities.changed', ({ types }) => (types.includes('host') || types.includes('group')) && reloadHosts()),
     useTabsStore.subscribe(followTabs),
     useUiStore.subscribe(markVisibleSeen),

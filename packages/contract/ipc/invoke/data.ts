@@ -85,7 +85,7 @@ export const dataInvokes = {
   'snapshots.create': { in: Nothing, out: SnapshotView },
   'snapshots.preview': { in: OneSnapshot, out: SnapshotRestorePreview },
   'snapshots.restore': {
-    in: OneSnapshot.extend({ vaultIds: RestoreChoices.shape.vaultIds.optional() }),
+    in: OneSnapshot.extend(RestoreChoices.omit({ extras: true }).partial().shape),
     /** `undoId` is a snapshot of the state before the restore. */
     out: z.object({
       undoId: z.string(),

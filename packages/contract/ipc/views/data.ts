@@ -45,6 +45,7 @@ export const RestorePlanView = z.object({
       add: SnapshotCounts,
       change: SnapshotCounts,
       remove: SnapshotCounts,
+      removeIds: z.array(z.string()),
       extras: z.array(FileExtra),
     }),
   ),

@@ -19,6 +19,8 @@ export const FwdStatus = z.object({
   error: RpcErrorData.optional(),
   /** Whether the rule was started automatically. Set only while it is starting or active. */
   auto: z.boolean().optional(),
+  /** Set while it runs as it was started, though its rule or host has been edited since. */
+  outdated: z.boolean().optional(),
   /** Kept after the rule is running again. */
   lastError: z.object({ error: RpcErrorData, at: z.number() }).optional(),
   /** While it reconnects: the number of the next attempt, the number of attempts, and the time. */

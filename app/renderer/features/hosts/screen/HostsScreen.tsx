@@ -24,6 +24,7 @@ import { useNow } from '../../../state/clock.ts'
 import { isViewOnly } from '../../../state/entities.ts'
 import { type Intents, useScreenIntent } from '../../../state/intents.ts'
 import { useSyncState } from '../../../state/sync.ts'
+import { ClosedVaults } from '../../../vaults/ClosedVaults.tsx'
 import { useHostDrop } from '../browser/host-drag.ts'
 import { HostBrowser } from '../browser/HostBrowser.tsx'
 import { HostDetail } from '../detail/HostDetail.tsx'
@@ -90,6 +91,7 @@ export function HostsScreen() {
           {selected.length > 0 && <SelectionBar screen={screen} />}
         </div>
         <LinkFailure screen={screen} />
+        <ClosedVaults without="TEAM_ACCESS_ENDED" className="shrink-0 border-b px-4 py-2" />
         {!isLoading && <DamageNotice />}
         <MasterDetail
           list={<HostBrowser screen={screen} now={now} empty={<EmptyBody screen={screen} />} />}

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { VelmarchError } from '#core-model/errors'
@@ -20,6 +20,7 @@ import {
 import { button } from '../../../../../test/window/kit.tsx'
 import { requestIntent } from '../../../state/intents.ts'
 import { useUiStore } from '../../../state/ui.ts'
+import { useLeftBehind } from '../../../workspace/left-behind.ts'
 import { patchPane } from '../../../workspace/status.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { tabs } from '../../../workspace/tabs.ts'
@@ -187,6 +188,14 @@ test('opening a host shows its existing terminal, and prefers a connected one', 
   await entry('a').dblClick()
   await expect.element(page.getByRole('tab', { selected: true })).toHaveAccessibleName(/^a\b/)
   expect(tabTitles()).toHaveLength(2)
+
+  tabs.attachSession(ready, 'old')
+  useLeftBehind.setState({ sessionIds: ['old'] })
+  onTestFinished(() => useLeftBehind.setState({ sessionIds: [] }))
+  useUiStore.getState().setActiveNav('hosts')
+  await expect.element(entry('a')).not.toMatchTextContent('Connected')
+  await entry('a').dblClick()
+  await expect.element(page.getByRole('tab', { selected: true })).toHaveAccessibleName(/^later\b/)
 })
 
 test.each([20, 21])('a folder of %i hosts is connected, above 20 after a confirmation', async (count) => {
@@ -308,6 +317,14 @@ test('without any hosts, the screen shows that a team waits to be accepted', asy
   await openHostsScreen([], { 'sync.status': () => ({ status: 'idle', pending: 0, teamsAttention: 1 }) })
   await button('Open Teams').click()
   expect(useUiStore.getState().settingsSection).toBe('account')
+})
+
+test('a vault that is closed on this device is named, with the reason and the way to open it', async () => {
+  const vault = { vaultId: 'v', teamId: 't', name: 'Ops', code: 'TEAM_DEVICE_GATED', isHidden: true }
+  await openHostsScreen([], { 'sync.status': () => ({ status: 'idle', pending: 0, closedVaults: [vault] }) })
+  await expect.element(page.getByText('Closed on this device: Ops')).toBeVisible()
+  await button('App lock').click()
+  expect(useUiStore.getState().settingsSection).toBe('security')
 })
 
 test('quick connect refuses invalid input, lists ignored options, and can save its target', async () => {

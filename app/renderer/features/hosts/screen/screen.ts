@@ -6,7 +6,8 @@ import { useGroups, useHosts, useTags, useVaults } from '../../../state/entities
 import { patchSettings, useSettings } from '../../../state/settings.ts'
 import { useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import type { useTeamPolicy } from '../../../state/team-policy.ts'
-import { type Panes, hostIdOf } from '../../../workspace/panes.ts'
+import { useLeftBehind } from '../../../workspace/left-behind.ts'
+import { type Panes, hostIdOf, sessionIdOf } from '../../../workspace/panes.ts'
 import { type PaneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { type BrowseInput, browse, libraryOf, prepareSearch } from '../model/browse.ts'
@@ -134,16 +135,20 @@ const LIVE_STATES: Partial<Record<PaneStatus['state'], LiveState>> = {
 function useLiveSessions(): LiveSessions {
   const panes = useTabsStore((workspace) => workspace.panes)
   const statuses = useWorkspaceStatus((status) => status.panes)
-  return useMemo(() => liveSessions(panes, statuses), [panes, statuses])
+  const leftBehind = useLeftBehind(({ sessionIds }) => sessionIds)
+  return useMemo(() => liveSessions(panes, statuses, leftBehind), [panes, statuses, leftBehind])
 }
 
-/** The newest pane of a host is used, but a connected one is preferred to one that is connecting. */
-function liveSessions(panes: Panes, statuses: Record<string, PaneStatus>): LiveSessions {
+/**
+ * The newest pane of a host is used, but a connected one is preferred to one that is connecting. One that is still
+ * connected to where the host led before it was edited does not count.
+ */
+function liveSessions(panes: Panes, statuses: Record<string, PaneStatus>, leftBehind: readonly string[]): LiveSessions {
   const live = new Map<string, { paneId: string; state: LiveState }>()
   for (const pane of Object.values(panes)) {
     const hostId = pane.kind === 'terminal' ? hostIdOf(pane) : null
     const state = LIVE_STATES[statuses[pane.paneId]?.state ?? 'idle']
-    if (hostId === null || !state) continue
+    if (hostId === null || !state || leftBehind.includes(sessionIdOf(pane) ?? '')) continue
     if (state === 'connected' || live.get(hostId)?.state !== 'connected')
       live.set(hostId, { paneId: pane.paneId, state })
   }

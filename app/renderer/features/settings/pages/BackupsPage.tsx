@@ -169,7 +169,8 @@ function RestoreSnapshot({ plan, busy, run, onWarnings, onClose }: RestoreSnapsh
   const { t } = useTranslation('settings')
 
   async function restore(vaultIds: string[]) {
-    const request = { id: plan.snapshot.id, vaultIds }
+    const removeIds = plan.vaults.flatMap((vault) => vault.removeIds)
+    const request = { id: plan.snapshot.id, vaultIds, removeIds }
     const { warnings, added, changed, removed } = await invoke('snapshots.restore', request)
     onClose()
     onWarnings(warnings)

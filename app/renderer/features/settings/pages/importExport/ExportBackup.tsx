@@ -17,7 +17,7 @@ import { useVaults } from '../../../../state/entities.ts'
 import { useCloseOnLock } from '../../../../state/lock.ts'
 import { useTeamPolicy } from '../../../../state/team-policy.ts'
 import { announceBackgroundImage } from '../../../terminal-background/background.ts'
-import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../../backup-file.ts'
+import { BACKUP_EXTENSION, backupError, MIN_BACKUP_PASSWORD } from '../../backup-file.ts'
 import { type Warning, Warnings } from '../../Warnings.tsx'
 import { RestoreDialog } from '../RestoreDialog.tsx'
 import { createdCount } from './source.ts'
@@ -51,7 +51,12 @@ export function ExportBackup() {
     const path = await pickPath({ title: t('importExport.restoreBackup') })
     if (!path) return false
     setWarnings([])
-    return attempt(async () => setOpened({ path, plan: await invoke('import.backupPreview', { path, password }) }))
+    return attempt(async () => {
+      const plan = await invoke('import.backupPreview', { path, password }).catch((error: unknown) => {
+        throw backupError(error)
+      })
+      setOpened({ path, plan })
+    })
   }
 
   async function restore({ plan: { previewId } }: OpenedBackup, choices: RestoreChoices) {
@@ -77,7 +82,7 @@ export function ExportBackup() {
         <PasswordAction
           label={t('importExport.backupPassword')}
           help="backup.password"
-          hint={t('backups.passwordHint', { count: MIN_BACKUP_PASSWORD })}
+          hint={`${t('backups.passwordHint', { count: MIN_BACKUP_PASSWORD })} ${t('importExport.notInBackup')}`}
           minLength={MIN_BACKUP_PASSWORD}
           button={t('importExport.exportBackup')}
           action={exportBackup}

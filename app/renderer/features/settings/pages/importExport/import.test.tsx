@@ -89,6 +89,7 @@ const vaultPlan = (name: string, isShared: boolean) => ({
   add: { ...NOTHING, hosts: 2, total: 2 },
   change: NOTHING,
   remove: NOTHING,
+  removeIds: [],
   extras: [{ id: `agent of ${name}`, kind: 'agentForwarding' as const, name: 'web', addresses: ['web.example.com'] }],
 })
 
@@ -109,6 +110,16 @@ test('restoring a backup first shows what it would do, and allows only what is t
   await expect.element(page.getByText('db was not written')).toBeVisible()
   expect(main.asked('import.backup')).toEqual([{ previewId: 'p', vaultIds: ['Ops'], extras: ['agent of Ops'] }])
   expect(lastToast()).toMatchObject({ title: 'Restored 6 items', variant: 'warning' })
+})
+
+test('a mistyped backup password is named as the reason', async () => {
+  await openSettings('importExport', {
+    'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
+    'import.backupPreview': () => Promise.reject(new VelmarchError('CRYPTO_DECRYPT_FAILED', 'AEAD decryption failed')),
+  })
+  await page.getByLabelText('Password of the backup to restore', { exact: true }).fill('x')
+  await button('Restore from backup').click()
+  await expect.poll(lastToast).toMatchObject({ title: expect.stringMatching(/^The password does not open/) })
 })
 
 test.for<[Partial<Source>, object]>([
