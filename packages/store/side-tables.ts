@@ -184,22 +184,36 @@ export function recordingTable(sql: SqlHandle, rows: RowSeal) {
 }
 
 /** Small values that the parts of the application store under a name, as JSON. */
-export const metaTable = (sql: SqlHandle, rows: RowSeal) => ({
-  async get(key: string): Promise<unknown> {
-    assertNotReserved(key)
-    const row = await sql.get<{ value: Uint8Array }>('SELECT value FROM meta WHERE key = ?', [key])
-    return row && rows.openJson(ROW_TYPES.meta, key, row.value)
-  },
+export function metaTable(sql: SqlHandle, rows: RowSeal, peek = sql.get) {
+  const writing = new Map<string, Promise<unknown>>()
 
-  /** Values cannot be deleted: null clears one. */
-  async set(key: string, value: unknown): Promise<void> {
+  async function read(key: string, get: SqlHandle['get']): Promise<unknown> {
     assertNotReserved(key)
-    await sql.run(
-      'INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
-      [key, rows.sealJson(ROW_TYPES.meta, key, value)],
-    )
-  },
-})
+    const row = await get<{ value: Uint8Array }>('SELECT value FROM meta WHERE key = ?', [key])
+    return row && rows.openJson(ROW_TYPES.meta, key, row.value)
+  }
+
+  return {
+    get: (key: string): Promise<unknown> => read(key, sql.get),
+
+    /** Does not wait for a transaction, but for an earlier `set` of the same key. */
+    async peek(key: string): Promise<unknown> {
+      await writing.get(key)?.catch(() => {})
+      return read(key, peek)
+    },
+
+    /** Values cannot be deleted: null clears one. */
+    async set(key: string, value: unknown): Promise<void> {
+      assertNotReserved(key)
+      const written = sql.run(
+        'INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
+        [key, rows.sealJson(ROW_TYPES.meta, key, value)],
+      )
+      writing.set(key, written)
+      await written.finally(() => writing.get(key) === written && writing.delete(key))
+    },
+  }
+}
 
 /** Named secrets that stay on this device. */
 export const secretTable = (sql: SqlHandle, rows: RowSeal) => ({

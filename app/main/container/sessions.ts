@@ -77,12 +77,15 @@ export class SessionLayer {
       this.bridge.flush()
       this.prompts.resendPending()
     })
-    context.on('entitiesChanged', async ({ types }) => {
+    context.on('entitiesChanged', async ({ types, moved }) => {
+      // First, or the forwards of moved rules would end like those of deleted ones.
+      if (moved) this.live?.follow(moved)
       const forwards = this.live?.forwards
       if (types.includes('port_forward_rule')) await forwards?.stopDeleted()
       if (!types.some((type) => LEADING_TYPES.includes(type))) return
       await Promise.all([forwards?.compareWithSaved(), this.#reportLeftBehind()])
     })
+    context.on('policiesChanged', () => this.live?.forwards.stopForbidden())
     context.on('pageReady', () => this.prompts.resendPending())
     context.on('pageLost', (pageId) => this.#closeOwnedBy(pageId))
     context.onClose(

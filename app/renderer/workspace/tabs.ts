@@ -69,6 +69,7 @@ export const tabs = {
   openSftp(options: SftpOptions = {}): string {
     const open = reusableSftpPane(options)
     const pane = open ?? sftpPane(options)
+    if (open?.restored) tabs.retargetSftp(open.paneId, open.hostId, open.title)
     if (open) tabs.focusPane(open.paneId)
     else placePane(pane, options.where)
     return pane.paneId
@@ -89,6 +90,21 @@ export const tabs = {
       return [pane.kind === 'terminal' ? { ...pane, title, spec: { ...pane.spec, title: base } } : { ...pane, title }]
     })
     if (panes.length > 0) commit({ panes })
+  },
+
+  /** Called when hosts have moved to another vault, where they have new ids. */
+  followHosts(newIds: Readonly<Record<string, string>>): void {
+    const follow = (spec: TerminalSpec): TerminalSpec => {
+      const newId = 'hostId' in spec.target ? newIds[spec.target.hostId] : undefined
+      return newId === undefined ? spec : { ...spec, target: { hostId: newId } }
+    }
+    const panes = allPanes().flatMap((pane): Pane[] => {
+      if (pane.kind === 'terminal') return [{ ...pane, spec: follow(pane.spec) }]
+      if (pane.kind !== 'sftp') return []
+      const hostId = newIds[pane.hostId ?? ''] ?? pane.hostId
+      return [{ ...pane, hostId, ...(pane.origin && { origin: follow(pane.origin) }) }]
+    })
+    commit({ panes })
   },
 
   retitlePicker(paneId: string, title: string): void {

@@ -34,6 +34,7 @@ import {
   ConfirmConnectMany,
   ConfirmDeleteGroup,
   ConfirmDeleteHosts,
+  ConfirmMove,
   ConfirmSharing,
 } from '../organize/Confirmations.tsx'
 import { duplicateHost, refreshLists } from '../organize/operations.ts'
@@ -316,6 +317,7 @@ const DIALOGS: { [Kind in DialogKind]: JSXElementConstructor<HostsDialogProps<Ki
   moveToGroup: lazyNamed(() => import('../organize/MoveToGroupDialog.tsx'), 'MoveToGroupDialog'),
   moveCopy: lazyNamed(() => import('../organize/MoveCopyDialog.tsx'), 'MoveCopyDialog'),
   confirmSharing: ConfirmSharing,
+  confirmMove: ConfirmMove,
   deleteHosts: ConfirmDeleteHosts,
   deleteGroup: ConfirmDeleteGroup,
   connectMany: ConfirmConnectMany,
