@@ -109,3 +109,19 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
   expect(after.map(({ hostPattern, publicKey }) => `${hostPattern} ${publicKey}`).sort()).toEqual(mine)
   expect(await entities.list('known_host', team.id)).toEqual(teams)
 })
+
+test('a key that several connects meet at once is accepted for all of them, and saved once', async () => {
+  const { deps, prompts, entities, personal } = await openPorts()
+  const answers: PromiseWithResolvers<PromptResponse<'hostkey-new'>>[] = []
+  prompts.answers['hostkey-new'] = () => {
+    answers.push(Promise.withResolvers())
+    return answers.at(-1)!.promise
+  }
+  const policy = new HostKeyPolicy(deps)
+  const outcomes = [1, 2, 3].map(() => policy.verify(PRESENTED))
+  await expect.poll(() => answers.length).toBe(3)
+  answers[0]!.resolve({ accept: false })
+  answers[2]!.resolve(yes)
+  expect(await Promise.all(outcomes)).toEqual(['rejected', 'accepted', 'accepted'])
+  expect(await entities.list('known_host', personal.id)).toHaveLength(1)
+})

@@ -25,6 +25,8 @@ import { sendWake, waitForWake } from './wake.ts'
 /** Closing is retried, because a channel stays open until the server has confirmed its end. */
 const CLOSE_RETRIES = 5
 const CLOSE_RETRY_MS = 100
+/** A wireless network may need several seconds until it carries data again, and the connection then goes on. */
+const ANSWER_MS = 15_000
 const UNANSWERED_KINDS = ['AUTH_CANCELLED', 'AUTH_FAILED', 'KEY_PASSPHRASE_REQUIRED', 'KEY_PASSPHRASE_WRONG']
 
 /** The variant of the error's text when an unknown key was refused without a question. */
@@ -194,6 +196,13 @@ export class ConnectionPool {
     return this.#closed.on(listener)
   }
 
+  /** After a change of the network, a dead connection would otherwise swallow what is typed until its keepalives fail. */
+  checkAll(): void {
+    // The core may have dropped a connection meanwhile, or itself have crashed.
+    for (const { connId } of this.list())
+      this.#deps.core.request('conn.check', { connId, timeoutMs: ANSWER_MS }).catch(() => {})
+  }
+
   connectionLog(connIds: Iterable<string>): ConnLogEntry[] {
     return this.#logs.read(connIds)
   }
@@ -302,7 +311,7 @@ export class ConnectionPool {
 
   /** Connects even if this fails: the host may have been awake all along. */
   async #wake({ built: { spec }, options }: Attempt, { ctx: { resolved }, label }: ResolvedTarget): Promise<void> {
-    if (!resolved.wakeBeforeConnect.value || !resolved.wakeMac.value) return
+    if (options.isAutomatic || !resolved.wakeBeforeConnect.value || !resolved.wakeMac.value) return
     const { core, clock } = this.#deps
     const { onProgress, signal } = options
     onProgress?.({ type: 'step', hop: 0, step: 'wake' })

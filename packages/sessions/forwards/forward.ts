@@ -198,7 +198,10 @@ export class Forward {
         throw new RpcError('FWD_BIND_IN_USE', `Port ${rule.bindPort} is already in use`, details)
       }
       this.#update({ state: 'starting' })
-      this.connection = await pool.open({ hostId: rule.hostId }, { shared: true, interactive })
+      this.connection = await pool.open(
+        { hostId: rule.hostId },
+        { shared: true, interactive, isAutomatic: this.#retry !== undefined },
+      )
       return await deps.core.request('fwd.start', { connId: this.connection.connId, rule: toForwardRule(rule) })
     } catch (failure) {
       // For a connection that has just broken, the core returns "NOT_FOUND", which would end the retries.
