@@ -1,7 +1,8 @@
+import { createHmac } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { KnownHost, Tag } from '#core-model/hosts/hosts'
-import { hostPatternMatches, knownHostPatternFor, sameKey } from '#core-model/hosts/known-hosts'
+import { bareKey, hostPatternMatches, knownHostPatternFor } from '#core-model/hosts/known-hosts'
 import type { Entity } from '#core-model/records/entities'
 import type { FileExtra } from '#core-model/records/file-extras'
 import type { ImportDraft } from '#core-model/records/import-records'
@@ -181,20 +182,21 @@ type IncomingKey = KnownHostDraft & { id: string }
 async function hostKeyExtras(entities: EntityService, incoming: readonly IncomingKey[]): Promise<FileExtra[]> {
   if (incoming.length === 0) return []
   const saved = await entities.listAll('known_host')
+  const savedByKey = Map.groupBy(saved, ({ publicKey }) => bareKey(publicKey))
   const trusted = new SavedKeys(saved, await entities.listAll('host'))
   const extras: FileExtra[] = []
   for (const { id, hostPattern: host, publicKey, marker } of incoming) {
     await yieldIfOverdue()
-    const isSame = (entry: KnownHost) => sameKey(entry.publicKey, publicKey)
-    if (saved.some((entry) => isSame(entry) && entry.marker === marker && entry.hostPattern === host)) continue
+    const withKey = savedByKey.get(bareKey(publicKey)) ?? []
+    if (withKey.some((entry) => entry.marker === marker && entry.hostPattern === host)) continue
     const about = { id, host, fingerprint: sshFingerprintSha256(publicKey) ?? '' }
     if (marker === 'revoked') {
-      if (saved.some((entry) => entry.marker !== 'revoked' && isSame(entry)))
-        extras.push({ ...about, kind: 'revocation' })
+      if (withKey.some((entry) => entry.marker !== 'revoked')) extras.push({ ...about, kind: 'revocation' })
     } else if (marker === 'cert-authority' || isGlob(host)) extras.push({ ...about, kind: 'authority' })
     else {
       const keys = await trusted.of(host)
-      if (keys.length > 0 && !keys.some(isSame)) extras.push({ ...about, kind: 'hostKey' })
+      if (keys.length > 0 && !keys.some((entry) => bareKey(entry.publicKey) === bareKey(publicKey)))
+        extras.push({ ...about, kind: 'hostKey' })
     }
   }
   return extras
@@ -208,6 +210,8 @@ class SavedKeys {
   readonly #byName = new Map<string, KnownHost[]>()
   readonly #patterns: KnownHost[] = []
   readonly #names: Set<string>
+  readonly #byHash: ReadonlyMap<string, KnownHost[]>
+  readonly #found = new Map<string, KnownHost[]>()
 
   constructor(saved: readonly KnownHost[], hosts: readonly { address: string; config: ConfigOverrides }[]) {
     for (const entry of saved) {
@@ -217,18 +221,36 @@ class SavedKeys {
         for (const name of namesIn(entry.hostPattern))
           this.#byName.set(name, [...(this.#byName.get(name) ?? []), entry])
     }
+    this.#byHash = Map.groupBy(
+      this.#patterns.filter((entry) => isHashed(entry.hostPattern)),
+      (entry) => entry.hostPattern,
+    )
     this.#names = new Set(this.#byName.keys())
-    for (const { address, config } of hosts)
-      this.#names.add(knownHostPatternFor(address.toLowerCase(), config.sshPort ?? 22))
+    // The other hosts can only have keys that are saved under a pattern.
+    if (this.#patterns.length > 0)
+      for (const { address, config } of hosts)
+        this.#names.add(knownHostPatternFor(address.toLowerCase(), config.sshPort ?? 22))
   }
 
   async of(hostPattern: string): Promise<KnownHost[]> {
+    // The same hashed text names the same host.
+    const same = this.#byHash.get(hostPattern)
+    if (same) return same
     const names = isHashed(hostPattern)
       ? await filterInSlices(this.#names, (name) => covers(hostPattern, name))
       : namesIn(hostPattern)
-    const found = names.flatMap((name) => this.#byName.get(name) ?? [])
-    for (const name of names)
-      found.push(...(await filterInSlices(this.#patterns, (entry) => covers(entry.hostPattern, name))))
+    const found: KnownHost[] = []
+    for (const name of names) found.push(...(await this.#ofName(name)))
+    return found
+  }
+
+  /** Remembered, because a file may have thousands of entries for the same name. */
+  async #ofName(name: string): Promise<KnownHost[]> {
+    const known = this.#found.get(name)
+    if (known) return known
+    const byPattern = await filterInSlices(this.#patterns, (entry) => covers(entry.hostPattern, name))
+    const found = [...(this.#byName.get(name) ?? []), ...byPattern]
+    this.#found.set(name, found)
     return found
   }
 }
@@ -240,4 +262,7 @@ const namesIn = (hostPattern: string): string[] =>
     .map((name) => name.trim())
 
 /** `name` is written as in a host field, with its port. */
-const covers = (hostPattern: string, name: string): boolean => hostPatternMatches(hostPattern, name, 22)
+const covers = (hostPattern: string, name: string): boolean => hostPatternMatches(hostPattern, name, 22, nativeHmac)
+
+/** Three times as fast, and a file with 10,000 hashed names needs millions of comparisons. */
+const nativeHmac = (salt: Uint8Array, name: Uint8Array): Uint8Array => createHmac('sha1', salt).update(name).digest()
