@@ -117,16 +117,17 @@ function store(
     vaultId,
   )!
   database.run(
-    `INSERT INTO items (vault_id, id, type, revision, key_version, data, updated_at, written_by)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+    `INSERT INTO items (vault_id, id, type, revision, key_version, data, deletion, updated_at, written_by)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET type = excluded.type, revision = excluded.revision, key_version = excluded.key_version,
-       data = excluded.data, updated_at = excluded.updated_at, written_by = excluded.written_by`,
+       data = excluded.data, deletion = excluded.deletion, updated_at = excluded.updated_at, written_by = excluded.written_by`,
     vaultId,
     id,
     type,
     revision,
     keyVersion,
     deleted ? null : data,
+    deleted ? data : null,
     now(),
     userId,
   )

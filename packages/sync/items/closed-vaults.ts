@@ -10,24 +10,6 @@ import type { EngineContext } from './context.ts'
 // stay in use, unless it is hidden too. The reason is stored, so that windows can also show it after a restart without a
 // connection.
 
-/** Codes that are set or cleared each time that the list of vaults is read. Others stay. */
-const TRUST_CLOSE_CODES: ReadonlySet<string> = new Set([
-  'TEAM_NOT_ACCEPTED',
-  'TEAM_VAULT_NOT_SIGNED',
-  'TEAM_KEY_UNVERIFIED',
-  'MEMBER_KEY_CHANGED',
-  'TEAM_OWNER_CHANGED',
-  'TEAM_VAULT_WITHHELD',
-  'TEAM_STATEMENTS_WITHHELD',
-  'TEAM_VAULT_DELETED',
-  'TEAM_DEVICE_GATED',
-  'TEAM_OWN_KEY_REPLACED',
-  'TEAM_ACCESS_ENDED',
-  'TEAM_2FA_REQUIRED',
-  'TEAM_PASSKEY_REQUIRED',
-  'APP_TOO_OLD',
-])
-
 export const CLOSED_VAULTS = 'sync.closedVaults'
 
 type Session = Pick<EngineContext, 'session'>
@@ -42,9 +24,9 @@ export function closeUntilAccepted(context: Session, vaultId: string, mayBeRead:
   if (mayBeRead) context.session.pullOnly.add(vaultId)
 }
 
-/** Before each decision about a vault, which may close it again. */
+/** Called each time that the list of vaults is read, before the decision about a vault, which may close it again. */
 export function reopenVault({ session }: Session, vaultId: string): void {
-  if (TRUST_CLOSE_CODES.has(session.closedVaults.get(vaultId) ?? '')) session.closedVaults.delete(vaultId)
+  session.closedVaults.delete(vaultId)
   session.pullOnly.delete(vaultId)
 }
 

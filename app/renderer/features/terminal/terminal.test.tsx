@@ -104,7 +104,8 @@ test('a connection error names the port; a new session is opened only if the mai
     'session.reconnect': () => Promise.reject(new VelmarchError(code, `Refused as ${code}`)),
   })
   await open()
-  const error = { code: 1, kind: 'CONNECTION_REFUSED', message: 'refused' } as const
+  const fault = { kind: 'CONNECTION_REFUSED', host: 'web', port: 2222 }
+  const error = { code: 1, kind: fault.kind, message: 'refused', details: { fault } }
   main.emit('session.state', { sessionId: 's1', state: 'error', error })
   await expect.element(page.getByText(/refused the connection on port 2222/)).toBeVisible()
 
@@ -116,7 +117,7 @@ test('a connection error names the port; a new session is opened only if the mai
   await expect.poll(() => main.asked('session.open')).toHaveLength(2)
 })
 
-test('broadcast input goes to every session, terminal replies do not, and a password prompt is confirmed once', async () => {
+test('broadcast input goes to every session, terminal replies do not, and a password prompt is confirmed or cleared', async () => {
   const { main, open, print } = await openWorkspace()
   await open()
   await open(QUICK, 'right')
@@ -129,6 +130,10 @@ test('broadcast input goes to every session, terminal replies do not, and a pass
     { sessionIds: ['s1', 's2'], sourceId: 's2', data: 'x' },
     { sessionIds: ['s1', 's2'], sourceId: 's2', data: '\r', confirmed: true },
   ])
+  await print('s1', '\r\nPassword: ')
+  await userEvent.keyboard('{Enter}')
+  await button('Cancel').click()
+  expect(main.sent('session.write').at(-1)).toEqual({ sessionIds: ['s1'], data: '\x15' })
 })
 
 test('several pasted lines are confirmed, cleaned and pasted at once', async () => {
