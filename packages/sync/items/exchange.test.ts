@@ -491,7 +491,7 @@ test('a deletion that waits for a person does not delete what was restored meanw
   await first.store.putItem(hosts[0]!)
   await sync(first)
   await edit(second, { ...hosts[0]!, notes: 'edited' })
-  await sync(second)
+  await sync(second, second)
   await second.engine.resolveHeld('apply')
   await sync(second, first)
   for (const device of [first, second]) expect(await hostsOf(device)).toMatchObject([{ id: hosts[0]!.id }])
