@@ -6,6 +6,7 @@ import { Notice } from '../../../kit/display/Notice.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { vaultIdsOf } from '../screen/rights.ts'
@@ -97,8 +98,13 @@ export function DeletionNotes({ hosts = NO_HOSTS, vaultIds }: DeletionNotesProps
   const stranded = useHostsThrough(hosts)
   const names = stranded.slice(0, NAMED_HOSTS).map(({ label }) => label)
   if (stranded.length > NAMED_HOSTS) names.push('…')
+  const link = useSshConfigLink()
+  const isInFile = hosts.some(({ id }) => linkedHost(link, id)?.derived === false)
   return (
     <>
+      {link && isInFile && (
+        <Notice tone="warning">{t('sshConfig.deleteNote', { file: shortPath(link, link.path) })}</Notice>
+      )}
       {stranded.length > 0 && (
         <Notice tone="warning">
           {t('select.deleteRoute', { count: stranded.length, names: new Intl.ListFormat(i18n.language).format(names) })}
