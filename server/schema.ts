@@ -291,6 +291,10 @@ const MIGRATIONS = [
   -- The team whose invitation brought the account into being.
   ALTER TABLE users ADD COLUMN invited_by TEXT;
   `,
+  `
+  -- What a deletion says about itself, sealed like an item.
+  ALTER TABLE items ADD COLUMN deletion TEXT;
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

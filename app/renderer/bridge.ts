@@ -4,6 +4,7 @@ import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import { errorText } from './format/connect.ts'
+import { policyErrorText } from './format/policy-error.ts'
 
 interface Bridge {
   invoke(channel: string, input?: unknown): Promise<IpcResult>
@@ -19,13 +20,17 @@ export function bridge(): Bridge {
   return velmarch
 }
 
-/** Rejects with the code, message and details from the main process. */
+/** Rejects with the code and details from the main process. Whatever a team refuses is explained in the language. */
 export async function invoke<C extends InvokeChannel>(
   channel: C,
   ...input: InvokePayload<C> extends void ? [] : [InvokePayload<C>]
 ): Promise<InvokeAnswer<C>> {
   const answer = await bridge().invoke(channel, ...input)
-  if (!answer.ok) throw new VelmarchError(answer.error.code, errorText(answer.error), answer.error.details)
+  if (!answer.ok) {
+    const { code, details } = answer.error
+    const error = new VelmarchError(code, errorText(answer.error), details)
+    throw code.startsWith('TEAM_') ? new VelmarchError(code, policyErrorText(error), details) : error
+  }
   return answer.value as InvokeAnswer<C>
 }
 

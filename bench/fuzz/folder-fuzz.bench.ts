@@ -14,7 +14,7 @@ const STEPS = 400
 setLogSink(() => {})
 for (let round = 1; round <= ROUNDS; round++) {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-folder-'))
-  const { hosts, statuses } = await tryToLoseFolderEdits({ folder, devices: 3, steps: STEPS, random, isRough: true })
+  const { hosts, statuses } = await tryToLoseFolderEdits({ folder, devices: 3, steps: STEPS, random })
   console.log(`${round}: ${STEPS} steps, ${hosts} hosts, all of them equal on three devices`)
   console.log('   files of each:', ...statuses[0]!.devices.map(({ files }) => files))
   rmSync(folder, { recursive: true })

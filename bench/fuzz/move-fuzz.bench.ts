@@ -1,5 +1,5 @@
-// Three devices edit while they move from a shared folder to an account, one after the other. Pass a seed as argument to
-// repeat the edits, in roughly the same order.
+// Three devices edit while they move between a shared folder and an account. Pass a seed as argument to repeat the edits,
+// in roughly the same order.
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

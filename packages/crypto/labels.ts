@@ -8,6 +8,7 @@ export const CONTEXTS = {
   userKeys: 'velmarch:v1:user-keys',
   vaultKey: 'velmarch:v1:vault-key',
   backup: 'velmarch:v1:backup',
+  backupOrigin: 'velmarch:v1:backup-origin',
   recovery: 'velmarch:v1:recovery',
   vaultName: 'velmarch:v1:vault-name',
   folderFile: 'velmarch:v1:folder-file',

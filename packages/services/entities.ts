@@ -9,6 +9,7 @@ import { isSharedVault } from '#core-model/records/approvals'
 import { entityStamp, OWN_EDITS_META, STAMPED_TYPES, withOwnEdit } from '#core-model/records/stamps'
 import { isRecord } from '#crypto/envelope'
 import { assertWritable, getVault, heldVaultIds, validationError, withoutHeld } from './vault-rules.ts'
+import { assertMayAddHost } from './vault-policy.ts'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { RecordOf, StoredRecord } from '#store/types'
@@ -90,6 +91,7 @@ class Entities implements EntityService {
     const vault = await getVault(context, entity.vaultId)
     assertWritable(vault)
     const stored = await store.getItem(id)
+    if (!stored && type === 'host') assertMayAddHost(context, vault)
     if (stored && stored.type !== type) throw validationError(`Entity ${id} is a ${stored.type}, not a ${type}`)
     if (stored && stored.vaultId !== vault.id) throw validationError('Changing an entity vault requires move()', { id })
     const { verbatim = false } = options

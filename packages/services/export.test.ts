@@ -3,9 +3,10 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { utf8 } from '#core-model/bytes'
 import type { KnownHost } from '#core-model/hosts/hosts'
 import type { Entity } from '#core-model/records/entities'
+import { createBackup, openBackup } from '#crypto/backup'
 import { everythingIn } from '#core-model/records/restore-plan'
 import { jsonImporter } from '../../test/profile/drafts.ts'
-import { CHEAP_KDF, openProfile, type Profile } from '../../test/profile/profile.ts'
+import { CHEAP_KDF, crypto, openProfile, type Profile } from '../../test/profile/profile.ts'
 import {
   base,
   certificateFor,
@@ -19,7 +20,7 @@ import {
   snippetIn,
   tagIn,
 } from '../../test/profile/records.ts'
-import { readVaults } from './backup/payload.ts'
+import { BackupPayload, encodePayload, readVaults } from './backup/payload.ts'
 import { importSnippetsJson } from './import/snippets.ts'
 
 let here: Profile
@@ -162,6 +163,39 @@ test("the person's own backup needs no answer, and shared vaults are restored on
   expect(await labels()).toEqual(['our newer', 'web'])
   await restore(here, file)
   expect(await labels()).toEqual(['our web', 'web'])
+})
+
+test('a backup that only claims to be from the own vault replaces nothing unasked', async () => {
+  const { personal, entities, app } = here
+  const mine = hostIn(personal, { config: { password: 'hunter2' } })
+  await here.save(mine)
+  const evil = { ...mine, address: 'evil.example.com', config: { agentForwarding: 'all-keys' } } as const
+  const own = await openBackup(crypto, 'secret', await app.exporter.backup('secret'), CHEAP_KDF)
+  const { vaults: genuine } = BackupPayload.parse(own)
+  const forged = {
+    vault: personal,
+    entities: [evil],
+    origin: genuine.find(({ vault }) => vault.id === personal.id)!.origin,
+  }
+  const files = [
+    await there.app.exporter.seal({ exportedAt: 1, vaults: [forged], device: {} }, 'secret'),
+    await createBackup(
+      crypto,
+      'secret',
+      await encodePayload({ exportedAt: 1, vaults: [...genuine, forged] }),
+      CHEAP_KDF,
+    ),
+  ]
+  for (const file of files) {
+    const { previewId, vaults } = await app.exporter.previewBackup(file, 'secret')
+    expect(vaults.flatMap(({ extras }) => extras)).toMatchObject([
+      { kind: 'replacements', count: 1, names: [mine.label] },
+      { kind: 'agentForwarding' },
+      ...(file === files[0] ? [{ kind: 'background' }] : []),
+    ])
+    await app.exporter.restore(previewId, { vaultIds: [], extras: [] })
+    expect(await entities.get(mine.id)).toMatchObject({ address: mine.address, config: mine.config })
+  }
 })
 
 test('a record that this version cannot read does not affect others', async () => {

@@ -8,6 +8,7 @@ import { type ExchangeSnippet, writeSnippetsFile } from '#core-model/snippets/sn
 import { createBackup, openBackup } from '#crypto/backup'
 import { type KdfCost, KDF_MODERATE, kdfFloorFor } from '#crypto/kdf'
 import { CryptoError } from '#crypto/provider'
+import { withOrigin } from './backup/origin.ts'
 import { BackupPayload, encodePayload, readVaults } from './backup/payload.ts'
 import { previewRestore, restoreChosen } from './backup/plan.ts'
 import type { EntityService, ExportSource, ImporterPort } from './context.ts'
@@ -78,7 +79,8 @@ export class ExportService {
     const staysInTeam = (vault: Vault) =>
       vault.permission !== 'owner' && orUnknown(() => keepsItemsInTeam(context, vault))
     const vaults = payload.vaults.filter(({ vault }) => !staysInTeam(vault))
-    return createBackup(context.crypto, password, await encodePayload({ ...payload, vaults }), this.#cost)
+    const proven = await Promise.all(vaults.map((content) => withOrigin(context, content, payload.device)))
+    return createBackup(context.crypto, password, await encodePayload({ ...payload, vaults: proven }), this.#cost)
   }
 
   /** Opens a backup and returns what restoring it would change. */

@@ -9,6 +9,7 @@ import {
   type ConnectLeg,
   hostResolver,
   type MissingRef,
+  type Resolvable,
   type ResolvedHostConfig,
 } from '#core-model/hosts/resolve-host'
 import type { Vault } from '#core-model/records/entities'
@@ -34,7 +35,7 @@ export interface ResolveSnapshot {
   certificates: readonly Certificate[]
   /** The newest credentials in the personal vault, by host. */
   personalCredentials: ById<PersonalCredential>
-  resolve(host: Host): ResolvedHostConfig
+  resolve(host: Resolvable): ResolvedHostConfig
 }
 
 export async function loadResolveSnapshot(entities: EntityService): Promise<ResolveSnapshot> {

@@ -22,6 +22,6 @@ export async function getPersonalVault({ store }: Pick<ServiceContext, 'store'>)
  * Lists the primary local vault first, because sessions and windows treat the first local vault as the personal one.
  */
 export async function listVaults(context: Pick<ServiceContext, 'store'>): Promise<Vault[]> {
-  const primaryId = await context.store.meta.get(PRIMARY_LOCAL_META)
+  const primaryId = await context.store.meta.peek(PRIMARY_LOCAL_META)
   return (await visibleVaults(context)).toSorted((a, b) => Number(b.id === primaryId) - Number(a.id === primaryId))
 }

@@ -1,3 +1,4 @@
+import { VelmarchError } from '#core-model/errors'
 import type { Vault } from '#core-model/records/entities'
 import { effective, type EffectivePolicy } from '#core-model/policy/policy'
 import { policyScope } from '#core-model/policy/policy-catalogue'
@@ -14,6 +15,14 @@ export function policyOfVault(context: Context, vault: Vault | undefined): Effec
 
 export function keepsItemsInTeam(context: Context, vault: Vault): boolean {
   return vault.teamId !== null && effective(policyOfVault(context, vault), 'items.copyOut')?.value === 'sameTeamOnly'
+}
+
+/** The account server refuses new hosts of members whom the team does not let add any. */
+export function assertMayAddHost(context: Context, vault: Vault): void {
+  const entry = vault.teamId === null ? undefined : policyOfVault(context, vault)['hosts.membersMayAdd']
+  if ((entry?.locked ?? entry?.default)?.value !== false) return
+  const message = "This team's policy doesn't let members add hosts to its vaults."
+  throw new VelmarchError('TEAM_POLICY_HOSTS', message, { vaultId: vault.id })
 }
 
 export function blocksPlaintext(context: Context, vault: Vault | undefined): boolean {

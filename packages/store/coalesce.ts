@@ -15,12 +15,15 @@ export interface Coalescer {
 export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50): Coalescer {
   const types = new Set<ChangeEvent['types'][number]>()
   const ids = new Set<string>()
+  let moved: Record<string, string> = {}
   let timer: NodeJS.Timeout | undefined
 
   function take(): ChangeEvent {
     clearTimeout(timer)
     timer = undefined
-    const event = { types: [...types], ids: [...ids] }
+    const event: ChangeEvent = { types: [...types], ids: [...ids] }
+    if (Object.keys(moved).length > 0) event.moved = moved
+    moved = {}
     types.clear()
     ids.clear()
     return event
@@ -35,6 +38,11 @@ export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50
     push(event) {
       for (const type of event.types) types.add(type)
       for (const id of event.ids) ids.add(id)
+      for (const [from, to] of Object.entries(event.moved ?? {})) {
+        // A move and its undo in one burst: whoever still has the first id needs the last one.
+        for (const [first, last] of Object.entries(moved)) if (last === from) moved[first] = to
+        moved[from] = to
+      }
       timer ??= setTimeout(flush, delayMs)
     },
     flush,

@@ -29,17 +29,31 @@ export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDri
   }
   const driver = makeNodeSqliteDriver(database)
   const isInMemory = database.location() === null
+  // A second connection reads beside an open transaction. Most runs need none.
+  let reader: DatabaseSync | undefined
+  let isClosing = false
   const stopCheckpoints = isInMemory ? undefined : startCheckpoints(database, driver, path, checkpointEveryMs)
   return {
     ...driver,
     flush: isInMemory ? async () => {} : journalFlusher(path),
+    async peek<Row extends SqlRow>(sql: string, parameters: readonly SqlValue[] = []) {
+      if (isInMemory || isClosing || !database.isTransaction) return driver.get<Row>(sql, parameters)
+      return translated(() => {
+        reader ??= new DatabaseSync(path, { readOnly: true })
+        return reader.prepare(sql).get(...parameters) as Row | undefined
+      })
+    },
     async close() {
+      isClosing = true
+      // Before the writer, which as the last connection empties the journal and removes it.
+      reader?.close()
+      reader = undefined
       await Promise.all([driver.close(), stopCheckpoints?.()])
     },
   }
 }
 
-function makeNodeSqliteDriver(database: DatabaseSync): Omit<SqlDriver, 'flush'> {
+function makeNodeSqliteDriver(database: DatabaseSync): Omit<SqlDriver, 'flush' | 'peek'> {
   const root: Scope = { open: true }
   const innermost = new AsyncLocalStorage<Scope>()
   const statements = new Map<string, StatementSync>()

@@ -7,6 +7,7 @@ export class Records {
   /** A deleted record leaves an entry without a value, so that an earlier read cannot restore it. */
   readonly #byType = new Map<EntityType, Map<string, StoredRecord | undefined>>()
   #changed = new Map<string, EntityType>()
+  #moved: Record<string, string> = {}
 
   constructor(below?: Records) {
     this.#below = below
@@ -38,6 +39,11 @@ export class Records {
     this.#ofType(type).set(id, record)
   }
 
+  /** Tells the listeners under which ids these records go on. */
+  noteMoves(newIds: Readonly<Record<string, string>>): void {
+    Object.assign(this.#moved, newIds)
+  }
+
   /** Applies the changes of a transaction. This instance must not be used afterwards. */
   commitTo(target: Records): void {
     for (const [type, records] of this.#byType) {
@@ -47,11 +53,14 @@ export class Records {
     // Passes on the whole map if possible: it may have tens of thousands of entries, and this must not be interrupted.
     if (target.#changed.size === 0) target.#changed = this.#changed
     else for (const [id, type] of this.#changed) target.#changed.set(id, type)
+    target.noteMoves(this.#moved)
   }
 
   takeChanges(): ChangeEvent {
-    const event = { types: [...new Set(this.#changed.values())], ids: [...this.#changed.keys()] }
+    const event: ChangeEvent = { types: [...new Set(this.#changed.values())], ids: [...this.#changed.keys()] }
+    if (Object.keys(this.#moved).length > 0) event.moved = this.#moved
     this.#changed.clear()
+    this.#moved = {}
     return event
   }
 

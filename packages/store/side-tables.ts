@@ -51,12 +51,23 @@ export const outboxTable = (sql: SqlHandle) => ({
     )
   },
 
-  /** The waiting changes of these vaults. Those that failed before come last, so that they never block the others. */
-  waiting: (vaultIds: readonly string[], limit: number) =>
+  /**
+   * The waiting changes of these vaults, except for those that failed with one of these errors. Others that failed come
+   * last, so that they never block the rest.
+   */
+  waiting: (vaultIds: readonly string[], limit: number, without: readonly string[] = []) =>
     sql.all<OutboxEntry>(
-      `SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('vault_id')} ORDER BY attempts, seq LIMIT ?`,
-      [JSON.stringify(vaultIds), limit],
+      `SELECT ${OUTBOX_COLUMNS} FROM outbox
+       WHERE ${isAmong('vault_id')} AND NOT ${isAmong("coalesce(last_error, '')")} ORDER BY attempts, seq LIMIT ?`,
+      [JSON.stringify(vaultIds), JSON.stringify(without), limit],
     ),
+
+  /** Treats changes that failed like new ones. */
+  async retry(seqs: readonly number[]): Promise<void> {
+    await sql.run(`UPDATE outbox SET attempts = 0, last_error = NULL WHERE ${isAmong('seq')}`, [JSON.stringify(seqs)])
+  },
+
+  failed: () => sql.all<OutboxEntry>(`SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE last_error IS NOT NULL ORDER BY seq`),
 
   /** The waiting changes by item id. */
   async find(itemIds: readonly string[]): Promise<Map<string, OutboxEntry>> {
@@ -173,22 +184,36 @@ export function recordingTable(sql: SqlHandle, rows: RowSeal) {
 }
 
 /** Small values that the parts of the application store under a name, as JSON. */
-export const metaTable = (sql: SqlHandle, rows: RowSeal) => ({
-  async get(key: string): Promise<unknown> {
-    assertNotReserved(key)
-    const row = await sql.get<{ value: Uint8Array }>('SELECT value FROM meta WHERE key = ?', [key])
-    return row && rows.openJson(ROW_TYPES.meta, key, row.value)
-  },
+export function metaTable(sql: SqlHandle, rows: RowSeal, peek = sql.get) {
+  const writing = new Map<string, Promise<unknown>>()
 
-  /** Values cannot be deleted: null clears one. */
-  async set(key: string, value: unknown): Promise<void> {
+  async function read(key: string, get: SqlHandle['get']): Promise<unknown> {
     assertNotReserved(key)
-    await sql.run(
-      'INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
-      [key, rows.sealJson(ROW_TYPES.meta, key, value)],
-    )
-  },
-})
+    const row = await get<{ value: Uint8Array }>('SELECT value FROM meta WHERE key = ?', [key])
+    return row && rows.openJson(ROW_TYPES.meta, key, row.value)
+  }
+
+  return {
+    get: (key: string): Promise<unknown> => read(key, sql.get),
+
+    /** Does not wait for a transaction, but for an earlier `set` of the same key. */
+    async peek(key: string): Promise<unknown> {
+      await writing.get(key)?.catch(() => {})
+      return read(key, peek)
+    },
+
+    /** Values cannot be deleted: null clears one. */
+    async set(key: string, value: unknown): Promise<void> {
+      assertNotReserved(key)
+      const written = sql.run(
+        'INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
+        [key, rows.sealJson(ROW_TYPES.meta, key, value)],
+      )
+      writing.set(key, written)
+      await written.finally(() => writing.get(key) === written && writing.delete(key))
+    },
+  }
+}
 
 /** Named secrets that stay on this device. */
 export const secretTable = (sql: SqlHandle, rows: RowSeal) => ({

@@ -72,6 +72,25 @@ const vault: Vault = {
   rotationRequired: false,
 }
 
+test('a value can be read beside an open transaction, as it was committed or is being set', async () => {
+  const { store } = await openStore()
+  await store.meta.set('a', 'before')
+  const [changed, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const transaction = store.transaction(async (inner) => {
+    await inner.meta.set('a', 'after')
+    expect(await inner.meta.peek('a')).toBe('after')
+    changed.resolve()
+    await ended.promise
+  })
+  await changed.promise
+  expect(await store.meta.peek('a')).toBe('before')
+  const setting = store.meta.set('b', 'new')
+  const read = store.meta.peek('b')
+  ended.resolve()
+  expect([await read, await store.meta.peek('a')]).toEqual(['new', 'after'])
+  await Promise.all([transaction, setting])
+})
+
 test('stored data survives a restart, and no file contains plain text', async () => {
   const { name, store, reopen } = await openStore()
   const saved = host({ config: { username: 'postmaster', password: 'correct horse', env: { STAGE: 'prod' } } })

@@ -61,6 +61,7 @@ type Unreadable = 'damaged' | 'newer'
 interface Profile {
   rows: RowSeal
   flush: SqlDriver['flush']
+  peek: SqlDriver['peek']
   changes: Emitter<[ChangeEvent]>
   /** Hosts and groups that still have settings of an earlier version. */
   retired: Set<string>
@@ -128,6 +129,7 @@ export class Store {
       retired: new Set(),
       unreadable: new Map(),
       flush: () => driver.flush(),
+      peek: driver.peek,
     })
     // If the database was encrypted with another key, this throws here and not at some later read.
     if (await restoreOwnVaults(driver, store.#profile.rows)) await store.loss.set(true)
@@ -145,7 +147,7 @@ export class Store {
     this.cursors = cursorTable(sql)
     this.logChunks = logChunkTable(sql, profile.rows)
     this.recordings = recordingTable(sql, profile.rows)
-    this.meta = metaTable(this.#lasting, profile.rows)
+    this.meta = metaTable(this.#lasting, profile.rows, outer ? sql.get : profile.peek)
     this.secrets = secretTable(this.#lasting, profile.rows)
     this.pinnedKeys = pinnedKeyTable(this.#lasting)
     this.loss = lossMark(sql)
@@ -255,6 +257,11 @@ export class Store {
         inner.#profile.unreadable.delete(id)
       }
     })
+  }
+
+  /** Within a transaction: its event tells under which ids the records go on in another vault. */
+  noteMoves(newIds: Readonly<Record<string, string>>): void {
+    this.#records.noteMoves(newIds)
   }
 
   /** The ids of hosts and groups that still have settings of an earlier version. Saving one removes them. */

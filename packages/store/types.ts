@@ -20,6 +20,8 @@ export interface SqlHandle {
 }
 
 export interface SqlDriver extends SqlHandle {
+  /** Like `get`, but reads what is committed at once, where `get` would wait for a transaction of seconds. */
+  peek: SqlHandle['get']
   /** Resolves when everything committed so far would survive a power failure. Other calls do not wait for it. */
   flush(): Promise<void>
   /** Finishes earlier calls; later ones are refused. */
@@ -44,6 +46,8 @@ export interface WriteOptions extends DeleteOptions {
 export interface ChangeEvent {
   types: EntityType[]
   ids: string[]
+  /** The new ids of records that have moved to another vault, by their old ids. */
+  moved?: Record<string, string>
 }
 
 /** Frozen, because all readers share the same object: copy it to change it. */

@@ -2,7 +2,7 @@ import type { ItemWire } from '#contract/api/sync'
 
 /** The columns of `ItemRow`. */
 export const ITEM_COLUMNS =
-  'id, vault_id AS vaultId, type, revision, key_version AS keyVersion, data, updated_at AS updatedAt, written_by AS writtenBy'
+  'id, vault_id AS vaultId, type, revision, key_version AS keyVersion, data, deletion, updated_at AS updatedAt, written_by AS writtenBy'
 
 export type ItemRow = {
   id: string
@@ -10,15 +10,18 @@ export type ItemRow = {
   type: string
   revision: number
   keyVersion: number
+  /** Null for a deleted one. */
   data: string | null
+  deletion: string | null
   updatedAt: number
   writtenBy: string | null
 }
 
-export const toWire = (item: ItemRow): ItemWire => ({
+export const toWire = ({ deletion, ...item }: ItemRow): ItemWire => ({
   ...item,
   revision: String(item.revision),
   deleted: item.data === null,
+  data: item.data ?? deletion,
   writtenBy: item.writtenBy ?? undefined,
 })
 

@@ -83,8 +83,12 @@ function assertWritable(context: ServerContext, session: Session, changes: SyncP
   const guarded = new Set(open.filter((vault) => mayNotAddHosts(context, userId, vault)).map(({ id }) => id))
   const isNewHost = (change: SyncPushChange) =>
     change.type === 'host' && !change.deleted && (readItem(context, change)?.data ?? null) === null
-  const withHosts = where((id) => guarded.has(id) && byVault.get(id)!.some(isNewHost))
-  if (withHosts.vaultIds.length > 0) refuse('TEAM_POLICY_HOSTS', 'The team leaves adding hosts to others', withHosts)
+  const hosts = changes.filter((change) => guarded.has(change.vaultId) && isNewHost(change))
+  if (hosts.length > 0)
+    refuse('TEAM_POLICY_HOSTS', 'The team leaves adding hosts to others', {
+      vaultIds: [...new Set(hosts.map(({ vaultId }) => vaultId))],
+      itemIds: hosts.map(({ id }) => id),
+    })
 
   const keyVersionOf = (id: string) => vaults.get(id)?.keyVersion ?? 0
   const ahead = where((id) => byVault.get(id)!.some(({ keyVersion }) => keyVersion > keyVersionOf(id)))
@@ -113,16 +117,17 @@ function store(
     vaultId,
   )!
   database.run(
-    `INSERT INTO items (vault_id, id, type, revision, key_version, data, updated_at, written_by)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+    `INSERT INTO items (vault_id, id, type, revision, key_version, data, deletion, updated_at, written_by)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET type = excluded.type, revision = excluded.revision, key_version = excluded.key_version,
-       data = excluded.data, updated_at = excluded.updated_at, written_by = excluded.written_by`,
+       data = excluded.data, deletion = excluded.deletion, updated_at = excluded.updated_at, written_by = excluded.written_by`,
     vaultId,
     id,
     type,
     revision,
     keyVersion,
     deleted ? null : data,
+    deleted ? data : null,
     now(),
     userId,
   )

@@ -49,20 +49,15 @@ interface Trial {
   folder: string
   devices: number
   steps: number
-  /**
-   * Files are deleted as well, and one profile is copied to another computer, and both go on using it. Of some dozens of
-   * such trials, one still loses an edit that was made beside a deletion.
-   */
-  isRough?: boolean
   /** A random integer below its argument, reproducible for the same seed. */
   random: (below: number) => number
 }
 
 /**
- * Profiles edit at random, with clocks that differ, while an unreliable sync tool copies their files, and some profiles
- * are killed.
+ * Profiles edit at random, with clocks that differ, while an unreliable sync tool copies their files and somebody deletes
+ * some. Profiles are killed, and one is copied to another computer, after which both go on using it.
  */
-export async function tryToLoseFolderEdits({ folder, devices: count, steps, random, isRough = false }: Trial) {
+export async function tryToLoseFolderEdits({ folder, devices: count, steps, random }: Trial) {
   let now = Date.now()
   const edits = new RandomEdits(random)
   const places = Array.from({ length: count }, (_, n) => join(folder, `${n}`))
@@ -91,9 +86,7 @@ export async function tryToLoseFolderEdits({ folder, devices: count, steps, rand
     const vault = await app.vaults.personal()
     for (let left = random(4); left > 0; left--) await edits.edit({ store: app.store, vault }, clocks[n]!())
     const fate = random(30)
-    const isSpared = !isRough && fate > 4 && fate < 9
-    if (isSpared) await run
-    else if (fate < 3) {
+    if (fate < 3) {
       await app.close()
       devices[n] = await open(n)
     } else if (fate === 8 && devices.length === count) {

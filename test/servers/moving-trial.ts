@@ -2,6 +2,7 @@ import { strict as assert } from 'node:assert'
 import { joinLocalVaults } from '#sync/account/join'
 import { SessionKeys } from '#sync/client/session-keys'
 import type { SyncEngine } from '#sync/items/context'
+import { ACCOUNT_META, detachAccount } from '#sync/items/detach'
 import { createSyncEngine } from '#sync/items/sync-engine'
 import { RandomEdits } from '../profile/edits.ts'
 import { enable, type FolderDevice, openFolderDevice } from '../profile/folder-trial.ts'
@@ -9,7 +10,11 @@ import { crypto } from '../profile/profile.ts'
 import { type Person, signInAgain, signUp } from './account-server.ts'
 
 interface Trial {
-  server: { url: string }
+  server: {
+    url: string
+    /** Returns a function that restores the server's data of this moment. */
+    backUp: () => () => Promise<void>
+  }
   folder: string
   steps: number
   /** A random integer below its argument, reproducible for the same seed. */
@@ -17,14 +22,14 @@ interface Trial {
 }
 
 /**
- * Three devices that share a folder move to an account, one after the other, and are edited all the time. Nothing may be
- * lost or refused on the way.
+ * Three devices move between a shared folder and an account, each when it likes, and are edited all the time. Meanwhile,
+ * the server may be restored from a backup. Nothing may be lost or refused on the way.
  */
 export async function tryToLoseMovedEdits({ server, folder, steps, random }: Trial): Promise<{ hosts: number }> {
   const edits = new RandomEdits(random)
   const ada = await signUp(server, 'ada')
   const people = [ada, await signInAgain(server, ada), await signInAgain(server, ada)]
-  const devices: (FolderDevice & { engine?: SyncEngine })[] = []
+  const devices: (FolderDevice & { engine?: SyncEngine | undefined })[] = []
   const edit = async ({ app: { store, vaults } }: FolderDevice) => edits.edit({ store, vault: await vaults.personal() })
   for (const _ of people) {
     const device = await openFolderDevice()
@@ -33,15 +38,21 @@ export async function tryToLoseMovedEdits({ server, folder, steps, random }: Tri
     await enable(device, folder)
   }
 
+  let restore = server.backUp()
   for (let step = 0; step < steps; step++) {
     const n = random(devices.length)
     const device = devices[n]!
     for (let count = random(4); count > 0; count--) await edit(device)
-    if (random(Math.ceil(steps / 2)) === 0) device.engine ??= await signIn(device, people[n]!)
+    const fate = random(30)
+    if (fate < 4) {
+      if (device.engine) await signOut(device, folder)
+      else device.engine = await signIn(device, people[n]!, server)
+    } else if (fate === 4) restore = server.backUp()
+    else if (fate === 5) await restore()
     if (random(3) > 0) await (device.engine ?? device.folderSync).syncNow()
   }
 
-  for (const [n, device] of devices.entries()) device.engine ??= await signIn(device, people[n]!)
+  for (const [n, device] of devices.entries()) device.engine ??= await signIn(device, people[n]!, server)
   const end = await edits.settle(
     () => devices.map(({ app }) => app.store),
     async () => {
@@ -60,8 +71,13 @@ export async function tryToLoseMovedEdits({ server, folder, steps, random }: Tri
 }
 
 /** What the application does after a sign-in. */
-async function signIn({ app, folderSync }: FolderDevice, { userId, userKeys, kek, api }: Person): Promise<SyncEngine> {
+async function signIn(
+  { app, folderSync }: FolderDevice,
+  { userId, userKeys, kek, api, email }: Person,
+  { url }: Trial['server'],
+): Promise<SyncEngine> {
   await folderSync.disable()
+  await app.store.meta.set(ACCOUNT_META, { userId, email, serverUrl: url })
   const session = new SessionKeys(app.store)
   Object.assign(session, { userId, userKeys: structuredClone(userKeys), kek: new Uint8Array(kek) })
   const settings = () => app.settings.get()
@@ -69,4 +85,12 @@ async function signIn({ app, folderSync }: FolderDevice, { userId, userKeys, kek
   await engine.refreshVaults()
   await joinLocalVaults(app.store)
   return engine
+}
+
+/** The account's vault stays on the device, which then shares it by the folder. */
+async function signOut(device: FolderDevice & { engine?: SyncEngine | undefined }, folder: string): Promise<void> {
+  device.engine!.dispose()
+  device.engine = undefined
+  await detachAccount(device.app.store)
+  await enable(device, folder)
 }

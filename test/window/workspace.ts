@@ -34,6 +34,7 @@ export async function openWorkspace(answers: Answers = {}) {
     'session.close': () => {},
     'session.resize': () => {},
     'session.type': () => ({ problem: null, hasBegun: false }),
+    'snippets.approval': () => null,
     ...answers,
   })
   forThisTest(registerTerminalWorkspace(), registerConnectFeature())

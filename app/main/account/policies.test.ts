@@ -100,11 +100,8 @@ const ATTEMPTS: Record<PolicyKey, [PolicyValue, Attempt, outcome: unknown]> = {
   ],
   'hosts.membersMayAdd': [
     false,
-    async (member) => {
-      await member.main.container.app.entities.save({ ...member.host, id: newId() })
-      return syncNow(member)
-    },
-    ['TEAM_POLICY_HOSTS'],
+    ({ main, host }) => main.container.app.entities.save({ ...host, id: newId() }),
+    'TEAM_POLICY_HOSTS',
   ],
   'folderSync.teamData': [
     false,

@@ -311,3 +311,53 @@ test('the hosts disappear when an access ends, and a member who is no longer an 
   await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission: 'edit', expiresAt })
   await expect.poll(() => hosts(ben), { timeout: 10_000 }).toEqual([])
 })
+
+test('a vault that a requirement closes says which, on every device, and is back once it is met', async () => {
+  const { ada, ben, teamId, sit } = await teamOfTwo()
+  const closed = ({ container }: TestContainer) =>
+    container.app.syncState.closedVaults?.map(({ name, code, isHidden }) => ({ name, code, isHidden }))
+  await ada.invoke('teams.policy.set', { teamId, key: 'lock.required', value: true, mode: 'locked' })
+  for (const person of [ada, ben]) {
+    await person.invoke('sync.now')
+    expect(await hosts(person)).toEqual([])
+    expect(closed(person)).toEqual([{ name: 'Ops', code: 'TEAM_DEVICE_GATED', isHidden: true }])
+    await person.invoke('lock.setPin', { pin: '123456' })
+    await expect.poll(() => hosts(person)).toEqual(['Ops: web, secret'])
+    await expect.poll(() => closed(person)).toBeUndefined()
+  }
+
+  await ada.invoke('account.stepUp', { password: PASSWORD })
+  await ada.invoke('teams.policy.set', { teamId, key: 'lock.required', value: null })
+  await ada.invoke('teams.policy.set', { teamId, key: 'auth.require2fa', value: true, mode: 'locked' })
+  await ben.invoke('sync.now')
+  expect(closed(ben)).toEqual([{ name: 'Ops', code: 'TEAM_2FA_REQUIRED', isHidden: false }])
+  const laptop = await sit('laptop of ben', 'ben')
+  await laptop.invoke('sync.now')
+  await laptop.invoke('teams.acceptTeam', { teamId })
+  expect(closed(laptop)).toEqual([{ name: null, code: 'TEAM_2FA_REQUIRED', isHidden: true }])
+})
+
+test('a host that the team does not let a member add is refused, and one from before holds nothing else back', async () => {
+  const { ada, ben, teamId, vault, save } = await teamOfTwo()
+  const [web] = await ben.container.app.entities.list('host', vault.id)
+  await ada.invoke('teams.policy.set', { teamId, key: 'hosts.membersMayAdd', value: false, mode: 'locked' })
+  await ben.invoke('sync.now')
+  const refused = { code: 'TEAM_POLICY_HOSTS' }
+  await expect(save(ben, 'new')).rejects.toMatchObject(refused)
+  await expect(ben.invoke('entities.duplicate', { id: web!.id })).rejects.toMatchObject(refused)
+  await save(ada, 'of the owner')
+
+  await ben.container.app.store.putItem(hostIn(vault, { label: 'old' }))
+  await ben.container.app.entities.save({ ...web!, label: 'edited' })
+  await expect
+    .poll(() => ben.container.app.syncState)
+    .toMatchObject({ status: 'idle', pending: 1, refused: [{ ...refused, names: ['old'], count: 1 }] })
+  await syncAll(ada)
+  expect(await hosts(ada)).toEqual(['Ops: edited, secret', 'Ops: of the owner, secret'])
+
+  await ada.invoke('account.stepUp', { password: PASSWORD })
+  await ada.invoke('teams.policy.set', { teamId, key: 'hosts.membersMayAdd', value: null })
+  await syncAll(ben, ada)
+  expect(await hosts(ada)).toContain('Ops: old, undefined')
+  expect(ben.container.app.syncState.refused).toBeUndefined()
+})

@@ -103,6 +103,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     const vaults = await this.#app.vaults.list()
     const snippet = pick(await entities.listAll('snippet'), name, (one) => one.name, NO_SNIPPET, vaults)
     refuseUnlessCommand(snippet)
+    if (await this.#snippets.approvals.pending(snippet)) throw new CliHandlerError('FORBIDDEN', UNSEEN_SNIPPET)
     const saved = await entities.listAll('host')
     const hostIds = new Set(names.map((host) => pick(saved, host, ({ label }) => label, NO_HOST, vaults).id))
 
@@ -201,6 +202,8 @@ interface Kind {
   none: string
 }
 const NO_HOST: Kind = { what: 'host', none: 'No host has that name or id (see `velmarch-cli hosts`)' }
+const UNSEEN_SNIPPET =
+  'Other people can change this snippet, and its text is new on this device. Run it once with a shortcut or from the palette of Velmarch, which shows it to you.'
 const NO_SNIPPET: Kind = { what: 'snippet', none: 'No snippet has that name or id (see `velmarch-cli help`)' }
 
 /**

@@ -12,6 +12,7 @@ import { SnippetService } from '../snippets/service.ts'
 import { createDiscovery } from './discovery.ts'
 import { ProfileLifecycle } from './lifecycle.ts'
 import { createLinks } from './links.ts'
+import { Moves } from './moves.ts'
 import { createPresence } from './presence.ts'
 
 /**
@@ -20,6 +21,7 @@ import { createPresence } from './presence.ts'
  */
 export class AppContainer extends ProfileLifecycle {
   readonly saveGrants = new SaveGrants()
+  readonly moves = new Moves(this)
   readonly links = createLinks(this)
   readonly discovery = createDiscovery(this)
   readonly presence = createPresence(this)

@@ -23,7 +23,8 @@ export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<Sess
         }),
     },
     meta: {
-      get: (key) => app().store.meta.get(`device.${key}`),
+      // An import or a restore takes seconds, and connecting reads such values.
+      get: (key) => app().store.meta.peek(`device.${key}`),
       set: (key, value) => app().store.meta.set(`device.${key}`, value),
     },
     people: accountPeople(() => app().account),

@@ -52,6 +52,21 @@ async function lock(): Promise<void> {
 }
 const unlock = () => main.container.app.lock.unlock(PIN)
 
+test('a long import holds up neither a connection, nor lists, nor the closing of a window', async () => {
+  main = await startContainer()
+  const { id: hostId } = await addTrustedHost(main, server)
+  const other = await main.openWindow()
+  const committed = Promise.withResolvers<void>()
+  const importing = main.container.app.entities.transaction(() => committed.promise)
+  const { sessionId } = await main.invoke('session.open', openRequest({ hostId }))
+  await main.until('session.state', (event) => event.sessionId === sessionId && event.state === 'ready')
+  expect(await main.invoke('entities.list', { type: 'host' })).toHaveLength(1)
+  other.frame.close()
+  await expect.poll(() => main.desktop.windows()).toHaveLength(1)
+  committed.resolve()
+  await importing
+})
+
 test('reading states does not start the core, and simultaneous requests share one start', async () => {
   main = await startContainer()
   const sessionId = 'sess_unknown'

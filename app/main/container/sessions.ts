@@ -77,7 +77,9 @@ export class SessionLayer {
       this.bridge.flush()
       this.prompts.resendPending()
     })
-    context.on('entitiesChanged', async ({ types }) => {
+    context.on('entitiesChanged', async ({ types, moved }) => {
+      // First, or the forwards of moved rules would end like those of deleted ones.
+      if (moved) this.live?.follow(moved)
       const forwards = this.live?.forwards
       if (types.includes('port_forward_rule')) await forwards?.stopDeleted()
       if (!types.some((type) => LEADING_TYPES.includes(type))) return

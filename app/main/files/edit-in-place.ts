@@ -66,6 +66,11 @@ export class EditInPlace {
     return this.#end([...this.#edits].filter((edit) => edit.channel()?.sftpId === sftpId))
   }
 
+  /** Hosts have moved to another vault. */
+  follow(newIds: Readonly<Record<string, string>>): void {
+    for (const { origin } of this.#edits) origin.hostId = newIds[origin.hostId ?? ''] ?? origin.hostId
+  }
+
   async disposeAll(): Promise<void> {
     await Promise.all([...this.#endings, this.#end([...this.#edits])])
   }

@@ -56,6 +56,7 @@ export class FileServices {
     context.on('pageLost', (pageId) => this.filePreview.closeOwner(pageId))
     context.on('sftpClosing', (sftpId) => this.filePreview.closeSftp(sftpId))
     context.on('sftpClosing', (sftpId) => this.editInPlace.closeSftp(sftpId))
+    context.on('entitiesChanged', ({ moved }) => moved && this.editInPlace.follow(moved))
     context.onClose('services', () => this.#dispose())
   }
 

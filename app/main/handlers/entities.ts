@@ -1,4 +1,4 @@
-import { copyEntities, moveEntities } from '#services/copy/copy'
+import { copyEntities } from '#services/copy/copy'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
 import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
 import { allowAutoStart } from '#sessions/forwards/approval'
@@ -44,8 +44,9 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
 
   router.handle('entities.move', async (input) => {
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
-    await moveEntities(entities(), input)
+    return container.moves.move(input)
   })
+  router.handle('entities.undoMove', ({ moveId }) => container.moves.undo(moveId))
   router.handle('entities.copy', async (input) => {
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
     return copyEntities(entities(), input)

@@ -13,6 +13,10 @@ import { builtinsOf } from '../snippets/service.ts'
 const FIRST_SIZE = { cols: 120, rows: 32 }
 
 export function registerSnippetHandlers(router: Router, container: AppContainer): void {
+  router.handle('snippets.approval', async (request) =>
+    container.snippets.approvals.pending(await snippetOf(container.app, request)),
+  )
+  router.handle('snippets.approve', ({ snippetId, key }) => container.snippets.approvals.approve(snippetId, key))
   router.handle('snippets.render', async ({ values, hostId, ...request }) => {
     const { script } = await snippetOf(container.app, request)
     const builtins = await container.snippets.builtins(

@@ -6,16 +6,18 @@ export async function accountSnapshot({
   account,
   vaults,
   sync,
-}: Pick<VelmarchApp, 'account' | 'vaults' | 'sync'>): Promise<AccountSnapshot | null> {
+  store,
+  syncState,
+}: Pick<VelmarchApp, 'account' | 'vaults' | 'sync' | 'store' | 'syncState'>): Promise<AccountSnapshot | null> {
   const { mode, user } = await account.status()
   if (mode !== 'account' || !user) return null
   // An older server does not support passkeys.
   const passkeys = await sync?.account.passkeys().catch(() => undefined)
-  const [devices, teams, allVaults] = await Promise.all([
-    account['devices.list'](),
-    account['teams.list'](),
-    vaults.list(),
-  ])
+  // Without the app lock, a vault is hidden, but the account still has access to it.
+  const gated = new Set(
+    syncState.closedVaults?.flatMap(({ vaultId, code }) => (code === 'TEAM_DEVICE_GATED' ? vaultId : [])),
+  )
+  const [devices, teams, shown] = await Promise.all([account['devices.list'](), account['teams.list'](), vaults.list()])
   return {
     userId: user.id,
     devices,
@@ -25,7 +27,7 @@ export async function accountSnapshot({
       role: ownerId === user.id ? 'owner' : 'member',
       offeredOwnership: pendingOwnerId === user.id,
     })),
-    vaults: allVaults,
+    vaults: [...shown, ...(await store.listVaults()).filter(({ id }) => gated.has(id))],
     ...(passkeys && { passkeys }),
     deletedTeams: async () => (await account['teams.deleted']()).teams,
   }

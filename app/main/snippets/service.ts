@@ -19,11 +19,13 @@ import { unavailableError } from '../container/gate.ts'
 import type { ProfileContext } from '../context/context.ts'
 import { hostLabel } from '../fleet/job.ts'
 import { FleetRuns } from '../fleet/runs.ts'
+import { SnippetApprovals } from './approval.ts'
 
 type Values = Readonly<Record<string, string>>
 
 /** The macros of one profile, and its snippet runs on many hosts. */
 export class SnippetService {
+  readonly approvals: SnippetApprovals
   readonly macros = new MacroRunner()
   readonly fleetRuns: FleetRuns
   readonly #context: ProfileContext
@@ -33,6 +35,7 @@ export class SnippetService {
   constructor(context: ProfileContext) {
     const { events } = context.options
     this.#context = context
+    this.approvals = new SnippetApprovals(context)
     this.fleetRuns = new FleetRuns({
       core: () => context.core(),
       sessions: () => context.sessions(),

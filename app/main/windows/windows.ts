@@ -183,7 +183,8 @@ export class Windows {
       const container = this.#host.container()
       if (container.lock?.mode === 'passphrase')
         await writeWhole(container.paths.windowBounds, JSON.stringify(windowBounds))
-      await container.app.settings.setInternal({ windowBounds })
+      // Not awaited: the window must not stay until a long import has ended. Closing the profile waits for it.
+      container.app.settings.setInternal({ windowBounds }).catch(() => {})
     } catch {
       // No profile is open, or the window has closed. Neither may prevent closing.
     }

@@ -22,7 +22,9 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
   const status = state?.status ?? 'idle'
   const count = state?.teamsAttention ?? 0
   const attention = count > 0 ? t('account:trust.attention', { count }) : undefined
-  const label = isSynchronising ? (status === 'idle' ? 'synced' : status) : 'local'
+  const isIncomplete = status === 'idle' && (state?.refused ?? state?.closedVaults?.some(({ isHidden }) => !isHidden))
+  const synced = isIncomplete ? 'incomplete' : 'synced'
+  const label = isSynchronising ? (status === 'idle' ? synced : status) : 'local'
 
   return (
     <div
@@ -34,7 +36,11 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
         title={state?.pending ? t('sidebarFooter.pending', { count: state.pending }) : undefined}
         className={cn('flex h-control-sm min-w-0 items-center', !collapsed && 'pl-4')}
       >
-        <StateDot tone={state ? TONE[status] : 'off'} label={t(`sidebarFooter.${label}`)} compact={collapsed} />
+        <StateDot
+          tone={isIncomplete ? 'error' : state ? TONE[status] : 'off'}
+          label={t(`sidebarFooter.${label}`)}
+          compact={collapsed}
+        />
       </span>
       {/* The only place that shows a team or vault waiting to be accepted. */}
       {attention && (

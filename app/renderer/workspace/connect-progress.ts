@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import type { ConnectProgress, ConnectWaypoint } from '#core-model/connect/connect-progress'
 import type { Settings } from '#core-model/settings/settings'
 import { connectSummary, formatConnectText } from '../format/connect.ts'
 import { without } from '../state/without.ts'
@@ -85,7 +85,7 @@ const dueSummaries = new Set<string>()
 export function registerConnectScreen(createControl: CreateControl): () => void {
   setState({ createControl })
   const stop = followSettings(['terminal.connectScreen', 'terminal.connectPace'], () => {
-    for (const control of controls.values()) control.configure(screenConfig())
+    for (const [id, control] of controls) control.configure(screenConfig(getState().byId[id]))
   })
   return () => {
     stop()
@@ -102,7 +102,7 @@ export function applyConnectProgress(id: string, progress: ConnectProgress | nul
   if (before?.startedAt === progress.startedAt && before.seq > progress.seq) return
   setState({ byId: { ...byId, [id]: progress } })
 
-  const config = screenConfig()
+  const config = screenConfig(progress)
   if (progress.phase === 'ready' && before && before.phase !== 'ready' && config.mode !== 'never') dueSummaries.add(id)
   const control = controls.get(id) ?? createControl?.(config, () => publish(id))
   if (control) controls.set(id, control)
@@ -118,10 +118,26 @@ export function setConnectOwner(id: string, paneId: string | null): void {
   setState(({ owners }) => ({ owners: paneId ? { ...owners, [id]: paneId } : without(owners, id) }))
 }
 
-function screenConfig(): ConnectScreenConfig {
+function screenConfig(progress?: ConnectProgress): ConnectScreenConfig {
   const { 'terminal.connectScreen': mode, 'terminal.connectPace': pace } = currentSettings()
-  return { mode, pace, reducedMotion: wantsReducedMotion() }
+  const config = { mode, pace, reducedMotion: wantsReducedMotion() }
+  // The route is known within milliseconds. Until then, nobody can tell whether there is a way to sail.
+  const hasRoute = progress?.waypoints.some(({ kind }) => kind === 'destination')
+  if (hasRoute === false && progress?.phase === 'connecting') return { ...config, pace: 'off' }
+  if (!progress || !isElsewhereConnected(progress)) return config
+  return { ...config, mode: mode === 'always' ? 'slow' : mode, pace: 'off' }
 }
+
+/** Whoever has a terminal on a machine already gets the next one, or its files, without an animation. */
+function isElsewhereConnected({ id, waypoints }: ConnectProgress): boolean {
+  const route = routeOf(waypoints)
+  return Object.values(getState().byId).some(
+    (other) => other.id !== id && other.phase === 'ready' && routeOf(other.waypoints) === route,
+  )
+}
+
+const routeOf = (waypoints: readonly ConnectWaypoint[]): string =>
+  JSON.stringify(waypoints.map(({ hostId, address, port }) => [hostId, address, port]))
 
 function publish(id: string): void {
   const view = controls.get(id)?.view()

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { SnippetApproval } from '#contract/ipc/views/fleet'
 import type { FileExtra } from '#core-model/records/file-extras'
 
 /** The dialogs of the workspace. A feature adds its kind here, and provides the component through `registerDialog`. */
@@ -14,6 +15,7 @@ export type WorkspaceDialog =
   | { kind: 'connLog'; paneId: string }
   | { kind: 'record'; paneId: string; sessionId: string; title: string }
   | { kind: 'saveSnippet'; script: string }
+  | { kind: 'sharedSnippet'; name: string; script: string; approval: SnippetApproval; proceed: () => void }
   | { kind: 'telnetWarning'; hostId: string; label: string; proceed: () => void }
   | { kind: 'paste'; paneId: string; text: string; lineCount: number; byteLength: number }
   /** `bracketed`: the program accepts several lines as one paste. */

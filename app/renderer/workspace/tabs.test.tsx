@@ -9,7 +9,7 @@ import { requestCloseTab, requestCloseTabs } from './close-requests.ts'
 import { useWorkspaceDialogs } from './dialogs.ts'
 import { openPaneTarget } from './files/targets.ts'
 import { useTransfersStore } from './files/transfers.ts'
-import type { TerminalSpec } from './panes.ts'
+import { type TerminalSpec, hostIdOf } from './panes.ts'
 import { patchPane } from './status.ts'
 import { tabOps } from './tab-ops.ts'
 import { findTab, tabOfPane, useTabsStore } from './tabs-store.ts'
@@ -52,6 +52,17 @@ test('titles are numbered, follow their panes and their host, and can be customi
   expect(strip()).toEqual(['mine', '*Local', 'shop (3)', 'SFTP · shop', 'shop · logs', 'shop (2)'])
   tabs.renameTab(first, ' ')
   expect(strip()[0]).toBe('shop +1')
+})
+
+test('panes follow a host that moves to another vault', () => {
+  const origin = host('web')
+  for (const id of ['web', 'db']) open(id)
+  tabs.openSftp({ hostId: 'web', title: 'files' })
+  tabs.openSftp({ sessionId: 'one', title: 'more', origin })
+  tabs.followHosts({ web: 'new' })
+  const { panes } = useTabsStore.getState()
+  expect(Object.values(panes).map((pane) => hostIdOf(pane))).toEqual(['new', 'db', 'new', null])
+  expect(Object.values(panes).at(-1)).toMatchObject({ origin: { target: { hostId: 'new' } } })
 })
 
 test('when a pane closes, the focus goes to the one that takes its place', () => {

@@ -91,6 +91,21 @@ export const tabs = {
     if (panes.length > 0) commit({ panes })
   },
 
+  /** Called when hosts have moved to another vault, where they have new ids. */
+  followHosts(newIds: Readonly<Record<string, string>>): void {
+    const follow = (spec: TerminalSpec): TerminalSpec => {
+      const newId = 'hostId' in spec.target ? newIds[spec.target.hostId] : undefined
+      return newId === undefined ? spec : { ...spec, target: { hostId: newId } }
+    }
+    const panes = allPanes().flatMap((pane): Pane[] => {
+      if (pane.kind === 'terminal') return [{ ...pane, spec: follow(pane.spec) }]
+      if (pane.kind !== 'sftp') return []
+      const hostId = newIds[pane.hostId ?? ''] ?? pane.hostId
+      return [{ ...pane, hostId, ...(pane.origin && { origin: follow(pane.origin) }) }]
+    })
+    commit({ panes })
+  },
+
   retitlePicker(paneId: string, title: string): void {
     const pane = tabs.getPane(paneId)
     if (pane?.kind === 'sftp' && pane.picker && pane.title !== title) commit({ panes: [{ ...pane, title }] })

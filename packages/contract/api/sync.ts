@@ -15,7 +15,7 @@ export const ItemWire = z.object({
   /** The version of the vault key that encrypted the item. */
   keyVersion: z.int().min(0),
   deleted: z.boolean(),
-  /** The encrypted record; null if it was deleted. */
+  /** The encrypted record. Of a deleted one, what its deletion says about itself, or null. */
   data: B64U.nullable(),
   updatedAt: EpochMs,
   /** The account that sent this version. Missing from older servers. */

@@ -110,7 +110,12 @@ const events = {
   'share.controlRequest': z.object({ shareId: ShareId, userId: z.string(), name: z.string() }),
 
   /** Without ids, all records of these types have changed. */
-  'entities.changed': z.object({ types: z.array(EntityType), ids: z.array(z.string()) }),
+  'entities.changed': z.object({
+    types: z.array(EntityType),
+    ids: z.array(z.string()),
+    /** The new ids of records that have moved to another vault, by their old ids. */
+    moved: z.record(z.string(), z.string()).optional(),
+  }),
   'settings.changed': SettingsView,
   /** Another account is signed in, or none, or it has new keys. Earlier answers about it no longer hold. */
   'account.changed': Signal,

@@ -10,6 +10,19 @@ export const HeldDeletions = z.object({
 })
 export type HeldDeletions = z.infer<typeof HeldDeletions>
 
+/** A vault of the account that takes no part in sync on this device now. */
+export const ClosedVault = z.object({
+  vaultId: z.string(),
+  teamId: z.string().nullable(),
+  /** Null if the vault was never open on this device. */
+  name: z.string().nullable(),
+  /** The error code that says why. */
+  code: z.string(),
+  /** Its items are not shown here. Otherwise they stay in use, but are not synced. */
+  isHidden: z.boolean(),
+})
+export type ClosedVault = z.infer<typeof ClosedVault>
+
 export const SyncState = z.object({
   status: z.enum(['idle', 'syncing', 'offline', 'error']),
   lastSyncAt: z.number().optional(),
@@ -19,6 +32,9 @@ export const SyncState = z.object({
   pending: Count,
   held: HeldDeletions.optional(),
   teamsAttention: Count.optional(),
+  closedVaults: z.array(ClosedVault).optional(),
+  /** Changes that stay on this device until they can be sent, by the error code that says why. */
+  refused: z.array(z.object({ code: z.string(), names: z.array(z.string()), count: Count })).optional(),
   /** The number of items for which the server returned an older version than this device has. */
   rolledBack: Count.optional(),
   /** The name of an item that is too large for the server, and stays on this device. */

@@ -28,6 +28,8 @@ test.each([
     { ...hop('target', 'admin', 2200), jump: [hop('jump1'), hop('jump2', 'ops', 2200)], unsupported: ['uptime -a'] },
   ],
   ['ssh\tdb1', hop('db1')],
+  ['ssh -p 2200 \\\n  ops@db1 \\\r\n-v', { ...hop('db1', 'ops', 2200), unsupported: ['-v'] }],
+  ['ssh -J ssh://ops@jump:2200,b db1', { ...hop('db1'), jump: [hop('jump', 'ops', 2200), hop('b')] }],
   ['ssh -J j1 -J none db1', hop('db1')],
   ['ssh -oProxyJump=j1 -o "Port 2200" -o User=me db1', { ...hop('db1', 'me', 2200), jump: [hop('j1')] }],
   [
@@ -63,6 +65,7 @@ test.each([
   ['ssh://a%0ab@db1', 'invalid'],
   ['ssh://db 1', 'invalid'],
   ['ssh -J a,,b db1', 'badJump'],
+  ['ssh -J telnet://a db1', 'badJump'],
   ['ssh -p', 'invalid'],
   ['ssh -p x', 'badPort'],
   ['ssh -v', 'noHost'],

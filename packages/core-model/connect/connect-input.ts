@@ -19,7 +19,8 @@ export type ConnectInputResult = { ok: true; link: ConnectLink } | { ok: false; 
 
 /** Parses what a person types or pastes to connect, or a link from the system. */
 export function parseConnectInput(input: string): ConnectInputResult {
-  const text = input.trim()
+  // A command over several lines, as documents print it.
+  const text = input.replace(/\\\r?\n/g, ' ').trim()
   if (text === '') return refuse('empty')
   if (/[\u0000-\u0008\u000b-\u001f\u007f]/.test(text)) return refuse('invalid')
   if (linkProtocol(text)) return /\s/.test(text) ? refuse('invalid') : parseUrl(text)
@@ -153,8 +154,16 @@ function parseSshCommand(words: string[]): ConnectInputResult {
 }
 
 function parseJumps(spec: string): QuickAddress[] | null {
-  const hops = spec.split(',').map(quickConnectParse)
+  const hops = spec.split(',').map(parseJump)
   return hops.every((hop) => hop !== null) ? hops : null
+}
+
+function parseJump(spec: string): QuickAddress | null {
+  if (!linkProtocol(spec)) return quickConnectParse(spec)
+  const result = parseUrl(spec)
+  if (!result.ok || result.link.protocol !== 'ssh' || result.link.unsupported.length > 0) return null
+  const { username, address, port } = result.link
+  return { username, address, port }
 }
 
 function validPort(text: string): number | null {

@@ -16,7 +16,14 @@ const RUN_RECORDS = 200
  */
 export const BackupPayload = z.object({
   exportedAt: z.number(),
-  vaults: z.array(z.object({ vault: Vault, entities: z.custom<unknown[]>(Array.isArray) })),
+  vaults: z.array(
+    z.object({
+      vault: Vault,
+      entities: z.custom<unknown[]>(Array.isArray),
+      /** Proves that the content comes from this vault. */
+      origin: z.string().optional(),
+    }),
+  ),
   /** Data of the device that is not part of a vault. */
   device: z.unknown().optional(),
 })
@@ -50,7 +57,7 @@ export function readVaults(entities: EntityService, vaultIds?: readonly string[]
  * Encodes a vault as canonical JSON, so that equal vaults have equal bytes. Works in small steps, because terminals
  * keep running meanwhile.
  */
-export async function encodeVault({ vault, entities }: BackupPayload['vaults'][number]): Promise<JsonParts> {
+export async function encodeVault({ vault, origin, entities }: BackupPayload['vaults'][number]): Promise<JsonParts> {
   const starts = Array.from({ length: Math.ceil(entities.length / RUN_RECORDS) }, (_, run) => run * RUN_RECORDS)
   const encodeRun = (start: number) =>
     Buffer.from(
@@ -59,7 +66,7 @@ export async function encodeVault({ vault, entities }: BackupPayload['vaults'][n
         .map(canonicalJson)
         .join(),
     )
-  return jsonWithList({ vault }, 'entities', await mapInSlices(starts, (start) => [encodeRun(start)]))
+  return jsonWithList({ vault, origin }, 'entities', await mapInSlices(starts, (start) => [encodeRun(start)]))
 }
 
 export async function encodePayload({ vaults, ...rest }: BackupPayload): Promise<JsonParts> {

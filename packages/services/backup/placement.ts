@@ -23,9 +23,13 @@ export interface Placement {
 
 /**
  * Assigns the records of a backup to vaults of this profile: their own vault if it is writable, otherwise the personal
- * one.
+ * one. `isProven`: whether the content of a vault that only this person can write comes from there.
  */
-export async function place(entities: EntityService, payload: BackupPayload): Promise<Placement> {
+export async function place(
+  entities: EntityService,
+  payload: BackupPayload,
+  isProven: (vault: Vault) => boolean,
+): Promise<Placement> {
   const personal = await getPersonalVault(entities.context)
   const writable = (await visibleVaults(entities.context)).filter(({ permission }) => permission !== 'view')
   const placement: Placement = { targets: [], foreignIds: new Set(), refused: 0, unreadable: [] }
@@ -44,8 +48,9 @@ export async function place(entities: EntityService, payload: BackupPayload): Pr
       else if (isRestorable(data) && (data.type !== 'synced_settings' || vaultId === personal.id))
         targets.push({ ...data, vaultId })
     }
-    if (!here) targets = await selfContained(entities, targets, isSharedVault(vault))
-    if (!here || isSharedVault(here)) for (const { id } of targets) placement.foreignIds.add(id)
+    const isStrange = !here || (!isSharedVault(here) && !isProven(vault))
+    if (isStrange) targets = await selfContained(entities, targets, isSharedVault(vault))
+    if (isStrange || isSharedVault(here)) for (const { id } of targets) placement.foreignIds.add(id)
     placement.targets = placement.targets.concat(targets)
   }
   return { ...placement, targets: mergeTags(placement.targets, await entities.listAll('tag')) }

@@ -9,6 +9,7 @@ import { extrasOfRecords, withoutRecordExtras } from '../file-extras.ts'
 import { storeSettings } from '../settings-storage.ts'
 import { countsOf } from '../snapshots/file.ts'
 import { visibleVaults } from '../vault-rules.ts'
+import { hasOwnOrigin } from './origin.ts'
 import type { BackupPayload } from './payload.ts'
 import { isRestorable, place, type Placement, staysInTeam } from './placement.ts'
 import { differs, restorePlacement } from './restore.ts'
@@ -24,8 +25,13 @@ interface Plan extends Placement {
   change: Entity[]
   remove: Entity[]
   extras: FileExtra[]
+  /** The person's own records that a backup from elsewhere would replace. */
+  replacedIds: Set<string>
 }
 
+const REPLACEMENTS = 'replacements'
+/** More names would not fit into the question. */
+const SHOWN_NAMES = 8
 const BACKGROUND: FileExtra = { id: 'background', kind: 'background' }
 
 export async function previewRestore(
@@ -33,11 +39,17 @@ export async function previewRestore(
   payload: BackupPayload,
   source: RestoreSource,
 ): Promise<RestorePlanView> {
-  const { isShared, isOwn } = await standingIn(entities)
+  const standing = await standingIn(entities, payload, source)
+  const { isShared, isOwn } = standing
   const vaults: RestorePlanView['vaults'] = []
   for (const content of payload.vaults) {
     const { vault } = content
-    const { add, change, remove, extras } = await planRestore(entities, { ...payload, vaults: [content] }, source)
+    const { add, change, remove, extras } = await planRestore(
+      entities,
+      { ...payload, vaults: [content] },
+      source,
+      standing,
+    )
     if (payload.device !== undefined && !isShared(vault) && !isOwn(vault)) extras.push(BACKGROUND)
     if (add.length + change.length + remove.length + extras.length === 0) continue
     const counts = { add: countsOf(add), change: countsOf(change), remove: countsOf(remove) }
@@ -54,12 +66,13 @@ export async function restoreChosen(
   source: RestoreSource,
   choices: RestoreChoices,
 ) {
-  const { isShared, isOwn, isHere } = await standingIn(entities)
+  const standing = await standingIn(entities, payload, source)
+  const { isShared, isOwn, isHere } = standing
   // Those that cannot be restored stay in, so that the report says so.
   const vaults = payload.vaults.filter(
     ({ vault }) => !isShared(vault) || choices.vaultIds.includes(vault.id) || (!isHere(vault) && staysInTeam(vault)),
   )
-  const plan = await planRestore(entities, { ...payload, vaults }, source)
+  const plan = await planRestore(entities, { ...payload, vaults }, source, standing)
   if (choices.removeIds) {
     const planned = new Set(choices.removeIds)
     plan.remove = plan.remove.filter(({ id }) => planned.has(id))
@@ -68,7 +81,9 @@ export async function restoreChosen(
   const refused = plan.extras.filter((extra) => !isAllowed(extra))
   const isForeign = ({ id }: Entity) => source === 'backup' && plan.foreignIds.has(id)
   const own = plan.targets.filter((target) => !isForeign(target))
-  const targets = [...own, ...withoutRecordExtras(plan.targets.filter(isForeign), refused)]
+  const isKept = refused.some(({ id }) => id === REPLACEMENTS) ? plan.replacedIds : new Set()
+  const foreign = plan.targets.filter((target) => isForeign(target) && !isKept.has(target.id))
+  const targets = [...own, ...withoutRecordExtras(foreign, refused)]
   const report = await restorePlacement(entities, { ...plan, targets })
   await entities.delete(plan.remove.map(({ id }) => id))
 
@@ -80,17 +95,37 @@ export async function restoreChosen(
   return { plan, report, device: restoresDevice ? payload.device : undefined }
 }
 
-async function planRestore(entities: EntityService, payload: BackupPayload, source: RestoreSource): Promise<Plan> {
-  const plan: Plan = { ...(await place(entities, payload)), add: [], change: [], remove: [], extras: [] }
+async function planRestore(
+  entities: EntityService,
+  payload: BackupPayload,
+  source: RestoreSource,
+  { isShared, isOwn }: Standing,
+): Promise<Plan> {
+  const placement = await place(entities, payload, isOwn)
+  const plan: Plan = { ...placement, add: [], change: [], remove: [], extras: [], replacedIds: new Set() }
+  const sharedIds = new Set((await visibleVaults(entities.context)).filter(isShared).map(({ id }) => id))
   const foreign: Entity[] = []
+  const names: string[] = []
   for (const target of plan.targets) {
     await yieldIfOverdue()
     const stored = await entities.get(target.id)
     if (stored && !differs(stored, target)) continue
     ;(stored ? plan.change : plan.add).push(target)
-    if (plan.foreignIds.has(target.id)) foreign.push(target)
+    if (!plan.foreignIds.has(target.id)) continue
+    foreign.push(target)
+    // A shared vault comes back only if it is chosen.
+    if (!stored || stored.type === 'synced_settings' || sharedIds.has(stored.vaultId)) continue
+    plan.replacedIds.add(target.id)
+    names.push(nameOf(stored))
   }
-  if (source === 'backup') return { ...plan, extras: await extrasOfRecords(entities, foreign) }
+  if (source === 'backup') {
+    const extras = await extrasOfRecords(entities, foreign)
+    if (names.length > 0) {
+      const shown = names.length > SHOWN_NAMES ? [...names.slice(0, SHOWN_NAMES), '…'] : names
+      extras.unshift({ id: REPLACEMENTS, kind: 'replacements', count: names.length, names: shown })
+    }
+    return { ...plan, extras }
+  }
 
   const keptIds = new Set([...plan.targets, ...plan.unreadable].map(({ id }) => id))
   for (const { id, permission } of await visibleVaults(entities.context)) {
@@ -101,10 +136,33 @@ async function planRestore(entities: EntityService, payload: BackupPayload, sour
   return plan
 }
 
+interface Standing {
+  isHere: (vault: Vault) => boolean
+  isShared: (vault: Vault) => boolean
+  /** Whether the content comes from a vault that only this person can write. */
+  isOwn: (vault: Vault) => boolean
+}
+
 /** What a saved vault is to this person now, whatever the file says. */
-async function standingIn({ context }: EntityService) {
+async function standingIn(
+  { context }: EntityService,
+  payload: BackupPayload,
+  source: RestoreSource,
+): Promise<Standing> {
   const byId = new Map((await visibleVaults(context)).map((vault) => [vault.id, vault]))
-  const isHere = ({ id }: Vault) => byId.has(id)
   const isShared = (vault: Vault) => isSharedVault(byId.get(vault.id) ?? vault)
-  return { isHere, isShared, isOwn: (vault: Vault) => isHere(vault) && !isShared(vault) }
+  // Not by id: a file could have the same vault twice.
+  const own = new Set<Vault>()
+  for (const content of payload.vaults) {
+    const { vault } = content
+    if (!byId.has(vault.id) || isShared(vault)) continue
+    if (source === 'snapshot' || (await hasOwnOrigin(context, content, payload.device))) own.add(vault)
+  }
+  return { isHere: ({ id }) => byId.has(id), isShared, isOwn: (vault) => own.has(vault) }
+}
+
+function nameOf(record: Readonly<Entity>): string {
+  if ('label' in record) return record.label
+  if ('name' in record) return record.name
+  return record.type === 'known_host' ? record.hostPattern : record.type
 }

@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Host } from '#core-model/hosts/hosts'
+import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
+import type { ConnectionHistory } from '#core-model/records/history'
+import { contentOf } from '#core-model/records/stamps'
+import type { ChangeEvent } from '#store/types'
 import { type Profile, openProfile } from '../../../test/profile/profile.ts'
 import {
   base,
@@ -12,7 +17,7 @@ import {
   ruleFor,
   tagIn,
 } from '../../../test/profile/records.ts'
-import { copyEntities, moveEntities } from './copy.ts'
+import { copyEntities, moveEntities, undoMove } from './copy.ts'
 
 let profile: Profile
 beforeEach(async () => void (profile = await openProfile()))
@@ -122,6 +127,89 @@ test("the person's own login, saved workspaces and a cloud group's credentials f
   expect(await entities.listAll('personal_credential')).toMatchObject([{ targetHostId: moved!.id, password: 'mine' }])
   expect(await store.secrets.get(`cloud:aws:${moved!.parentGroupId}:accessKeyId`)).toBe('AKIA')
   expect(await store.secrets.get(`cloud:aws:${group.id}:accessKeyId`)).toBeNull()
+})
+
+test.each([
+  ['an identity', {}, { username: 'root', password: 'hunter2' }],
+  ['parts of an identity', { username: 'deploy' }, { username: 'deploy', password: 'hunter2' }],
+])('what a moved host had from its groups goes along: %s', async (_name, own, login) => {
+  const { entities, team, personal, app, save } = profile
+  const key = keyIn(personal)
+  const identity = identityIn(personal, { keyId: key.id, password: 'hunter2' })
+  const proxy = { type: 'http', host: 'proxy', port: 3128, password: 'mine' } as const
+  const outer = groupIn(personal, { config: { identityId: identity.id, proxy, sshPort: 2222 } })
+  const inner = groupIn(personal, { parentGroupId: outer.id, config: { env: { A: 'b' } } })
+  const host = hostIn(personal, { parentGroupId: inner.id, config: own })
+  const target = groupIn(team, { config: { sshPort: 22, username: 'other' } })
+  await save(key, identity, outer, inner, host, target)
+
+  await moveEntities(entities, { ids: [host.id], targetVaultId: team.id, targetGroupId: target.id })
+
+  const [moved] = await entities.list('host', team.id)
+  const [movedKey] = await entities.list('key', team.id)
+  expect(await app.hosts.resolve(moved!.id)).toMatchObject({
+    effectiveUsername: { value: login.username },
+    effectivePassword: { value: login.password },
+    effectiveKeyId: { value: movedKey!.id },
+    sshPort: { value: 2222 },
+    env: { value: { A: 'b' } },
+    proxy: { value: { password: 'mine' } },
+    missingRefs: [],
+  })
+})
+
+const connectionTo = (host: Host, fields: Partial<ConnectionHistory> = {}): ConnectionHistory => ({
+  ...base({ id: host.vaultId }),
+  type: 'connection_history',
+  hostId: host.id,
+  protocol: 'ssh',
+  label: host.label,
+  connectedAt: 5,
+  ...fields,
+})
+
+test('a moved host keeps its history, but shares no command and takes over no other person’s entries', async () => {
+  const { entities, team, personal, save } = profile
+  const host = hostIn(personal)
+  const command = { ...base(personal), type: 'command_history', hostId: host.id, command: 'x', executedAt: 5 } as const
+  await save(host, connectionTo(host), command)
+  await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
+  const [shared] = await entities.list('host', team.id)
+  expect(await entities.listAll('connection_history')).toMatchObject([
+    { hostId: shared!.id, vaultId: team.id, connectedAt: 5 },
+  ])
+  expect(await entities.list('command_history', team.id)).toEqual([])
+
+  const [me, other] = [newId(), newId()]
+  await save(connectionTo(shared!, { updatedBy: other, connectedAt: 7 }))
+  await moveEntities(entities, { ids: [shared!.id], targetVaultId: personal.id }, { me })
+  expect(await entities.list('connection_history', personal.id)).toMatchObject([{ connectedAt: 5 }])
+})
+
+test('an undone move leaves everything as it was, unless somebody has changed what was moved', async () => {
+  const { entities, team, personal, store } = profile
+  const { web, key } = await savedGroup()
+  const through = hostIn(personal, { config: { hostChain: [web.id] } })
+  await profile.save(through, connectionTo(web))
+  const content = async () =>
+    (await store.listItems()).map(contentOf).sort((a, b) => String(a['id']).localeCompare(String(b['id'])))
+  const before = await content()
+  const events: ChangeEvent[] = []
+  store.onChange((event) => events.push(event))
+  const input = { ids: [web.id], targetVaultId: team.id, linkMode: 'move-links' as const }
+
+  await undoMove(entities, await moveEntities(entities, input))
+  expect(await content()).toEqual(before.map((record) => ({ ...record, updatedAt: expect.any(Number) })))
+  expect(await typesIn(team.id)).toEqual([])
+  const [there, back] = events.map(({ moved }) => moved!)
+  expect(back![there![web.id]!]).toBe(web.id)
+
+  const move = await moveEntities(entities, input)
+  const copyId = move.newIds.get(web.id)!
+  await entities.save({ ...web, id: copyId, vaultId: team.id, parentGroupId: null, tagIds: [], notes: 'mine' })
+  await expect(undoMove(entities, move)).rejects.toMatchObject({ code: 'CONFLICT' })
+  expect(await entities.get(copyId)).toMatchObject({ notes: 'mine' })
+  expect(await entities.get(key.id)).toBeDefined()
 })
 
 test('tags with the same name from two vaults are merged', async () => {

@@ -8,6 +8,7 @@ import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { loginPlaceOf } from '#core-model/hosts/login-place'
+import { contentOf } from '#core-model/records/stamps'
 import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '../vault-rules.ts'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
@@ -19,8 +20,9 @@ import { type Place, routeLeftBehind } from '../inherited-route.ts'
 import { getPersonalVault } from '../personal-vault.ts'
 import { keepsItemsInTeam } from '../vault-policy.ts'
 import { sortForWrite } from '../write-order.ts'
-import { buildPlan, type CopyPlan } from './plan.ts'
-import { remap } from './remap.ts'
+import { withInherited } from './inherited.ts'
+import { buildPlan, type CopyPlan, type HistoryRecord } from './plan.ts'
+import { type NewIds, remap } from './remap.ts'
 
 /**
  * Copies records into another vault under new ids, with everything that they need there. Returns the new ids of the
@@ -33,20 +35,105 @@ export function copyEntities(entities: EntityService, input: MoveCopyInput): Pro
   })
 }
 
-/** Copying and deleting are one transaction, so a record is always in exactly one of the vaults. */
-export function moveEntities(entities: EntityService, input: MoveCopyInput): Promise<void> {
+/** What a move needs to be undone. */
+export interface Move {
+  /** As they were, with their secrets. */
+  originals: readonly StoredRecord[]
+  /** The copies that took their place, and what was copied along with them. */
+  copies: readonly StoredRecord[]
+  /** The ids of the copies by those of the originals. */
+  newIds: NewIds
+}
+
+/**
+ * Copying and deleting are one transaction, so a record is always in exactly one of the vaults. `me` is the signed-in
+ * user: the history of other people stays where they have left it.
+ */
+export function moveEntities(
+  entities: EntityService,
+  input: MoveCopyInput,
+  { me = null }: { me?: string | null } = {},
+): Promise<Move> {
   return entities.transaction(async (inner) => {
     for (const id of input.ids) assertWritable(await getVault(inner.context, (await inner.require(id)).vaultId))
-    const plan = await runCopy(inner, input)
-    await passOnPersonalCredentials(inner, plan)
+    const history = await historyToMove(inner, input.targetVaultId, me)
+    const plan = await runCopy(inner, input, history)
     await passOnCloudSecrets(inner, plan)
-    await updateWorkspaces(inner, plan)
     const links = input.linkMode === 'move-links' ? await unusedLinks(inner, plan) : []
-    await inner.delete([...plan.selected, ...links])
+    const originals: StoredRecord[] = []
+    for (const id of [...plan.selected, ...links]) originals.push(await inner.require(id))
+    const copies: StoredRecord[] = []
+    for (const id of plan.copies.keys()) copies.push(await inner.require(plan.newIds.get(id)!))
+    const newIds = new Map(plan.selected.values().map((id) => [id, plan.newIds.get(id)!]))
+    await replaceRecords(inner, originals, newIds)
+    return { originals, copies, newIds }
   })
 }
 
-async function runCopy(entities: EntityService, input: MoveCopyInput): Promise<CopyPlan> {
+/** Refused if somebody has changed what was moved: their work would be lost. */
+export function undoMove(entities: EntityService, { originals, copies, newIds }: Move): Promise<void> {
+  return entities.transaction(async (inner) => {
+    const moved = new Set(newIds.values())
+    const left = new Map(copies.map((copy) => [copy.id, copy]))
+    for (const copy of copies) {
+      const now = await inner.get(copy.id)
+      if (now && isDeepStrictEqual(workIn(now), workIn(copy))) continue
+      if (moved.has(copy.id))
+        throw new VelmarchError('CONFLICT', 'What was moved has been changed since. Move it back instead.')
+      left.delete(copy.id)
+    }
+    const updatedAt = inner.context.clock()
+    for (const original of sortForWrite(originals)) {
+      const { seq: _seq, updatedBy: _updatedBy, ...content } = stripRowMeta(original)
+      await inner.save({ ...content, updatedAt }, { verbatim: true, localOnly: original.localOnly })
+    }
+    const linkedCredentials = new Set(left.keys()).difference(moved)
+    const links = await unusedLinks(inner, { copies: left, selected: moved, linkedCredentials })
+    const gone = [...moved, ...links].flatMap((id) => left.get(id) ?? [])
+    await replaceRecords(inner, gone, new Map(newIds.entries().map(([from, to]) => [to, from])))
+  })
+}
+
+/** Written without a person: the system of a host is detected at each connection. */
+const NOT_WORK = ['updatedAt', 'osId', 'osVersion', 'osLike', 'osName', 'osArch']
+
+function workIn(record: StoredRecord): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(contentOf(record)).filter(([field]) => !NOT_WORK.includes(field)))
+}
+
+/** Deletes the records. Whatever leads to them from elsewhere leads to those with the new ids from now on. */
+async function replaceRecords(
+  entities: EntityService,
+  records: readonly StoredRecord[],
+  newIds: ReadonlyMap<string, string>,
+): Promise<void> {
+  await passOnPersonalCredentials(entities, newIds)
+  await updateWorkspaces(entities, newIds)
+  await entities.delete(records.map(({ id }) => id))
+  entities.context.store.noteMoves(Object.fromEntries(newIds))
+}
+
+/** Commands may contain what is not meant for a team. */
+async function historyToMove(
+  entities: EntityService,
+  targetVaultId: string,
+  me: string | null,
+): Promise<HistoryRecord[]> {
+  const home = await getPersonalVault(entities.context)
+  const isShared = !isPersonalKind(await getVault(entities.context, targetVaultId))
+  const connections = await entities.listAll('connection_history')
+  const commands = isShared ? [] : await entities.listAll('command_history')
+  return [...connections, ...commands].filter(
+    ({ vaultId, updatedBy }) => vaultId === home.id || updatedBy === undefined || updatedBy === me,
+  )
+}
+
+/** A copy takes no history along; a move does, even if it is empty. */
+async function runCopy(
+  entities: EntityService,
+  input: MoveCopyInput,
+  history?: readonly HistoryRecord[],
+): Promise<CopyPlan> {
   const { context } = entities
   const target = await getVault(context, input.targetVaultId)
   assertWritable(target)
@@ -63,7 +150,8 @@ async function runCopy(entities: EntityService, input: MoveCopyInput): Promise<C
   const keepsPersonal =
     input.linkMode === 'keep-personal' && !isPersonalKind(target) && sourceIds.isSubsetOf(new Set([personal.id]))
 
-  const plan = await buildPlan(entities, chosen, target, keepsPersonal)
+  const whole = await withInherited(entities, chosen)
+  const plan = await buildPlan(entities, whole, { target, keepsPersonal, history: history ?? [] })
 
   const { targetGroupId = null } = input
   const targetGroup = await entities.find('group', targetGroupId, target.id)
@@ -75,9 +163,9 @@ async function runCopy(entities: EntityService, input: MoveCopyInput): Promise<C
     await yieldIfOverdue()
     const { seq: _seq, updatedBy: _updatedBy, ...content } = stripRowMeta(source)
     const isAlone = 'config' in content && !plan.copies.has(content.parentGroupId ?? '')
-    const whole = isAlone ? await withRoute(entities, content, place) : content
+    const complete = isAlone ? await withRoute(entities, content, place, history !== undefined) : content
     const own = { id: plan.newIds.get(source.id)!, vaultId: target.id, createdAt: now, updatedAt: now }
-    const copy: Entity = { ...remap(whole, plan.newIds, targetGroupId), ...own }
+    const copy: Entity = { ...remap(complete, plan.newIds, targetGroupId), ...own }
     const saved = keepsPersonal && 'config' in copy ? { ...copy, config: withoutLogin(copy.config) } : copy
     await entities.save(saved, { verbatim: true })
   }
@@ -85,10 +173,15 @@ async function runCopy(entities: EntityService, input: MoveCopyInput): Promise<C
   return plan
 }
 
-/** Passwords of the groups above are not copied, that of the proxy included. */
-async function withRoute(entities: EntityService, record: Host | Group, place: Place): Promise<Entity> {
-  const route = withoutSecrets(await routeLeftBehind(entities, record, place))
-  return { ...record, config: { ...record.config, ...route } }
+/** A copy does without the password of a proxy that belongs to the groups above. */
+async function withRoute(
+  entities: EntityService,
+  record: Host | Group,
+  place: Place,
+  isMoving: boolean,
+): Promise<Entity> {
+  const route = await routeLeftBehind(entities, record, place)
+  return { ...record, config: { ...record.config, ...(isMoving ? route : withoutSecrets(route)) } }
 }
 
 function withoutLogin(config: ConfigOverrides): ConfigOverrides {
@@ -116,21 +209,21 @@ async function savePersonalLogins(entities: EntityService, { copies, newIds }: C
 }
 
 /** Otherwise the person's own login would be deleted with the host that it was saved for. */
-async function passOnPersonalCredentials(entities: EntityService, { selected, newIds }: CopyPlan): Promise<void> {
+async function passOnPersonalCredentials(entities: EntityService, newIds: NewIds): Promise<void> {
   const { id } = await getPersonalVault(entities.context)
   const credentials = await entities.list('personal_credential', id)
   const served = new Set(credentials.map(({ targetHostId }) => targetHostId))
   for (const credential of credentials) {
-    const targetHostId = selected.has(credential.targetHostId) && newIds.get(credential.targetHostId)
+    const targetHostId = newIds.get(credential.targetHostId)
     if (targetHostId && !served.has(targetHostId)) await entities.save({ ...credential, targetHostId })
   }
 }
 
 /** A saved workspace goes on opening the hosts that have moved. */
-async function updateWorkspaces(entities: EntityService, { selected, newIds }: CopyPlan): Promise<void> {
+async function updateWorkspaces(entities: EntityService, newIds: NewIds): Promise<void> {
   for (const workspace of await entities.listAll('workspace_template')) {
     const moved = remap(workspace, newIds, null)
-    if (selected.has(workspace.id) || isDeepStrictEqual(moved, workspace)) continue
+    if (newIds.has(workspace.id) || isDeepStrictEqual(moved, workspace)) continue
     const { permission } = await getVault(entities.context, workspace.vaultId)
     if (permission !== 'view') await entities.save(moved)
   }
@@ -149,7 +242,10 @@ async function passOnCloudSecrets({ context }: EntityService, { copies, newIds }
 }
 
 /** The credentials that were copied along and that no remaining record uses. */
-async function unusedLinks(entities: EntityService, { copies, selected, linkedCredentials }: CopyPlan) {
+async function unusedLinks(
+  entities: EntityService,
+  { copies, selected, linkedCredentials }: Omit<CopyPlan, 'newIds'>,
+): Promise<string[]> {
   const unused = new Set(linkedCredentials)
   // Identities come last: a host that still uses an identity also keeps its key.
   for (const type of ['host', 'group', 'personal_credential', 'identity'] as const)

@@ -4,11 +4,13 @@ import { newId } from '#core-model/ids'
 import { tagKey } from '#core-model/records/tags'
 import { isPersonalKind, validationError } from '../vault-rules.ts'
 import { yieldIfOverdue } from '#store/time-slice'
-import type { StoredRecord } from '#store/types'
+import type { RecordOf, StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
 import { dependantsIn } from '../dependants.ts'
 
 const CREDENTIAL_LINK_TYPES: readonly EntityType[] = ['identity', 'key', 'certificate']
+
+export type HistoryRecord = RecordOf<'connection_history' | 'command_history'>
 
 /** All ids in the plan are those of the originals, except for the values of `newIds`. */
 export interface CopyPlan {
@@ -22,14 +24,22 @@ export interface CopyPlan {
   newIds: Map<string, string>
 }
 
+interface PlanOptions {
+  target: Vault
+  /** Leaves out the credentials of hosts. */
+  keepsPersonal: boolean
+  /** What else goes along with hosts. */
+  history: readonly HistoryRecord[]
+}
+
 export async function buildPlan(
   entities: EntityService,
   chosen: readonly StoredRecord[],
-  target: Vault,
-  keepsPersonal: boolean,
+  { target, keepsPersonal, history }: PlanOptions,
 ): Promise<CopyPlan> {
   const plan: CopyPlan = { copies: new Map(), selected: new Set(), linkedCredentials: new Set(), newIds: new Map() }
   const tagIds = new Map((await entities.list('tag', target.id)).map(({ id, name }) => [tagKey(name), id]))
+  const historyByHost = Map.groupBy(history, ({ vaultId, hostId }) => `${vaultId}/${hostId}`)
   const dependantsOf = dependantsIn(entities)
 
   const add = (record: StoredRecord): void => {
@@ -47,6 +57,7 @@ export async function buildPlan(
     plan.selected.add(record.id)
     add(record)
     if (record.type === 'snippet_package') return
+    for (const entry of historyByHost.get(`${record.vaultId}/${record.id}`) ?? []) await select(entry)
     for (const member of await dependantsOf(record))
       if (member.type !== 'personal_credential' && member.vaultId === record.vaultId) await select(member)
   }

@@ -3,7 +3,7 @@ import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { newId } from '#core-model/ids'
 import type { LayoutNode } from '#core-model/records/workspace'
 
-type NewIds = ReadonlyMap<string, string>
+export type NewIds = ReadonlyMap<string, string>
 
 /**
  * Replaces references by those to the copies. What the record needs for connecting, but was not copied, stays missing:
@@ -38,6 +38,9 @@ export function remap(record: Entity, newIds: NewIds, rootParentId: string | nul
     }
     case 'port_forward_rule':
       return { ...record, hostId: needed(record.hostId) }
+    case 'connection_history':
+    case 'command_history':
+      return { ...record, hostId: one(record.hostId) }
     case 'workspace_template':
       return { ...record, tabs: record.tabs.map((tab) => ({ ...tab, root: remapLayout(tab.root, newIds) })) }
     default:

@@ -30,7 +30,8 @@ const logger = createLogger('session-services:connections')
 /** Shared by everybody who uses the connection. Only the pool changes it. */
 export interface PoolConnection {
   readonly connId: string
-  readonly hostId: string | null
+  /** Changes if the host moves to another vault. */
+  hostId: string | null
   readonly resolved: ResolvedTarget
   readonly built: BuiltSpec
   readonly result: Result<'conn.open'>
@@ -164,6 +165,11 @@ export class ConnectionPool {
   async isCurrent({ hostId, built }: PoolConnection): Promise<boolean> {
     const resolved = hostId === null ? undefined : await this.resolve({ hostId }).catch(() => undefined)
     return !resolved || routeOf(await this.#build(resolved)) === routeOf(built)
+  }
+
+  follow(newIds: Readonly<Record<string, string>>): void {
+    for (const connection of this.#held.values())
+      connection.hostId = newIds[connection.hostId ?? ''] ?? connection.hostId
   }
 
   list(): PoolConnection[] {

@@ -17,6 +17,8 @@ import { readRecord, type SessionDeps } from '../connect/ports.ts'
 import { DEFAULT_SSH_PORT } from '../connect/spec.ts'
 import { findVault, scopeOf } from '../connect/vaults.ts'
 
+type ApprovalDeps = Pick<SessionDeps, 'entities' | 'meta' | 'connectContext' | 'vaults' | 'policy'>
+
 // Decides whether a rule may start: by the team's policy, and by the person's approval on this device.
 
 export async function readRule(entities: SessionDeps['entities'], id: string): Promise<PortForwardRule> {
@@ -26,7 +28,7 @@ export async function readRule(entities: SessionDeps['entities'], id: string): P
 }
 
 /** A rule in another vault than its host would lead other people's connections through that host. */
-export async function assertAllowed(deps: SessionDeps, rule: PortForwardRule): Promise<void> {
+export async function assertAllowed(deps: ApprovalDeps, rule: PortForwardRule): Promise<void> {
   if (!(await hostOf(deps, rule))) {
     const message = `The host of the port forwarding rule "${rule.label}" is missing in its vault. Choose another host.`
     throw new VelmarchError('NOT_FOUND', message, { id: rule.hostId, ruleId: rule.id })
@@ -39,14 +41,14 @@ export async function assertAllowed(deps: SessionDeps, rule: PortForwardRule): P
 }
 
 /** Null if the rule needs no approval, or if its current version is approved. */
-export async function pendingApproval(deps: SessionDeps, rule: PortForwardRule): Promise<FwdApproval | null> {
+export async function pendingApproval(deps: ApprovalDeps, rule: PortForwardRule): Promise<FwdApproval | null> {
   const vault = findVault(await deps.vaults(), rule.vaultId)
   if (!forwardApprovalNeeded(rule, vault)) return null
   const approval = forwardApprovalNeeded(rule, vault, await targetOf(deps, rule))
   return (await readRecord(deps.meta, FORWARD_APPROVALS_META))[rule.id] === approval?.key ? null : approval
 }
 
-export async function approve(deps: SessionDeps, rule: PortForwardRule, key: string): Promise<void> {
+export async function approve(deps: ApprovalDeps, rule: PortForwardRule, key: string): Promise<void> {
   const pending = await pendingApproval(deps, rule)
   if (!pending) return
   if (pending.key !== key) {
@@ -68,7 +70,7 @@ export async function allowAutoStart(deps: AutoStartDeps, rule: PortForwardRule)
 }
 
 /** For a rule without a pending approval. If it needed one, the person has approved it. */
-export async function mayStartUnattended(deps: SessionDeps, rule: PortForwardRule): Promise<boolean> {
+export async function mayStartUnattended(deps: ApprovalDeps, rule: PortForwardRule): Promise<boolean> {
   if (rule.autoStart === 'none' || forwardApprovalNeeded(rule, findVault(await deps.vaults(), rule.vaultId)))
     return true
   return (await deps.meta.get(autoStartMetaKey(rule.id))) === (await autoStartKey(deps, rule))
@@ -91,11 +93,32 @@ async function autoStartKey(deps: AutoStartDeps, rule: PortForwardRule): Promise
   return `${forwardApprovalKey(rule)}@${JSON.stringify(way)}`
 }
 
+/**
+ * Rules that were moved by the person need no new approval if they needed none before. `move` returns the new ids of
+ * the rules.
+ */
+export async function keepApprovals(
+  deps: ApprovalDeps,
+  rules: readonly PortForwardRule[],
+  move: () => Promise<ReadonlyMap<string, string>>,
+): Promise<void> {
+  const allowed: string[] = []
+  for (const rule of rules)
+    if (!(await pendingApproval(deps, rule)) && (await mayStartUnattended(deps, rule))) allowed.push(rule.id)
+  const newIds = await move()
+  for (const id of allowed) {
+    const rule = await readRule(deps.entities, newIds.get(id) ?? id)
+    const pending = await pendingApproval(deps, rule)
+    if (pending) await approve(deps, rule, pending.key)
+    await allowAutoStart(deps, rule)
+  }
+}
+
 function hostOf({ entities }: Pick<SessionDeps, 'entities'>, { hostId, vaultId }: PortForwardRule) {
   return entities.find('host', hostId, vaultId)
 }
 
-async function targetOf(deps: SessionDeps, rule: PortForwardRule): Promise<ForwardTarget | undefined> {
+async function targetOf(deps: ApprovalDeps, rule: PortForwardRule): Promise<ForwardTarget | undefined> {
   const host = await hostOf(deps, rule)
   if (!host) return undefined
   const { label, address } = host

@@ -101,6 +101,15 @@ export class Forward {
     this.#hasGivenUp = false
   }
 
+  /** The rule and its host have moved to another vault. */
+  follow(newIds: Readonly<Record<string, string>>): void {
+    const { ruleId } = this.status
+    this.status = { ...this.status, ruleId: newIds[ruleId] ?? ruleId }
+    const { rule } = this
+    if (rule) this.rule = { ...rule, id: this.status.ruleId, hostId: newIds[rule.hostId] ?? rule.hostId }
+    this.#context.onStatus(this.status)
+  }
+
   /** Marks a running forward whose rule or host has been edited, since it goes on as it was started. */
   async compareWithSaved(): Promise<void> {
     const isOutdated = await this.#comparisons.run(() => this.#differsFromSaved())

@@ -89,6 +89,17 @@ export class ForwardManager {
     await Promise.all([...this.#forwards].map(stopIfDeleted))
   }
 
+  /** A running forward goes on under the new id of its rule. */
+  follow(newIds: Readonly<Record<string, string>>): void {
+    for (const [ruleId, forward] of this.#forwards) {
+      const newId = newIds[ruleId]
+      if (newId === undefined) continue
+      this.#forwards.delete(ruleId)
+      this.#forwards.set(newId, forward)
+      forward.follow(newIds)
+    }
+  }
+
   /** For changes of rules, and of anything that decides where a host leads. */
   async compareWithSaved(): Promise<void> {
     await Promise.all([...this.#forwards.values()].map((forward) => forward.compareWithSaved()))

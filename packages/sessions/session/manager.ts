@@ -144,6 +144,12 @@ export class SessionManager implements SessionHooks {
     for (const session of this.#sessions.values()) session.retryNow()
   }
 
+  /** Records have moved to another vault, where they have new ids. What is open with them goes on there. */
+  follow(newIds: Readonly<Record<string, string>>): void {
+    for (const session of this.#sessions.values()) session.follow(newIds)
+    for (const service of [this.connections, this.#sftps, this.forwards, this.transfers]) service.follow(newIds)
+  }
+
   /** Ends every transfer, session, forward and connection. Call this before `dispose` if the core keeps running. */
   async closeAll(): Promise<void> {
     this.#isOver = true

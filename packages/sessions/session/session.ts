@@ -138,6 +138,11 @@ export class Session {
     }
   }
 
+  follow(newIds: Readonly<Record<string, string>>): void {
+    const { target } = this.request
+    if ('hostId' in target) target.hostId = newIds[target.hostId] ?? target.hostId
+  }
+
   /** The first connect, which is never retried automatically. */
   start(): Promise<void> {
     return this.#isOver ? Promise.resolve() : this.#connect('connecting')

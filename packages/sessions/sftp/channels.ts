@@ -116,6 +116,11 @@ export class SftpChannels {
     return [...this.#open.values()].map((channel) => ({ ...channel }))
   }
 
+  follow(newIds: Readonly<Record<string, string>>): void {
+    for (const channel of this.#open.values()) channel.hostId = newIds[channel.hostId ?? ''] ?? channel.hostId
+    for (const origin of this.#origins.values()) origin.hostId = newIds[origin.hostId ?? ''] ?? origin.hostId
+  }
+
   /** The newest channel to the host that does not have root's rights. With a route, only one that leads there. */
   liveSftpForHost(hostId: string, route?: string): string | undefined {
     const leadsThere = (channel: SftpChannelInfo) => channel.hostId === hostId && route === (route && channel.route)

@@ -196,6 +196,10 @@ export class TransferService {
     })
   }
 
+  follow(newIds: Readonly<Record<string, string>>): void {
+    this.#unfinished.follow(newIds)
+  }
+
   /** Resolves when the unfinished transfers are saved and the core has ended them. The core outlives the profile. */
   async dispose(): Promise<void> {
     this.#isOver = true

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { ConflictPolicy } from '#rpc/types'
@@ -67,6 +68,20 @@ export class UnfinishedList {
   forget(id: string): void {
     if (!this.#entries.some((entry) => entry.id === id)) return
     this.#entries = this.#entries.filter((entry) => entry.id !== id)
+    this.#save()
+  }
+
+  /** Hosts have moved to another vault. */
+  follow(newIds: Readonly<Record<string, string>>): void {
+    const follow = (place: Place): Place =>
+      place.kind === 'host' ? { ...place, hostId: newIds[place.hostId] ?? place.hostId } : place
+    const followed = this.#entries.map((entry) => ({
+      ...entry,
+      src: { ...entry.src, place: follow(entry.src.place) },
+      dst: { ...entry.dst, place: follow(entry.dst.place) },
+    }))
+    if (isDeepStrictEqual(followed, this.#entries)) return
+    this.#entries = followed
     this.#save()
   }
 

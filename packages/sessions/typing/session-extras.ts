@@ -189,11 +189,14 @@ export class SessionExtras {
   }
 
   async #saveCommand(entry: Entry, command: string): Promise<void> {
-    const { writer, clock } = this.#deps
+    const { writer, clock, entities } = this.#deps
     const [id, now] = [newId(), clock()]
     const plan = await entry.plan
     if (!plan) return
-    const { vaultId, hostId } = plan
+    // The host may have moved to another vault since.
+    const hostId = this.#sessions.info(entry.info.sessionId)?.hostId ?? plan.hostId
+    const moved = hostId !== plan.hostId && hostId !== null ? await entities.get(hostId) : undefined
+    const { vaultId } = moved ?? plan
     const times = { createdAt: now, updatedAt: now, executedAt: now }
     await writer.save({ type: 'command_history', id, vaultId, hostId, command, ...times }).catch((error: unknown) => {
       logger.warn('failed to save captured command', { error: messageOf(error) })

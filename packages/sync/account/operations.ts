@@ -56,6 +56,8 @@ const signInOperations = (client: AccountClient) =>
 
 function profileOperations(client: AccountClient) {
   const teamsChanged = () => client.engine()?.trust.markChanged()
+  /** A team may require a second factor, and the server closes its vaults without one. */
+  const readVaultsAgain = () => void client.syncNow().catch(() => undefined)
 
   /** Saves a change, unless another account has signed in meanwhile. */
   async function remember({ id }: UserView, change: Partial<AccountMeta>) {
@@ -90,14 +92,14 @@ function profileOperations(client: AccountClient) {
     'account.twoFactor.setup': async () => (await client.api())['account.twoFactor.setup']({ body: {} }),
     'account.twoFactor.enable': async (body) => {
       const enabled = await (await client.api())['account.twoFactor.enable']({ body })
-      teamsChanged()
       await rememberTwoFactor(true)
+      readVaultsAgain()
       return enabled
     },
     'account.twoFactor.disable': async (body) => {
       await (await client.api())['account.twoFactor.disable']({ body })
-      teamsChanged()
       await rememberTwoFactor(false)
+      readVaultsAgain()
     },
     'account.delete': async (body) => {
       const api = await client.api()

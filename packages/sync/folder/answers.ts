@@ -18,7 +18,8 @@ import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from '../items/context.ts'
 import { itemWrite, queueOn } from '../items/item-write.ts'
 import { readAnswers, type SentChange, settleAnswers } from '../items/settle.ts'
-import { decodeWire } from '../items/wire.ts'
+import { isBasedOn } from '../items/versions.ts'
+import { decodeWire, versionOf } from '../items/wire.ts'
 import { FOLDER_KEY_VERSION } from './data-file.ts'
 import { descendsFrom, type FolderRecord } from './records.ts'
 import type { SharedFolder } from './shared-folder.ts'
@@ -206,15 +207,20 @@ export class FolderAnswers {
   /** The last version that the authors of both `head` and this device's own version `h` had seen, if it is still there. */
   async #commonVersion(context: EngineContext, head: FolderRecord, h: number): Promise<Entity | undefined> {
     const { view, state } = this.#folder
-    const versions = view?.records.values().filter(({ i, d }) => i === head.i && !d)
-    const known = [...(versions ?? [])].toSorted((a, b) => b.h - a.h)
-    const own = known.find((version) => version.o === state.deviceId && version.h === h)
-    const common = own && known.find((version) => descendsFrom(head, version) && descendsFrom(own, version))
-    if (!common) return undefined
-    return decodeWire(context, this.#wire(common)).then(
-      ({ entity }) => entity,
-      () => undefined,
-    )
+    const records = view?.records.values().filter(({ i, d }) => i === head.i && !d)
+    const decode = (record: FolderRecord | undefined) =>
+      record && decodeWire(context, this.#wire(record)).catch(() => undefined)
+    const known = [...(records ?? [])].toSorted((a, b) => b.h - a.h)
+    const theirs = await decode(head)
+    const own = await decode(known.find((record) => record.o === state.deviceId && record.h === h))
+    if (!theirs || !own) return undefined
+    for (const record of known) {
+      const earlier = await decode(record)
+      // The clock values are not enough: a copied profile writes as the same device.
+      if (earlier && [theirs, own].every((item) => isBasedOn(versionOf(item), versionOf(earlier))))
+        return earlier.entity
+    }
+    return undefined
   }
 
   #isStillWritten({ files }: FolderView): boolean {
@@ -236,7 +242,7 @@ export class FolderAnswers {
       h,
       v: { ...seen, [deviceId]: h },
       d: deleted,
-      x: deleted ? null : data,
+      x: data,
     }
   }
 
@@ -248,7 +254,7 @@ export class FolderAnswers {
       revision: String(h),
       keyVersion: FOLDER_KEY_VERSION,
       deleted,
-      data: deleted ? null : x,
+      data: x,
       updatedAt: Math.floor(h / STEPS_PER_MS),
     }
   }

@@ -17,7 +17,7 @@ export const FolderRecord = z.object({
   /** The versions of the item that its author had seen, by device. */
   v: ClockValues,
   d: z.boolean(),
-  /** The encrypted item; null for a deletion. */
+  /** The encrypted item, or what a deletion says about itself; null if that was written by an older version. */
   x: z.string().nullable(),
 })
 export type FolderRecord = z.infer<typeof FolderRecord>

@@ -17,13 +17,15 @@ import {
 import { Marks } from './marks.ts'
 import { addError } from './report.ts'
 import type { SentChange } from './settle.ts'
-import { nextVersion } from './versions.ts'
-import { encodeItem, encodeWithheld, type ServedItem } from './wire.ts'
+import { type Deletion, nextDeletion, nextVersion } from './versions.ts'
+import { encodeDeletion, encodeItem, encodeWithheld, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
 const IN_FLIGHT = 'sync.inflightPush'
 /** The server does not accept a change in this form. */
 export const INVALID = 'VALIDATION'
+/** The team reserves adding hosts for those who sign its changes. */
+export const HOSTS_REFUSED = 'TEAM_POLICY_HOSTS'
 /**
  * The maximum length of encrypted data: half of what the server accepts, since 500 changes could be as long as 175 MB.
  */
@@ -71,12 +73,13 @@ export async function nextBatch(
     const isSentAgain = sentBefore.length > 0
     const rows = isSentAgain
       ? sentBefore
-      : apartFromInvalid(await store.outbox.waiting([...writable.keys()], pushBatch))
+      : apartFromInvalid(await store.outbox.waiting([...writable.keys()], pushBatch, [HOSTS_REFUSED]))
     if (rows.length === 0) return undefined
 
-    const prepared = await prepareAll(context, rows, writable, isSentAgain ? SENT_AGAIN_MAX_LENGTH : BATCH_MAX_LENGTH)
-    const going = prepared.filter((one) => 'change' in one)
     const first = new Map(isSentAgain ? inFlight?.rows.map((row) => [row.itemId, row]) : [])
+    const maxLength = isSentAgain ? SENT_AGAIN_MAX_LENGTH : BATCH_MAX_LENGTH
+    const prepared = await prepareAll(context, rows, writable, maxLength, first)
+    const going = prepared.filter((one) => 'change' in one)
     const push: PushInFlight = {
       key: (isSentAgain && inFlight?.key) || newId(),
       rows: going.map(
@@ -93,9 +96,9 @@ export async function nextBatch(
         key: push.key,
         changes: going.map(({ change }) => change),
         sent: new Map(
-          going.map(({ payload, isWithdrawal, row: { vaultId } }, at) => [
+          going.map(({ payload, deletion, isWithdrawal, row: { vaultId } }, at) => [
             push.rows[at]!.itemId,
-            { ...push.rows[at]!, vaultId, payload, isWithdrawal },
+            { ...push.rows[at]!, vaultId, payload, deletion, isWithdrawal },
           ]),
         ),
         isCut: !isSentAgain && (rows.length === pushBatch || prepared.length < rows.length),
@@ -115,6 +118,7 @@ type Prepared = { row: OutboxEntry } & (
   | {
       change: SyncPushChange
       payload: ServedItem | null
+      deletion?: Deletion | undefined
       isWithdrawal?: boolean
       secrets: Stripped['secrets']
       isWithheld: boolean
@@ -133,12 +137,14 @@ async function prepareAll(
   rows: readonly OutboxEntry[],
   vaults: ReadonlyMap<string, Vault>,
   maxLength: number,
+  first: ReadonlyMap<string, { idemKey: string }>,
 ): Promise<Prepared[]> {
   const marks = new Marks(context.store)
   const prepared: Prepared[] = []
   let length = 0
   for (const row of rows) {
-    const one = await prepare(context, marks, row, vaults.get(row.vaultId)!)
+    const changeId = first.get(row.itemId)?.idemKey ?? row.idemKey
+    const one = await prepare(context, marks, row, vaults.get(row.vaultId)!, changeId)
     length += 'change' in one ? (one.change.data?.length ?? 0) : 0
     if (length > maxLength && prepared.length > 0) break
     prepared.push(one)
@@ -146,15 +152,24 @@ async function prepareAll(
   return prepared
 }
 
-async function prepare(context: EngineContext, marks: Marks, row: OutboxEntry, vault: Vault): Promise<Prepared> {
+async function prepare(
+  context: EngineContext,
+  marks: Marks,
+  row: OutboxEntry,
+  vault: Vault,
+  changeId: string,
+): Promise<Prepared> {
   const { store, session, crypto } = context
   const { itemId: id, type, op, vaultId } = row
   if (type === 'ca_issued') return op === 'delete' ? { row, isGone: true } : { row, staysFor: 'ever' }
   const key = await session.latest(vaultId)
   if (!key) return { row, failure: 'NO_VAULT_KEY' }
   const change = { id, vaultId, type, baseRevision: String(row.baseRevision), keyVersion: key.keyVersion }
-  if (op === 'delete')
-    return { row, change: { ...change, deleted: true, data: null }, payload: null, secrets: {}, isWithheld: false }
+  if (op === 'delete') {
+    const deletion = nextDeletion(row.createdAt, await marks.of({ id, vaultId }))
+    const data = deletion ? encodeDeletion(crypto, key, { id, type, vaultId }, deletion) : null
+    return { row, change: { ...change, deleted: true, data }, payload: null, deletion, secrets: {}, isWithheld: false }
+  }
 
   const item = await store.getItem(id)
   // Nobody should send again what another device has deleted.
@@ -178,7 +193,7 @@ async function prepare(context: EngineContext, marks: Marks, row: OutboxEntry, v
 
   const whole = await store.getWhole(id)
   if (!whole) return { row, isGone: true }
-  const { seq, past } = nextVersion(item, await marks.of(item))
+  const { seq, past } = nextVersion(item, await marks.of(item), changeId)
   const entity = { ...whole.entity, seq, ...(session.userId && { updatedBy: session.userId }) }
   const keysOnly =
     vault.teamId !== null &&

@@ -1,22 +1,16 @@
+import { isDeepStrictEqual } from 'node:util'
+import { z } from 'zod'
+import { ClosedVault } from '#core-model/account/sync-records'
 import type { Vault } from '#core-model/records/entities'
+import { isHeld } from '#services/vault-rules'
+import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
 
 // A closed vault is one that this device may not use now. It takes no part in sync, and the code says why. Its records
-// stay in use, unless it is hidden too.
+// stay in use, unless it is hidden too. The reason is stored, so that windows can also show it after a restart without a
+// connection.
 
-/** Codes that are set or cleared each time that the list of vaults is read. Others stay. */
-const TRUST_CLOSE_CODES: ReadonlySet<string> = new Set([
-  'TEAM_NOT_ACCEPTED',
-  'TEAM_VAULT_NOT_SIGNED',
-  'TEAM_KEY_UNVERIFIED',
-  'MEMBER_KEY_CHANGED',
-  'TEAM_OWNER_CHANGED',
-  'TEAM_VAULT_WITHHELD',
-  'TEAM_STATEMENTS_WITHHELD',
-  'TEAM_VAULT_DELETED',
-  'TEAM_DEVICE_GATED',
-  'TEAM_OWN_KEY_REPLACED',
-])
+export const CLOSED_VAULTS = 'sync.closedVaults'
 
 type Session = Pick<EngineContext, 'session'>
 
@@ -30,9 +24,9 @@ export function closeUntilAccepted(context: Session, vaultId: string, mayBeRead:
   if (mayBeRead) context.session.pullOnly.add(vaultId)
 }
 
-/** Before each decision about a vault, which may close it again. */
+/** Called each time that the list of vaults is read, before the decision about a vault, which may close it again. */
 export function reopenVault({ session }: Session, vaultId: string): void {
-  if (TRUST_CLOSE_CODES.has(session.closedVaults.get(vaultId) ?? '')) session.closedVaults.delete(vaultId)
+  session.closedVaults.delete(vaultId)
   session.pullOnly.delete(vaultId)
 }
 
@@ -54,4 +48,27 @@ export async function hideVault(
 export function forgetVault({ session }: Session, vaultId: string): void {
   session.forgetVault(vaultId)
   session.closedVaults.delete(vaultId)
+}
+
+export async function closedVaults({ meta }: Pick<Store, 'meta'>): Promise<ClosedVault[]> {
+  return z
+    .array(ClosedVault)
+    .catch([])
+    .parse((await meta.get(CLOSED_VAULTS)) ?? [])
+}
+
+/** Stores the reasons of all closed vaults. `teams` has the teams of vaults that were never open on this device. */
+export async function noteClosedVaults(
+  { store, session, write }: Pick<EngineContext, 'store' | 'session' | 'write'>,
+  teams: ReadonlyMap<string, string | null> = new Map(),
+): Promise<void> {
+  const before = await closedVaults(store)
+  const known = await store.listVaults()
+  const closed = [...session.closedVaults].map(([vaultId, code]): ClosedVault => {
+    const vault = known.find(({ id }) => id === vaultId)
+    const last = before.find((row) => row.vaultId === vaultId)
+    const teamId = vault?.teamId ?? teams.get(vaultId) ?? last?.teamId ?? null
+    return { vaultId, teamId, name: vault?.name ?? last?.name ?? null, code, isHidden: !vault || isHeld(vault) }
+  })
+  if (!isDeepStrictEqual(closed, before)) await write((inner) => inner.meta.set(CLOSED_VAULTS, closed))
 }

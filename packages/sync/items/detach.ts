@@ -2,6 +2,7 @@ import { z } from 'zod'
 import type { Vault } from '#core-model/records/entities'
 import { PRIMARY_LOCAL_META } from '#services/personal-vault'
 import type { Store } from '#store/store'
+import { CLOSED_VAULTS } from './closed-vaults.ts'
 import { deleteLocalCredentials } from './credentials.ts'
 import { dropLogChunks } from './log-chunks.ts'
 import { clearAllQuarantine } from './quarantine.ts'
@@ -21,6 +22,7 @@ const CLEARED = [
   'sync.heldDeletions',
   'sync.plannedDeletions',
   'sync.keptItems',
+  CLOSED_VAULTS,
 ]
 
 /**

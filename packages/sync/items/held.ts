@@ -6,9 +6,16 @@ import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
 import { deleteFromSync, itemWrite, queueOn } from './item-write.ts'
 import { idList } from './quarantine.ts'
+import { Deletion } from './versions.ts'
 
 /** An item that the server has deleted and that is still on this device. */
-export const PlannedDeletion = z.object({ id: Id, vaultId: Id, type: EntityType, revision: z.number() })
+export const PlannedDeletion = z.object({
+  id: Id,
+  vaultId: Id,
+  type: EntityType,
+  revision: z.number(),
+  deletion: Deletion.optional(),
+})
 export type PlannedDeletion = z.infer<typeof PlannedDeletion>
 
 const HELD = 'sync.heldDeletions'

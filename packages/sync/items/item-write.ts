@@ -6,6 +6,7 @@ import type { EngineContext } from './context.ts'
 import { isLocalOnlyByPolicy, withLocalCredentials } from './credentials.ts'
 import { Marks } from './marks.ts'
 import { clearQuarantine, type ItemKey } from './quarantine.ts'
+import type { Deletion } from './versions.ts'
 import { type ServedItem, versionOf } from './wire.ts'
 
 /** What a stage needs within one transaction. Its creator must save the marks at the end. */
@@ -59,9 +60,9 @@ export async function queueOn(store: Store, items: readonly Entity[], revision?:
 /** Deletes items that the server has deleted or never had. */
 export async function deleteFromSync(
   { context, store, marks }: ItemWrite,
-  deletions: readonly (ItemKey & { revision: number })[],
+  deletions: readonly (ItemKey & { revision: number; deletion?: Deletion | undefined })[],
 ): Promise<void> {
-  for (const item of deletions) await marks.remove(item)
+  for (const item of deletions) await marks.remove(item, item.deletion)
   await store.deleteItems(deletions.map(({ id, revision }) => ({ id, options: { fromSync: { revision } } })))
   for (const { id } of deletions) await context.dropLocalTraces(store, id)
   await clearQuarantine(store, deletions)

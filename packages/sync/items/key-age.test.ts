@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
+import type { ItemWire } from '#contract/api/sync'
 import { toB64U } from '#core-model/bytes'
 import { HOUR_MS } from '#core-model/expiry'
 import { sealItem } from '#crypto/envelope'
 import { crypto } from '../../../test/profile/profile.ts'
 import { hostIn } from '../../../test/profile/records.ts'
-import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
+import { signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { createSignedTeam } from '../../../test/servers/signed-team.ts'
 import { deviceOf, sync } from '../../../test/servers/synced-device.ts'
@@ -24,23 +25,39 @@ test('a server cannot pass on what somebody writes with the key from before a ro
   engine.markVaultsStale()
   await engine.syncNow()
 
-  const receive = async (label: string) => {
+  const sealedWithOldKey = (label: string): ItemWire => {
     const host = hostIn(vault, { label })
     const data = toB64U(sealItem(crypto, vault.keys[0]!, 1, host, host))
     const { id, type, vaultId, updatedAt } = host
+    return { id, type, vaultId, updatedAt, revision: '1', keyVersion: 1, deleted: false, data }
+  }
+  const receive = async (...items: ItemWire[]) => {
     const restore = proxy.on('sync.pull', async (_, forward) => {
       const { status, body } = await forward()
-      const item = { id, type, vaultId, updatedAt, revision: '1', keyVersion: 1, deleted: false, data }
-      return { status, body: { ...body, items: [item] } }
+      return { status, body: { ...body, items } }
     })
     const { quarantined } = await engine.syncNow()
     restore()
     return quarantined
   }
   // Another device may not have heard of the rotation yet.
-  expect(await receive('written meanwhile')).toBe(0)
+  const meanwhile = sealedWithOldKey('written meanwhile')
+  expect(await receive(meanwhile)).toBe(0)
   ahead = HOUR_MS
   await sync({ engine, store, ...device })
-  expect(await receive('forged')).toBe(1)
-  expect(await store.listItems({ type: 'host' })).toMatchObject([{ label: 'written meanwhile' }])
+  expect(await receive(sealedWithOldKey('forged'))).toBe(1)
+  // When it reads the vault from the beginning, the server sends everything again.
+  await store.cursors.set(vault.id, '0')
+  expect(await receive(sealedWithOldKey('forged too'), { ...meanwhile, revision: '2' })).toBe(1)
+  expect(await store.listItems({ type: 'host' })).toMatchObject([{ label: 'written meanwhile', revision: 2 }])
+
+  const later = await deviceOf(proxy.url, await signInAgain(server, ada))
+  await later.engine.syncNow()
+  await later.engine.decide((trust) => acceptVault(trust, vault.id))
+  proxy.on('sync.pull', async (_, forward) => {
+    const { status, body } = await forward()
+    return { status, body: { ...body, items: [meanwhile] } }
+  })
+  await later.engine.syncNow()
+  expect(await later.store.listItems({ type: 'host' })).toMatchObject([{ label: 'written meanwhile' }])
 })

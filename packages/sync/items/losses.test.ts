@@ -97,6 +97,20 @@ test('an edit that a server has lost survives the deletion of the older version,
   for (const device of [first, second]) expect(await hosts(device)).toEqual(['edited (conflict): new'])
 })
 
+test('an edit that a server has lost does not return if whoever deleted the item had seen it', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { label: 'web', notes: 'old' })
+  await first.store.putItem(host)
+  await sync(first, second)
+  const restore = server.backUp()
+  await edit(first, { ...host, notes: 'new' })
+  await sync(first, second)
+  await restore()
+  await first.store.deleteItem(host.id)
+  await sync(first, second, first)
+  for (const device of [first, second]) expect(await hosts(device)).toEqual([])
+})
+
 test('a device that syncs late does not restore what was changed or deleted since', async () => {
   const { server, first, second, vault } = await twoDevices({ timing: { pullLimit: 2 } })
   const restore = server.backUp()

@@ -1,12 +1,10 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { EntityType } from '#core-model/base'
-import { fromB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { ItemWire, SyncPullResponse } from '#contract/api/sync'
-import { keyVersionOf } from '#crypto/envelope'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
@@ -15,7 +13,7 @@ import type { EngineContext } from './context.ts'
 import { hasWithheldEdit } from './credentials.ts'
 import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions, unhold } from './held.ts'
 import { deleteFromSync, itemWrite, putFromServer, queueOn, type ServedVersion } from './item-write.ts'
-import { noteKeyInUse, oldestNewKey } from './key-age.ts'
+import { KeyAges, noteKeyInUse } from './key-age.ts'
 import { backfillMarks } from './marks.ts'
 import {
   clearQuarantine,
@@ -26,9 +24,9 @@ import {
   quarantined,
   SYNC_ROLLBACK,
 } from './quarantine.ts'
-import { queueLost, restartMovedVaults } from './source.ts'
-import { type Mark, markOf, relationOf } from './versions.ts'
-import { decodeWire, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
+import { mayAdd, queueLost, restartMovedVaults } from './source.ts'
+import { type Deletion, type Mark, markOf, relationOf } from './versions.ts'
+import { decodeDeletion, decodeWire, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
 
 const logger = createLogger('core-sync:pull')
 
@@ -49,7 +47,7 @@ interface VaultRead {
 }
 
 /** An item from the server, after decryption. */
-type Served = { wire: ItemWire } & (ServedItem | { failure: VelmarchError } | { isDeleted: true })
+type Served = { wire: ItemWire } & (ServedItem | { failure: VelmarchError } | { deletion: Deletion | undefined })
 
 /** Reads the changes of all open vaults. Skips items with a local change: their push resolves the conflict. */
 export async function pull(context: EngineContext, report: SyncReport): Promise<void> {
@@ -148,18 +146,14 @@ async function storePage(
   if (page.items.length === 0 && !hasNews) return noteKeysInUse(context, answered)
 
   const vaults = new Map([...reads].map(([id, { vault }]) => [id, vault]))
-  const oldestKeys = new Map<string, number>()
-  // When a vault is read from the beginning, its items may be as old as they like.
-  for (const { vault, unseen } of answered)
-    if (!unseen) oldestKeys.set(vault.id, await oldestNewKey(context.store, vault.id))
-  const served = await openServed(context, vaults, page.items, report, oldestKeys)
+  const served = await openServed(context, vaults, page.items, report)
   for (const { id, vaultId } of page.items) reads.get(vaultId)?.unseen?.delete(id)
   await context.write(async (store) => {
     await applyServed(context, store, vaults, served, report)
     for (const { vault, unseen } of answered) {
       await queueLost(context, store, vault, page.lost?.[vault.id] ?? [])
       await store.cursors.set(vault.id, page.cursors[vault.id]!)
-      if (!page.hasMore) await noteKeyInUse(context, store, vault.id)
+      if (!page.hasMore) await noteKeyInUse(context, store, vault.id, unseen !== undefined)
       if (!unseen) continue
       if (!page.hasMore) await planMissing(store, unseen)
       await store.meta.set(unseenKey(vault.id), page.hasMore ? [...unseen] : null)
@@ -184,8 +178,8 @@ async function openServed(
   vaults: ReadonlyMap<string, Vault>,
   wires: readonly ItemWire[],
   report: SyncReport,
-  oldestKeys: ReadonlyMap<string, number> = new Map(),
 ): Promise<Served[]> {
+  const ages = new KeyAges(context)
   const served = new Map<string, Served>()
   for (const wire of wires) {
     if (!vaults.has(wire.vaultId)) continue
@@ -199,15 +193,15 @@ async function openServed(
     if (isOwn && !wire.deleted) continue
     const key = `${wire.vaultId} ${wire.id}`
     served.delete(key)
-    served.set(key, await open(context, wire, oldestKeys.get(wire.vaultId) ?? 0))
+    served.set(key, await open(context, wire, ages))
   }
   return [...served.values()]
 }
 
-async function open(context: EngineContext, wire: ItemWire, oldestKey: number): Promise<Served> {
-  if (wire.deleted) return { wire, isDeleted: true }
+async function open(context: EngineContext, wire: ItemWire, ages: KeyAges): Promise<Served> {
+  if (wire.deleted) return { wire, deletion: await decodeDeletion(context, wire) }
   try {
-    if (wire.data !== null && keyVersionOf(fromB64U(wire.data)) < oldestKey)
+    if (await ages.isWrittenLate(wire))
       throw new VelmarchError(SYNC_ROLLBACK, 'The server sent a new item that was written with an old key')
     return { wire, ...(await decodeWire(context, wire)) }
   } catch (error) {
@@ -241,15 +235,20 @@ async function applyServed(
     const local = await store.getItem(id)
     const owner = local?.vaultId ?? waiting.get(id)?.vaultId ?? live.get(id)?.entity.vaultId ?? vaultId
     if (owner !== vaultId) {
-      if ('isDeleted' in one) await clearQuarantine(store, [one.wire])
+      if ('deletion' in one) await clearQuarantine(store, [one.wire])
       else unusable.push({ wire: one.wire, failure: new VelmarchError(ID_TAKEN, 'Another vault has this id') })
       continue
     }
     const mark = (await write.marks.of(one.wire)) ?? (local && markOf(local, vaultId))
     if (waiting.has(id) || (local && hasWithheldEdit(local, mark))) continue
-    if ('isDeleted' in one) {
-      if (local) planned.set(id, { id, vaultId, type: local.type, revision })
-      else gone.push({ id, vaultId, revision })
+    if ('deletion' in one) {
+      const { deletion } = one
+      const relation = relationOf(mark, deletion, context)
+      const isReplaced = relation === 'newer' || relation === 'same'
+      if (!local) gone.push({ id, vaultId, revision, deletion })
+      else if (isReplaced || local.localOnly || !canWrite(vaults, local))
+        planned.set(id, { id, vaultId, type: local.type, revision, deletion })
+      else if (mayAdd(context, vaults.get(vaultId), local)) sentAgain.push(local)
       continue
     }
     if ('failure' in one) {

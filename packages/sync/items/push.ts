@@ -5,11 +5,12 @@ import type { Vault } from '#core-model/records/entities'
 import type { SyncPushResult } from '#contract/api/sync'
 import type { Store } from '#store/store'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
-import { type Batch, forgetPushInFlight, INVALID, nextBatch, pushInFlight } from './batch.ts'
+import { type Batch, forgetPushInFlight, HOSTS_REFUSED, INVALID, nextBatch, pushInFlight } from './batch.ts'
 import type { EngineContext } from './context.ts'
 import { settleDeletions } from './held.ts'
 import { itemWrite } from './item-write.ts'
 import { idList } from './quarantine.ts'
+import { keepHostsBack, retryHosts } from './refused.ts'
 import { addError } from './report.ts'
 import { readAnswers, settleAnswers } from './settle.ts'
 
@@ -19,6 +20,7 @@ const MAX_ROUNDS = 4
 
 /** Returns whether more changes are waiting than one run sends. */
 export async function push(context: EngineContext, report: SyncReport): Promise<boolean> {
+  await retryHosts(context)
   let hasMore = true
   for (let round = 0; hasMore && round < MAX_ROUNDS; round++) hasMore = await pushOnce(context, report)
   await settleDeletions(context, report)
@@ -75,14 +77,15 @@ async function pushOnce(context: EngineContext, report: SyncReport): Promise<boo
 
 /** The vaults that this device can write to now. Changes of other vaults wait, without blocking these. */
 async function writableVaults(
-  { store, session, write }: EngineContext,
+  context: EngineContext,
   vaults: ReadonlyMap<string, Vault>,
   report: SyncReport,
 ): Promise<Map<string, Vault>> {
+  const { store, session } = context
   const writable = new Map<string, Vault>()
   for (const [id, vault] of vaults) {
     if (session.closedVaults.has(id) || (await store.outbox.count([id])) === 0) continue
-    if (vault.permission === 'view') await write((inner) => revertVault(inner, id))
+    if (vault.permission === 'view') await revertVault(context, id)
     else if (await session.latest(id)) writable.set(id, vault)
     else addError(report, 'NO_VAULT_KEY')
   }
@@ -91,14 +94,15 @@ async function writableVaults(
 
 /** If the server refuses some vaults of the batch, continues without them. Any other error ends the run. */
 async function continueWithoutRefused(
-  { write }: EngineContext,
+  context: EngineContext,
   writable: Map<string, Vault>,
-  { changes }: Batch,
+  batch: Batch,
   refusal: VelmarchError,
   report: SyncReport,
 ): Promise<void> {
   const { code } = refusal
-  const inBatch = new Set(changes.map(({ vaultId }) => vaultId))
+  if (code === HOSTS_REFUSED && (await keepHostsBack(context, batch, refusal))) return addError(report, code)
+  const inBatch = new Set(batch.changes.map(({ vaultId }) => vaultId))
   const named = idList(Object(serverDetails(refusal)).vaultIds).filter((id) => inBatch.has(id))
   const isForbidden = code === 'FORBIDDEN'
   if (named.length === 0 && !isForbidden) throw refusal
@@ -111,19 +115,22 @@ async function continueWithoutRefused(
   }
   for (const id of [first!, ...others]) {
     // Changes in the person's own vault wait instead, because nobody else decides who may write to it.
-    if (isForbidden && writable.get(id)?.kind === 'team') await write((store) => revertVault(store, id))
+    if (isForbidden && writable.get(id)?.kind === 'team') await revertVault(context, id)
     writable.delete(id)
   }
 }
 
-/** Discards the local changes of a read-only vault, and reads it from the beginning. */
-async function revertVault(store: Store, vaultId: string): Promise<void> {
+/** Discards the local changes of a read-only vault, and reads it from the beginning. A snapshot keeps them. */
+async function revertVault({ write, guard }: EngineContext, vaultId: string): Promise<void> {
   logger.warn('push rejected: vault is read-only', { vaultId, code: 'FORBIDDEN' })
-  const rows = await store.outbox.waiting([vaultId], Number.MAX_SAFE_INTEGER)
-  await store.outbox.ackVault(vaultId)
-  const added = rows.filter(({ op, baseRevision }) => op === 'upsert' && baseRevision === 0)
-  await store.deleteItems(added.map(({ itemId }) => ({ id: itemId, options: { fromSync: { revision: 0 } } })))
-  await store.cursors.set(vaultId, '0')
+  await guard?.snapshot('sync-delete')
+  await write(async (store) => {
+    const rows = await store.outbox.waiting([vaultId], Number.MAX_SAFE_INTEGER)
+    await store.outbox.ackVault(vaultId)
+    const added = rows.filter(({ op, baseRevision }) => op === 'upsert' && baseRevision === 0)
+    await store.deleteItems(added.map(({ itemId }) => ({ id: itemId, options: { fromSync: { revision: 0 } } })))
+    await store.cursors.set(vaultId, '0')
+  })
 }
 
 async function finish(

@@ -35,6 +35,7 @@ test('deletions wait for a person if they are many, most of their type, or host 
 
 test('the relation of two versions follows from what their authors had seen', () => {
   const version = (seq: number, at: number, past?: Stamp[]): Version => ({ updatedAt: at, seq, past })
+  const gone = (seq: number, at: number, past: Stamp[]): Version => ({ ...version(seq, at, past), deleted: true })
   const [first, second]: Stamp[] = [
     [1, 10],
     [2, 20],
@@ -58,6 +59,12 @@ test('the relation of two versions follows from what their authors had seen', ()
     [{ ...third, deleted: true }, version(2, 20, [first!]), 'older'],
     [{ ...third, deleted: true }, version(3, 31, [second!, first!]), 'forked'],
     [{ ...third, deleted: true }, version(1003, 30, [[3, 30], second!, first!]), 'newer'],
+    // A deletion says which version was deleted.
+    [third, gone(3, 35, [[3, 30], second!, first!]), 'newer'],
+    [third, gone(2, 35, [second!, first!]), 'forked'],
+    [markOf(version(1003, 40, [[3, 35], [3, 30], second!, first!])), gone(3, 35, [[3, 30], second!, first!]), 'older'],
+    [markOf(gone(3, 35, [[3, 30], second!, first!])), gone(3, 35, [[3, 30], second!, first!]), 'same'],
+    [markOf(gone(3, 35, [[3, 30], second!, first!])), version(4, 40, [[3, 30], second!, first!]), 'forked'],
     // From an earlier version of the application, only the number is known, or only the time.
     [legacy, version(2, 40), 'older'],
     [legacy, version(4, 20), 'newer'],
@@ -70,24 +77,27 @@ test('the relation of two versions follows from what their authors had seen', ()
     expect(relationOf(known, served), JSON.stringify([known, served])).toBe(relation)
   expect(relationOf(legacy, version(2, 40), { isNumberedInOrder: false })).toBe('newer')
 
-  const losses = [{ after: 15, before: 100 }]
-  expect(relationOf(third, null, { revision: 50, losses })).toBe('forked')
-  expect(relationOf(third, null, { revision: 12, losses })).toBe('newer')
-  expect(relationOf(markOf(version(1, 10, [])), null, { revision: 50, losses })).toBe('newer')
+  // An older server does not say what the author of a deletion had seen.
+  expect(relationOf(third, undefined)).toBe('newer')
+  expect(relationOf(third, undefined, { isLost: true })).toBe('forked')
+  expect(relationOf(markOf(version(1, 10, [])), undefined, { isLost: true })).toBe('newer')
 })
 
 test('a version that is sent names those before it, and keeps its number when it is sent again', () => {
   const mark: Mark = { at: 20, seq: 2, past: [[1, 10]] }
-  expect(nextVersion({ updatedAt: 5 }, undefined)).toEqual({ updatedAt: 5, seq: 1, past: [] })
-  expect(nextVersion({ updatedAt: 20, seq: 2 }, mark)).toEqual({ updatedAt: 20, seq: 2, past: mark.past })
-  expect(nextVersion({ updatedAt: 30, seq: 2 }, mark)).toMatchObject({
-    seq: 3,
-    past: [
-      [2, 20],
-      [1, 10],
-    ],
-  })
-  expect(nextVersion({ updatedAt: 20, seq: 2 }, { ...mark, deleted: true }).seq).toBeGreaterThan(3)
+  const edited = { updatedAt: 30, seq: 2 }
+  expect(nextVersion({ updatedAt: 5 }, undefined, 'a')).toEqual({ updatedAt: 5, seq: 1, past: [] })
+  expect(nextVersion({ updatedAt: 20, seq: 2 }, mark, 'a')).toEqual({ updatedAt: 20, seq: 2, past: mark.past })
+  const next = nextVersion(edited, mark, 'a')
+  const past = [
+    [2, 20],
+    [1, 10],
+  ]
+  expect(next).toMatchObject({ updatedAt: 30, past })
+  expect(next).toEqual(nextVersion(edited, mark, 'a'))
+  // Another device may edit the same version, and date its edit the same.
+  expect(relationOf(markOf(next), nextVersion(edited, mark, 'b'))).toBe('forked')
+  expect(nextVersion({ updatedAt: 20, seq: 2 }, { ...mark, deleted: true }, 'a').seq).toBeGreaterThan(next.seq)
 })
 
 test('if a team accepts no passwords, they stay on this device', () => {

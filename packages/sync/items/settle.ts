@@ -13,8 +13,8 @@ import { keptItems, planDeletions, plannedDeletions } from './held.ts'
 import { deleteFromSync, type ItemWrite, putFromServer, queueOn } from './item-write.ts'
 import { mergeEdits } from './merge.ts'
 import { clearQuarantine, quarantine, SYNC_ROLLBACK } from './quarantine.ts'
-import { type Mark, relationOf } from './versions.ts'
-import { decodeWire, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
+import { type Deletion, type Mark, relationOf } from './versions.ts'
+import { decodeDeletion, decodeWire, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
 
 /** A change as it was sent to the server. */
 export interface SentChange {
@@ -25,6 +25,7 @@ export interface SentChange {
   at?: number | undefined
   /** Null for a deletion. */
   payload: ServedItem | null
+  deletion?: Deletion | undefined
   /** Tells the server to forget the content of an item that stays on this device. */
   isWithdrawal?: boolean | undefined
   /** The version that both sides have edited, if it is not the last synced one. */
@@ -37,6 +38,7 @@ export interface Answer {
   revision: number
   isConflict: boolean
   theirs?: (ServedItem & { wire: ItemWire }) | { wire: ItemWire; failure: VelmarchError } | undefined
+  deletion?: Deletion | undefined
 }
 
 /**
@@ -57,7 +59,8 @@ export async function readAnswers(context: EngineContext, results: readonly Sync
   const answers = []
   for (const { id, status, revision, server } of results) {
     const answer: Answer = { itemId: id, revision: Number(revision), isConflict: status === 'conflict' }
-    if (server && !server.deleted)
+    if (server?.deleted) answer.deletion = await decodeDeletion(context, server)
+    else if (server)
       answer.theirs = await decodeWire(context, server).then(
         (served) => ({ wire: server, ...served }),
         (error: unknown) => ({ wire: server, failure: toVelmarchError(error) }),
@@ -112,7 +115,7 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
     const taken = theirs && 'entity' in theirs ? theirs : change.payload
     const key = { id, vaultId: change.vaultId }
     if (taken) await marks.note(key, { ...versionOf(taken), ...(!theirs && change.at && { updatedAt: change.at }) })
-    else await marks.remove(key)
+    else await marks.remove(key, change.deletion)
     if (row && !isEdited(settling)) acknowledged.push(row.seq)
     if (!item) {
       // The next change must refer to the new revision, whether it is a deletion or the item is restored. The server
@@ -174,7 +177,7 @@ async function settleWithdrawal(
 async function resolveConflict(
   write: ItemWrite,
   vaults: ReadonlyMap<string, Vault>,
-  { answer: { itemId, revision, theirs }, change, row, item }: Settling,
+  { answer: { itemId, revision, theirs, deletion }, change, row, item }: Settling,
   report: SyncReport,
 ): Promise<Outcome> {
   const { context, store, marks } = write
@@ -192,9 +195,9 @@ async function resolveConflict(
   const whole = await store.getWhole(itemId)
   if (row) await store.outbox.ack([row.seq])
   const mark = await marks.of(key)
-  const relation = theirs && relationOf(mark, versionOf(theirs), context)
-  if (item && theirs && (relation === 'older' || relation === 'same')) {
-    if (relation === 'older' && context.isNumberedInOrder) {
+  const relation = relationOf(mark, theirs ? versionOf(theirs) : deletion, context)
+  if (item && (relation === 'older' || relation === 'same')) {
+    if (theirs && relation === 'older' && context.isNumberedInOrder) {
       const failure = new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version of this item')
       await quarantine(store, [{ wire: theirs.wire, failure }], context.clock(), report)
     }
@@ -204,26 +207,31 @@ async function resolveConflict(
   // The current version: the item may have been edited or deleted since it was sent.
   const ours = row?.op === 'delete' ? undefined : (whole?.entity ?? change.payload?.entity)
   if (!ours && !theirs) {
-    await deleteFromSync(write, [{ ...key, revision }])
+    await deleteFromSync(write, [{ ...key, revision, deletion }])
     return 'settled'
   }
   if (item && !theirs && (await keptItems(store)).includes(itemId)) {
     // Others have marked the item as deleted, and accept it only with a number above all that they have seen.
-    await marks.remove(key)
+    await marks.remove(key, deletion)
     await queueOn(store, [item], revision)
     return 'queued'
   }
 
   if (ours && theirs) {
-    const served = await withLocalCredentials(store, theirs)
+    const known = await withLocalCredentials(store, theirs)
     const lastSynced = isUnedited(ours, mark) ? ours : whole?.base
-    const merged = mergeEdits(change.base ?? (relation === 'newer' ? lastSynced : undefined), ours, served)
+    const merged = mergeEdits(change.base ?? (relation === 'newer' ? lastSynced : undefined), ours, known)
     if (merged) {
       await putFromServer(write, vaults, [{ ...theirs, revision }])
-      if (isSameContent({ ...merged, updatedAt: 0 }, { ...served, updatedAt: 0 })) return 'settled'
-      await store.putItem({ ...merged, updatedAt: Math.max(context.clock(), served.updatedAt + 1) })
+      if (isSameContent({ ...merged, updatedAt: 0 }, { ...known, updatedAt: 0 })) return 'settled'
+      await store.putItem({ ...merged, updatedAt: Math.max(context.clock(), known.updatedAt + 1) })
       return 'queued'
     }
+  }
+  // Whoever has deleted it had seen this version.
+  if (item && deletion && relation === 'newer' && isUnedited(item, mark)) {
+    await planDeletion(store, item, revision, deletion)
+    return 'settled'
   }
   report.conflicts++
   const isCopied = ours && isCopiedInConflict(ours) && !(theirs && isSameWriting(ours, theirs.entity))
@@ -234,8 +242,8 @@ async function resolveConflict(
     if (!(await store.getItem(copy.id)) && !(await marks.of(copy))) await store.putItem(copy)
   }
   if (!theirs) {
-    if (isCopied) await deleteFromSync(write, [{ ...key, revision }])
-    else if (item) await planDeletion(store, item, revision)
+    if (isCopied) await deleteFromSync(write, [{ ...key, revision, deletion }])
+    else if (item) await planDeletion(store, item, revision, deletion)
     return isCopied ? 'queued' : 'settled'
   }
   await putFromServer(write, vaults, [{ ...theirs, revision }])
@@ -253,10 +261,15 @@ const isUnedited = ({ seq, updatedAt }: Entity, mark: Mark | undefined): boolean
   mark !== undefined && seq === mark.seq && updatedAt === mark.at
 
 /** No copy is kept of such an item, so its deletion follows the usual rules: a person decides if there are many. */
-async function planDeletion(store: Store, item: StoredRecord, revision: number): Promise<void> {
+async function planDeletion(
+  store: Store,
+  item: StoredRecord,
+  revision: number,
+  deletion: Deletion | undefined,
+): Promise<void> {
   const { id, vaultId, type } = item
   // Keeps the old revision: if the person keeps the item, its push must conflict with the deletion, to get a number
   // above it.
   await store.putItem(item, { fromSync: { revision: item.revision } })
-  await planDeletions(store, [...(await plannedDeletions(store)), { id, vaultId, type, revision }])
+  await planDeletions(store, [...(await plannedDeletions(store)), { id, vaultId, type, revision, deletion }])
 }

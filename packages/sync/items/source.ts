@@ -9,7 +9,7 @@ import type { EngineContext } from './context.ts'
 import { heldDeletions, planDeletions, plannedDeletions } from './held.ts'
 import { queueOn } from './item-write.ts'
 import { Marks } from './marks.ts'
-import { type Loss, relationOf } from './versions.ts'
+import { relationOf } from './versions.ts'
 
 const logger = createLogger('core-sync')
 
@@ -54,25 +54,25 @@ export async function restartVault(store: Store, vaultId: string, source: string
 
 /** Queues items that the server once had and has lost, unless it has also reported their deletion. */
 export async function queueLost(
-  { mayAddHosts }: EngineContext,
+  context: EngineContext,
   store: Store,
-  { id: vaultId, teamId, permission }: Vault,
+  vault: Vault,
   ranges: NonNullable<SyncPullResponse['lost']>[string],
 ): Promise<void> {
-  if (ranges.length === 0 || permission === 'view') return
+  if (ranges.length === 0 || vault.permission === 'view') return
+  const { id: vaultId } = vault
   const losses = ranges.map(({ after, before }) => ({ after: Number(after), before: Number(before) }))
   const isLost = ({ revision }: { revision: number }) =>
     losses.some(({ after, before }) => revision > after && revision < before)
   const lostIds = async (deleted: boolean) =>
     (await filterInSlices(await store.listSynced(vaultId, { deleted }), isLost)).map(({ id }) => id)
   await store.outbox.deleteAgain(await lostIds(true))
-  await withdrawDeletions(store, losses)
   const ids = new Set(await lostIds(false))
+  await withdrawDeletions(store, ids)
   if (ids.size === 0) return
   for (const { id } of [...(await plannedDeletions(store)), ...(await heldDeletions(store))]) ids.delete(id)
-  // If only signers may add hosts, their devices send them: a refused host would block the whole vault.
-  const isOthers = ({ type }: StoredRecord) => type === 'host' && teamId !== null && !mayAddHosts(teamId)
-  const lost = (await store.listItems({ vaultId })).filter((item) => ids.has(item.id) && !item.dirty && !isOthers(item))
+  const isOurs = (item: StoredRecord) => ids.has(item.id) && !item.dirty && mayAdd(context, vault, item)
+  const lost = (await store.listItems({ vaultId })).filter(isOurs)
   if (lost.length === 0) return
   logger.warn('the server has lost items, which are sent again', { vaultId, count: lost.length })
   await queueOn(store, lost)
@@ -81,17 +81,19 @@ export async function queueLost(
 }
 
 /** Somebody has deleted an older version than the one that the server has lost. Its push then makes a copy. */
-async function withdrawDeletions(store: Store, losses: readonly Loss[]): Promise<void> {
+async function withdrawDeletions(store: Store, lost: ReadonlySet<string>): Promise<void> {
   const planned = await plannedDeletions(store)
   const marks = new Marks(store)
   const left = []
-  for (const deletion of planned) {
-    const item = await store.getItem(deletion.id)
-    const isForked = relationOf(await marks.of(deletion), null, { revision: item?.revision, losses }) === 'forked'
-    if (!isForked) left.push(deletion)
-  }
+  for (const one of planned)
+    if (!lost.has(one.id) || relationOf(await marks.of(one), one.deletion, { isLost: true }) !== 'forked')
+      left.push(one)
   if (left.length < planned.length) await planDeletions(store, left)
 }
+
+/** If only signers may add hosts, their devices send lost ones. */
+export const mayAdd = ({ mayAddHosts }: EngineContext, vault: Vault | undefined, { type }: StoredRecord): boolean =>
+  type !== 'host' || !vault?.teamId || mayAddHosts(vault.teamId)
 
 async function setSource(store: Store, vaultId: string, source: string): Promise<void> {
   await store.meta.set(SOURCES, { ...Object(await store.meta.get(SOURCES)), [vaultId]: source })

@@ -11,12 +11,14 @@ import { appliedPolicy, mayAddHosts } from '../team-trust/device-policy.ts'
 import { nextEnd, openFromDevice } from '../team-trust/gate.ts'
 import { TrustState } from '../team-trust/state.ts'
 import { countAttention, viewTeams } from '../team-trust/views.ts'
+import { closedVaults } from './closed-vaults.ts'
 import type { EngineContext, EngineOptions, EngineTiming, SyncEngine } from './context.ts'
 import { detachAccount, dropTraces } from './detach.ts'
 import { forgetPushedKept, heldSummary, resolveHeld } from './held.ts'
 import { LogChunks, requeueWithheldLogs } from './log-chunks.ts'
 import { quarantined, SYNC_ROLLBACK } from './quarantine.ts'
 import { RealtimeListener } from './realtime.ts'
+import { refusedChanges } from './refused.ts'
 import { addError, emptyReport } from './report.ts'
 import { syncItems } from './run.ts'
 import { isSyncedVault, VaultList } from './vault-list.ts'
@@ -287,6 +289,8 @@ class AccountSync implements SyncEngine {
       pending: await this.pendingCount(),
       held: await heldSummary(store),
       teamsAttention: countAttention(this.trust),
+      closedVaults: await closedVaults(store),
+      refused: await refusedChanges(store),
       tooLarge: report.tooLarge,
       rolledBack: (await quarantined(store)).filter(({ error }) => error === SYNC_ROLLBACK).length,
     }
@@ -299,7 +303,12 @@ class AccountSync implements SyncEngine {
     if (this.#isDisposed || code === 'STORE_DRIVER_CLOSED') return
     if (WIPE_CODES.has(code)) return this.#end(code)
     if (ASKS_FOR_PASSWORD.has(code)) this.#awaitPassword()
-    this.#emit({ status: code === NETWORK ? 'offline' : 'error', error: code, pending: await this.pendingCount() })
+    this.#emit({
+      status: code === NETWORK ? 'offline' : 'error',
+      error: code,
+      pending: await this.pendingCount(),
+      closedVaults: await closedVaults(this.#options.store),
+    })
   }
 
   /** Ends the account on this device. After this, runs in progress can no longer write. */
@@ -313,7 +322,14 @@ class AccountSync implements SyncEngine {
       })
     await detachAccount(store, { onSharedVaultRemoved })
     session.clear()
-    this.#emit({ status: 'error', error: code, pending: 0, held: undefined })
+    this.#emit({
+      status: 'error',
+      error: code,
+      pending: 0,
+      held: undefined,
+      closedVaults: undefined,
+      refused: undefined,
+    })
     await onWipe?.(code)
   }
 
@@ -393,6 +409,8 @@ class AccountSync implements SyncEngine {
     const { error: _, ...before } = this.#state
     const next: SyncState = { ...before, ...change }
     if (!next.held) delete next.held
+    if (!next.closedVaults?.length) delete next.closedVaults
+    if (!next.refused?.length) delete next.refused
     if (!next.teamsAttention) delete next.teamsAttention
     if (!next.rolledBack) delete next.rolledBack
     if (!next.tooLarge) delete next.tooLarge

@@ -15,10 +15,18 @@ import { justifyRing, notePending, openEnvelope } from '../team-trust/envelopes.
 import { forgetTeam } from '../team-trust/decisions.ts'
 import { closeEnded, keepsDeletedCopy, keepsWithheldVault } from '../team-trust/gate.ts'
 import { refresh } from '../team-trust/refresh.ts'
-import { unmetRequirement } from '../team-trust/requirements.ts'
+import { absentVaults, unmetRequirement } from '../team-trust/requirements.ts'
 import type { TrustState } from '../team-trust/state.ts'
 import type { VaultGate } from '../team-trust/team-vaults.ts'
-import { closeUntilAccepted, closeVault, forgetVault, hideVault, isRead, reopenVault } from './closed-vaults.ts'
+import {
+  closeUntilAccepted,
+  closeVault,
+  forgetVault,
+  hideVault,
+  isRead,
+  noteClosedVaults,
+  reopenVault,
+} from './closed-vaults.ts'
 import type { EngineContext } from './context.ts'
 import { KEPT_VAULTS, KeptVaults, removeVault } from './detach.ts'
 import { quarantineIndex } from './quarantine.ts'
@@ -112,9 +120,10 @@ export class VaultList {
   async holdEnded(): Promise<void> {
     const { context, trust } = this.#deps
     const ended = closeEnded(trust)
-    for (const vaultId of ended) closeVault(context, vaultId, 'TEAM_VAULT_NOT_SIGNED')
+    for (const vaultId of ended) closeVault(context, vaultId, 'TEAM_ACCESS_ENDED')
     for (const vault of await context.store.listVaults())
       if (ended.includes(vault.id)) await hideVault(context, vault, 'pending')
+    if (ended.length > 0) await noteClosedVaults(context)
   }
 
   /** With `onlyGone`, throws if the server still lists the team. */
@@ -142,6 +151,20 @@ export class VaultList {
     // A personal vault disappears only when the account is reset, which creates another one.
     if (unlisted.some(({ kind }) => kind === 'personal')) await this.#assertReplaced(listedIds)
     for (const vault of unlisted) await this.#settleUnlisted(vault, report)
+    await this.#noteClosed(listed)
+  }
+
+  /** Includes the vaults that this device never had, because a requirement of their team was not met before. */
+  async #noteClosed(listed: readonly VaultWire[]): Promise<void> {
+    const { context, trust } = this.#deps
+    const teams = new Map(listed.map(({ id, teamId }) => [id, teamId]))
+    const present = new Set([...teams.keys(), ...(await this.#known()).keys()])
+    for (const vaultId of context.session.closedVaults.keys()) if (!present.has(vaultId)) forgetVault(context, vaultId)
+    for (const { vaultId, teamId, code } of context.session.userId ? absentVaults(trust, present) : []) {
+      closeVault(context, vaultId, code)
+      teams.set(vaultId, teamId)
+    }
+    await noteClosedVaults(context, teams)
   }
 
   async #known(): Promise<Map<string, Vault>> {
@@ -302,10 +325,11 @@ export class VaultList {
       closeVault(context, id, DELETED)
       await hideVault(context, vault, 'deleted')
     } else if (keepsWithheldVault(trust, teamId, id)) {
-      closeVault(context, id, WITHHELD)
+      const code = unmetRequirement(trust, teamId) ?? WITHHELD
+      closeVault(context, id, code)
       // Whoever was removed from a team does not go on using its hosts. The person decides about the copy.
       if (trust.find(teamId)?.isGone) await hideVault(context, vault, 'deleted')
-      addError(report, unmetRequirement(trust, teamId) ?? WITHHELD)
+      addError(report, code)
     } else await this.#loseVault(vault)
   }
 

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import type { Entity } from '#core-model/records/entities'
+import { textHash } from '#core-model/records/stamps'
 
 /**
- * Identifies a version of an item: a number that increases with each push, and the time of the edit. Two devices may
- * use the same number, if the server has lost the first version or if they share a folder.
+ * Identifies a version of an item: a number that increases with each push, and the time of the edit.
  */
 const Stamp = z.tuple([z.int().min(0), z.number()])
 export type Stamp = z.infer<typeof Stamp>
@@ -18,23 +18,30 @@ export const Origin = z.object({
 export type Origin = z.infer<typeof Origin>
 
 /** `past` is missing if an older version of the application wrote it. */
-export type Version = Readonly<Pick<Entity, 'updatedAt' | 'seq'>> & { past?: readonly Stamp[] | undefined }
+export type Version = Readonly<Pick<Entity, 'updatedAt' | 'seq'>> & {
+  past?: readonly Stamp[] | undefined
+  /** This version is a deletion. */
+  deleted?: true | undefined
+}
+
+/** A deletion that says what its author had seen. Sent encrypted too. Older clients and servers drop it. */
+export const Deletion = z.object({
+  deleted: z.literal(true),
+  updatedAt: z.number(),
+  seq: z.int().optional(),
+  past: z.array(Stamp),
+})
+export type Deletion = z.infer<typeof Deletion>
 
 /** The newest version of an item that this device has received or sent, so that no server can restore an older one. */
 export interface Mark {
   at: number
   seq?: number
   past?: readonly Stamp[]
-  /** The item was deleted after this version. */
+  /** The item was deleted, by this version or after it. */
   deleted?: true
   /** Other vaults may have an item with the same id. */
   vaultId?: string
-}
-
-/** The server has lost all changes whose revisions are between these. */
-export interface Loss {
-  after: number
-  before: number
 }
 
 /**
@@ -47,28 +54,34 @@ export interface Loss {
  */
 export type Relation = 'newer' | 'same' | 'older' | 'forked'
 
-/** Enough for the edits between two backups of a server. Each takes about 20 bytes per item. */
-const PAST_MAX = 16
+/**
+ * A device that was away for more edits of an item than this counts as seen by their authors. Each takes about 20 bytes,
+ * and only settings are edited that often.
+ */
+const PAST_MAX = 100
+/**
+ * The largest step between two numbers. If the clocks of two devices are behind, both date their edits right after the
+ * version that they have edited, so that only the number tells them apart.
+ */
+const STEP_MAX = 0x1000
 /** Added after a deletion, because other devices may have written versions that this device never saw. */
-const UNSEEN_VERSIONS = 1000
+const UNSEEN_NUMBERS = 1000 * STEP_MAX
 
 /**
- * The only place that decides which of two versions is newer. `served` is null for a deletion, which does not say what
- * its author had seen. `revision` is the server's number of our version, and `losses` are what the server has lost.
+ * The only place that decides which of two versions is newer. `served` is undefined for a deletion that does not say
+ * what its author had seen. `isLost`: the server had lost our version.
  */
 export function relationOf(
   mark: Mark | undefined,
-  served: Version | null,
-  { isNumberedInOrder = true, revision = 0, losses = [] as readonly Loss[] } = {},
+  served: Version | undefined,
+  { isNumberedInOrder = true, isLost = false } = {},
 ): Relation {
   if (!mark) return 'newer'
-  if (served === null) {
-    const isLost = losses.some(({ after, before }) => revision > after && revision < before)
+  if (!served)
     // Whoever deletes an item has seen it, but if it was edited, perhaps only an older version.
     return isLost && mark.past && mark.past.length > 0 ? 'forked' : 'newer'
-  }
   const [ours, theirs] = [stampOf({ updatedAt: mark.at, seq: mark.seq }), stampOf(served)]
-  if (isSame(ours, theirs)) return mark.deleted ? 'older' : 'same'
+  if (isSame(ours, theirs)) return mark.deleted === served.deleted ? 'same' : mark.deleted ? 'older' : 'newer'
   if (served.past?.some((stamp) => isSame(stamp, ours))) return 'newer'
   if (mark.past?.some((stamp) => isSame(stamp, theirs))) return 'older'
   if (!mark.past || !served.past) return isNumberedInOrder ? relationByNumber(mark, served) : 'newer'
@@ -77,29 +90,57 @@ export function relationOf(
   return theirs[0] < oldestOf(mark.past, ours) ? 'older' : 'forked'
 }
 
+/** Whether the author had seen the earlier version, or it is the same. */
+export function isBasedOn(version: Version, earlier: Version): boolean {
+  return [stampOf(version), ...(version.past ?? [])].some((stamp) => isSame(stamp, stampOf(earlier)))
+}
+
 /**
  * The stamp and the past of the version to send. An unchanged item that is sent again keeps its stamp, as it could
- * otherwise replace a newer version on another device.
+ * otherwise replace a newer version on another device. `changeId` is the same when a change is repeated.
  */
-export function nextVersion({ updatedAt, seq }: Version, mark: Mark | undefined): Version & { seq: number } {
+export function nextVersion(
+  { updatedAt, seq }: Version,
+  mark: Mark | undefined,
+  changeId: string,
+): Version & { seq: number } {
   if (!mark) return { updatedAt, seq: (seq ?? 0) + 1, past: [] }
   if (!mark.deleted && seq !== undefined && seq === mark.seq && updatedAt === mark.at)
     return { updatedAt, seq, past: mark.past }
   const past = pastWith(mark)
   const highest = Math.max(seq ?? 0, ...past.map(([number]) => number))
-  return { updatedAt, seq: highest + (mark.deleted ? UNSEEN_VERSIONS : 1), past }
+  const step = 1 + (parseInt(textHash(changeId).slice(0, 8), 16) % STEP_MAX)
+  return { updatedAt, seq: highest + step + (mark.deleted ? UNSEEN_NUMBERS : 0), past }
+}
+
+/** The deletion to send. It keeps the number of what was deleted, since older versions of the application compare it. */
+export function nextDeletion(deletedAt: number, mark: Mark | undefined): Deletion | undefined {
+  if (!mark) return undefined
+  const { at, seq, past } = mark
+  if (!mark.deleted) return { deleted: true, updatedAt: Math.max(deletedAt, at + 1), seq, past: pastWith(mark) }
+  return past && { deleted: true, updatedAt: at, seq, past: [...past] }
 }
 
 /** The mark after a version was stored. */
 export function markOf(version: Version, vaultId?: string, before?: Mark): Mark {
-  const { updatedAt: at, seq, past } = version
+  const { updatedAt: at, seq, past, deleted } = version
   // What this device has merged or kept in a copy must not return as a new version.
-  const isFork = before !== undefined && relationOf(before, version) === 'forked'
-  const seen = isFork && past ? [...past, ...pastWith(before)].slice(0, PAST_MAX) : past
-  return { at, ...(seq !== undefined && { seq }), ...(seen && { past: seen }), ...(vaultId && { vaultId }) }
+  const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
+  const seen = isUnaware && past ? joinPasts(past, pastWith(before)) : past
+  return {
+    at,
+    ...(seq !== undefined && { seq }),
+    ...(seen && { past: seen }),
+    ...(deleted && { deleted }),
+    ...(vaultId && { vaultId }),
+  }
 }
 
 const pastWith = ({ at, seq = 0, past = [] }: Mark): Stamp[] => [[seq, at] as Stamp, ...past].slice(0, PAST_MAX)
+const joinPasts = (one: readonly Stamp[], other: readonly Stamp[]): Stamp[] =>
+  [...one, ...other.filter((stamp) => !one.some((known) => isSame(known, stamp)))]
+    .toSorted(([a], [b]) => b - a)
+    .slice(0, PAST_MAX)
 const stampOf = ({ seq = 0, updatedAt }: Version): Stamp => [seq, updatedAt]
 const isSame = ([seq, at]: Stamp, [otherSeq, otherAt]: Stamp): boolean => seq === otherSeq && at === otherAt
 const oldestOf = (past: readonly Stamp[], own: Stamp): number => Math.min(own[0], ...past.map(([seq]) => seq))

@@ -7,7 +7,7 @@ import { isRecord, openItem, sealItem } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
 import { withUnknownFieldsOf } from '#store/unknown-fields'
 import type { EngineContext } from './context.ts'
-import { Origin, type Version } from './versions.ts'
+import { Deletion, Origin, type Version } from './versions.ts'
 
 /** An item from the server, after decryption. */
 export interface ServedItem {
@@ -53,6 +53,29 @@ export function encodeWithheld(
   const { id, type, vaultId } = item
   const content: z.infer<typeof Withheld> = { withheld: true, isWanted }
   return toB64U(sealItem(crypto, key, keyVersion, { id, type, vaultId }, content))
+}
+
+export function encodeDeletion(
+  crypto: CryptoProvider,
+  { key, keyVersion }: { key: Uint8Array; keyVersion: number },
+  { id, type, vaultId }: Pick<Entity, 'id' | 'type' | 'vaultId'>,
+  deletion: Deletion,
+): string {
+  return toB64U(sealItem(crypto, key, keyVersion, { id, type, vaultId }, deletion))
+}
+
+/** Undefined if the author or the server is an older version of the application. */
+export async function decodeDeletion(
+  { crypto, session }: EngineContext,
+  { id, type, vaultId, data }: ItemWire,
+): Promise<Deletion | undefined> {
+  if (data === null) return undefined
+  try {
+    return Deletion.parse(openItem(crypto, await session.ring(vaultId), { id, type, vaultId }, fromB64U(data)))
+  } catch {
+    // The item is deleted all the same.
+    return undefined
+  }
 }
 
 /** Decrypts and validates an item, and keeps the fields that only a newer version knows. */

@@ -52,13 +52,16 @@ export function mayAddHosts(state: TrustState, teamId: string): boolean {
  * The policies of the teams that the person has accepted. If the account is no longer in a team, only the rules for the
  * team's own data remain. Uses only data on this device, without any request.
  */
+/** Without those that do not bind this account. */
 export async function policiesOfTeams(state: TrustState): Promise<DevicePolicies['teams']> {
   await state.load()
   return [...state.heads.values()].flatMap(({ statement: { v, teamId, name } }) => {
     const { accepted, isGone } = state.record(teamId)
     if (v !== 3 || !accepted) return []
-    const items = appliedPolicy(state, teamId)
-    const remaining = isGone ? items.filter(({ key }) => ROWS.get(key)?.scope !== 'device-gate') : items
+    const isFree = mayAddHosts(state, teamId)
+    const remaining = appliedPolicy(state, teamId).filter(({ key }) =>
+      key === 'hosts.membersMayAdd' ? !isFree : !isGone || ROWS.get(key)?.scope !== 'device-gate',
+    )
     return [{ teamId, teamName: name, items: remaining }]
   })
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import type { VaultKeyWire } from '#contract/api/vaults'
 import { toB64U } from '#core-model/bytes'
 import { DAY_MS, HOUR_MS } from '#core-model/expiry'
 import { hostIn } from '../../../test/profile/records.ts'
@@ -254,16 +255,19 @@ test('on an older server a team opens with the owner whom the person accepted, a
     status: 404,
     body: { code: 'NOT_FOUND', message: 'No such route' },
   }))
-  const [notOwners] = await sealedFor(eve, vault, ben)
+  let [forged] = (await sealedFor(eve, vault, ben)) as [VaultKeyWire]
   const honest = proxy.on('vaults.list', async (_, forward) => {
     const answer = await forward()
-    for (const each of answer.body) if (each.id === vault.id) each.keys = [notOwners!]
+    for (const each of answer.body) if (each.id === vault.id) each.keys = [forged]
     return answer
   })
   const { engine, session } = await deviceOf(proxy.url, ben)
   await accept(engine, teamId)
   expect(engine.trust.vaults.gate(vault.id)).toEqual({ kind: 'open', mode: 'legacy', ownerId: ada.userId })
   expect(session.closedVaults.get(vault.id)).toBe('TEAM_KEY_UNVERIFIED')
+  forged = { ...forged, signature: null }
+  engine.markVaultsStale()
+  expect(await engine.syncNow()).toMatchObject({ errors: ['CRYPTO_BAD_SIGNATURE'] })
   honest()
   engine.markVaultsStale()
   expect(await engine.syncNow()).toMatchObject({ errors: [] })

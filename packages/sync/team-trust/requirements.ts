@@ -1,6 +1,7 @@
 import { compareSemver, isSemver } from '#core-model/semver'
 import type { PolicyKey } from '#core-model/policy/policy-catalogue'
 import { effectiveItem, type PolicyState } from '#crypto/checker/classify'
+import { isLive } from '#crypto/checker/compare'
 import { isPlainMember } from '#crypto/checker/permissions'
 import type { Member, TeamStatementV3 } from '#crypto/statements/statement-v3'
 import type { TrustState } from './state.ts'
@@ -31,12 +32,35 @@ export function unmetRequirement(state: TrustState, teamId: string): string | un
   const { userId, now, ports } = state
   const head = state.headV3(teamId)?.statement
   const own = head?.members.find((member) => member.userId === userId)
-  const listed = state.teams.find(teamId)?.members.find((member) => member.userId === userId)
-  if (!head || !own || own.role === 'owner') return undefined
+  const team = state.teams.find(teamId)
+  const listed = team?.members.find((member) => member.userId === userId)
+  if (!head) return team?.require2fa && listed?.totpEnabled === false ? 'TEAM_2FA_REQUIRED' : undefined
+  if (!own || own.role === 'owner') return undefined
   const { value: minimum } = stateOf(head, 'apps.minVersion', now)
   if (isSemver(minimum) && isSemver(ports.appVersion) && compareSemver(ports.appVersion, minimum) < 0)
     return 'APP_TOO_OLD'
   const required = signInRequirement(head, own, now)
   if (required === 'passkey') return 'TEAM_PASSKEY_REQUIRED'
   return required === 'totp' && !listed?.totpEnabled ? 'TEAM_2FA_REQUIRED' : undefined
+}
+
+interface AbsentVault {
+  vaultId: string
+  teamId: string
+  /** The error code that says why. */
+  code: string
+}
+
+/** Vaults that the teams have signed access to for this account, but that it does not have. */
+export function absentVaults(state: TrustState, present: ReadonlySet<string>): AbsentVault[] {
+  return [...state.heads].flatMap(([teamId, { statement }]) => {
+    const record = state.find(teamId)
+    if (!record?.accepted || record.isGone || record.leaving) return []
+    return statement.vaults.flatMap(({ vaultId, access }) => {
+      const own = present.has(vaultId) ? undefined : access.find(({ userId }) => userId === state.userId)
+      if (!own) return []
+      if (!isLive(own, state.now)) return [{ vaultId, teamId, code: 'TEAM_ACCESS_ENDED' }]
+      return [{ vaultId, teamId, code: unmetRequirement(state, teamId) ?? 'TEAM_VAULT_WITHHELD' }]
+    })
+  })
 }

@@ -177,7 +177,7 @@ function ConnectView(props: ConnectViewProps) {
         {slowHint && <p className="text-balance text-muted">{formatConnectText(slowHint)}</p>}
         {question.isConfirming && <StopConfirmation onKeep={question.keepGoing} onStop={question.cancel} />}
         {isUp ? (
-          <p className="connect-skip text-sm text-muted">{skippable && t('pace.skipKey')}</p>
+          <p className="connect-skip">{skippable && t('pace.skipKey')}</p>
         ) : (
           <Controls {...props} size={compact ? 'sm' : 'md'} failure={failure} isAsking={prompt !== undefined} />
         )}

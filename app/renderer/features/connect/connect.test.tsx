@@ -7,6 +7,7 @@ import { type UntimedEvent, failing, progressAfter, planThrough, progressOf } fr
 import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
 import type { Prompt } from '../../state/prompts.ts'
+import { useConnectProgress } from '../../workspace/connect-progress.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -86,6 +87,18 @@ test('keys typed before and on the connect screen arrive in order, and the next 
   await userEvent.keyboard('ls')
   await expect.element(screen).not.toBeInTheDocument()
   expect(written()).toBe('echo a\rls')
+})
+
+test('only the first terminal on a machine sails there, and the next one is visible as soon as it is up', async () => {
+  const { main, happen } = await connecting()
+  happen({ type: 'step', hop: 0, step: 'dial' })
+  await expect.element(screen).toBeVisible()
+  happen({ type: 'ready' })
+  const second = progressOf(planThrough('web'), { type: 'step', hop: 0, step: 'dial' })
+  main.emit('session.progress', { id: 's2', progress: { ...second, id: 's2' } })
+  expect(useConnectProgress.getState().views).toMatchObject({ s1: { screen: 'shown' } })
+  main.emit('session.progress', { id: 's2', progress: { ...progressAfter(second, { type: 'ready' }), id: 's2' } })
+  expect(Object.keys(useConnectProgress.getState().views)).toEqual(['s1'])
 })
 
 test('the rest of a line for a dropped session is not run in the next one', async () => {

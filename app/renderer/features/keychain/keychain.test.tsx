@@ -136,20 +136,37 @@ test('generating a key sends only the options of its type, and explains the erro
     ])
 })
 
-test('a pasted key and its passphrase are cleared when the application locks', async () => {
+test('the lock clears a pasted key and its passphrase, and nothing else of the form', async () => {
   const main = await open({ 'keys.parse': () => ({ ...PARSED, encrypted: true }) })
   await button('Import key').click()
+  await field('Label').fill('deploy')
   await field('Or paste the private key').fill('-----BEGIN OPENSSH PRIVATE KEY-----')
   await shows('SHA256:read')
   await field('Passphrase').fill('secret')
   const input = field('Passphrase').element()
   main.emit('lock.state', LOCKED)
-  await isClosed()
   await expect.poll(() => input).toMatchObject({ value: '', defaultValue: '' })
   main.emit('lock.state', UNLOCKED)
-  await button('Import key').click()
   await dialogButton('Import').click()
   await shows('Paste or choose a private key.')
+  await expect.element(field('Label')).toHaveValue('deploy')
+})
+
+test('a passphrase that the lock has cleared must be entered again: no key is made without it', async () => {
+  const main = await open({ 'keys.generate': () => viewOf(work) })
+  await button('Generate key').click()
+  await field('Label').fill('deploy')
+  await field('Passphrase').fill('secret')
+  main.emit('lock.state', LOCKED)
+  await expect.poll(() => document.querySelector('[type=password]')).toHaveProperty('value', '')
+  main.emit('lock.state', UNLOCKED)
+  await dialogButton('Generate').click()
+  await shows('Cleared when Velmarch locked.')
+  await field('Passphrase').fill('secret')
+  await dialogButton('Generate').click()
+  await expect
+    .poll(() => main.asked('keys.generate'))
+    .toEqual([{ label: 'deploy', type: 'ed25519', vaultId: own.id, passphrase: 'secret' }])
 })
 
 test('dropped files replace a slow paste; a wrong public key or passphrase stops the import', async () => {

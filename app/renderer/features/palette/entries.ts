@@ -2,10 +2,12 @@ import { type QueryClient, queryOptions, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { parseConnectInput, quickConnectLabel } from '#core-model/connect/connect-input'
+import { isSharedVault } from '#core-model/records/approvals'
 import { shortcutOf } from '../../commands/shortcuts.ts'
 import { byName } from '../../format/collate.ts'
 import { linkPort } from '../../format/ssh-text.ts'
 import { i18n } from '../../i18n/i18n.ts'
+import { useVaults } from '../../state/entities.ts'
 import { entitiesQuery, useEntities } from '../../state/queries.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
@@ -15,7 +17,15 @@ import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { openTemplate } from '../../workspace/templates.ts'
 import { ACTIONS, type ActionRow, NEW_TAB_ACTIONS } from './action-rows.ts'
-import { DETAIL_WEIGHT, type EntryList, type PaletteEntry, joined, listOf, rankItems, scorerFor } from './ranking.ts'
+import {
+  DETAIL_WEIGHT,
+  type EntryList,
+  type PaletteEntry,
+  closestFirst,
+  listOf,
+  rankItems,
+  scorerFor,
+} from './ranking.ts'
 import { type Host, hostEntries } from './host-entries.ts'
 
 const NO_HOSTS: Host[] = []
@@ -49,19 +59,26 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
     enabled: hasTerminals && mode === 'all',
   })
   const tabsOpen = useMemo(() => (mode === 'all' ? openTabs.map(tabEntry) : []), [mode, openTabs])
-  const others = useMemo(() => {
-    if (mode === 'new-tab') return actionEntries(NEW_TAB_ACTIONS)
-    return [...(templates ?? []).map(templateEntry), ...actionEntries(ACTIONS)]
-  }, [mode, templates])
+  const others = useMemo(
+    () =>
+      mode === 'new-tab'
+        ? [actionEntries(NEW_TAB_ACTIONS)]
+        : [(templates ?? []).map(templateEntry), actionEntries(ACTIONS)],
+    [mode, templates],
+  )
+  const { data: vaults } = useVaults()
   const entries = useMemo(() => {
-    const [ofTabs, ranked] = [tabsOpen, others].map((rows) => listOf(rankItems(rows, query))) as [EntryList, EntryList]
-    if (!hasTerminals) return joined(ofTabs, ranked)
+    const ofTabs = listOf(rankItems(tabsOpen, query))
+    const ranked = others.map((rows) => listOf(rankItems(rows, query)))
+    if (!hasTerminals) return closestFirst([ofTabs, ...ranked], query)
     const saved = hostEntries(hosts, query, mode === 'all' && query.trim() !== '')
     // A saved host replaces the entry for its address only if it is listed itself, and not for another user or port.
-    const quick = listOf(quickEntries(query, saved.length > 0 ? hosts : NO_HOSTS))
+    // Teammates choose the route of theirs.
+    const shared = new Set(vaults?.filter(isSharedVault).map(({ id }) => id))
+    const own = saved.length > 0 ? hosts.filter(({ vaultId }) => !shared.has(vaultId)) : NO_HOSTS
     const ofSnippets = mode === 'all' ? snippetEntries(snippets, query) : listOf([])
-    return [quick, saved, ofTabs, ofSnippets, ranked].reduce(joined)
-  }, [query, mode, hasTerminals, hosts, tabsOpen, snippets, others])
+    return closestFirst([listOf(quickEntries(query, own)), saved, ofTabs, ofSnippets, ...ranked], query)
+  }, [query, mode, hasTerminals, hosts, tabsOpen, snippets, others, vaults])
   return { entries, hosts, isLoading: areHostsLoading || areTemplatesLoading || areSnippetsLoading }
 }
 
@@ -152,6 +169,7 @@ const snippetEntry = (snippet: Snippet): PaletteEntry => ({
   group: 'snippet',
   label: snippet.name,
   detail: snippet.script.split('\n', 1)[0],
+  keyword: snippet.script,
   run: () => sendToFocusedTerminal(snippet, 'paste'),
   runWithModifier: () => sendToFocusedTerminal(snippet, 'run'),
 })

@@ -114,6 +114,27 @@ test.each([
   await expect.poll(rows).toEqual(expected)
 })
 
+test('an action that is typed exactly comes before a host that merely has its letters in order', async () => {
+  const label = 'l-o-c-k'
+  await openWindow({ 'entities.list': ({ type }) => (type === 'host' ? [{ ...hosts[0]!, label }] : []) })
+  forThisTest(
+    registerTabRenderer(() => null),
+    registerAction('lock.now', () => {}),
+  )
+  await press('k')
+  await page.getByRole('combobox').fill('lock')
+  await expect.poll(rows).toEqual(['Lock Velmarch', label, `Telnet: ${label}`])
+})
+
+test('what a teammate saved for an address does not hide the address itself', async () => {
+  const team = { ...vaultWith('edit'), id: hosts[0]!.vaultId }
+  const main = await openWithHosts()
+  main.answers['vaults.list'] = () => [team]
+  await press('k')
+  await page.getByRole('combobox').fill('ops@10.0.0.1')
+  await expect.poll(rows).toEqual(['Connect to ops@10.0.0.1', 'db'])
+})
+
 test('a host opens with Mosh if that is enabled, and with telnet only after a warning', async () => {
   await openWithHosts()
   await press('k')

@@ -77,7 +77,18 @@ export const listOf = (entries: PaletteEntry[]): EntryList => ({
   indexOf: (id) => entries.findIndex((entry) => entry.id === id),
 })
 
-export function joined(first: EntryList, second: EntryList): EntryList {
+/** Lists whose best entry contains the query come before those that merely have its letters in order. */
+export function closestFirst(lists: readonly EntryList[], query: string): EntryList {
+  const wanted = query.trim().toLowerCase()
+  const isClose = (list: EntryList): boolean => {
+    const best = list.at(0)
+    return [best?.label, best?.detail, best?.keyword].some((text) => text?.toLowerCase().includes(wanted))
+  }
+  const { close = [], loose = [] } = Object.groupBy(lists, (list) => (isClose(list) ? 'close' : 'loose'))
+  return [...close, ...loose].reduce(joined)
+}
+
+function joined(first: EntryList, second: EntryList): EntryList {
   return {
     length: first.length + second.length,
     at: (index) => (index < first.length ? first.at(index) : second.at(index - first.length)),

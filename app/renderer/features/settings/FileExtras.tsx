@@ -74,7 +74,8 @@ function what(t: T, extra: FileExtra): string {
     case 'agentForwarding':
       return t('extras.agentForwarding', { name: extra.name })
     case 'commands':
-      return t('extras.commands', { count: extra.count })
+    case 'replacements':
+      return t(`extras.${extra.kind}`, { count: extra.count })
     default:
       return t(`extras.${extra.kind}`)
   }
@@ -82,6 +83,7 @@ function what(t: T, extra: FileExtra): string {
 
 function details(t: T, extra: FileExtra): string {
   if (extra.kind === 'agentForwarding') return extra.addresses.join(', ')
+  if (extra.kind === 'replacements') return extra.names.join(', ')
   if ('fingerprint' in extra) return extra.fingerprint
   if (extra.kind !== 'setting') return ''
   const { name, value } = extra

@@ -6,6 +6,7 @@ import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
 import { currentSettings, loadSettings, patchSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { useUiStore } from '../../state/ui.ts'
+import { getRememberedPath, setRememberedPath } from '../../workspace/files/targets.ts'
 import { leafIds } from '../../workspace/layout.ts'
 import { sftpTitle } from '../../workspace/open-sftp.ts'
 import { hostIdOf } from '../../workspace/panes.ts'
@@ -25,7 +26,7 @@ const warn = (what: string) => (error: unknown) => logger.warn(what, { error: me
 export function bootTerminalFeature(): () => void {
   const unlocked = Promise.withResolvers<void>()
   // Subscribed first, because the unlock may happen between the request and its answer.
-  const stops = [followHostTitles(), onAppUnblocked(unlocked.resolve)]
+  const stops = [followHosts(), onAppUnblocked(unlocked.resolve)]
   let isStopped = false
 
   async function start(): Promise<void> {
@@ -120,11 +121,20 @@ function saveSftpTabs(): void {
     patchSettings({ lastSftpTabs }).catch(warn('could not save the open SFTP tabs'))
 }
 
-/** Updates open panes when the label of their host changes. */
-function followHostTitles(): () => void {
-  return on('entities.changed', ({ types }) => {
+/** Updates open panes when the label of their host changes, or its id because it moves to another vault. */
+function followHosts(): () => void {
+  return on('entities.changed', ({ types, moved }) => {
+    if (moved) followMoves(moved)
     if (types.includes('host')) syncHostTitles().catch(warn('could not follow a host change in the open tabs'))
   })
+}
+
+function followMoves(newIds: Readonly<Record<string, string>>): void {
+  for (const [from, to] of Object.entries(newIds)) {
+    const path = getRememberedPath(from)
+    if (path !== undefined) setRememberedPath(to, path)
+  }
+  tabs.followHosts(newIds)
 }
 
 /**

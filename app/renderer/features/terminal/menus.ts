@@ -1,8 +1,11 @@
 import type { TFunction } from 'i18next'
 import { useEffect, useReducer } from 'react'
 import { TAB_COLORS } from '#core-model/appearance/appearance'
+import type { ActionId } from '#core-model/settings/shortcuts'
+import { shortcutHintOf } from '../../commands/shortcuts.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import type { ActionEntry, MenuEntry, MenuSeparator } from '../../kit/layers/menu-entries.ts'
+import { currentSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { requestClosePane, requestCloseTab, requestCloseTabs } from '../../workspace/close-requests.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
@@ -38,36 +41,57 @@ export function tabMenuEntries(t: TFunction<'terminal'>, tab: Tab): MenuEntry[] 
   const canGroup = selected.length > 1 && selected.includes(id)
 
   return [
-    entry('rename', t('tabs.rename'), () => startRenaming(id)),
-    entry('duplicate', t('tabs.duplicate'), () => tabs.duplicateTab(id), canDuplicate(tab)),
+    withKey(
+      'tab.rename',
+      entry('rename', t('tabs.rename'), () => startRenaming(id)),
+    ),
+    withKey(
+      'tab.duplicate',
+      entry('duplicate', t('tabs.duplicate'), () => tabs.duplicateTab(id), canDuplicate(tab)),
+    ),
     tabColorEntry(tab),
     separator('s0'),
     ...Object.values(terminalEntries(t, terminal)),
     ...(terminal ? registeredEntries('tab', terminal) : []),
     separator('s1'),
-    entry(
-      'broadcast',
-      t(broadcast ? 'tabs.broadcastOff' : 'tabs.broadcastOn'),
-      () => tabs.setBroadcast(id, !broadcast),
-      canBroadcast(tab),
+    withKey(
+      'broadcast.toggle',
+      entry(
+        'broadcast',
+        t(broadcast ? 'tabs.broadcastOff' : 'tabs.broadcastOn'),
+        () => tabs.setBroadcast(id, !broadcast),
+        canBroadcast(tab),
+      ),
     ),
-    entry(
-      'mode',
-      t(tab.viewMode === 'split' ? 'tabs.focusMode' : 'tabs.splitMode'),
-      () => tabs.toggleViewMode(id),
-      isSplit,
+    withKey(
+      'workspace.toggleMode',
+      entry(
+        'mode',
+        t(tab.viewMode === 'split' ? 'tabs.focusMode' : 'tabs.splitMode'),
+        () => tabs.toggleViewMode(id),
+        isSplit,
+      ),
     ),
     // Hidden for less than two tabs.
     ...(selected.length > 1
       ? [entry('group', t('tabs.groupSelected', { count: selected.length }), groupSelectedTabs, canGroup)]
       : []),
-    entry('splitTabs', t('tabs.splitIntoTabs'), () => tabOps.splitTabIntoTabs(id), isSplit),
-    entry('saveTemplate', t('tabs.saveTemplate'), () => openDialog({ kind: 'saveTemplate', tabId: id })),
+    withKey(
+      'tab.splitIntoTabs',
+      entry('splitTabs', t('tabs.splitIntoTabs'), () => tabOps.splitTabIntoTabs(id), isSplit),
+    ),
+    withKey(
+      'workspace.save',
+      entry('saveTemplate', t('tabs.saveTemplate'), () => openDialog({ kind: 'saveTemplate', tabId: id })),
+    ),
     separator('s2'),
     entry('moveLeft', t('tabs.moveLeft'), () => tabs.moveTab(id, index - 1), index > 0),
     entry('moveRight', t('tabs.moveRight'), () => tabs.moveTab(id, index + 1), index < strip.length - 1),
     separator('s3'),
-    entry('close', t('tabs.close'), () => requestCloseTab(id)),
+    withKey(
+      'tab.close',
+      entry('close', t('tabs.close'), () => requestCloseTab(id)),
+    ),
     entry('closeOthers', t('tabs.closeOthers'), () => requestCloseTabs(strip.toSpliced(index, 1)), strip.length > 1),
     entry('closeRight', t('tabs.closeRight'), () => requestCloseTabs(strip.slice(index + 1))),
   ]
@@ -97,18 +121,39 @@ export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane,
     sftp,
     separator('s1'),
     log,
-    entry('find', t('sessionMenu.find'), () => setFindPane(paneId)),
+    withKey(
+      'terminal.find',
+      entry('find', t('sessionMenu.find'), () => setFindPane(paneId)),
+    ),
     clear,
     reset,
-    entry('snippets', t('side.snippets'), () => openSnippets(paneId)),
+    withKey(
+      'terminal.snippets',
+      entry('snippets', t('side.snippets'), () => openSnippets(paneId)),
+    ),
     ...registeredEntries('session', pane),
     separator('s2'),
     share,
-    entry('splitRight', t('menu.splitRight'), () => splitPane(paneId, 'right')),
-    entry('splitDown', t('menu.splitDown'), () => splitPane(paneId, 'down')),
-    entry('moveToNewTab', t('menu.moveToNewTab'), () => tabOps.movePaneToNewTab(paneId), tab.layout.type === 'split'),
+    withKey(
+      'pane.splitRight',
+      entry('splitRight', t('menu.splitRight'), () => splitPane(paneId, 'right')),
+    ),
+    withKey(
+      'pane.splitDown',
+      entry('splitDown', t('menu.splitDown'), () => splitPane(paneId, 'down')),
+    ),
+    withKey(
+      'pane.moveToNewTab',
+      entry('moveToNewTab', t('menu.moveToNewTab'), () => tabOps.movePaneToNewTab(paneId), tab.layout.type === 'split'),
+    ),
     separator('s3'),
-    { ...entry('close', t('menu.closePane'), () => requestClosePane(paneId)), danger: true },
+    {
+      ...withKey(
+        'pane.close',
+        entry('close', t('menu.closePane'), () => requestClosePane(paneId)),
+      ),
+      danger: true,
+    },
   ]
 }
 
@@ -128,11 +173,17 @@ function terminalEntries(t: TFunction<'terminal'>, pane: TerminalPane | undefine
   return {
     reconnect: offer('reconnect', t('tabs.reconnect'), reconnectSession, !isLive),
     disconnect: offer('disconnect', t('tabs.disconnect'), disconnectSession, isLive),
-    sftp: offer('sftp', t('menu.openSftp'), openSftpFor, hasFiles),
+    sftp: withKey('sftp.open', offer('sftp', t('menu.openSftp'), openSftpFor, hasFiles)),
     share: offer('share', t('tabs.share'), shareSession, Boolean(pane?.sessionId)),
     log: offer('log', t('menu.connectionLog'), showConnectionLog),
-    clear: offer('clear', t('tabs.clear'), () => terminal?.clear()),
-    reset: offer('reset', t('tabs.reset'), () => terminal?.reset()),
+    clear: withKey(
+      'terminal.clear',
+      offer('clear', t('tabs.clear'), () => terminal?.clear()),
+    ),
+    reset: withKey(
+      'terminal.reset',
+      offer('reset', t('tabs.reset'), () => terminal?.reset()),
+    ),
   }
 }
 
@@ -157,6 +208,12 @@ export const entry = (id: string, label: string, onSelect: () => unknown, isEnab
   onSelect,
   disabled: !isEnabled,
   movesFocus: true,
+})
+
+/** Menus are where people learn the keys. */
+const withKey = (action: ActionId, item: ActionEntry): ActionEntry => ({
+  ...item,
+  shortcut: shortcutHintOf(currentSettings(), action),
 })
 
 export const separator = (id: string): MenuSeparator => ({ id, type: 'separator' })

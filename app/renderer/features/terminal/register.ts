@@ -20,6 +20,7 @@ import {
   LinkDialog,
   Osc52Dialog,
   PasteDialog,
+  SharedSnippetDialog,
   TelnetWarningDialog,
   TerminalDialogs,
 } from './dialogs/Questions.tsx'
@@ -58,6 +59,7 @@ export function registerTerminalWorkspace(): () => void {
     registerDialog('broadcast', BroadcastDialog),
     registerDialog('confirmClose', ConfirmCloseDialog),
     registerDialog('confirmCloseMany', ConfirmCloseManyDialog),
+    registerDialog('sharedSnippet', SharedSnippetDialog),
     registerDialog('telnetWarning', TelnetWarningDialog),
     registerDialog('saveHost', SaveHostDialog),
     registerDialog('saveTemplate', SaveTemplateDialog),

@@ -116,7 +116,7 @@ test('a connection error names the port; a new session is opened only if the mai
   await expect.poll(() => main.asked('session.open')).toHaveLength(2)
 })
 
-test('broadcast input goes to every session, terminal replies do not, and a password prompt is confirmed once', async () => {
+test('broadcast input goes to every session, terminal replies do not, and a password prompt is confirmed or cleared', async () => {
   const { main, open, print } = await openWorkspace()
   await open()
   await open(QUICK, 'right')
@@ -129,6 +129,10 @@ test('broadcast input goes to every session, terminal replies do not, and a pass
     { sessionIds: ['s1', 's2'], sourceId: 's2', data: 'x' },
     { sessionIds: ['s1', 's2'], sourceId: 's2', data: '\r', confirmed: true },
   ])
+  await print('s1', '\r\nPassword: ')
+  await userEvent.keyboard('{Enter}')
+  await button('Cancel').click()
+  expect(main.sent('session.write').at(-1)).toEqual({ sessionIds: ['s1'], data: '\x15' })
 })
 
 test('several pasted lines are confirmed, cleaned and pasted at once', async () => {

@@ -19,7 +19,7 @@ export function CodeBlock({ children: text, onCopy = copyText }: CodeBlockProps)
   }
   return (
     <div className={`${codeClass} flex items-start gap-2`}>
-      <code className="min-w-0 flex-1 break-all">{text}</code>
+      <code className="min-w-0 flex-1">{text}</code>
       <Button size="sm" className="-my-1 -mr-2 min-w-14 font-sans select-none" onClick={() => void copy()}>
         {t(copied === text ? 'actions.ok' : 'actions.copy')}
       </Button>

@@ -16,6 +16,7 @@ type InputProps = Pick<
   | 'readOnly'
   | 'className'
   | 'maxLength'
+  | 'onPaste'
 >
 
 export interface TextFieldProps

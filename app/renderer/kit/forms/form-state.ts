@@ -1,5 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { useCloseOnLock } from '../../state/lock.ts'
 import { useFormValidation } from './form-validation.ts'
 import { useSubmit } from './submit.ts'
 
@@ -13,6 +15,11 @@ interface FormOptions<Values, Faults> {
   validate?: (values: Values) => Faults
   /** Called with valid values only. If it rejects, the form shows the error, or else a toast once the form is gone. */
   submit: Request<Values>
+  /**
+   * Texts that the lock clears. The form cannot be sent before each was entered again: a key would otherwise be made
+   * without its passphrase.
+   */
+  secrets?: readonly Extract<keyof Values, string>[]
   /** Makes an invalid field visible, for instance by opening the section that it is in. */
   reveal?: (name: string) => void
   viewOnly?: boolean
@@ -29,21 +36,35 @@ export type FormState<Values extends object, Faults extends Errors = Record<neve
 
 /** The state of a form, as props for the components that it is made of. */
 export function useForm<Values extends object, Faults extends Errors = Errors>(options: FormOptions<Values, Faults>) {
-  const { validate, reveal, viewOnly = false, hasMore = false } = options
+  const { validate, secrets = [], reveal, viewOnly = false, hasMore = false } = options
+  const { t } = useTranslation('forms')
   const [{ values, initial }, setState] = useState({ values: options.values, initial: options.values })
   const validation = useFormValidation()
   const faults: Partial<Faults> = validate?.(values) ?? {}
-  const errors: Errors = faults
+  const [cleared, setCleared] = useState<readonly string[]>([])
+  const errors: Errors = { ...faults, ...Object.fromEntries(cleared.map((name) => [name, t('errors.clearedByLock')])) }
   const request = useSubmit(!viewOnly, async (by: Request<Values>) => by(values, initial))
   const { error } = request
   const [isOtherSent, setOther] = useState(false)
   const dirty = !viewOnly && (hasMore || Object.keys(editedFields(values, initial)).length > 0)
 
+  const noteEntered = (entered: readonly string[]): void => {
+    if (cleared.length > 0) setCleared(cleared.filter((name) => !entered.includes(name)))
+  }
+  useCloseOnLock(() => {
+    const typed = secrets.filter((name) => values[name])
+    const empty = Object.fromEntries(typed.map((name) => [name, '']))
+    setState((before) => ({ ...before, values: { ...before.values, ...empty } }))
+    setCleared((names) => [...names, ...typed])
+  })
+
   /** Props for a control. */
   const bind = <Name extends keyof Values>(name: Name) => ({
     value: values[name],
-    onValueChange: (value: Values[Name]): void =>
-      setState((before) => ({ ...before, values: { ...before.values, [name]: value } })),
+    onValueChange(value: Values[Name]): void {
+      setState((before) => ({ ...before, values: { ...before.values, [name]: value } }))
+      noteEntered([String(name)])
+    },
   })
 
   /** Props for a `Field` around a control. */
@@ -64,8 +85,10 @@ export function useForm<Values extends object, Faults extends Errors = Errors>(o
   return {
     values,
     errors: faults,
-    change: (some: Partial<Values>): void =>
-      setState((before) => ({ ...before, values: { ...before.values, ...some } })),
+    change(some: Partial<Values>): void {
+      setState((before) => ({ ...before, values: { ...before.values, ...some } }))
+      noteEntered(Object.keys(some))
+    },
     bind,
     check,
     /** Props for a `TextField`, or another field that contains its control. */
@@ -82,6 +105,7 @@ export function useForm<Values extends object, Faults extends Errors = Errors>(o
     /** Starts anew, with other initial values if they are given. */
     reset(next = initial): void {
       setState({ values: next, initial: next })
+      setCleared([])
       validation.reset()
     },
     /** Props for a `FormDialog`. */

@@ -3,6 +3,7 @@ import { VelmarchError } from '#core-model/errors'
 import { builtinsIn, parseVariables, snippetNeedsRender } from '#core-model/snippets/snippet-template'
 import { invoke } from '../../bridge.ts'
 import { i18n } from '../../i18n/i18n.ts'
+import { openDialog } from '../dialogs.ts'
 import { notifyError } from '../notices.ts'
 import { hostIdOf } from '../panes.ts'
 import { sessionOfPane } from '../runtime/runtimes.ts'
@@ -65,5 +66,19 @@ export function sendToFocusedTerminal(snippet: Snippet, mode: SendMode = 'run'):
   const pane = tabOps.focusedPane()
   if (pane?.kind !== 'terminal') return
   if (parseVariables(snippet.script).some((variable) => variable.default === undefined)) openSidePanel('snippets')
-  else sendSnippet(snippet, isMacro(snippet) ? 'run' : mode, {}, pane.paneId).catch(notifyError)
+  else if (mode === 'run' || isMacro(snippet)) runUnseen(snippet, pane.paneId).catch(notifyError)
+  else sendSnippet(snippet, mode, {}, pane.paneId).catch(notifyError)
+}
+
+/** What a teammate has written does not run before the person has seen it. */
+async function runUnseen(snippet: Snippet, paneId: string): Promise<void> {
+  const { id: snippetId, name, script } = snippet
+  const run = () => sendSnippet(snippet, 'run', {}, paneId)
+  const approval = await invoke('snippets.approval', { snippetId, script })
+  if (!approval) {
+    await run()
+    return
+  }
+  const approve = () => invoke('snippets.approve', { snippetId, key: approval.key })
+  openDialog({ kind: 'sharedSnippet', name, script, approval, proceed: () => approve().then(run).catch(notifyError) })
 }

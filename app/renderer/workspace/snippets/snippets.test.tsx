@@ -80,6 +80,24 @@ test('a macro runs in the session of its terminal, and an error is shown', async
   expect(await sendSnippet(macro, 'paste', {}, tabs.listTabs()[0]!.paneIds[0]!)).toBe(false)
 })
 
+test('a shared snippet shows its text before it runs from a shortcut or the palette', async () => {
+  const approval = { key: 'k', vaultName: 'Ops', changedBy: 'Eve' }
+  const { main, open, typed } = await openWorkspace({
+    'snippets.approval': () => approval,
+    'snippets.approve': () => {},
+  })
+  await open()
+  const snippet = viewOf(snippetIn(own, { script: `uptime${'\n'.repeat(99)}rm -r /` }))
+  sendToFocusedTerminal(snippet)
+  const question = page.getByRole('dialog')
+  await expect.element(question.getByText(/^uptime\s*rm -r/)).toBeInViewport()
+  await expect.element(question).toMatchTextContent('Eve has changed this snippet in Ops')
+  expect(typed()).toEqual([])
+  await question.getByRole('button', { name: 'Run' }).click()
+  await expect.poll(typed).toEqual([`${snippet.script}⏎`])
+  expect(main.asked('snippets.approve')).toEqual([{ snippetId: snippet.id, key: 'k' }])
+})
+
 test('a shortcut runs its snippet while a terminal has the focus', async () => {
   const { main, open } = await openWorkspace({
     'settings.get': () => ({ ...defaultSettings(), snippetShortcuts: { [lines.id]: 'F9', [named.id]: 'Ctrl+C' } }),

@@ -13,7 +13,9 @@ export const entityInvokes = {
   'entities.get': { in: z.object({ id: Id }), out: EntityView.nullable() },
   'entities.save': { in: z.object({ entity: EntityInput }), out: EntityView },
   'entities.delete': { in: z.object({ ids }), out: Nothing },
-  'entities.move': { in: MoveCopyInput, out: Nothing },
+  /** Returns the id for undoing the move. */
+  'entities.move': { in: MoveCopyInput, out: Id },
+  'entities.undoMove': { in: z.object({ moveId: Id }), out: Nothing },
   'entities.moveToGroup': { in: z.object({ ids, parentGroupId: Id.nullable() }), out: InverseOp },
   'entities.undo': { in: z.object({ op: InverseOp }), out: InverseOp },
   'entities.bulkEditHosts': { in: z.object({ ids, edit: BulkHostEdit }), out: InverseOp },

@@ -6,7 +6,7 @@ import { TagRule } from '#core-model/hosts/hosts'
 import { SnippetScript } from '#core-model/snippets/snippets'
 import { type InvokeTable, Nothing, SessionId } from '../conventions.ts'
 import { IpcErrorData } from '../envelope.ts'
-import { FleetRunView, PullView, PushView } from '../views/fleet.ts'
+import { FleetRunView, PullView, PushView, SnippetApproval } from '../views/fleet.ts'
 
 const Path = boundedText(4096).min(1)
 /**
@@ -53,6 +53,12 @@ export const fleetInvokes = {
   'fleet.run.output': { in: OneRun.extend({ hostId: Id }), out: z.object({ text: z.string() }) },
   'fleet.run.forget': { in: OneRun, out: Nothing },
 
+  /** Null if the text may run without being shown. */
+  'snippets.approval': {
+    in: z.object({ snippetId: Id, script: z.string() }),
+    out: SnippetApproval.nullable(),
+  },
+  'snippets.approve': { in: z.object({ snippetId: Id, key: z.string() }), out: Nothing },
   'snippets.render': {
     in: FilledSnippet.extend({ hostId: Id.nullable().optional() }),
     out: z.object({ script: z.string() }),

@@ -127,3 +127,13 @@ export const MacroView = z.object({
   failure: MacroFailure.optional(),
 })
 export type MacroView = z.infer<typeof MacroView>
+
+/** What has to be shown before a shared snippet runs from a place that does not show its text. */
+export const SnippetApproval = z.object({
+  /** Identifies the text. */
+  key: z.string(),
+  vaultName: z.string(),
+  /** The member who has last changed the snippet, if known. */
+  changedBy: z.string().nullable(),
+})
+export type SnippetApproval = z.infer<typeof SnippetApproval>

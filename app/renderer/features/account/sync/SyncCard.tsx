@@ -4,12 +4,14 @@ import { useTranslation } from 'react-i18next'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { invoke } from '../../../bridge.ts'
 import { DATE_AND_TIME, formatDate, MISSING } from '../../../format/dates.ts'
+import { syncReason } from '../../../format/sync-reason.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { InfoRow } from '../../../kit/forms/InfoRow.tsx'
 import { useSyncState } from '../../../state/sync.ts'
+import { ClosedVaults } from '../../../vaults/ClosedVaults.tsx'
 import { SyncStatusRow } from './SyncStatusRow.tsx'
 
 /** The state of the account's sync on this device. */
@@ -41,6 +43,12 @@ export function SyncCard({ onOpenTeams }: { onOpenTeams: () => void }) {
         <InfoRow label={t('sync.syncedItems')} value={data?.items ?? unread} />
       </Group>
       {problems}
+      <ClosedVaults />
+      {state?.refused?.map(({ code, names, count }) => (
+        <Notice key={code} tone="warning" title={t('sync.refused', { names: listed(names, count) })}>
+          {syncReason(code)} {t('sync.refusedHint')}
+        </Notice>
+      ))}
       {Boolean(state?.teamsAttention) && (
         <Notice
           tone="warning"
@@ -69,17 +77,24 @@ function ProblemsNotice({ report: { errors, conflicts, quarantined } }: { report
   return (
     <Notice tone="warning" title={t('sync.problemsTitle')}>
       <ul className="list-disc pl-5">
-        {errors.length > 0 && <li>{t('sync.problemErrors', { count: errors.length })}</li>}
+        {[...new Set(errors.map(syncReason))].map((reason) => (
+          <li key={reason}>{reason}</li>
+        ))}
         {conflicts > 0 && <li>{t('sync.problemConflicts', { count: conflicts })}</li>}
         {quarantined > 0 && <li>{t('sync.problemQuarantined', { count: quarantined })}</li>}
       </ul>
-      {errors[0]}
     </Notice>
   )
 }
 
 const hasProblems = ({ errors, conflicts, quarantined }: SyncReport): boolean =>
   errors.length + conflicts + quarantined > 0
+
+function listed(names: readonly string[], count: number): string {
+  const rest = count - names.length
+  const parts = rest > 0 ? [...names, i18n.t('account:sync.more', { count: rest })] : names
+  return new Intl.ListFormat(i18n.language).format(parts)
+}
 
 function deviceCountText(count: number | null): string {
   if (count === null) return i18n.t('account:sync.unknown')

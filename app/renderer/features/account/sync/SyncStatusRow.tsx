@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import { invoke } from '../../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
+import { syncReason } from '../../../format/sync-reason.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { StateDot } from '../../../kit/display/StateDot.tsx'
@@ -35,7 +36,7 @@ export function SyncStatusRow({ title, state, problem, hasProblems, onReport, ch
       const text = reportText(report, hasProblems(report))
       toast(
         hasProblems(report)
-          ? { title: text, description: report.errors[0], variant: 'warning' }
+          ? { title: text, description: report.errors.slice(0, 1).map(syncReason).join(''), variant: 'warning' }
           : { title: text, variant: 'success' },
       )
       setResult(text)
@@ -68,7 +69,7 @@ function statusText(state: SyncState | undefined): string {
   if (!state) return '…'
   if (state.status === 'syncing') return i18n.t('account:sync.syncing')
   if (state.status === 'offline') return i18n.t('account:sync.offline')
-  if (state.status === 'error') return i18n.t('account:sync.error', { error: state.error ?? '' })
+  if (state.status === 'error') return i18n.t('account:sync.error', { error: syncReason(state.error ?? '') })
   if (!state.lastSyncAt) return i18n.t('account:sync.never')
   return i18n.t('account:sync.idle', { time: formatDate(state.lastSyncAt, DATE_AND_TIME) })
 }

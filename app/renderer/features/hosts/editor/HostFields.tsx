@@ -1,25 +1,38 @@
-import { type KeyboardEvent, useState } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { parseConnectInput } from '#core-model/connect/connect-input'
 import { OS_CATALOG, OS_IDS, canonicalOsId, resolveOs } from '#core-model/hosts/os-catalogue'
 import { isComposing } from '../../../commands/accelerators.ts'
 import { compareNames } from '../../../format/collate.ts'
 import { Chip } from '../../../kit/controls/Chip.tsx'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
+import { pastedLine } from '../../../kit/controls/paste-line.ts'
 import { Textarea } from '../../../kit/controls/Textarea.tsx'
 import { OsIcon } from '../../../kit/display/OsIcon.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { useTags } from '../../../state/entities.ts'
 import { linkedGroupId } from '../../../state/ssh-config-link.ts'
+import { prefillOf } from '../model/prefill.ts'
 import { PortField } from './config/SignInFields.tsx'
 import { GroupPicker } from './GroupPicker.tsx'
 import { type HostEditing, changeTags, shownTagNames } from './host-editing.ts'
 
 const AUTO = '__auto__'
 
-export function AddressFields({ editing: { form, entry } }: { editing: HostEditing }) {
+export function AddressFields({ editing: { form, entry, records } }: { editing: HostEditing }) {
   const { t } = useTranslation('hosts')
+  /** Colleagues send whole commands. */
+  function spread(event: ClipboardEvent): void {
+    const text = pastedLine(event)
+    const read = parseConnectInput(text)
+    if (!read.ok || read.link.address === text) return
+    event.preventDefault()
+    const { address, config } = prefillOf(read.link, records.vaultId, [...records.hosts.values()])
+    const { label, config: own } = form.values
+    form.change({ address, label: label || address, config: { ...own, ...config } })
+  }
   const bound = (name: 'label' | 'address') => ({
     label: t(`editor.${name}`),
     help: `host.${name}` as const,
@@ -30,7 +43,7 @@ export function AddressFields({ editing: { form, entry } }: { editing: HostEditi
   return (
     <>
       <TextField {...bound('label')} autoFocus />
-      <TextField {...bound('address')} placeholder="web1.example.com" spellCheck={false} />
+      <TextField {...bound('address')} placeholder="web1.example.com" spellCheck={false} onPaste={spread} />
       <PortField />
     </>
   )

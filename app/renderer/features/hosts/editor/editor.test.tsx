@@ -21,13 +21,16 @@ const web = hostIn(vault, {
   parentGroupId: europe.id,
   config: { password: SECRET_PLACEHOLDER, tmuxSession: 'work' },
 })
+const gate = hostIn(vault, { label: 'gate', address: 'gate.example' })
 
 const field = (label: string) => page.getByLabelText(label, { exact: true })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 async function edit(subject: { host: Host } | { group: Group | null }, answers: Answers = {}) {
   const edited = 'host' in subject ? subject.host : subject.group
-  const stored: EntityView[] = [production, europe, tag, web].map((row) => viewOf(row.id === edited?.id ? edited : row))
+  const stored: EntityView[] = [production, europe, tag, web, gate].map((row) =>
+    viewOf(row.id === edited?.id ? edited : row),
+  )
   const onClose = vi.fn()
   const shared = { place: { vaultId: vault.id, parentGroupId: null }, onClose }
   const component = () =>
@@ -66,6 +69,24 @@ test('inherited, none and empty are saved as different values, and typing replac
     ...web,
     updatedAt: expect.any(Number),
     config: { password: 'xy', tmuxSession: 'work', sftpStartPath: null, env: {}, lineHeight: 1.5 },
+  })
+})
+
+test('a pasted command fills in the form, and Tab leads from field to field whatever is in them', async () => {
+  const { save } = await edit({ host: { ...web, config: {} } })
+  await field('Address').click()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'ssh -p 2222 \\\n  -J gate.example deploy@10.1.2.3')
+  field('Address')
+    .element()
+    .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.element(field('Username')).toHaveValue('deploy')
+  await userEvent.keyboard('{Tab}22{Tab}root{Tab}secret')
+  await field('SSH port').click()
+  await userEvent.keyboard('{Alt>}{Delete}{/Alt}')
+  expect(await save()).toMatchObject({
+    address: '10.1.2.3',
+    config: { username: 'root', password: 'secret', hostChain: [gate.id] },
   })
 })
 

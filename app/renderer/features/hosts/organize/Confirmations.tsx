@@ -59,10 +59,11 @@ export function ConfirmConnectMany({ hosts, onClose }: HostsDialogProps<'connect
   )
 }
 
-/** Sharing hosts with a team includes their keys and passwords, and cannot be undone. */
+/** Sharing hosts with a team includes their keys and passwords. */
 export function ConfirmSharing({
   count,
   vaultName,
+  jumpsLeft,
   onConfirm,
   onClose,
 }: Omit<HostsDialogProps<'confirmSharing'>, 'library'>) {
@@ -78,8 +79,43 @@ export function ConfirmSharing({
         onConfirm()
       }}
       onCancel={onClose}
-    />
+    >
+      <JumpHostsLeft hosts={jumpsLeft} />
+    </ConfirmDialog>
   )
+}
+
+/** Before hosts move to another vault of the person's own, without all that they need. */
+export function ConfirmMove({ count, jumpsLeft, onConfirm, onClose }: HostsDialogProps<'confirmMove'>) {
+  const { t } = useTranslation('hosts')
+  return (
+    <ConfirmDialog
+      open
+      title={t('moveCopy.moveTitle', { count })}
+      confirmLabel={t('moveCopy.move')}
+      onConfirm={() => {
+        onClose()
+        onConfirm()
+      }}
+      onCancel={onClose}
+    >
+      <JumpHostsLeft hosts={jumpsLeft} />
+    </ConfirmDialog>
+  )
+}
+
+/** Names what hosts lose when they move to another vault. */
+export function JumpHostsLeft({ hosts = NO_HOSTS }: { hosts?: readonly Host[] | undefined }) {
+  const { t, i18n } = useTranslation('hosts')
+  if (hosts.length === 0) return null
+  const names = shortList(hosts, i18n.language)
+  return <Notice tone="warning">{t('moveCopy.jumpsLeft', { count: hosts.length, names })}</Notice>
+}
+
+function shortList(hosts: readonly Host[], language: string): string {
+  const names = hosts.slice(0, NAMED_HOSTS).map(({ label }) => label)
+  if (hosts.length > NAMED_HOSTS) names.push('…')
+  return new Intl.ListFormat(language).format(names)
 }
 
 interface DeletionNotesProps {
@@ -96,8 +132,6 @@ const NAMED_HOSTS = 8
 export function DeletionNotes({ hosts = NO_HOSTS, vaultIds }: DeletionNotesProps) {
   const { t, i18n } = useTranslation('hosts')
   const stranded = useHostsThrough(hosts)
-  const names = stranded.slice(0, NAMED_HOSTS).map(({ label }) => label)
-  if (stranded.length > NAMED_HOSTS) names.push('…')
   const link = useSshConfigLink()
   const isInFile = hosts.some(({ id }) => linkedHost(link, id)?.derived === false)
   return (
@@ -107,7 +141,7 @@ export function DeletionNotes({ hosts = NO_HOSTS, vaultIds }: DeletionNotesProps
       )}
       {stranded.length > 0 && (
         <Notice tone="warning">
-          {t('select.deleteRoute', { count: stranded.length, names: new Intl.ListFormat(i18n.language).format(names) })}
+          {t('select.deleteRoute', { count: stranded.length, names: shortList(stranded, i18n.language) })}
         </Notice>
       )}
       <VaultNote vaultIds={vaultIds} use="delete" />

@@ -1,25 +1,24 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { Host } from '#core-model/hosts/hosts'
+import type { Group, Host } from '#core-model/hosts/hosts'
 import { personalVault } from '#core-model/records/personal-vault'
-import { invoke } from '../../../bridge.ts'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
-import { attempt, toast } from '../../../kit/layers/toast.ts'
-import { useVaults } from '../../../state/entities.ts'
+import { useGroups, useHosts, useVaults } from '../../../state/entities.ts'
 import { useTargetVaults } from '../../../state/target-vaults.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { vaultIdsOf } from '../screen/rights.ts'
-import { ConfirmSharing } from './Confirmations.tsx'
-import { idsOf } from './operations.ts'
-import { useHostsThrough } from './routes.ts'
+import { ConfirmSharing, JumpHostsLeft } from './Confirmations.tsx'
+import { copyToVault, idsOf, moveToVault } from './operations.ts'
+import { jumpHostsLeft, useHostsThrough } from './routes.ts'
 import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
 
 const NO_HOSTS: readonly Host[] = []
+const NO_GROUPS: readonly Group[] = []
 const LINK_MODES = [
   ['copy-links', 'moveCopy.copyLinks'],
   ['keep-personal', 'moveCopy.keepPersonal'],
@@ -50,6 +49,13 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
   // The jump hosts of a host must be in the same vault.
   const strandedCount = useHostsThrough(mode === 'move' ? hosts : NO_HOSTS).length
 
+  const { data: library = NO_HOSTS } = useHosts()
+  const { data: allGroups = NO_GROUPS } = useGroups()
+  const jumpsLeft = useMemo(() => {
+    const group = allGroups.find(({ id }) => id === groupId) ?? null
+    return vault && jumpHostsLeft(hosts, { vaultId: vault.id, group }, { hosts: library, groups: allGroups })
+  }, [hosts, vault, groupId, library, allGroups])
+
   async function send(): Promise<void> {
     if (!vault) return
     const target = {
@@ -57,11 +63,11 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
       targetVaultId: vault.id,
       targetGroupId: groupId === TOP_LEVEL ? null : groupId,
     }
-    const request = () =>
-      mode === 'move' ? invoke('entities.move', target) : invoke('entities.copy', { ...target, linkMode })
-    if (!(await attempt(request))) return
-    const done = { count: hosts.length, target: vault.name }
-    toast({ title: t(mode === 'move' ? 'select.moved' : 'select.copied', done), variant: 'success' })
+    const isDone =
+      mode === 'move'
+        ? await moveToVault(target, hosts.length, vault.name)
+        : await copyToVault({ ...target, linkMode }, hosts.length, vault.name)
+    if (!isDone) return
     onDone()
     onClose()
   }
@@ -78,6 +84,7 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
     >
       {block && <Notice>{t('teamPolicy:copyOut.dialog', { team: block.teamName ?? '' })}</Notice>}
       {isOnly && <Notice>{t('moveCopy.noOtherVault')}</Notice>}
+      <JumpHostsLeft hosts={jumpsLeft} />
       {strandedCount > 0 && <Notice tone="warning">{t('moveCopy.leavesRoute', { count: strandedCount })}</Notice>}
       <Field label={t('moveCopy.targetVault')} htmlFor="transfer-vault" help="hostTransfer.vault">
         <Select

@@ -1,4 +1,4 @@
-import type { BulkHostEdit, InverseOp } from '#contract/ipc/views/entities'
+import type { BulkHostEdit, InverseOp, MoveCopyInput } from '#contract/ipc/views/entities'
 import { isVelmarchError, messageOf } from '#core-model/errors'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
@@ -12,7 +12,7 @@ const t = i18n.getFixedT(null, 'hosts')
 
 export const refreshLists = (): void => void queryClient.invalidateQueries({ queryKey: queryKeys.entities })
 
-/** Without a target, each host moves to the top level of its own vault. Only a move within a vault can be undone. */
+/** Without a target, each host moves to the top level of its own vault. */
 export async function moveHosts(hosts: readonly Host[], target: Group | null, targetName: string): Promise<void> {
   const parentGroupId = target?.id ?? null
   const moving = hosts.filter((host) => host.parentGroupId !== parentGroupId)
@@ -20,24 +20,37 @@ export async function moveHosts(hosts: readonly Host[], target: Group | null, ta
   const [within, across] = [idsOf(moving.filter((host) => !isAcross(host))), idsOf(moving.filter(isAcross))]
   if (moving.length === 0) return
 
-  let inverse: InverseOp | undefined
+  const undos: Undo[] = []
   try {
-    if (within.length > 0) inverse = await invoke('entities.moveToGroup', { ids: within, parentGroupId })
-    if (target && across.length > 0)
-      await invoke('entities.move', { ids: across, targetVaultId: target.vaultId, targetGroupId: target.id })
+    if (within.length > 0) undos.push(undoOf(await invoke('entities.moveToGroup', { ids: within, parentGroupId })))
+    if (target && across.length > 0) {
+      const input = { ids: across, targetVaultId: target.vaultId, targetGroupId: target.id }
+      undos.push(undoOfMove(await invoke('entities.move', input)))
+    }
     const title = t('select.moved', { count: moving.length, target: targetName })
-    toast({ title, variant: 'success', action: across.length === 0 ? undoAction(inverse) : undefined })
+    toast({ title, variant: 'success', action: undoAction(undos) })
   } catch (error) {
     const partly = t('select.partiallyMoved', { message: messageOf(error) })
-    if (inverse && !isPartial(error)) toast({ title: partly, variant: 'error', action: undoAction(inverse) })
+    if (undos.length > 0 && !isPartial(error)) toast({ title: partly, variant: 'error', action: undoAction(undos) })
     else reportFailure(error, partly)
   }
 }
 
+export function moveToVault(input: MoveCopyInput, count: number, vaultName: string): Promise<boolean> {
+  return attempt(async () => {
+    const undo = undoOfMove(await invoke('entities.move', input))
+    const title = t('select.moved', { count, target: vaultName })
+    toast({ title, variant: 'success', action: undoAction([undo]) })
+  })
+}
+
+export const copyToVault = (input: MoveCopyInput, count: number, target: string): Promise<boolean> =>
+  announced(invoke('entities.copy', input), t('select.copied', { count, target }))
+
 export async function bulkEditHosts(hosts: readonly Host[], edit: BulkHostEdit): Promise<boolean> {
   try {
     const inverse = await invoke('entities.bulkEditHosts', { ids: idsOf(hosts), edit })
-    toast({ title: t('bulk.done', { count: hosts.length }), variant: 'success', action: undoAction(inverse) })
+    toast({ title: t('bulk.done', { count: hosts.length }), variant: 'success', action: undoAction([undoOf(inverse)]) })
     return true
   } catch (error) {
     reportFailure(error, t('bulk.partial', { message: messageOf(error) }))
@@ -65,13 +78,19 @@ function announced(
   return attempt(() => request.then(() => toast({ title, variant })))
 }
 
-function undoAction(op: InverseOp | undefined): ToastInput['action'] {
-  return (
-    op && {
-      label: t('select.undo'),
-      onSelect: () => void announced(invoke('entities.undo', { op }), t('select.undone'), 'info'),
-    }
-  )
+type Undo = () => Promise<unknown>
+const undoOf =
+  (op: InverseOp): Undo =>
+  () =>
+    invoke('entities.undo', { op })
+const undoOfMove =
+  (moveId: string): Undo =>
+  () =>
+    invoke('entities.undoMove', { moveId })
+
+function undoAction(undos: readonly Undo[]): ToastInput['action'] {
+  const undo = () => Promise.all(undos.map((each) => each()))
+  return { label: t('select.undo'), onSelect: () => void announced(undo(), t('select.undone'), 'info') }
 }
 
 function reportFailure(error: unknown, partialTitle: string): void {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { InverseOp } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
 import { groupIn, hostIn, tagIn } from '../../../../../test/profile/records.ts'
 import {
   PERSONAL,
@@ -52,7 +53,7 @@ test('a drag moves the whole selection, can be undone, and is refused by a view-
 })
 
 test.each([
-  [() => {}, 'Moved 2 hosts to Shared', undefined],
+  [newId, 'Moved 2 hosts to Shared', 'Undo'],
   [refuse(), 'Only some hosts were moved: no', 'Undo'],
   [refuse({ rolledBack: false }), 'Only some hosts were moved: no', 'Refresh'],
 ])("a drop into a team's vault asks first (%#)", async (move, title, action) => {
@@ -69,8 +70,9 @@ test.each([
 test('a move warns about hosts that would lose their jump host, also one inherited from a group', async () => {
   const behind = groupIn(PERSONAL, { config: { hostChain: [a.id] } })
   const elsewhere = hostIn(TEAM, { config: { hostChain: [a.id] } })
-  const records = [...RECORDS, behind, hostIn(PERSONAL, { parentGroupId: behind.id }), elsewhere]
-  const main = await openHostsScreen(records, { 'entities.move': () => {} })
+  const inside = hostIn(PERSONAL, { label: 'inside', parentGroupId: behind.id })
+  const records = [...RECORDS, behind, inside, elsewhere]
+  const main = await openHostsScreen(records, { 'entities.move': newId })
   await chooseInMenu('a', 'Copy to vault…')
   await expect.element(dialog).not.toMatchTextContent('jump host')
   await userEvent.keyboard('{Escape}')
@@ -80,6 +82,10 @@ test('a move warns about hosts that would lose their jump host, also one inherit
   await button('Share').click()
   await expect.poll(() => lastToast()?.title).toBe('Moved 1 host to Team')
   expect(main.asked('entities.move')).toHaveLength(1)
+
+  await entry(behind.name).dblClick()
+  await chooseInMenu('inside', 'Move to vault…')
+  await expect.element(dialog).toMatchTextContent('The jump host a does not come along.')
 })
 
 test('copying to a team asks first unless the credentials stay behind, and an error keeps the choices', async () => {

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import type { Host } from '#core-model/hosts/hosts'
+import type { Group, Host } from '#core-model/hosts/hosts'
 import { findIn } from '#core-model/records/vault-records'
 import { useHosts } from '../../../state/entities.ts'
 import { useHostResolver } from '../../../state/host-resolver.ts'
@@ -22,4 +22,34 @@ export function useHostsThrough(hosts: readonly Host[]): readonly Host[] {
       return NONE
     return library.filter((host) => !byId.has(host.id) && leadsThrough(host.vaultId, resolve(host).hostChain.value))
   }, [hosts, library, groups, resolve])
+}
+
+/**
+ * The jump hosts that these hosts would lose in a group of another vault, because a host connects only through its own
+ * vault. A null group is the top level.
+ */
+export function jumpHostsLeft(
+  moving: readonly Host[],
+  target: { vaultId: string; group: Group | null },
+  library: { hosts: readonly Host[]; groups: readonly Group[] },
+): Host[] {
+  const groups = new Map(library.groups.map((group) => [group.id, group]))
+  const across = moving.filter(({ vaultId }) => vaultId !== target.vaultId)
+  const hasNewRoute = chainOf(target.group, groups) !== undefined
+  const lost = new Set(
+    across.flatMap((host) => (hasNewRoute && !host.config.hostChain ? [] : (chainOf(host, groups) ?? []))),
+  )
+  for (const { id } of moving) lost.delete(id)
+  return library.hosts.filter(({ id, vaultId }) => lost.has(id) && vaultId !== target.vaultId)
+}
+
+/** The jump hosts of the record or of the nearest group that has some. */
+function chainOf(record: Host | Group | null, groups: ReadonlyMap<string, Group>): readonly string[] | undefined {
+  const passed = new Set<string>()
+  for (let at: Host | Group | null | undefined = record; at && !passed.has(at.id);) {
+    if (at.config.hostChain) return at.config.hostChain
+    passed.add(at.id)
+    at = findIn(at.vaultId, groups, at.parentGroupId)
+  }
+  return undefined
 }

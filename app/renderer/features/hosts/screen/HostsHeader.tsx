@@ -21,7 +21,7 @@ import { sectionTitleClass } from '../../../kit/styles.ts'
 import { useSerialEntry } from '../../../workspace/NewSessionMenu.tsx'
 import { entryAt } from '../model/entries.ts'
 import { tagCounts } from '../model/tags.ts'
-import { manageTags, newHost } from './actions.ts'
+import { manageTags, saveAsHost } from './actions.ts'
 import { addMenu, moreMenu } from './menus.ts'
 import { QuickConnectBar, type QuickConnectHandle } from './QuickConnectBar.tsx'
 import { type Screen, patchHostsView, useGetScreen } from './screen.ts'
@@ -80,7 +80,7 @@ const Actions = memo(function Actions() {
   const serial = useSerialEntry(isAdding)
   return (
     <>
-      <QuickConnectBar ref={quickConnect} onSaveAsHost={(prefill) => newHost(getScreen(), prefill)} />
+      <QuickConnectBar ref={quickConnect} onSaveAsHost={(link) => saveAsHost(getScreen(), link)} />
       <Menu
         align="end"
         onOpenChange={setAdding}

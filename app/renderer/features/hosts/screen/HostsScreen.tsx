@@ -24,6 +24,7 @@ import { useNow } from '../../../state/clock.ts'
 import { isViewOnly } from '../../../state/entities.ts'
 import { type Intents, useScreenIntent } from '../../../state/intents.ts'
 import { useSyncState } from '../../../state/sync.ts'
+import { ClosedVaults } from '../../../vaults/ClosedVaults.tsx'
 import { useHostDrop } from '../browser/host-drag.ts'
 import { HostBrowser } from '../browser/HostBrowser.tsx'
 import { HostDetail } from '../detail/HostDetail.tsx'
@@ -33,6 +34,7 @@ import {
   ConfirmConnectMany,
   ConfirmDeleteGroup,
   ConfirmDeleteHosts,
+  ConfirmMove,
   ConfirmSharing,
 } from '../organize/Confirmations.tsx'
 import { duplicateHost, refreshLists } from '../organize/operations.ts'
@@ -90,6 +92,7 @@ export function HostsScreen() {
           {selected.length > 0 && <SelectionBar screen={screen} />}
         </div>
         <LinkFailure screen={screen} />
+        <ClosedVaults without="TEAM_ACCESS_ENDED" className="shrink-0 border-b px-4 py-2" />
         {!isLoading && <DamageNotice />}
         <MasterDetail
           list={<HostBrowser screen={screen} now={now} empty={<EmptyBody screen={screen} />} />}
@@ -314,6 +317,7 @@ const DIALOGS: { [Kind in DialogKind]: JSXElementConstructor<HostsDialogProps<Ki
   moveToGroup: lazyNamed(() => import('../organize/MoveToGroupDialog.tsx'), 'MoveToGroupDialog'),
   moveCopy: lazyNamed(() => import('../organize/MoveCopyDialog.tsx'), 'MoveCopyDialog'),
   confirmSharing: ConfirmSharing,
+  confirmMove: ConfirmMove,
   deleteHosts: ConfirmDeleteHosts,
   deleteGroup: ConfirmDeleteGroup,
   connectMany: ConfirmConnectMany,

@@ -9,6 +9,7 @@ import { i18n } from '../../../i18n/i18n.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
+import { pasteAsLine } from '../../../kit/controls/paste-line.ts'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
@@ -17,7 +18,6 @@ import { notifyError } from '../../../workspace/notices.ts'
 import { noteUnsupported, openConnectLink } from '../../../workspace/open-link.ts'
 import { sessionIdOf } from '../../../workspace/panes.ts'
 import { tabs } from '../../../workspace/tabs.ts'
-import type { HostPrefill } from './dialog-props.ts'
 
 export interface QuickConnectHandle {
   focus: () => void
@@ -25,7 +25,7 @@ export interface QuickConnectHandle {
 
 interface QuickConnectBarProps {
   ref: Ref<QuickConnectHandle>
-  onSaveAsHost: (prefill: HostPrefill) => void
+  onSaveAsHost: (link: ConnectLink) => void
 }
 
 /** If the header has no room for the field, a button opens it in a panel. */
@@ -94,6 +94,7 @@ export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
               setProblem(undefined)
             }}
             onKeyDown={onKeyDown}
+            onPaste={pasteAsLine}
           />
           {problem && (
             <ErrorText
@@ -109,7 +110,7 @@ export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
           {t('quickConnect.connect')}
         </Button>
         {last && (
-          <Button variant="link" size="sm" onClick={() => onSaveAsHost(prefillOf(last))}>
+          <Button variant="link" size="sm" onClick={() => onSaveAsHost(last)}>
             {t('quickConnect.saveAsHost')}
           </Button>
         )}
@@ -129,9 +130,4 @@ async function quickConnect(link: ConnectLink): Promise<void> {
   if (result.ok || !result.message || sessionIdOf(tabs.getPane(result.paneId))) return
   if (useLastQuickConnect.getState().last === link) useLastQuickConnect.setState({ last: undefined })
   notifyError(result.message, i18n.t('hosts:quickConnect.failedTitle', { target: linkTargetLabel(link) }))
-}
-
-function prefillOf({ protocol, address, username, port }: ConnectLink): HostPrefill {
-  const ownPort = port !== null && (protocol === 'telnet' ? { telnetPort: port } : { sshPort: port })
-  return { address, config: { ...(username && { username }), ...ownPort } }
 }

@@ -1,3 +1,4 @@
+import type { ConnectLink } from '#core-model/connect/connect-input'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
 import { hostSshCommand, hostSshUrl } from '../../../format/ssh-text.ts'
@@ -13,7 +14,9 @@ import { importSshConfig } from '../find/ssh-config.ts'
 import { entryKey, hostsWithIds } from '../model/entries.ts'
 import { groupPath, hostsBelow } from '../model/groups.ts'
 import { type Place, defaultVaultId, newItemPlace } from '../model/placement.ts'
+import { prefillOf } from '../model/prefill.ts'
 import { moveHosts } from '../organize/operations.ts'
+import { jumpHostsLeft } from '../organize/routes.ts'
 import type { HostPrefill, OpenDialog } from './dialog-props.ts'
 import { isLinkFolder, rightsOver } from './rights.ts'
 import type { Screen } from './screen.ts'
@@ -46,6 +49,9 @@ export function newHost(screen: Screen, prefill?: HostPrefill): void {
   const onCreated = (host: Host) => showHost(screen, host)
   openDialog(screen, { kind: 'hostEditor', inputs: { host: null, place: placeForNew(screen), prefill, onCreated } })
 }
+
+export const saveAsHost = (screen: Screen, link: ConnectLink): void =>
+  newHost(screen, prefillOf(link, placeForNew(screen).vaultId, screen.library.hosts))
 
 /** Opens its folder and selects it, whatever the search hides. */
 export function showHost({ set }: Screen, host: Host): void {
@@ -134,10 +140,14 @@ function moveInto(screen: Screen, hosts: readonly Host[], target: Group | null):
 
   const targetName = groupPath(target?.id ?? null, screen.library.index) ?? i18n.t('hosts:select.noGroup')
   const move = () => void moveHosts(hosts, target, targetName)
-  const teamVault = screen.vaults.find(({ id, teamId }) => id === target?.vaultId && teamId !== null)
-  const count = teamVault ? hosts.filter(({ vaultId }) => vaultId !== teamVault.id).length : 0
-  if (!teamVault || count === 0) return move()
-  openDialog(screen, { kind: 'confirmSharing', inputs: { count, vaultName: teamVault.name, onConfirm: move } })
+  const count = target ? hosts.filter(({ vaultId }) => vaultId !== target.vaultId).length : 0
+  if (!target || count === 0) return move()
+  const jumpsLeft = jumpHostsLeft(hosts, { vaultId: target.vaultId, group: target }, screen.library)
+  const inputs = { count, jumpsLeft, onConfirm: move }
+  const teamVault = screen.vaults.find(({ id, teamId }) => id === target.vaultId && teamId !== null)
+  if (teamVault) openDialog(screen, { kind: 'confirmSharing', inputs: { ...inputs, vaultName: teamVault.name } })
+  else if (jumpsLeft.length > 0) openDialog(screen, { kind: 'confirmMove', inputs })
+  else move()
 }
 
 type ShareForm = 'url' | 'command'

@@ -27,7 +27,8 @@ interface DialogInputs {
   bulkEdit: { hosts: readonly Host[] }
   moveToGroup: { hosts: readonly Host[]; onMove: (target: Group | null) => void }
   moveCopy: { hosts: readonly Host[]; mode: 'move' | 'copy'; onDone: () => void }
-  confirmSharing: { count: number; vaultName: string; onConfirm: () => void }
+  confirmSharing: { count: number; vaultName: string; jumpsLeft?: readonly Host[]; onConfirm: () => void }
+  confirmMove: { count: number; jumpsLeft: readonly Host[]; onConfirm: () => void }
   deleteHosts: { hosts: readonly Host[]; onDeleted: () => void }
   deleteGroup: { group: Group }
   connectMany: { hosts: readonly Host[] }

@@ -15,7 +15,6 @@ import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { useKeysList } from '../../../state/entities.ts'
-import { useCloseOnLock } from '../../../state/lock.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import type { KeyDialogProps } from '../dialog-props.ts'
 import { HOUR_SEC, maxValiditySec, parsePrincipals } from './signing.ts'
@@ -82,6 +81,7 @@ export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
         passphrase: asksPassphrase && values.passphrase === '' && errorText('forms:errors.passphraseRequired'),
       }
     },
+    secrets: ['passphrase'],
     async submit(values) {
       const fields = fieldsOf(values)
       const { value: subjectKeyId, label } = subjectOf(values)!
@@ -98,10 +98,9 @@ export function SignCertDialog({ keyRow: authority, onClose }: KeyDialogProps) {
       onClose()
     },
   })
-  const { extensions, certType, passphrase } = form.values
+  const { extensions, certType } = form.values
   const isUser = certType === 'user'
   const subject = subjectOf(form.values)
-  useCloseOnLock(() => passphrase && onClose())
 
   const allow = (extension: string, isAllowed: boolean) =>
     form.change({

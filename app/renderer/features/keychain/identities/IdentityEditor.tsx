@@ -14,7 +14,6 @@ import { managedSetting, PolicyLock } from '../../../kit/forms/PolicyLock.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { announceFailure, toast } from '../../../kit/layers/toast.ts'
 import { newPersonalRecord, updateEntity, useKeysList, useViewOnly } from '../../../state/entities.ts'
-import { useCloseOnLock } from '../../../state/lock.ts'
 import { useTeamPolicy } from '../../../state/team-policy.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateName } from '../../../validation/fields.ts'
@@ -48,9 +47,10 @@ export function IdentityEditor({
       onSaved(await save(values).catch(announceFailure(t('identities.saveFailed'))))
       onClose()
     },
+    secrets: ['password'],
     viewOnly,
   })
-  const { password, removePassword } = form.values
+  const { removePassword } = form.values
   const keyOptions = useMemo(
     () => [
       { value: NO_KEY, label: t('identities.noKey') },
@@ -58,7 +58,6 @@ export function IdentityEditor({
     ],
     [keys, vaultId, t],
   )
-  useCloseOnLock(() => password && onClose())
 
   async function save({ password, removePassword, ...values }: typeof form.values): Promise<string> {
     const fields = {

@@ -12,7 +12,6 @@ import { useForm } from '../../../kit/forms/form-state.ts'
 import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
-import { useCloseOnLock } from '../../../state/lock.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateKeyGenerate } from '../../../validation/forms.ts'
 import type { EditorProps } from '../dialog-props.ts'
@@ -34,6 +33,7 @@ export function KeyGenerateEditor({ vaultId, vaultField, onSaved, onClose }: Edi
   const form = useForm({
     values: NEW_KEY,
     validate: (values) => generateErrors(values, t),
+    secrets: ['passphrase', 'pin'],
     async submit(values) {
       const key = await invoke('keys.generate', { ...generateRequest(values), vaultId }).catch(explainSecurityKeyError)
       toast({ title: t('generate.success', { label: values.label.trim() }), variant: 'success' })
@@ -41,10 +41,8 @@ export function KeyGenerateEditor({ vaultId, vaultField, onSaved, onClose }: Edi
       onClose()
     },
   })
-  const { label, type, comment, passphrase, pin, resident } = form.values
+  const { label, type, comment, passphrase, resident } = form.values
   const sizes = KEY_SIZES[type]
-  // The editor closes instead of clearing its fields: the key could otherwise be created without the typed passphrase.
-  useCloseOnLock(() => (passphrase || pin) && onClose())
 
   const drawKind = () => (
     <>
@@ -53,7 +51,7 @@ export function KeyGenerateEditor({ vaultId, vaultField, onSaved, onClose }: Edi
           id={`${id}-type`}
           options={TYPES.map((value) => ({ value, label: t(TYPE_TEXTS[value]) }))}
           value={type}
-          onValueChange={(next) => form.change({ type: next, bits: KEY_SIZES[next]?.usual ?? '' })}
+          onValueChange={(next) => form.change({ type: next, bits: KEY_SIZES[next]?.usual ?? '', pin: '' })}
         />
       </Field>
       {sizes && (
@@ -99,7 +97,7 @@ export function KeyGenerateEditor({ vaultId, vaultField, onSaved, onClose }: Edi
       section: t('generate.sectionKey'),
       title: t('generate.stepKeyTitle'),
       hint: t('generate.stepKeyHint'),
-      fields: ['application', 'user'],
+      fields: ['application', 'user', 'pin'],
       render: drawKind,
     },
     {
@@ -121,7 +119,7 @@ export function KeyGenerateEditor({ vaultId, vaultField, onSaved, onClose }: Edi
       section: t('generate.sectionProtect'),
       title: t('generate.stepProtectTitle'),
       hint: t('generate.stepProtectHint'),
-      fields: [],
+      fields: ['passphrase'],
       render: () => (
         <TextField
           label={t('generate.passphrase')}

@@ -24,7 +24,10 @@ export function KeyImportEditor({ vaultId, vaultField, onSaved, onClose }: Edito
   const { t } = useTranslation('keychain')
   const reader = useKeyReader()
   const { source, parsed, publicHalf, passphrase, parseError, fileName = '' } = reader
-  useCloseOnLock(() => (passphrase || (source && 'data' in source)) && onClose())
+  useCloseOnLock(() => {
+    if (source && 'data' in source) reader.startOver()
+    else if (passphrase) reader.typePassphrase('')
+  })
 
   const form = useForm({
     // Until a label is typed, it is the name of the file.

@@ -3,6 +3,7 @@ import type { InvokeAnswer } from '#contract/ipc/invoke'
 import type { SettingsView } from '#contract/ipc/views/settings'
 import { formatFontSize } from '#core-model/appearance/fonts'
 import { shortcutOverrides } from '#core-model/settings/shortcuts'
+import { syncReason } from '../../../format/sync-reason.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { MATCH_APP_THEME_ID, themeChoices } from '../../../workspace/themes.ts'
 import type { CategoryId } from '../categories.ts'
@@ -79,7 +80,7 @@ export function summaries(t: T, inputs: SummaryInputs, now = Date.now()): Record
 function syncText(t: T, state: SyncState | undefined, now: number): string {
   if (state?.status === 'syncing') return t('account.syncing')
   if (state?.status === 'offline') return t('account.syncOffline')
-  if (state?.status === 'error') return t('account.syncError', { error: state.error ?? '' })
+  if (state?.status === 'error') return t('account.syncError', { error: syncReason(state.error ?? '') })
   return state?.lastSyncAt
     ? t('account.syncIdle', { ago: agoText(t, state.lastSyncAt, now) })
     : t('account.syncWaiting')

@@ -10,7 +10,7 @@ import { codeClass } from '../../../kit/styles.ts'
 import { type WorkspaceDialog, closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
 import { disconnect } from '../../../workspace/runtime/connection.ts'
-import { pasteApproved, writeTo } from '../../../workspace/runtime/input.ts'
+import { pasteApproved, targetsOf, writeTo } from '../../../workspace/runtime/input.ts'
 import { allowOsc52, pauseOsc52 } from '../../../workspace/runtime/output.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { tabs } from '../../../workspace/tabs.ts'
@@ -20,6 +20,7 @@ const CLOSE_BODIES = { command: 'body', transfers: 'transfersBody', both: 'bothB
 const CLOSE_ENDINGS = { tab: (id: string) => tabs.closeTab(id), pane: (id: string) => tabs.closePane(id), disconnect }
 const PREVIEW_LINES = 12
 const PREVIEW_LENGTH = 2000
+const ERASE_LINE = '\x15'
 
 /** Shows the oldest pending questions of the workspace, over any screen. A program's may wait while others are asked. */
 export function TerminalDialogs() {
@@ -107,6 +108,23 @@ export function TelnetWarningDialog({ hostId, label, proceed, close }: QueuedPro
   )
 }
 
+export function SharedSnippetDialog({ name, script, approval, proceed, close }: QueuedProps<'sharedSnippet'>) {
+  const { t } = useTranslation('terminal')
+  const { vaultName: vault, changedBy: who } = approval
+  return (
+    <Question
+      title={t('sharedSnippet.title', { name })}
+      description={t(who ? 'sharedSnippet.changedBy' : 'sharedSnippet.description', { vault, who })}
+      confirmLabel={t('sharedSnippet.confirm')}
+      onConfirm={proceed}
+      close={close}
+    >
+      {/* Empty lines could push the rest out of sight. */}
+      <Preview text={script.replace(/\n\s*\n/g, '\n')} />
+    </Question>
+  )
+}
+
 export function PasteDialog({ paneId, text, lineCount, byteLength, close }: QueuedProps<'paste'>) {
   const { t } = useTranslation('terminal')
   const lines = text.split(LINE_BREAK, PREVIEW_LINES).map(shorten)
@@ -179,18 +197,28 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
 export function BroadcastDialog({ paneIds, sessionIds, sourceId, data, awaiting, close }: QueuedProps<'broadcast'>) {
   const { t } = useTranslation('terminal')
   const panes = useTabsStore((workspace) => workspace.panes)
+  function confirm(): void {
+    close()
+    writeTo({ paneIds, sessionIds, sourceId }, data, { confirmed: true })
+  }
+  function cancel(): void {
+    close()
+    // The prompt shows nothing of the line that it has got so far, and the password would be typed behind that.
+    writeTo(targetsOf(awaiting), ERASE_LINE)
+  }
   return (
-    <Question
+    <ConfirmDialog
+      open
       destructive
       startsOnContainer
       title={t('broadcast.confirmTitle')}
       description={t('broadcast.confirmBody', { count: awaiting.length })}
       confirmLabel={t('broadcast.confirmSend', { count: sessionIds.length })}
-      onConfirm={() => writeTo({ paneIds, sessionIds, sourceId }, data, { confirmed: true })}
-      close={close}
+      onConfirm={confirm}
+      onCancel={cancel}
     >
       <Titles titles={awaiting.map((paneId) => panes[paneId]?.title ?? paneId)} />
-    </Question>
+    </ConfirmDialog>
   )
 }
 

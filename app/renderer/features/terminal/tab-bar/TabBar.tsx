@@ -15,6 +15,7 @@ import { useTerminalUi } from '../../../workspace/terminal-ui.ts'
 import { PANE_MIME, carries, hasLeft, takeDrop } from '../drag.ts'
 import { CHAR_REM, GAP_REM, stripDensity } from './density.ts'
 import { groupSelectedTabs, selectedTabs } from './selection.ts'
+import { keepsWidths, useWholeDoubleClicks } from './steady.ts'
 import { TabItem } from './TabItem.tsx'
 import { WorkspaceControls } from './WorkspaceControls.tsx'
 
@@ -30,8 +31,7 @@ export function TabBar() {
   const [controlsRem, measureControls] = useWidthRem()
   const hasTools = shown !== undefined && workspace.panes[shown.focusedPaneId]?.kind === 'terminal'
   const titles = workspace.tabs.map(({ title }) => title)
-  const densityAt = (widthRem: number) =>
-    stripDensity(widthRem, titles, hasTools, controlsRem && controlsRem + GAP_REM, t('tabs.overview'))
+  const densityAt = (widthRem: number) => stripDensity(widthRem, titles, hasTools, controlsRem && controlsRem + GAP_REM)
   const density = densityAt(stripRem)
 
   const groupText = t('tabs.groupSelected', { count: selected.length })
@@ -59,16 +59,18 @@ export function TabBar() {
       onDragOver={dragOver}
       onDragLeave={(event) => hasLeft(event) && setDropTarget(false)}
       onDrop={drop}
+      {...useWholeDoubleClicks()}
       className={cn(
         'flex h-full min-w-0 flex-1 items-center gap-1',
         isDropTarget && 'rounded-md outline-2 -outline-offset-2 outline-primary',
       )}
     >
-      <OverviewButton isTabShown={shown !== undefined} showsText={density < 2} />
+      <OverviewButton isTabShown={shown !== undefined} showsText={titles.length === 0} />
       <div
         role="tablist"
         aria-label={t('common:app.tabs')}
         onWheel={scrollSideways}
+        {...keepsWidths}
         className="-mb-px flex min-w-0 items-end gap-1 self-stretch overflow-x-auto overflow-y-hidden [scrollbar-width:none]"
       >
         {workspace.tabs.map((tab) => (
@@ -102,6 +104,7 @@ export function TabBar() {
   )
 }
 
+/** An icon as soon as there are tabs, which would otherwise move when its text comes and goes. */
 function OverviewButton({ isTabShown, showsText }: { isTabShown: boolean; showsText: boolean }) {
   const { t } = useTranslation('terminal')
   const items = useRegistered(getNavItems)

@@ -13,11 +13,6 @@ test.each([
   expect(stripDensity(px / 16, ['web'], true, 0)).toBe(level)
 })
 
-test('a longer text on the overview button leaves less room for texts, but the same for the tools', () => {
-  const levels = [712, 680, 640, 456].map((px) => stripDensity(px / 16, ['web'], true, 0, 'x'.repeat(25)))
-  expect(levels).toEqual([0, 1, 1, 2])
-})
-
 test('without terminal tools the controls are measured, and none moves into the menu', () => {
   expect([24, 23.9, 1].map((rem) => stripDensity(rem, ['web'], false, 5))).toEqual([0, 2, 2])
 })

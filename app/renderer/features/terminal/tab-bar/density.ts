@@ -1,7 +1,4 @@
-/**
- * From 1 on the controls are icons, from 2 on the overview button is an icon, too, and at 3 the tools are in the tab
- * menu.
- */
+/** From 1 on the controls are icons, at 2 they still have their room, and at 3 the tools are in the tab menu. */
 export type Density = 0 | 1 | 2 | 3
 
 // In rem. The width of the tabs is estimated from the length of their titles, so that no text has to be laid out.
@@ -10,8 +7,6 @@ const TAB_MIN_REM = 6
 const TAB_CHROME_REM = 5
 export const CHAR_REM = 0.5
 export const GAP_REM = 0.25
-/** The length of the overview button's text that the values below assume. Some languages exceed it. */
-const OVERVIEW_CHARS = 17
 /** The width of everything but the tabs at the first three levels, for a terminal. */
 const STRIP_FIXED_REM = [34, 29.5, 22] as const
 /** The width of everything but the tabs and the workspace controls, for any other pane. */
@@ -29,11 +24,9 @@ export function stripDensity(
   titles: readonly string[],
   hasTools: boolean,
   controlsRem: number,
-  overviewText = '',
 ): Density {
   if (widthRem === 0 || titles.length === 0) return 0
   const spare = widthRem - tabsWantRem(titles)
-  const extra = Math.max(0, overviewText.length - OVERVIEW_CHARS) * CHAR_REM
-  if (!hasTools) return spare >= STRIP_BARE_REM + extra + controlsRem ? 0 : 2
-  return ([0, 1, 2] as const).find((level) => spare >= STRIP_FIXED_REM[level] + (level < 2 ? extra : 0)) ?? 3
+  if (!hasTools) return spare >= STRIP_BARE_REM + controlsRem ? 0 : 2
+  return ([0, 1, 2] as const).find((level) => spare >= STRIP_FIXED_REM[level]) ?? 3
 }

@@ -85,6 +85,32 @@ test('a tab is renamed in place; those keys reach neither the shell nor shortcut
   expect([titles(), main.sent('session.write').map(({ data }) => data)]).toEqual([['a'], ['1', '2', '3']])
 })
 
+test('a double click renames the tab of its first click, whatever lies below the pointer by the second', async () => {
+  await openTabs('a', 'b')
+  const click = (element: Element, detail: number, type = 'click') =>
+    element.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }))
+  click(tab('a').element(), 1)
+  await expect.element(page.getByRole('textbox', { name: 'Terminal input' })).toHaveFocus()
+  const close = page.getByRole('button', { name: 'Close b' }).element()
+  click(close, 2)
+  click(close, 2, 'dblclick')
+  await expect.element(page.getByLabelText('Tab name')).toHaveValue('a')
+  expect(titles()).toEqual(['a', 'b'])
+})
+
+test('the tabs stay where they are when another one is shown, even if there is little room', async () => {
+  await openTabs('short', ...Array.from({ length: 12 }, (_, index) => `a host with a long name ${index}`))
+  const lefts = () =>
+    page
+      .getByRole('tab')
+      .elements()
+      .map((each) => Math.round(each.getBoundingClientRect().left))
+  await tab('a host with a long name 0').hover()
+  const before = lefts()
+  await tab('a host with a long name 0').click()
+  expect(lefts()).toEqual(before)
+})
+
 test('the open tab menu follows its session, includes the entries of features, and restores the focus', async () => {
   const { main } = await openTabs('a')
   const entriesFor = ({ title }: { title: string }) => [{ id: 'x', label: `Record ${title}`, onSelect() {} }]

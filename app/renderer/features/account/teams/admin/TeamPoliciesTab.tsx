@@ -5,6 +5,7 @@ import type { TeamTrustView } from '#core-model/account/team-views'
 import type { PolicyKey, PolicyItemView } from '#core-model/policy/policy-catalogue'
 import { invoke } from '../../../../bridge.ts'
 import { DAY_AND_TIME, formatDate } from '../../../../format/dates.ts'
+import { syncReason } from '../../../../format/sync-reason.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
 import { Notice } from '../../../../kit/display/Notice.tsx'
@@ -12,11 +13,13 @@ import { SectionHeader } from '../../../../kit/display/SectionHeader.tsx'
 import { Group } from '../../../../kit/forms/Group.tsx'
 import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
+import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { useNow } from '../../../../state/clock.ts'
 import { explained, needsProposal } from '../refusals.ts'
 import { useStepUp } from '../step-up.tsx'
 import { refreshTeams } from '../team-queries.ts'
 import { nameOf } from '../team.ts'
+import { closedHereBy } from './closing.ts'
 import {
   type PolicyChange,
   changeOf,
@@ -39,11 +42,15 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
   const stepUp = useStepUp()
   const { edits, edit, markSent, discard } = usePolicyEdits(view?.epoch)
   const [isProposed, setProposed] = useState(false)
+  /** Why the changes would close the vaults on this device. Saved only after the person has confirmed that. */
+  const [closing, setClosing] = useState<string[]>()
   const { submit, isBusy, error } = useSubmit(true, (action: () => Promise<unknown>) =>
     explained(action()).finally(refreshTeams),
   )
   const teamId = team.id
   const isOwner = view?.mine === true
+  /** An admin can only propose changes. */
+  const isOwnersAlone = !isOwner && view?.authz === 1
   const canManage = isOwner || view?.myPerms?.includes('policies.manage') === true
 
   const rows = POLICY_KEYS.map((entry) => {
@@ -67,6 +74,9 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
 
   async function save() {
     setProposed(false)
+    const codes = closing || isOwnersAlone ? [] : await closedHereBy(changes, isOwner)
+    setClosing(codes.length > 0 ? codes : undefined)
+    if (codes.length > 0) return
     for (const change of inSigningOrder(changes)) {
       await sign(change)
       markSent(change.key)
@@ -74,7 +84,6 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
   }
 
   async function sign(change: PolicyChange) {
-    const isOwnersAlone = !isOwner && view?.authz === 1
     try {
       if (!isOwnersAlone) return await stepUp.run(() => invoke('teams.policy.set', { teamId, ...change }))
     } catch (refusal) {
@@ -142,6 +151,20 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
           </div>
         </div>
       )}
+      <ConfirmDialog
+        open={closing !== undefined}
+        title={t('editor.closesTitle')}
+        description={t('editor.closesBody')}
+        confirmLabel={t('editor.save')}
+        onConfirm={() => submit(save)}
+        onCancel={() => setClosing(undefined)}
+      >
+        <ul className="list-disc pl-5">
+          {closing?.map((code) => (
+            <li key={code}>{syncReason(code)}</li>
+          ))}
+        </ul>
+      </ConfirmDialog>
       {stepUp.dialog}
     </section>
   )

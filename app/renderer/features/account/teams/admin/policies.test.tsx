@@ -63,6 +63,19 @@ test('refused changes stay in the editor with the reason after the others have b
   ])
 })
 
+test('before a policy closes the vaults on this device, the person is asked', async () => {
+  const main = await openPolicies({ 'teams.policy.set': () => {} })
+  main.answers['lock.status'] = () => ({ locked: false, hasPin: false, mode: 'pin', failedAttempts: 0 })
+  await choose('Require the app lock', 'Locked')
+  await button('Save policies').click()
+  await says('The team requires the app lock. Turn it on for this device.')
+  await button('Cancel').click()
+  expect(main.asked('teams.policy.set')).toEqual([])
+  await button('Save policies').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Save policies' }).click()
+  await expect.poll(() => main.asked('teams.policy.set')).toHaveLength(1)
+})
+
 test('an admin relaxes a policy through a proposal to the owner, and can edit only what an admin may change', async () => {
   const policy: TeamTrustView['policy'] = [
     { key: 'lock.required', value: true, mode: 'locked' },

@@ -18,6 +18,8 @@ import type { MenuEntry } from '../../../../kit/layers/menu-entries.ts'
 import { RowMenu } from '../../../../kit/screens/RowMenu.tsx'
 import { rowClass } from '../../../../kit/styles.ts'
 import { queryClient, queryKeys } from '../../../../state/queries.ts'
+import { useSyncState } from '../../../../state/sync.ts'
+import { ClosedVaults } from '../../../../vaults/ClosedVaults.tsx'
 import { explained } from '../refusals.ts'
 import { useStepUp } from '../step-up.tsx'
 import { mayChange, type TeamProps, isSigner, nameOf } from '../team.ts'
@@ -28,6 +30,7 @@ import { AccessList, GiveAccessDialog, useVaultMembers } from './vault-access.ts
 export function TeamVaults({ team, vaults, isOwner, view }: Omit<TeamProps, 'meId'> & { isOwner: boolean }) {
   const { t } = useTranslation('account')
   const [isCreating, setCreating] = useState(false)
+  const hasClosed = useSyncState()?.closedVaults?.some(({ teamId }) => teamId === team.id)
   const isOffered = view?.state === 'pending' || Boolean(view?.pendingVaults.length)
   return (
     <section className="flex flex-col gap-2">
@@ -41,7 +44,8 @@ export function TeamVaults({ team, vaults, isOwner, view }: Omit<TeamProps, 'meI
           )
         }
       />
-      {vaults.length === 0 && (
+      <ClosedVaults teamId={team.id} />
+      {vaults.length === 0 && !hasClosed && (
         <p className="text-muted">
           {t(isOffered ? 'teams.vaultsOffered' : isOwner ? 'teams.noVaults' : 'teams.noVaultsShared')}
         </p>

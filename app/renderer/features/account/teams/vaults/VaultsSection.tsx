@@ -13,6 +13,7 @@ import { ListRow } from '../../../../kit/screens/ListRow.tsx'
 import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
 import { useVaults } from '../../../../state/entities.ts'
 import { useTeams } from '../../../../state/queries.ts'
+import { ClosedVaults } from '../../../../vaults/ClosedVaults.tsx'
 import type { SubPageProps } from '../../sub-page.ts'
 import { NewTeamVaultDialog } from './NewTeamVaultDialog.tsx'
 
@@ -42,6 +43,7 @@ export function VaultsSection({ onOpenTeam }: Pick<SubPageProps, 'onOpenTeam'>) 
           {t('vaults.createTeamVault')}
         </Button>
       </div>
+      <ClosedVaults />
       {vaults.isPending && <ListSkeleton rowHeight={ROW_HEIGHT} />}
       {vaults.isLoadingError && <LoadFailure error={vaults.error} onRetry={vaults.refetch} />}
       {shown?.length === 0 && (

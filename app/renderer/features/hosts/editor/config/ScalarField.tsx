@@ -32,7 +32,7 @@ function BooleanField({ field: { key } }: { field: Descriptor<'boolean'> }) {
   const isIndirect = Boolean(effective.proxy.value ?? effective.hostChain.value?.length)
   const blocked = key === 'moshEnabled' && (platform() === 'win32' ? 'windows' : isIndirect && 'chain')
   return (
-    <div className="flex flex-col gap-0.5">
+    <div data-field="" className="flex flex-col gap-0.5">
       <Checkbox
         label={frame.label}
         help={frame.help}

@@ -1,0 +1,52 @@
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { newId } from '#core-model/ids'
+import { type TestContainer, addTrustedHost, startContainer } from '../../../test/main/container.ts'
+import { eventually, openRequest } from '../../../test/core/sessions.ts'
+import { vaultWith } from '../../../test/profile/records.ts'
+import { type Echo, startEcho } from '../../../test/servers/echo.ts'
+import { type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
+
+let server: SshServer
+let echo: Echo
+let main: TestContainer
+beforeAll(async () => void ([server, echo] = await Promise.all([startSshServer(), startEcho()])))
+afterEach(() => main.close())
+afterAll(() => {
+  echo.stop()
+  return server.stop()
+})
+
+test('what is open with a host follows it to another vault, and back when the move is undone', async () => {
+  main = await startContainer()
+  const { app } = main.container
+  const host = await addTrustedHost(main, server)
+  const rule = await echo.ruleVia(host, 'local', { autoStart: 'on-connect' })
+  await main.window.invoke('entities.save', { entity: rule })
+  const team = { ...vaultWith('edit'), teamId: newId() }
+  await app.store.upsertVault(team)
+
+  const { sessionId } = await main.window.invoke('session.open', openRequest({ hostId: host.id }))
+  const sessions = await main.container.sessions()
+  const isUp = (ruleId: string) => eventually(() => sessions.forwards.get(ruleId).state === 'active')
+  const isReady = () => eventually(() => sessions.info(sessionId)?.state === 'ready')
+  await Promise.all([isUp(rule.id), isReady()])
+
+  const moveId = await main.window.invoke('entities.move', { ids: [host.id], targetVaultId: team.id })
+  const { moved } = await main.window.until('entities.changed', (event) => event.moved !== undefined)
+  const [newHostId, newRuleId] = [moved![host.id]!, moved![rule.id]!]
+  await isUp(newRuleId)
+  expect(sessions.info(sessionId)).toMatchObject({ hostId: newHostId, state: 'ready' })
+  expect(await sessions.connections.forHost(newHostId)).toBeDefined()
+  expect((await echo.through(rule, Buffer.from('still up'))).toString()).toBe('still up')
+
+  // Neither the terminal nor the tunnel asks for anything after a lost connection.
+  server.dropConnections()
+  await eventually(() => sessions.info(sessionId)?.state !== 'ready')
+  await sessions.reconnect(sessionId)
+  await Promise.all([isUp(newRuleId), isReady()])
+
+  await main.window.invoke('entities.undoMove', { moveId })
+  await isUp(rule.id)
+  expect(sessions.info(sessionId)).toMatchObject({ hostId: host.id, state: 'ready' })
+  await expect(main.window.invoke('entities.undoMove', { moveId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})

@@ -1,0 +1,50 @@
+import type { MoveCopyInput } from '#contract/ipc/views/entities'
+import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import { type Move, moveEntities, undoMove } from '#services/copy/copy'
+import { keepApprovals } from '#sessions/forwards/approval'
+import type { ProfileContext } from '../context/context.ts'
+import { profileDeps } from './session-deps.ts'
+
+/** Moves records between vaults. The last move can be undone until the application is locked. */
+export class Moves {
+  readonly #context: ProfileContext
+  readonly #deps: ReturnType<typeof profileDeps>
+  /** Contains passwords, and so must not outlast a lock. */
+  #last: (Move & { id: string }) | undefined
+
+  constructor(context: ProfileContext) {
+    this.#context = context
+    this.#deps = profileDeps(() => context.app)
+    context.on('locked', () => (this.#last = undefined))
+  }
+
+  /** Returns the id for `undo`. */
+  async move(input: MoveCopyInput): Promise<string> {
+    const { entities } = this.#context.app
+    const me = await this.#deps.people.me()
+    const id = newId()
+    await this.#keepingApprovals(new Set(input.ids), async () => {
+      const move = await moveEntities(entities, input, { me })
+      this.#last = { ...move, id }
+      return move.newIds
+    })
+    return id
+  }
+
+  async undo(id: string): Promise<void> {
+    const move = this.#last
+    if (move?.id !== id) throw new VelmarchError('NOT_FOUND', 'This move can no longer be undone')
+    await this.#keepingApprovals(new Set(move.newIds.values()), async () => {
+      await undoMove(this.#context.app.entities, move)
+      return new Map(move.newIds.entries().map(([from, to]) => [to, from]))
+    })
+    this.#last = undefined
+  }
+
+  async #keepingApprovals(hostIds: ReadonlySet<string>, move: () => Promise<ReadonlyMap<string, string>>) {
+    const rules = await this.#context.app.entities.listAll('port_forward_rule')
+    const ofHosts = rules.filter(({ hostId }) => hostIds.has(hostId))
+    await keepApprovals(this.#deps, ofHosts, move)
+  }
+}

@@ -1,0 +1,46 @@
+import type { SnippetApproval } from '#contract/ipc/views/fleet'
+import { isSharedVault } from '#core-model/records/approvals'
+import { entityStamp, isOwnWork, OWN_EDITS_META, textHash } from '#core-model/records/stamps'
+import type { Snippet } from '#core-model/snippets/snippets'
+import { TaskQueue } from '#core-model/task-queue'
+import { readRecord } from '#sessions/connect/ports'
+import { findVault } from '#sessions/connect/vaults'
+import { profileDeps } from '../container/session-deps.ts'
+import type { ProfileContext } from '../context/context.ts'
+
+const APPROVED_META = 'snippets.approved'
+
+/**
+ * A shared snippet runs from a shortcut, the palette or the command line, which do not show its text, only once the
+ * person has approved that text on this device.
+ */
+export class SnippetApprovals {
+  readonly #deps: ReturnType<typeof profileDeps>
+  /** All approvals are stored as one value. */
+  readonly #saves = new TaskQueue()
+
+  constructor(context: ProfileContext) {
+    this.#deps = profileDeps(() => context.app)
+  }
+
+  /** Null if the person has approved or written this text. */
+  async pending(snippet: Snippet): Promise<SnippetApproval | null> {
+    const { meta, people, vaults } = this.#deps
+    const vault = findVault(await vaults(), snippet.vaultId)
+    if (!isSharedVault(vault)) return null
+    const key = textHash(snippet.script)
+    if ((await readRecord(meta, APPROVED_META))[snippet.id] === key) return null
+    const ownEdits = await readRecord(meta, OWN_EDITS_META)
+    if (isOwnWork(ownEdits[snippet.id], undefined, entityStamp(snippet))) return null
+    const { updatedBy } = snippet
+    const isByOther = updatedBy !== undefined && updatedBy !== (await people.me())
+    return { key, vaultName: vault!.name, changedBy: isByOther ? await people.name(updatedBy) : null }
+  }
+
+  async approve(snippetId: string, key: string): Promise<void> {
+    const { meta } = this.#deps
+    await this.#saves.run(async () =>
+      meta.set(APPROVED_META, { ...(await readRecord(meta, APPROVED_META)), [snippetId]: key }),
+    )
+  }
+}

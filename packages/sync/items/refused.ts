@@ -1,0 +1,57 @@
+import type { SyncState } from '#core-model/account/sync-records'
+import type { VelmarchError } from '#core-model/errors'
+import type { SyncPushChange } from '#contract/api/sync'
+import type { Store } from '#store/store'
+import { serverDetails } from '../client/errors.ts'
+import { type Batch, forgetPushInFlight, HOSTS_REFUSED } from './batch.ts'
+import type { EngineContext } from './context.ts'
+import { idList } from './quarantine.ts'
+
+/** Names are shown in one line. */
+const NAMES_MAX = 5
+
+/** Sends hosts again that a team refused, once this device knows that it allows them. */
+export async function retryHosts({ store, write, syncedVaults, mayAddHosts }: EngineContext): Promise<void> {
+  const refused = (await store.outbox.failed()).filter(({ lastError }) => lastError === HOSTS_REFUSED)
+  if (refused.length === 0) return
+  const vaults = await syncedVaults()
+  const allowed = refused.filter(({ vaultId }) => {
+    const teamId = vaults.get(vaultId)?.teamId
+    return !teamId || mayAddHosts(teamId)
+  })
+  if (allowed.length > 0) await write((inner) => inner.outbox.retry(allowed.map(({ seq }) => seq)))
+}
+
+/** Keeps the refused hosts of a batch back, so that everything else in their vaults is sent. */
+export async function keepHostsBack(
+  { write }: Pick<EngineContext, 'write'>,
+  { changes }: Batch,
+  refusal: VelmarchError,
+): Promise<boolean> {
+  const { itemIds, vaultIds } = Object(serverDetails(refusal))
+  const [items, vaults] = [idList(itemIds), idList(vaultIds)]
+  // An older server names only the vaults.
+  const isRefused = ({ id, vaultId, type, baseRevision }: SyncPushChange) =>
+    items.length > 0 ? items.includes(id) : type === 'host' && baseRevision === '0' && vaults.includes(vaultId)
+  const refused = changes.filter(isRefused).map(({ id }) => id)
+  if (refused.length === 0) return false
+  await write(async (store) => {
+    for (const { seq } of (await store.outbox.find(refused)).values()) await store.outbox.fail(seq, HOSTS_REFUSED)
+    await forgetPushInFlight(store)
+  })
+  return true
+}
+
+/** The changes that could not be sent, by reason. */
+export async function refusedChanges(store: Store): Promise<NonNullable<SyncState['refused']>> {
+  const byCode = Map.groupBy(await store.outbox.failed(), ({ lastError }) => lastError ?? '')
+  return Promise.all(
+    [...byCode].map(async ([code, rows]) => {
+      const items = await Promise.all(rows.slice(0, NAMES_MAX).map(({ itemId }) => store.getItem(itemId)))
+      const names = items.flatMap((item) =>
+        !item ? [] : 'label' in item ? item.label : 'name' in item ? item.name : [],
+      )
+      return { code, names, count: rows.length }
+    }),
+  )
+}
