@@ -108,6 +108,28 @@ test('a connection that breaks ends its terminals, with the reason', async () =>
   relay.close()
 })
 
+test('a sign of life is asked for: a server that gives none is lost at once', async () => {
+  const sockets: Socket[] = []
+  const relay = createServer((socket) => {
+    const target = connect(server.port, '127.0.0.1').on('error', () => {})
+    sockets.push(
+      socket.on('error', () => {}),
+      target,
+    )
+    socket.pipe(target).pipe(socket)
+  })
+  onTestFinished(() => void relay.close())
+  await new Promise<void>((resolve) => relay.listen(0, '127.0.0.1', resolve))
+  const endpoint = { host: '127.0.0.1', port: (relay.address() as AddressInfo).port }
+  const { connId } = await core.methods['conn.open']({ hops: [{ ...hopTo(server), endpoint }] })
+  const stream = core.stream((await core.methods['shell.open']({ connId, ...SIZE })).sid)
+  await core.methods['conn.check']({ connId, timeoutMs: 500 })
+  await core.methods['exec.run']({ connId, command: 'sleep 1' })
+  for (const socket of sockets) socket.pause()
+  await core.methods['conn.check']({ connId, timeoutMs: 500 })
+  expect(await stream.exited).toMatchObject({ reason: 'connection-lost', error: { kind: 'CONNECTION_LOST' } })
+})
+
 test('a command that exceeds its timeout is abandoned, whatever it leaves unread or running', async () => {
   const connId = await connectTo(core, server)
   const stdin = Buffer.alloc(5_000_000).toString('base64')

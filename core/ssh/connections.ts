@@ -6,7 +6,15 @@ import type { RpcErrorData } from '#rpc/types'
 import type { Area } from '../area.ts'
 import { connect } from './connect.ts'
 import type { Hop } from './hop.ts'
-import { type Client, hasOpenChannels, negotiatedOf, openSession, serverVersionOf, socketOf } from './ssh2.ts'
+import {
+  type Client,
+  expectSignOfLife,
+  hasOpenChannels,
+  negotiatedOf,
+  openSession,
+  serverVersionOf,
+  socketOf,
+} from './ssh2.ts'
 
 /** A server that is gone does not confirm the end of the connection. */
 const CLOSE_MS = 2000
@@ -56,6 +64,7 @@ export class Connections {
       }
       this.#close(connection, force)
     },
+    'conn.check': ({ connId, timeoutMs }) => expectSignOfLife(this.get(connId).client, timeoutMs),
     'conn.probe': async ({ connId }) => {
       const { client } = this.get(connId)
       try {

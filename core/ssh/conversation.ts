@@ -69,9 +69,9 @@ export class Conversation {
     return true
   }
 
-  async ask({ kind, name = '', instruction = '', prompts }: Question): Promise<string[]> {
+  async ask({ name = '', instruction = '', ...round }: Question): Promise<string[]> {
     const { connId, hop, spec } = this.#subject
-    const question = { connId, hop, label: spec.label, kind, username: spec.auth.username, name, instruction, prompts }
+    const question = { connId, hop, label: spec.label, username: spec.auth.username, name, instruction, ...round }
     const answer = await this.#ask('auth.prompt', question).catch(cancelled)
     return 'cancel' in answer ? cancelled() : answer.answers
   }

@@ -1,12 +1,12 @@
 import type { AnyAuthMethod } from 'ssh2'
 import { messageOf } from '#core-model/errors'
-import { isAccountPasswordPrompt } from '#core-model/connect/password-prompt'
+import { asksForOtherSecret, isAccountPasswordPrompt } from '#core-model/connect/password-prompt'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import type { AuthMethod, AuthSpec, HopSpec, LogLevel } from '#rpc/types'
 import { loginAlgorithm } from './algorithms.ts'
 import { isPassphraseProblem } from './identities.ts'
-import { type Identity, loginAgent, type Prompt } from './ssh2.ts'
+import { type Identity, loginAgent, type Prompt, type RoundAnswer } from './ssh2.ts'
 import { SshReader } from './wire.ts'
 
 export interface Question {
@@ -14,6 +14,8 @@ export interface Question {
   name?: string
   instruction?: string
   prompts: Prompt[]
+  /** The two new passwords that were typed before are not the same. */
+  differ?: boolean
 }
 
 /** What a login asks the person and reports to the application. */
@@ -106,13 +108,17 @@ export class Login {
   }
 
   /** Answers one round of keyboard-interactive. */
-  async answerRound(name: string, instruction: string, prompts: Prompt[]): Promise<string[]> {
+  async answerRound(name: string, instruction: string, prompts: Prompt[]): Promise<RoundAnswer> {
     const [prompt] = prompts
-    if (prompt && prompts.length === 1 && isAccountPasswordPrompt(prompt.prompt, prompt.echo)) {
-      const saved = this.#takePassword()
-      if (saved !== undefined) {
-        this.current!.usedSaved = true
-        return [saved]
+    if (prompt && prompts.length === 1 && this.#password !== undefined) {
+      const isPassword = isAccountPasswordPrompt(prompt.prompt, prompt.echo)
+      // The question may be in any language. This method can only mean the password.
+      const isUnclear = !isPassword && !prompt.echo && !asksForOtherSecret(prompt.prompt) && this.#accepts('password')
+      if (isPassword || isUnclear) {
+        const password = this.#takePassword()!
+        if (isPassword) this.current!.usedSaved = true
+        else this.#begin({ method: 'password', usedSaved: true, password })
+        return isPassword ? [password] : { username: this.#spec.username, password }
       }
     }
     if (!this.#spec.allowPrompt) return prompts.map(() => '')
@@ -126,13 +132,15 @@ export class Login {
   async changePassword(instruction: string): Promise<[old: string, next: string]> {
     const old = this.current?.password ?? ''
     if (!this.#spec.allowPrompt) throw new RpcError('AUTH_FAILED', 'The password has expired')
-    for (;;) {
-      const [next, again] = await this.#callbacks.ask({
+    for (let differ = false; ;) {
+      const [next = '', again = ''] = await this.#callbacks.ask({
         kind: 'keyboard-interactive',
         instruction,
         prompts: NEW_PASSWORD,
+        ...(differ && { differ }),
       })
-      if (next && next === again) return [old, next]
+      if (next !== '' && next === again) return [old, next]
+      differ = next !== again
     }
   }
 

@@ -138,3 +138,80 @@ test('plain zlib is among the old algorithms', async () => {
   await expect(open(false)).rejects.toMatchObject({ code: 'ALGORITHM_NEGOTIATION_FAILED' })
   await open(true)
 })
+
+test('as a server that waits for a phone: the login may take longer than the limit for reaching it', async () => {
+  const server = await startScriptedServer(sshd, (client) => {
+    client.on('authentication', (attempt) => {
+      if (attempt.method === 'none') attempt.reject(['keyboard-interactive'])
+      else setTimeout(() => attempt.accept(), 1500)
+    })
+  })
+  const auth = { username: 'ann', allowPrompt: true }
+  const { connId } = await core.methods['conn.open']({ hops: [{ ...hopTo(server), auth }], connectTimeoutMs: 1000 })
+  await core.methods['conn.close']({ connId })
+})
+
+test.each([
+  ['Lykilorð: ', 'password', []],
+  ['Verification code: ', 'keyboard-interactive', ['Verification code: ']],
+])('as a server that asks %j and takes passwords: the login is by %s', async (prompt, method, expected) => {
+  const server = await startScriptedServer(sshd, (client) => {
+    client.on('authentication', (attempt) => {
+      if (attempt.method === 'password' && attempt.password === 'secret') attempt.accept()
+      else if (attempt.method !== 'keyboard-interactive') attempt.reject(['keyboard-interactive', 'password'])
+      else attempt.prompt([{ prompt, echo: false }], () => attempt.accept())
+    })
+  })
+  const asked: string[] = []
+  core.setReverseHandler('auth.prompt', ({ prompts }) => {
+    asked.push(...prompts.map((question) => question.prompt))
+    return { answers: ['123456'] }
+  })
+  const auth = { username: 'ann', password: 'secret', allowPrompt: true }
+  const { connId, hops } = await core.methods['conn.open']({ hops: [{ ...hopTo(server), auth }] })
+  expect([hops[0]!.auth, asked]).toEqual([method, expected])
+  await core.methods['conn.close']({ connId })
+})
+
+test('an expired password: two new ones that differ are told apart', async () => {
+  const server = await startScriptedServer(sshd, (client) => {
+    client.on('authentication', (attempt) => {
+      if (attempt.method !== 'password') return attempt.reject(['password'])
+      return attempt.requestChange('It has expired', (next) => (next === 'new' ? attempt.accept() : attempt.reject()))
+    })
+  })
+  const answers = [['old'], ['new', 'now'], ['new', 'new']]
+  const differ: unknown[] = []
+  core.setReverseHandler('auth.prompt', (question) => {
+    differ.push(question.differ)
+    return { answers: answers.shift()! }
+  })
+  const auth = { username: 'ann', allowPrompt: true }
+  const { connId } = await core.methods['conn.open']({ hops: [{ ...hopTo(server), auth }] })
+  expect(differ).toEqual([undefined, undefined, true])
+  await core.methods['conn.close']({ connId })
+})
+
+test.each([
+  ['and keeps the connection', false],
+  ['and hangs up', true],
+])('as a router: a shell that ends without an exit status %s has ended', async (_, hangsUp) => {
+  const server = await startScriptedServer(sshd, (client) => {
+    client.on('session', (accept) => {
+      const session = accept()
+      session.on('pty', (allow) => allow())
+      session.on('shell', (allow) => {
+        const channel = allow()
+        channel.once('data', () => {
+          channel.close()
+          if (hangsUp) client.end()
+        })
+      })
+    })
+  })
+  const connId = await connectTo(core, server)
+  const { sid } = await core.methods['shell.open']({ connId, termType: 'xterm', cols: 80, rows: 24 })
+  const stream = core.stream(sid)
+  stream.write('exit\r')
+  expect(await stream.exited).toEqual({ reason: 'exited' })
+})

@@ -43,6 +43,7 @@ interface Protocol {
     write: { allocStart: number; alloc(length: number): Buffer; finalize(packet: Buffer): Buffer }
   }
   _handlers: {
+    CHANNEL_CLOSE: (protocol: Protocol, channel: number) => void
     DISCONNECT: (protocol: Protocol, reason: number, description: string) => void
     EXT_INFO: (protocol: Protocol, extensions: { name: string; algs?: string[] }[]) => void
     REQUEST_FAILURE: (protocol: Protocol) => void
@@ -50,6 +51,7 @@ interface Protocol {
     USERAUTH_PASSWD_CHANGEREQ: (protocol: Protocol, prompt: string) => void
     USERAUTH_INFO_REQUEST: (protocol: Protocol, name: string, instruction: string, prompts?: Prompt[]) => void
   }
+  ping(): void
   authInfoRes(answers: string[]): void
   authPassword(username: string, password: string, newPassword?: string): void
   channelWindowAdjust(channel: number, bytes: number): void
@@ -91,12 +93,16 @@ export interface Client extends Omit<Ssh2Client, 'connect'> {
   _protocol: Protocol
   _sock: Duplex & { remoteAddress?: string }
   _resetKA: () => void
+  /** For the replies to global requests, in their order. */
+  _callbacks: (() => void)[]
   _agent?: { getStream(done: (error: null, stream: Duplex) => void): void }
   _agentFwdEnabled: boolean
   _chanMgr: {
     /** A channel that is still being opened has no `outgoing` yet. */
     _channels: Record<number, Partial<Pick<Channel, 'outgoing'>>>
     add(opened: (error?: Error, channel?: Channel) => void): number
+    /** A channel that is still being opened is a function. */
+    get(number: number): Channel | ((...args: never) => void) | undefined
   }
 }
 
@@ -113,12 +119,15 @@ export type Program =
   | { kind: 'subsystem'; name: string }
   | { kind: 'shell'; termType: string; cols: number; rows: number; modes: Buffer | null; env: Record<string, string> }
 
+/** The answers to a round's prompts, or a login by password that takes the place of the whole dialogue. */
+export type RoundAnswer = string[] | { username: string; password: string }
+
 /** Messages of the server during a login that the library would otherwise handle itself. */
 export interface LoginEvents {
   onSignatureAlgorithms(algorithms: string[]): void
   onRefused(methods: string[], isPartial: boolean): void
   /** Also called for rounds without prompts, which the library does not report. */
-  onRound(name: string, instruction: string, prompts: Prompt[], answer: (answers: string[]) => void): void
+  onRound(name: string, instruction: string, prompts: Prompt[], answer: (answer: RoundAnswer) => void): void
   onPasswordExpired(prompt: string, change: (username: string, old: string, next: string) => void): void
 }
 
@@ -241,6 +250,8 @@ export function newClient(): Client {
   return client
 }
 
+const closedByServer = new WeakSet<Channel>()
+
 /** Connects the client. Its "error" event also reports the server's reason for disconnecting. */
 export function connectClient(client: Client, config: ClientConfig, events: LoginEvents): void {
   client.connect({
@@ -259,7 +270,12 @@ export function connectClient(client: Client, config: ClientConfig, events: Logi
     config.sock.on('data', client._resetKA)
   })
   const handlers = client._protocol._handlers
-  const { DISCONNECT, USERAUTH_FAILURE } = handlers
+  const { CHANNEL_CLOSE, DISCONNECT, USERAUTH_FAILURE } = handlers
+  handlers.CHANNEL_CLOSE = (protocol, number) => {
+    const channel = client._chanMgr.get(number)
+    if (typeof channel === 'object') closedByServer.add(channel)
+    CHANNEL_CLOSE(protocol, number)
+  }
   handlers.DISCONNECT = (protocol, reason, description) => {
     // The library's own error, which follows, has a text of its own if the server gave none.
     if (description) client.emit('error', Object.assign(new Error(description), { code: reason, said: description }))
@@ -272,7 +288,12 @@ export function connectClient(client: Client, config: ClientConfig, events: Logi
     USERAUTH_FAILURE(protocol, methods, isPartial)
   }
   handlers.USERAUTH_INFO_REQUEST = (protocol, name, instruction, prompts = []) =>
-    events.onRound(name, instruction, prompts, (answers) => protocol.authInfoRes(answers))
+    events.onRound(name, instruction, prompts, (answer) => {
+      if (Array.isArray(answer)) return protocol.authInfoRes(answer)
+      // The server drops the dialogue without a reply to it (RFC 4252, 5.1).
+      protocol._authsQueue.length = 0
+      return protocol.authPassword(answer.username, answer.password)
+    })
   handlers.USERAUTH_PASSWD_CHANGEREQ = (protocol, prompt) =>
     events.onPasswordExpired(prompt, (username, old, next) => protocol.authPassword(username, old, next))
 }
@@ -292,6 +313,23 @@ export function socketOf(client: Client): Client['_sock'] {
 
 export function isConnected({ _sock: sock }: Client): boolean {
   return sock.writable && sock.readable
+}
+
+/**
+ * Breaks the connection unless the server sends something within this time. It has to answer the request, even if it
+ * does not know it.
+ */
+export function expectSignOfLife(client: Client, withinMs: number): void {
+  const { _sock: sock } = client
+  const onSilence = (): void => {
+    client.emit('error', new Error('The server no longer answers'))
+    sock.destroy()
+  }
+  const timer = setTimeout(onSilence, withinMs)
+  const stop = (): void => clearTimeout(timer)
+  sock.once('data', stop).once('close', stop)
+  client._callbacks.push(() => {})
+  client._protocol.ping()
 }
 
 export function serverVersionOf(client: Client): string {
@@ -402,6 +440,11 @@ export function widenWindow(client: Client, { outgoing }: Channel, bytes: number
 /** Whether both sides have closed it. Its number may already belong to another channel. */
 export function isClosed(channel: Channel): boolean {
   return channel.outgoing.state === 'closed'
+}
+
+/** Whether the server has closed it, and it did not just end with its connection. */
+export function isClosedByServer(channel: Channel): boolean {
+  return closedByServer.has(channel)
 }
 
 export function exitOf(channel: Channel): Channel['_exit'] {

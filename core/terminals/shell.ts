@@ -2,7 +2,7 @@ import type { ExitInfo } from '#rpc/types'
 import type { Area } from '../area.ts'
 import type { Connection, Connections } from '../ssh/connections.ts'
 import { startSession } from '../ssh/session.ts'
-import { abandon, type Channel, exitOf } from '../ssh/ssh2.ts'
+import { abandon, type Channel, exitOf, isClosedByServer } from '../ssh/ssh2.ts'
 import type { Streams } from './streams.ts'
 
 /**
@@ -26,20 +26,26 @@ export function shells(connections: Connections, streams: Streams): Area {
 }
 
 function streamOf(connection: Connection, channel: Channel, streams: Streams): string {
+  let isClosing = false
   const stream = streams.open({
     write: (bytes) => channel.write(bytes),
     resize: (cols, rows) => channel.setWindow(rows, cols, 0, 0),
     pause: () => channel.pause(),
     resume: () => channel.resume(),
-    close: () => abandon(channel),
+    close() {
+      isClosing = true
+      abandon(channel)
+    },
   })
   channel.on('data', (bytes: Buffer) => stream.output(bytes))
-  channel.on('close', () => stream.end(exitInfo(channel, connection)))
+  channel.on('close', () => stream.end(exitInfo(channel, connection, isClosing)))
   return stream.sid
 }
 
-function exitInfo(channel: Channel, { lost }: Connection): ExitInfo {
+function exitInfo(channel: Channel, { lost }: Connection, isClosing: boolean): ExitInfo {
   const { code, signal } = exitOf(channel)
   if (code !== undefined) return { reason: 'exited', ...(code === null ? { signal } : { exitCode: code }) }
+  // Many devices send no exit status, and some of them end the connection, too.
+  if (isClosedByServer(channel) && !isClosing) return { reason: 'exited' }
   return lost ? { reason: 'connection-lost', error: lost } : { reason: 'closed' }
 }

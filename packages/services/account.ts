@@ -136,6 +136,7 @@ export const ROUTE_METHODS = [
   'createRecoveryKit',
   'disableRecoveryKit',
   'syncNow',
+  'unsentChanges',
   'resolveHeld',
 ] as const
 type RouteMethod = (typeof ROUTE_METHODS)[number]
@@ -197,6 +198,8 @@ export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
   disableRecoveryKit(): Promise<void>
 
   syncNow(): Promise<SyncReport>
+  /** Sends what it can first. Returns the names of changed items that would be lost with the vaults of teams. */
+  unsentChanges(): Promise<string[]>
   /** Applies the deletions that wait for the person, or sends the items to the server again. */
   resolveHeld(choice: 'keep' | 'apply'): Promise<void>
 }

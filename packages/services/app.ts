@@ -3,6 +3,7 @@ import { ENTITY_TYPES } from '#core-model/base'
 import { Emitter } from '#core-model/emitter'
 import type { DeviceKind } from '#core-model/appearance/fonts'
 import { createLogger } from '#core-model/logger'
+import { same } from '#core-model/policy/policy'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
 import type { KdfCost } from '#crypto/kdf'
 import { stripRowMeta } from './vault-rules.ts'
@@ -237,6 +238,8 @@ export class VelmarchApp {
     })
     this.settings.afterSet = async (previous, next) => {
       if (previous['sync.syncCredentials'] !== next['sync.syncCredentials']) await applyCredentialPolicy(this.entities)
+      // The person follows a team's policy for their own data, or no longer does.
+      if (!same(previous['policy.personalOptIn'], next['policy.personalOptIn'])) void this.policy.refresh()
       // A team may require the app lock, and keep its vaults closed without it.
       if (previous['security.appLock'].enabled !== next['security.appLock'].enabled)
         this.sync?.account.syncNow().catch((error: unknown) => {

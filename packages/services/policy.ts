@@ -1,5 +1,7 @@
 import type { Vault } from '#core-model/records/entities'
-import { comparePolicy, type EffectivePolicy } from '#core-model/policy/policy'
+import { Emitter } from '#core-model/emitter'
+import { createLogger } from '#core-model/logger'
+import { comparePolicy, type EffectivePolicy, same } from '#core-model/policy/policy'
 import {
   type DevicePolicies,
   NO_POLICIES,
@@ -12,6 +14,8 @@ import {
 import { TaskQueue } from '#core-model/task-queue'
 import type { SettingsService } from './settings.ts'
 
+const logger = createLogger('core-services')
+
 /** The team policies, as this device last read them. */
 export class PolicyService {
   readonly #settings: SettingsService
@@ -19,6 +23,7 @@ export class PolicyService {
   readonly #listVaults: () => Promise<Vault[]>
   /** Ensures that a slow response does not replace a newer one. */
   readonly #readings = new TaskQueue()
+  readonly #changes = new Emitter(logger.warn, 'policy listener failed')
   #policies = NO_POLICIES
 
   constructor(settings: SettingsService, source: () => Promise<DevicePolicies>, listVaults: () => Promise<Vault[]>) {
@@ -32,8 +37,13 @@ export class PolicyService {
     return this.#settings.devicePolicies()
   }
 
+  onChange(listener: () => void): () => void {
+    return this.#changes.on(listener)
+  }
+
   refresh(): Promise<void> {
     return this.#readings.run(async () => {
+      const before = this.#policies
       try {
         this.#policies = await this.#source()
       } catch {
@@ -42,6 +52,7 @@ export class PolicyService {
         this.#policies = { ...NO_POLICIES, unavailable: [...policyScope(teamVaults).teams] }
       }
       this.#settings.reapplyPolicies()
+      if (!same(before, this.#policies)) this.#changes.emit()
     })
   }
 

@@ -168,7 +168,8 @@ const ATTEMPTS: Record<PolicyKey, [PolicyValue, Attempt, outcome: unknown]> = {
   ],
 }
 
-test('every policy is enforced on the device of a member', async () => {
+/** A member with a host and its key in the team's vault. */
+async function startMember(): Promise<Member> {
   const [server, sshd] = await Promise.all([startAccountServer(), startSshServer()])
   onTestFinished(() => sshd.stop())
   const owner = await signUp(server, 'ada')
@@ -197,21 +198,50 @@ test('every policy is enforced on the device of a member', async () => {
       if (kind === 'hostkey-new') void main.send('prompt.respond', { promptId, kind, response: { accept: true } })
   }, 10)
   onTestFinished(() => clearInterval(trusting))
+  return { main, server, owner, teamId, host, key }
+}
 
+/** Replaces the team's policies, and waits until the member's device has them. */
+async function decree({ main, owner, teamId }: Member, values: Partial<Record<PolicyKey, PolicyValue>>): Promise<void> {
+  await stepUp(owner)
+  await amend(owner, teamId, (statement) => {
+    statement.recordSessions = 'recording.required' in values
+    statement.policy.items = Object.entries(values).map(([key, value]) => ({ key, value, mode: 'locked' }))
+  })
+  await main.invoke('sync.now')
+  const { policy } = main.container.app
+  const [first] = Object.keys(values)
+  await expect.poll(() => policy.current().teams[0]?.items.map((item) => item.key)).toContain(first)
+}
+
+test('every policy is enforced on the device of a member', async () => {
+  const member = await startMember()
   const outcomes: Record<string, unknown> = {}
   for (const [policy, [value, attempt]] of Object.entries(ATTEMPTS)) {
-    await stepUp(owner)
-    await amend(owner, teamId, (statement) => {
-      statement.recordSessions = policy === 'recording.required'
-      statement.policy.items = [{ key: policy, value, mode: 'locked' }]
-      if (policy === 'ai.approvedProviders')
-        statement.policy.items.push({ key: 'ai.mode', value: 'approved', mode: 'locked' })
-    })
-    await main.invoke('sync.now')
-    await expect.poll(() => app.policy.current().teams[0]?.items.map((item) => item.key)).toContain(policy)
-    outcomes[policy] = await attempt({ main, server, owner, teamId, host, key }).catch(({ code }) => code)
+    await decree(member, { [policy]: value, ...(policy === 'ai.approvedProviders' && { 'ai.mode': 'approved' }) })
+    outcomes[policy] = await attempt(member).catch(({ code }) => code)
   }
   expect(outcomes).toEqual(
     Object.fromEntries(Object.entries(ATTEMPTS).map(([policy, [, , outcome]]) => [policy, outcome])),
   )
+})
+
+test('a policy ends what it forbids when it arrives; local terminals go on, and the person is told', async () => {
+  const member = await startMember()
+  const { main, host } = member
+  const { app, notifications } = main.container
+  const rule = await app.entities.save({ ...ruleFor(host), bindAddress: '0.0.0.0' })
+  const sessions = await main.container.sessions()
+  await sessions.forwards.approve(rule.id, (await sessions.forwards.approval(rule.id))!.key)
+  await main.invoke('fwd.start', { ruleId: rule.id })
+  await shareFor(1)(member)
+  const { sessionId } = await main.invoke('session.open', LOCAL_SHELL)
+  await sessions.whenConnected(sessionId)
+
+  await decree(member, { 'forwards.loopbackOnly': true, 'share.mode': 'off', 'localShell.allowed': false })
+  await expect.poll(() => sessions.forwards.get(rule.id)).toMatchObject({ state: 'error', error: { kind: LOCKED } })
+  await expect.poll(() => main.container.shares.list()).toEqual([])
+  expect(sessions.info(sessionId)).toMatchObject({ state: 'ready' })
+  const told = () => notifications.hub.snapshot().items.map(({ body }) => body)
+  await expect.poll(told).toContainEqual(expect.stringContaining('go on until you close them'))
 })

@@ -361,3 +361,14 @@ test('a host that the team does not let a member add is refused, and one from be
   expect(await hosts(ada)).toContain('Ops: old, undefined')
   expect(ben.container.app.syncState.refused).toBeUndefined()
 })
+
+test('before a log-out, changes of team vaults are sent, or named if that is not possible', async () => {
+  const { proxy, ada, ben, save } = await teamOfTwo()
+  await save(ben, 'sent')
+  expect(await ben.invoke('account.unsent')).toEqual([])
+  await syncAll(ada)
+  expect(await hosts(ada)).toContain('Ops: sent, secret')
+  proxy.on('sync.push', async () => undefined)
+  await save(ben, 'unsent')
+  expect(await ben.invoke('account.unsent')).toEqual(['unsent'])
+})

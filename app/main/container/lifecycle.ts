@@ -198,6 +198,7 @@ export class ProfileLifecycle implements ProfileContext {
         void language.choose(settings.language)
         void this.#emitter.emit('settingsChanged', settings, previous)
       }),
+      app.policy.onChange(() => void this.#emitter.emit('policiesChanged')),
       app.lock.onChange(() => this.#onLockChange()),
       app.entities.context.onChange((change) => {
         changes.push(change)

@@ -52,6 +52,8 @@ export interface ProfileEvents {
   unlocked: []
   settingsChanged: [settings: Settings, previous: Settings]
   entitiesChanged: [change: ChangeEvent]
+  /** The policies of the account's teams have changed on this device. */
+  policiesChanged: []
   /** The state of sync: once after `opened`, and at every change. */
   syncState: [state: SyncState]
   /** The account was removed from this device; the profile stays, without one. The code is null after a sign-out. */

@@ -21,6 +21,7 @@ export function registerAccountHandlers(router: Router, container: AppContainer)
     await account().unlock(password, proofs)
     return account().status()
   })
+  router.handle('account.unsent', () => account().unsentChanges())
   router.handle('account.logout', () => account().logout())
   router.handle('account.update', async ({ password, ...change }) => {
     if (change.email === undefined && change.handle === undefined) return account()['account.patch'](change)

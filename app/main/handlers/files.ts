@@ -20,11 +20,11 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
     const pageSignal = sessionLayer.pageSignal(senderId)
     const sessions = await container.sessions()
     pageSignal.throwIfAborted()
-    if ('hostId' in input && input.progressId) sessionLayer.progressOwners.set(input.progressId, senderId)
+    if ('progressId' in input && input.progressId) sessionLayer.progressOwners.set(input.progressId, senderId)
     const options = { ...input, signal: pageSignal }
-    const channel = await ('hostId' in input
-      ? sessions.openSftpForHost(input.hostId, options)
-      : sessions.openSftp(input.sessionId, options))
+    const channel = await ('sessionId' in input
+      ? sessions.openSftp(input.sessionId, options)
+      : sessions.openSftpFor('quick' in input ? { quick: input.quick } : { hostId: input.hostId }, options))
     sessionLayer.sftpOwners.set(channel.sftpId, senderId)
     return channel
   })

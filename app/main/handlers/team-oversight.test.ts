@@ -1,5 +1,8 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
@@ -10,6 +13,9 @@ import { selfSigned } from '../../../test/servers/certificate.ts'
 import { startHttpServer } from '../../../test/servers/http.ts'
 import { fingerprintOf } from '../../../test/servers/signed-team.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
+
+setFlagsFromString('--expose-gc')
+const collectGarbage: () => void = runInNewContext('gc')
 
 /** Creates a new team and its owner, signed in to the application. */
 async function startTeam() {
@@ -111,6 +117,13 @@ test('reports and the audit log are written only to the file that the person has
   const { bytes } = await invoke('teams.audit.export', { teamId, ...query })
   const lines = readFileSync(path, 'utf8').trim().split('\n')
   expect([lines.length, bytes]).toEqual([2, statSync(path).size])
+  // The response is not referenced any more before its body is read.
+  const body = await owner.container.app.account.exportTeamAudit(teamId, { format: 'ndjson' })
+  for (let turn = 0; turn < 5; turn++) {
+    collectGarbage()
+    await setImmediate()
+  }
+  expect(await new Response(body).text()).toContain('report.exported')
   const other = join(temporaryFolder(), 'audit')
   desktop.picks.push(other)
   await invoke('dialog.saveFile', { title: '' })

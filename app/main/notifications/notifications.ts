@@ -2,9 +2,12 @@ import type { InvokeInput } from '#contract/ipc/invoke'
 import type { UpdateCheckResult } from '#contract/ipc/views/updater'
 import { VelmarchError } from '#core-model/errors'
 import { notificationPrefs } from '#core-model/settings/settings'
+import { effective } from '#core-model/policy/policy'
 import type { VelmarchApp } from '#services/app'
+import { OWN_SCOPE } from '#services/settings'
 import { NotificationHub } from '#sessions/notifications/hub'
 import type { Attention } from '#sessions/notifications/service'
+import type { SessionManager } from '#sessions/session/manager'
 import { UNFINISHED_META } from '#sessions/transfers/unfinished'
 import { profileDeps } from '../container/session-deps.ts'
 import type { ProfileContext } from '../context/context.ts'
@@ -24,13 +27,19 @@ export class DesktopNotifications {
   /** What each window's page last reported to show. */
   readonly #shown = new Map<number, InvokeInput<'notifications.attention'>>()
   #hub: NotificationHub | undefined
+  #areShellsForbidden = false
   #updateTimer: NodeJS.Timeout | undefined
 
   constructor(context: ProfileContext) {
     this.#context = context
     this.#notifier = new SystemNotifier(context.options.notifications, (id) => this.#onClick(id))
     context.on('opened', (app) => this.#open(app))
-    context.on('sessionsMade', ({ manager, offs }) => offs.push(this.hub.attachSessions(manager)))
+    context.on('sessionsMade', ({ manager, offs }) =>
+      offs.push(
+        this.hub.attachSessions(manager),
+        context.on('policiesChanged', () => this.#reportLocalShells(manager)),
+      ),
+    )
     context.on('locked', () => this.#hub?.locked())
     context.on('unlocked', () => this.#notifyWindows())
     context.on('syncState', (state) => this.#hub?.syncState(state))
@@ -86,6 +95,20 @@ export class DesktopNotifications {
     clearTimeout(this.#updateTimer)
     this.#updateTimer = undefined
     if (this.#hub) this.#context.options.events.emit('notifications.changed', this.#hub.snapshot())
+  }
+
+  /** Closing them could lose work, so open local terminals outlive the permission for new ones. */
+  #reportLocalShells(manager: SessionManager): void {
+    const { policy } = this.#context.app
+    const rule = policy.effectiveFor(OWN_SCOPE)['localShell.allowed']
+    const wasForbidden = this.#areShellsForbidden
+    this.#areShellsForbidden = effective({ 'localShell.allowed': rule }, 'localShell.allowed')?.value === false
+    if (!this.#areShellsForbidden || wasForbidden || !manager.list().some(({ protocol }) => protocol === 'local'))
+      return
+    const [teamId] = (rule?.locked ?? rule?.default)?.teams ?? []
+    const name = policy.current().teams.find((team) => team.teamId === teamId)?.teamName ?? null
+    const params = { name, detailKey: 'team.accessChanged.localShell' } as const
+    this.hub.notify({ kind: 'team.accessChanged', params, source: { teamId }, actions: ['open-teams'] })
   }
 
   /** A window that has reported nothing counts as showing nothing. */

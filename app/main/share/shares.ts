@@ -17,6 +17,7 @@ const logger = createLogger('share')
 
 interface HostedShare {
   role: 'host'
+  hostId: string | null
   session: ShareHostSession
   view(): ShareStateView
 }
@@ -46,6 +47,7 @@ export class Shares {
     // Their sessions ended without an event.
     context.on('sessionsDropped', () => this.#stopWhere(({ role }) => role === 'host'))
     context.on('accountEnded', () => this.#stopWhere(() => true))
+    context.on('policiesChanged', () => this.#followPolicies())
     context.onClose('services', () => this.#stopWhere(() => true))
   }
 
@@ -85,7 +87,9 @@ export class Shares {
       readOnly: session.isReadOnly,
       size: session.guestSize,
     })
-    const inviteUrl = await this.#whileListed(shareId, { role: 'host', session, view }, () => session.start())
+    const inviteUrl = await this.#whileListed(shareId, { role: 'host', hostId: info.hostId, session, view }, () =>
+      session.start(),
+    )
     logger.info('share started', { shareId, sessionId })
     this.#notify(shareId)
     return { shareId, inviteUrl }
@@ -210,6 +214,13 @@ export class Shares {
     for (const [shareId, share] of this.#shares)
       if (share.role === 'guest')
         for (const data of share.missed.take()) this.#show(shareId, share.pageId, share.missed, data)
+  }
+
+  async #followPolicies(): Promise<void> {
+    const hosted = [...this.#shares.values()].filter((share) => share.role === 'host')
+    await Promise.all(
+      hosted.map(async ({ session, hostId }) => session.follow(await sharePolicy(this.#context.app, hostId))),
+    )
   }
 
   #stopWhere(isMeant: (share: Share) => boolean): void {

@@ -105,6 +105,15 @@ test.each(HAPPENINGS)('"%s" takes no key of a line that is being typed', async (
   expect([main.sent('prompt.respond'), tabs.listTabs().length]).toEqual([[], 1])
 })
 
+test('a question takes no key of somebody who moves through a list, where the next one may be a letter or Enter', async () => {
+  const { main } = await openWorkspace()
+  document.querySelector<HTMLElement>('[role=tablist] ~ button, nav button')!.focus()
+  typeWithoutPause()
+  await userEvent.keyboard('{ArrowDown}')
+  HAPPENINGS[0]![1](main, () => {})
+  await expect.element(page.getByRole('alert').filter({ hasText: 'Password for db' })).toBeVisible()
+})
+
 test('the end of a session drops the rest of the line; a key of its own leads to its buttons', async () => {
   const { main, open } = await openWorkspace()
   const paneId = await open()

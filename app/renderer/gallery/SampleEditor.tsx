@@ -17,7 +17,7 @@ const STEPS = [
 ] as const
 
 /** Built like every editor. */
-export function SampleEditor({ viewOnly, onClose }: { viewOnly: boolean; onClose: () => void }) {
+export function SampleEditor({ viewOnly: isFixed, onClose }: { viewOnly: boolean; onClose: () => void }) {
   const [mode, setMode] = useState(useDefaultFormMode())
   const form = useForm({
     values: { label: '', address: '', port: '' },
@@ -26,8 +26,9 @@ export function SampleEditor({ viewOnly, onClose }: { viewOnly: boolean; onClose
       toast({ title: `Saved ${label}`, variant: 'success' })
       onClose()
     },
-    viewOnly,
+    viewOnly: isFixed,
   })
+  const { viewOnly } = form.panel
 
   const fieldsOf = ({ fields }: (typeof STEPS)[number]) =>
     fields.map((name) => (

@@ -5,7 +5,7 @@ import { i18n } from '../i18n/i18n.ts'
 import { toast } from '../kit/layers/toast.ts'
 import { linkPort, linkTargetLabel } from '../format/ssh-text.ts'
 import { stopAll } from '../state/subscriptions.ts'
-import { openSftpForSession } from './open-sftp.ts'
+import { sftpTitle } from './open-sftp.ts'
 import { sessionIdOf } from './panes.ts'
 import { paneStatus, useWorkspaceStatus } from './status.ts'
 import { useTabsStore } from './tabs-store.ts'
@@ -13,12 +13,19 @@ import { tabs } from './tabs.ts'
 
 export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: string; message: string | null }
 
-/** Opens a terminal, and for an sftp link then the files over its connection. Settles when the attempt has ended. */
+/**
+ * Opens a terminal, and settles when the attempt has ended. For an sftp link it opens a file pane, which shows its own
+ * errors: the account may have no shell.
+ */
 export async function openConnectLink(link: ConnectLink): Promise<LinkResult> {
-  const paneId = tabs.openSession({ target: linkTarget(link), protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
+  const target = linkTarget(link)
+  if (link.protocol === 'sftp' && getPane('sftp')) {
+    const paneId = tabs.openSftp({ title: sftpTitle(linkTargetLabel(link)), origin: { target, protocol: 'ssh' } })
+    return { ok: true, paneId }
+  }
+  const paneId = tabs.openSession({ target, protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
   const sessionId = await readySession(paneId)
   if (!sessionId) return { ok: false, paneId, message: paneStatus(paneId).error?.message ?? null }
-  if (link.protocol === 'sftp' && getPane('sftp')) openSftpForSession({ sessionId, title: linkTargetLabel(link) })
   return { ok: true, paneId }
 }
 

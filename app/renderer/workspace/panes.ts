@@ -22,7 +22,7 @@ export interface SftpPane extends PaneBase {
   hostId: string | null
   /** The terminal session whose connection the file pane uses. */
   sessionId: string | null
-  /** How to reconnect to the machine if that session had no saved host. */
+  /** How to connect to the machine if it is no saved host: again after that session has ended, or without one. */
   origin?: TerminalSpec
   /** Restored at the start, and not connected yet. */
   restored?: true

@@ -69,6 +69,7 @@ export const tabs = {
   openSftp(options: SftpOptions = {}): string {
     const open = reusableSftpPane(options)
     const pane = open ?? sftpPane(options)
+    if (open?.restored) tabs.retargetSftp(open.paneId, open.hostId, open.title)
     if (open) tabs.focusPane(open.paneId)
     else placePane(pane, options.where)
     return pane.paneId

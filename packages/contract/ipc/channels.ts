@@ -178,6 +178,7 @@ const INVOKES = {
   'account.signup': 'unlocked',
   'account.login': 'unlocked',
   'account.unlock': 'unlocked',
+  'account.unsent': 'unlocked',
   'account.logout': 'unlocked',
   'account.update': 'unlocked',
   'account.changePassword': 'unlocked',

@@ -112,11 +112,15 @@ export const CONNECT_TEXT = {
   'reason.HOSTKEY_REJECTED': 'The key {{host}} presented was not trusted, so nothing was sent.',
   'reason.HOSTKEY_REJECTED_strict':
     'The key of {{host}} is not known yet, and "Unknown host keys" is set to Strict (Settings › Connections & SSH).',
+  'reason.HOSTKEY_REJECTED_strictTeam':
+    'The key of {{host}} is not known yet, and the policy "Unknown host keys" of your team refuses it. Ask a team admin to save the key in the vault of the host.',
   'reason.HOSTKEY_REVOKED': 'The key {{host}} presented has been revoked.',
   'reason.AUTH_FAILED': '{{host}} did not accept the login.',
   'reason.AUTH_FAILED_user': '{{host}} did not accept the login for {{user}}.',
   'reason.AUTH_FAILED_key':
     '{{host}} did not accept the login for {{user}}. It takes a key, and {{host}} has no key on this device.',
+  'reason.AUTH_FAILED_keysOnly':
+    'No key was accepted by {{host}} for {{user}}. A password was not tried, because a policy of your team allows only keys for this host.',
   'reason.AUTH_CANCELLED': 'The login was cancelled.',
   'reason.NEEDS_INPUT': 'A password or passphrase is needed, and nothing could ask for it in the background.',
   'reason.KEY_PASSPHRASE_REQUIRED': 'The key needs its passphrase.',

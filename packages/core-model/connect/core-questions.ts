@@ -30,6 +30,8 @@ export const LoginQuestion = z.object({
   name: z.string(),
   instruction: z.string(),
   prompts: z.array(z.object({ prompt: z.string(), echo: z.boolean() })),
+  /** The two new passwords that were typed before are not the same. */
+  differ: z.boolean().optional(),
 })
 
 export const PassphraseQuestion = z.object({

@@ -16,6 +16,10 @@ test.each([
   ['Password or code:', false],
   ['Password?', false],
   ['Verification code:', false],
+  ['Mot de passe\u00a0: ', true],
+  ['(ann@host) Passwort: ', true],
+  ['密码：', true],
+  ['Neues Passwort:', false],
 ])('%j asks for the account password: %s', (prompt, expected) => {
   expect(isAccountPasswordPrompt(prompt, false)).toBe(expected)
   expect(isAccountPasswordPrompt(prompt, true)).toBe(false)

@@ -19,10 +19,13 @@ export type SessionProtocol = z.infer<typeof SessionProtocol>
 
 const QuickHop = z.object({ username: z.string(), address: HostAddress, port: Port })
 
+export const QuickTarget = QuickHop.extend({ jump: z.array(QuickHop).max(8).optional() })
+export type QuickTarget = z.infer<typeof QuickTarget>
+
 /** What a session connects to. If the user name is empty, the person is asked for it. */
 export const SessionTarget = z.union([
   z.strictObject({ hostId: Id }),
-  z.strictObject({ quick: QuickHop.extend({ jump: z.array(QuickHop).max(8).optional() }) }),
+  z.strictObject({ quick: QuickTarget }),
   z.strictObject({
     local: z.object({
       shell: z.string().optional(),

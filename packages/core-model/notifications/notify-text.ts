@@ -91,6 +91,8 @@ export const NOTIFY_TEXT = {
   'team.accessChanged.offered': 'You were offered ownership of the team. Accept it in Teams.',
   'team.accessChanged.owner': 'You are now its owner.',
   'team.accessChanged.member': 'You are now a member.',
+  'team.accessChanged.localShell':
+    'Local terminals are not allowed any more. Those that are open go on until you close them.',
   'team.removed.deletedTitle': '{{name}} was deleted',
   'team.removed.deletedBody': 'Its owner deleted the team. Its vaults are no longer on this device.',
   'team.removed.title': 'You were removed from {{name}}',

@@ -1,7 +1,12 @@
 // What a terminal's last line says: a shell's prompt, or a question that text meant for the shell would answer.
 
-const PROMPT_WORD =
-  /password|passphrase|passcode|pass phrase|\bpin\b|\bsecret\b|passwort|kennwort|mot de passe|phrase secr[eè]te|contrase[nñ]a|senha|wachtwoord|l[oö]senord|passord|adgangskode|has[lł]o|heslo|парол|パスワード|パスフレーズ|暗証番号|密[码碼]|口令|암호|비밀번호/iu
+/** The word for a password in other languages. */
+export const PASSWORD_WORDS =
+  'passwort|kennwort|mot de passe|contrase[nñ]a|senha|wachtwoord|l[oö]senord|passord|adgangskode|has[lł]o|heslo|парол[ья]?|パスワード|密[码碼]|口令|암호|비밀번호'
+const PROMPT_WORD = new RegExp(
+  `password|passphrase|passcode|pass phrase|\\bpin\\b|\\bsecret\\b|phrase secr[eè]te|パスフレーズ|暗証番号|${PASSWORD_WORDS}`,
+  'iu',
+)
 const LOGIN_PROMPT = /(?:login|user(?: ?name)?) ?[:>]\s*$/i
 /** Does not match "50%", at which a download may pause. */
 const SHELL_PROMPT = /(?:[$#>❯›»➜]\s?|\D%|%\s)$/

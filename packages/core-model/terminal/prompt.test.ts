@@ -62,6 +62,14 @@ test.each([
   ['docker run -d --restart always app', false],
   ['docker compose exec app sh', true],
   ['tmux attach', true],
+  ['tmux\r', true],
+  ['tmux ls', false],
+  ['screen -r', true],
+  ['screen -ls', false],
+  ['nc -zv db 22', false],
+  ['ssh -T git@db', false],
+  ['ssh -vT git@db', false],
+  ['ssh -i Team -t db', true],
   ['ssh -p 22 db uptime', false],
   ['systemctl restart ssh', false],
   ['docker ps', false],
@@ -73,6 +81,7 @@ test.each([
   ['logout\r\nConnection to db closed.\r\n$ ', true],
   ['ssh: connect to host db port 22: Connection refused\r\n$ ', true],
   ['[detached (from session main)]\r\n$ ', true],
+  ['\x1b[?1049l\x1b[23;0;0t\x1b[?25h[server exited]\r\n$ ', true],
   ['Last login: today\r\n$ ', false],
 ])('%j tells of a return: %s', (output, expected) => expect(tellsReturn(output)).toBe(expected))
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { asksForLogin, isSecretPromptLine, isShellPrompt } from './last-line.ts'
+import { asksForLogin, isSecretPromptLine, isShellPrompt, withoutSequences } from './last-line.ts'
 
 /**
  * Why nothing is typed into a terminal on the person's behalf. "login": it is not at a shell's prompt yet; "line": the
@@ -64,11 +64,15 @@ function ownerOf(prompt: string): { account: string; machine: string } | undefin
 /** What may stand before the name of a command. */
 const COMMAND_START =
   /(?:^|[\n\r;&|({])[ \t]*(?:\w+=\S*[ \t]+)*(?:(?:sudo|doas|exec|time|env|command)(?:[ \t]+-u[ \t]*\S+|[ \t]+-\S+)*[ \t]+)?(?:\S*\/)?/
-/** With a command for the other machine and without a terminal, ssh returns by itself. */
+/** With a command for the other machine, or with options like -T and -N, ssh shows no prompt. */
 const SSH =
-  /ssh(?!(?:[ \t]+-(?:[46AaCKkqTvXxYy]+(?=[ \t])|[BbcDEeFIiJLlmOopRSWw][ \t]*\S+))*[ \t]+[^-\s]\S*[ \t]+[^\s;&|])/
+  /ssh(?!(?:[ \t]+-(?:[46AaCKkqvXxYy]+(?=[ \t])|[BbcDEeFIiJLlmopRSWw][ \t]*\S+))*[ \t]+(?:-[46AaCKkqvXxYy]*[GNOQTVf]|[^-\s]\S*[ \t]+[^\s;&|]))/
+/** Their other commands return immediately. */
+const TMUX = /tmux(?=[ \t]*(?:$|[\n\r;&|]|-|(?:a|at|attach(?:-session)?|new(?:-session)?)\b))/
+const SCREEN = /screen(?![ \t]+-(?:ls|list|wipe|dm|v))/
+const NETCAT = /(?:nc|ncat)(?![ \t](?:[^\n\r;&|]*[ \t])?-\w*z)/
 const REMOTE_SHELL = new RegExp(
-  `${COMMAND_START.source}(?:${SSH.source}|autossh|slogin|mosh|telnet|rlogin|rsh|nc|ncat|socat|tmux|screen|zellij|nsenter|chroot)(?:\\s|$)`,
+  `${COMMAND_START.source}(?:${SSH.source}|${TMUX.source}|${SCREEN.source}|${NETCAT.source}|autossh|slogin|mosh|telnet|rlogin|rsh|socat|zellij|nsenter|chroot)(?:\\s|$)`,
 )
 /** Without a terminal, a command in a container returns by itself. */
 const CONTAINER_SHELL =
@@ -83,15 +87,15 @@ const LOGGED_IN = /^Last login: .* from /m
 
 /** Whether the output of a command says that it has logged in to another machine, as an alias for ssh does. */
 export function tellsLogin(output: string): boolean {
-  return LOGGED_IN.test(output)
+  return LOGGED_IN.test(withoutSequences(output))
 }
 
 const RETURNED =
-  /^(?:Connection (?:to \S+ )?closed|ssh: |\S+: Permission denied \(|Host key verification failed|\[(?:detached|exited|screen is terminating))/m
+  /^(?:Connection (?:to \S+ )?closed|ssh: |\S+: Permission denied \(|Host key verification failed|\[(?:(?:remote |power )?detached|(?:server )?exited|terminated|lost |screen is terminating|mosh is exiting))/m
 
 /** Whether the output says that a connection to another machine has ended, or has failed. */
 export function tellsReturn(output: string): boolean {
-  return RETURNED.test(output)
+  return RETURNED.test(withoutSequences(output))
 }
 
 export interface PasswordQuestion {

@@ -15,6 +15,8 @@ const MAX_ABANDONED = 64
 export interface AttemptOptions {
   /** If false, a connect that needs the person fails, except for the question about a host key. */
   interactive?: boolean
+  /** After a loss, without a person. It wakes no machine that somebody may have switched off. */
+  isAutomatic?: boolean
   /** The id under which the progress is shown, also in the connect's questions. */
   progressId?: string
   onProgress?: (event: ProgressEvent) => void
@@ -55,7 +57,7 @@ export class Attempts {
 
   constructor(deps: SessionDeps) {
     this.#deps = deps
-    const ports: SessionDeps = { ...deps, prompts: { request: (kind, payload) => this.#ask(kind, payload) } }
+    const ports: SessionDeps = { ...deps, prompts: { request: (...question) => this.#ask(...question) } }
     this.hostKeys = new HostKeyPolicy(ports)
     this.auth = new AuthBroker(ports)
     const { core } = deps
@@ -153,7 +155,11 @@ export class Attempts {
   }
 
   /** Shows a question, and the wait for it in the progress of its connect. Withdraws it when the attempt ends. */
-  async #ask<Kind extends PromptKind>(kind: Kind, payload: PromptPayload<Kind>): Promise<PromptResponse<Kind>> {
+  async #ask<Kind extends PromptKind>(
+    kind: Kind,
+    payload: PromptPayload<Kind>,
+    signal?: AbortSignal,
+  ): Promise<PromptResponse<Kind>> {
     const { prompts } = this.#deps
     const { connId, progressId, hop }: About = 'progressId' in payload ? payload : {}
     // The user name is asked for before there is a connection.
@@ -164,11 +170,11 @@ export class Attempts {
     if (!attempt && (progressId !== undefined || this.#abandoned.has(connId ?? '')))
       throw new RpcError('CANCELLED', 'the connection was cancelled')
     const wait = waitOfPrompt(kind, payload)
-    if (!attempt || !wait) return prompts.request(kind, payload)
+    if (!attempt || !wait) return prompts.request(kind, payload, signal)
     const event = { type: 'wait', kind: wait, hop: hop ?? attempt.built.hops.length - 1 } as const
     attempt.options.onProgress?.({ ...event, open: true })
     try {
-      return await prompts.request(kind, payload, attempt.ended)
+      return await prompts.request(kind, payload, signal ? AbortSignal.any([attempt.ended, signal]) : attempt.ended)
     } finally {
       if (this.#running.has(attempt)) attempt.options.onProgress?.({ ...event, open: false })
     }

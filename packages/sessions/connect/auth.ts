@@ -1,5 +1,5 @@
 import { newId } from '#core-model/ids'
-import { isPasswordPrompt, normalizePrompt } from '#core-model/connect/password-prompt'
+import { asksForPasswordChange, isPasswordPrompt } from '#core-model/connect/password-prompt'
 import { personalVault } from '#core-model/records/personal-vault'
 import type { ValueSource } from '#core-model/hosts/resolve-host'
 import { warpgateApproval } from '#core-model/connect/warpgate'
@@ -106,7 +106,8 @@ export class AuthBroker {
     const [password] = answers
     if (isPassword && password !== undefined)
       scope.pendingSaves.set(index, { username, password, save: save && canSave })
-    else if (isPasswordChange(round)) scope.pendingSaves.delete(index)
+    // The one typed before is then no longer valid.
+    else if (round.prompts.some(({ prompt }) => asksForPasswordChange(prompt))) scope.pendingSaves.delete(index)
     return { answers }
   }
 
@@ -211,10 +212,4 @@ function refuse(scope: AuthScope): { cancel: true } {
 
 function loginKey({ hopKey }: HopMeta, username: string): string {
   return `${hopKey}|${username}`
-}
-
-/** Whether the server asks for a new password. The one typed before is then no longer valid. */
-function isPasswordChange({ prompts }: Round): boolean {
-  const texts = prompts.map(({ prompt }) => normalizePrompt(prompt))
-  return texts.some((text) => text.includes('password') && /new|retype|re-enter|current|old/.test(text))
 }

@@ -75,7 +75,13 @@ function faultAt(error: RpcErrorData, index: number, route: RouteNames): Connect
   const { label: host, endpoint, auth } = hops[index]!
   const from = index > 0 ? hops[index - 1]!.label : details['byProxy'] ? proxyName : undefined
   const said = details['said']
-  const variant = details['byCommand'] ? 'command' : lacksKey(error, auth) ? 'key' : undefined
+  const variant = details['byCommand']
+    ? 'command'
+    : refusesPassword(error, auth)
+      ? 'keysOnly'
+      : lacksKey(error, auth)
+        ? 'key'
+        : undefined
   return {
     kind,
     ...(variant && { variant }),
@@ -90,7 +96,14 @@ function faultAt(error: RpcErrorData, index: number, route: RouteNames): Connect
 }
 
 /** The server takes keys, but the host has none. */
-function lacksKey({ kind, details }: RpcErrorData, { keys }: HopSpec['auth']): boolean {
-  const lists = (name: string): boolean => Array.isArray(details?.[name]) && details[name].includes('publickey')
-  return kind === 'AUTH_FAILED' && !keys?.length && lists('serverMethods') && !lists('methodsTried')
+const lacksKey = (error: RpcErrorData, { keys }: HopSpec['auth']): boolean =>
+  !keys?.length && wasNotTried(error, 'publickey')
+
+/** The server takes passwords, but a team's policy allows only keys. */
+const refusesPassword = (error: RpcErrorData, { allowPrompt }: HopSpec['auth']): boolean =>
+  !allowPrompt && ['password', 'keyboard-interactive'].some((method) => wasNotTried(error, method))
+
+function wasNotTried({ kind, details }: RpcErrorData, method: string): boolean {
+  const lists = (name: string): boolean => Array.isArray(details?.[name]) && details[name].includes(method)
+  return kind === 'AUTH_FAILED' && lists('serverMethods') && !lists('methodsTried')
 }

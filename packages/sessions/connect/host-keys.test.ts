@@ -55,7 +55,7 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
     'rejected',
     ['[web]:2222 OLD0'],
   ],
-  ['a team that is strict is not asked past', { shared: 'edit', isStrict: true }, 'strict-unknown', []],
+  ['a team that is strict is not asked past', { shared: 'edit', isStrict: true }, 'strict-team', []],
   ['a changed key takes the place of the old', { mine: [{}], changed: yes }, 'replaced', ['[web]:2222 NEW0']],
   ['and is never taken once', { mine: [{}], changed: { ...yes, replace: false } }, 'rejected', ['[web]:2222 OLD0']],
   ['a wider pattern stays', { mine: [{ hostPattern: '*' }], changed: yes }, 'replaced', ['* OLD0', '[web]:2222 NEW0']],
@@ -108,4 +108,20 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
   const after = await entities.list('known_host', personal.id)
   expect(after.map(({ hostPattern, publicKey }) => `${hostPattern} ${publicKey}`).sort()).toEqual(mine)
   expect(await entities.list('known_host', team.id)).toEqual(teams)
+})
+
+test('a key that several connects meet at once is accepted for all of them, and saved once', async () => {
+  const { deps, prompts, entities, personal } = await openPorts()
+  const answers: PromiseWithResolvers<PromptResponse<'hostkey-new'>>[] = []
+  prompts.answers['hostkey-new'] = () => {
+    answers.push(Promise.withResolvers())
+    return answers.at(-1)!.promise
+  }
+  const policy = new HostKeyPolicy(deps)
+  const outcomes = [1, 2, 3].map(() => policy.verify(PRESENTED))
+  await expect.poll(() => answers.length).toBe(3)
+  answers[0]!.resolve({ accept: false })
+  answers[2]!.resolve(yes)
+  expect(await Promise.all(outcomes)).toEqual(['rejected', 'accepted', 'accepted'])
+  expect(await entities.list('known_host', personal.id)).toHaveLength(1)
 })

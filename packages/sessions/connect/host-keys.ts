@@ -25,6 +25,8 @@ export type HostKeyOutcome =
   | 'match'
   | 'revoked'
   | 'strict-unknown'
+  /** The same, because of a team's policy. */
+  | 'strict-team'
   | 'rejected'
   | 'accepted-once'
   | 'accepted'
@@ -47,6 +49,8 @@ export function isAccepted(outcome: HostKeyOutcome): boolean {
 /** Checks a server's identity, by its known host key or by asking the person. */
 export class HostKeyPolicy {
   readonly #ports: Ports
+  /** The open questions about each key. */
+  readonly #asking = new Map<string, { accepted: PromiseWithResolvers<HostKeyOutcome>; askers: number }>()
 
   constructor(ports: Ports) {
     this.#ports = ports
@@ -67,16 +71,19 @@ export class HostKeyPolicy {
       const found = match(key, known, this.#ports.clock())
       if (found.status === 'match' || found.status === 'revoked') return found.status
       if (found.status === 'mismatch')
-        return this.#askChanged({ ...question, canReplace: canEditVault(source) }, found.entry, saveVault)
+        return this.#askTogether(key, saveVault, (signal) =>
+          this.#askChanged({ ...question, canReplace: canEditVault(source) }, found.entry, saveVault, signal),
+        )
     }
 
     const policy = this.#ports.policy(vaultIds ? scopeOf(vaults, vaultIds) : policyScope([vault]))
     const own = { value: this.#ports.settings()['ssh.hostKeyPolicy'], set: true }
-    if ((effective(policy, 'ssh.hostKeyPolicy', own) ?? own).value === 'strict') return 'strict-unknown'
+    const { value, by } = effective(policy, 'ssh.hostKeyPolicy', own) ?? { ...own, by: null }
+    if (value === 'strict') return by ? 'strict-team' : 'strict-unknown'
     // An attacker in the middle could offer another type of key, so such a host must not be treated as new.
     const [other] = keysOf(key, records)
     const knownKey = other && { keyType: other.keyType, fingerprintSha256: other.fingerprintSha256 }
-    return this.#askNew({ ...question, knownKey }, saveVault)
+    return this.#askTogether(key, saveVault, (signal) => this.#askNew({ ...question, knownKey }, saveVault, signal))
   }
 
   /**
@@ -93,8 +100,32 @@ export class HostKeyPolicy {
     return (await Promise.all(lists)).flat()
   }
 
-  async #askNew(question: Question, vault: Vault | undefined): Promise<HostKeyOutcome> {
-    const { accept, once } = await this.#ports.prompts.request('hostkey-new', question)
+  /**
+   * Hosts that are opened together may share a jump host. Each connect asks in its own place, and the first acceptance
+   * counts for all.
+   */
+  async #askTogether(
+    { host, port, publicKey }: PresentedKey,
+    vault: Vault | undefined,
+    ask: (signal: AbortSignal) => Promise<HostKeyOutcome>,
+  ): Promise<HostKeyOutcome> {
+    const id = JSON.stringify([host, port, publicKey, vault?.id])
+    const shared = this.#asking.get(id) ?? { accepted: Promise.withResolvers<HostKeyOutcome>(), askers: 0 }
+    this.#asking.set(id, shared)
+    shared.askers++
+    const own = new AbortController()
+    try {
+      const outcome = await Promise.race([ask(own.signal), shared.accepted.promise])
+      if (isAccepted(outcome)) shared.accepted.resolve(outcome)
+      return outcome
+    } finally {
+      own.abort()
+      if (--shared.askers === 0) this.#asking.delete(id)
+    }
+  }
+
+  async #askNew(question: Question, vault: Vault | undefined, signal: AbortSignal): Promise<HostKeyOutcome> {
+    const { accept, once } = await this.#ports.prompts.request('hostkey-new', question, signal)
     if (!accept) return 'rejected'
     if (once || !question.canReplace || !vault) return 'accepted-once'
     await this.#save(question, vault)
@@ -102,9 +133,14 @@ export class HostKeyPolicy {
   }
 
   /** The only way to continue is to replace the old key. */
-  async #askChanged(question: Question, old: KnownHost, vault: Vault | undefined): Promise<HostKeyOutcome> {
+  async #askChanged(
+    question: Question,
+    old: KnownHost,
+    vault: Vault | undefined,
+    signal: AbortSignal,
+  ): Promise<HostKeyOutcome> {
     const payload = { ...question, oldFingerprintSha256: old.fingerprintSha256 }
-    const { accept, replace = true } = await this.#ports.prompts.request('hostkey-changed', payload)
+    const { accept, replace = true } = await this.#ports.prompts.request('hostkey-changed', payload, signal)
     if (!accept || !replace || !question.canReplace || !vault) return 'rejected'
     const pattern = knownHostPatternFor(question.host, question.port)
     // A pattern that also matches other hosts is still valid for those.

@@ -160,8 +160,8 @@ asRoot('a policy for keys only lets neither a saved nor a remembered password pa
   const asked = prompts.asked.length
 
   await setPolicy(team, { 'hosts.keysOnly': true })
-  for (const { id, label } of [typed, saved])
-    await expect(pool.open({ hostId: id })).rejects.toThrow(`${label} has no key on this device`)
+  for (const { id } of [typed, saved])
+    await expect(pool.open({ hostId: id })).rejects.toThrow('a policy of your team allows only keys')
   expect(prompts.asked).toHaveLength(asked)
 })
 

@@ -3,6 +3,7 @@ import { isSharedVault } from '#core-model/records/approvals'
 import { utf8 } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
+import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { createLogger } from '#core-model/logger'
 import { WAKE_WAIT_DEFAULT_SEC } from '#core-model/hosts/wake'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
@@ -13,6 +14,7 @@ import type { AuthBroker } from './auth.ts'
 import { sleep, throwIfCancelled, unlessCancelled } from './cancel.ts'
 import { ConnectionLogs } from './connection-logs.ts'
 import { connectionLost, describeConnectError, errorKind, failedHopOf, toErrorData } from './errors.ts'
+import type { HostKeyOutcome } from './host-keys.ts'
 import type { SessionDeps } from './ports.ts'
 import { applyLinked, type BuiltSpec, buildConnectSpec, planOf, routeOf } from './spec.ts'
 import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
@@ -23,7 +25,15 @@ import { sendWake, waitForWake } from './wake.ts'
 /** Closing is retried, because a channel stays open until the server has confirmed its end. */
 const CLOSE_RETRIES = 5
 const CLOSE_RETRY_MS = 100
+/** A wireless network may need several seconds until it carries data again, and the connection then goes on. */
+const ANSWER_MS = 15_000
 const UNANSWERED_KINDS = ['AUTH_CANCELLED', 'AUTH_FAILED', 'KEY_PASSPHRASE_REQUIRED', 'KEY_PASSPHRASE_WRONG']
+
+/** The variant of the error's text when an unknown key was refused without a question. */
+const STRICT: Partial<Record<HostKeyOutcome, ConnectFault['variant']>> = {
+  'strict-unknown': 'strict',
+  'strict-team': 'strictTeam',
+}
 
 const logger = createLogger('session-services:connections')
 
@@ -186,6 +196,13 @@ export class ConnectionPool {
     return this.#closed.on(listener)
   }
 
+  /** After a change of the network, a dead connection would otherwise swallow what is typed until its keepalives fail. */
+  checkAll(): void {
+    // The core may have dropped a connection meanwhile, or itself have crashed.
+    for (const { connId } of this.list())
+      this.#deps.core.request('conn.check', { connId, timeoutMs: ANSWER_MS }).catch(() => {})
+  }
+
   connectionLog(connIds: Iterable<string>): ConnLogEntry[] {
     return this.#logs.read(connIds)
   }
@@ -294,7 +311,7 @@ export class ConnectionPool {
 
   /** Connects even if this fails: the host may have been awake all along. */
   async #wake({ built: { spec }, options }: Attempt, { ctx: { resolved }, label }: ResolvedTarget): Promise<void> {
-    if (!resolved.wakeBeforeConnect.value || !resolved.wakeMac.value) return
+    if (options.isAutomatic || !resolved.wakeBeforeConnect.value || !resolved.wakeMac.value) return
     const { core, clock } = this.#deps
     const { onProgress, signal } = options
     onProgress?.({ type: 'step', hop: 0, step: 'wake' })
@@ -323,13 +340,13 @@ export class ConnectionPool {
         if (index === (failedHop ?? index)) this.auth.forgetTyped(hop, built.spec.hops[index]!.auth.username)
     }
     const details = { cause: toErrorData(error) }
-    const describe = (failure: unknown, variant?: 'strict') =>
+    const describe = (failure: unknown, variant?: ConnectFault['variant']) =>
       describeConnectError(failure, built.spec, failedHop, variant)
     if (kind === 'HOSTKEY_REJECTED' && hostKeyOutcome === 'revoked')
       throw describe(new VelmarchError('HOSTKEY_REVOKED', 'The server presented a revoked host key', details))
     if (scope.needsInput && UNANSWERED_KINDS.includes(kind))
       throw describe(new VelmarchError('NEEDS_INPUT', 'A passphrase or password is required', details))
-    throw describe(error, hostKeyOutcome === 'strict-unknown' ? 'strict' : undefined)
+    throw describe(error, hostKeyOutcome && STRICT[hostKeyOutcome])
   }
 
   async #commitSaves({ scope }: Attempt, failedHop?: number): Promise<void> {

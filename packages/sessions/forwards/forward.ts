@@ -1,7 +1,7 @@
 import type { FwdStatus } from '#contract/ipc/views/forwards'
 import { isDeepStrictEqual } from 'node:util'
 import { effectiveBindAddress } from '#core-model/records/approvals'
-import { VelmarchError } from '#core-model/errors'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import type { PortForwardRule } from '#core-model/records/forwards'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
@@ -26,6 +26,7 @@ const RETRY_STOP = [
   'FWD_NEEDS_APPROVAL',
   'FWD_RULE_CHANGED',
   'TEAM_HOST_CHANGED',
+  'POLICY_LOCKED',
   'CHAIN_MISSING',
   'MISSING_IDENTITY',
   'MISSING_KEY',
@@ -99,6 +100,14 @@ export class Forward {
     clearTimeout(this.#retry?.timer)
     this.#retry = undefined
     this.#hasGivenUp = false
+  }
+
+  async stopIfForbidden(): Promise<void> {
+    if (!this.isUp || !this.rule) return
+    const refusal: unknown = await assertAllowed(this.#context.deps, this.rule).catch((error: unknown) => error)
+    if (!isVelmarchError(refusal, 'POLICY_LOCKED')) return
+    await this.stop()
+    this.#update({ state: 'error', error: toErrorData(refusal) })
   }
 
   /** The rule and its host have moved to another vault. */
@@ -189,7 +198,10 @@ export class Forward {
         throw new RpcError('FWD_BIND_IN_USE', `Port ${rule.bindPort} is already in use`, details)
       }
       this.#update({ state: 'starting' })
-      this.connection = await pool.open({ hostId: rule.hostId }, { shared: true, interactive })
+      this.connection = await pool.open(
+        { hostId: rule.hostId },
+        { shared: true, interactive, isAutomatic: this.#retry !== undefined },
+      )
       return await deps.core.request('fwd.start', { connId: this.connection.connId, rule: toForwardRule(rule) })
     } catch (failure) {
       // For a connection that has just broken, the core returns "NOT_FOUND", which would end the retries.

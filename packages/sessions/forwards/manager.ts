@@ -89,6 +89,11 @@ export class ForwardManager {
     await Promise.all([...this.#forwards].map(stopIfDeleted))
   }
 
+  /** Stops the forwards that a changed policy does not allow any more. */
+  async stopForbidden(): Promise<void> {
+    await Promise.all([...this.#forwards.values()].map((forward) => forward.stopIfForbidden()))
+  }
+
   /** A running forward goes on under the new id of its rule. */
   follow(newIds: Readonly<Record<string, string>>): void {
     for (const [ruleId, forward] of this.#forwards) {

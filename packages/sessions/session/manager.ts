@@ -11,7 +11,7 @@ import type { KeyInstallation } from '../authorized-keys.ts'
 import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { ConnectTracker } from '../connect/progress.ts'
-import type { ResolvedTarget } from '../connect/target.ts'
+import type { RemoteTarget, ResolvedTarget } from '../connect/target.ts'
 import { ForwardManager, type ForwardOptions } from '../forwards/manager.ts'
 import { readHostStatus } from '../probes/host-status.ts'
 import { MetricsReader } from '../probes/metrics.ts'
@@ -141,6 +141,7 @@ export class SessionManager implements SessionHooks {
 
   /** Called when the network changes or the device wakes up. Sessions that wait to reconnect try immediately. */
   onNetworkChange(): void {
+    this.connections.checkAll()
     for (const session of this.#sessions.values()) session.retryNow()
   }
 
@@ -370,8 +371,12 @@ export class SessionManager implements SessionHooks {
     return this.#sftps.openOn(this.#requireConnection(id), options)
   }
 
+  openSftpFor(target: RemoteTarget, options: SftpOptions = {}): Promise<SftpOpenOut> {
+    return this.#sftps.openFor(target, options)
+  }
+
   openSftpForHost(hostId: string, options: SftpOptions = {}): Promise<SftpOpenOut> {
-    return this.#sftps.openForHost(hostId, options)
+    return this.openSftpFor({ hostId }, options)
   }
 
   closeSftp(sftpId: string): Promise<void> {

@@ -62,12 +62,20 @@ export async function discardStream(stream: StreamState): Promise<void> {
 }
 
 async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: ResolvedTarget): Promise<Opened> {
-  const { deps, pool, request, size, progressId, onProgress, onState, onConnId, signal } = opening
+  const { deps, pool, request, size, isAutomatic, progressId, onProgress, onState, onConnId, signal } = opening
   const { core } = deps
   const { hostId, ctx } = resolved
   const isMosh = request.protocol === 'mosh'
   if (isMosh) assertMoshAllowed(ctx, hostId === null ? null : await deps.linkedConnect?.(hostId))
-  const connection = await pool.open(target, { resolved, progressId, onProgress, onState, onConnId, signal })
+  const connection = await pool.open(target, {
+    resolved,
+    isAutomatic,
+    progressId,
+    onProgress,
+    onState,
+    onConnId,
+    signal,
+  })
   const { connId } = connection
   const { env, moshServerCommand, moshPortRange } = ctx.resolved
   const openMosh = () => {

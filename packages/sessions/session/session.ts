@@ -267,6 +267,7 @@ export class Session {
         request,
         signal,
         progressId: id,
+        isAutomatic: attempt !== undefined,
         size: () => (sizeSent = this.#size),
         onResolved: (resolved) => {
           this.#resolved = resolved

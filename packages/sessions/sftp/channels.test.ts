@@ -108,15 +108,18 @@ describe('as administrator', () => {
   )
 })
 
-test('a host with wake-on-LAN is woken before connecting', async () => {
+test('a host with wake-on-LAN is woken before connecting, but not before an automatic reconnect', async () => {
   const { sessions, addHost } = await startSessions()
   const socket = createSocket('udp4').bind(0, '127.0.0.1')
   onTestFinished(() => void socket.close())
   await once(socket, 'listening')
   const wake = { wakeMac: '01:02:03:04:05:06', wakeAddress: '127.0.0.1', wakePort: socket.address().port }
   const host = await addHost(server, { ...wake, wakeBeforeConnect: true })
-  const packet = once(socket, 'message')
+  const packets: Buffer[] = []
+  socket.on('message', (packet) => packets.push(packet))
+  const connections = sessions.connections
+  await connections.release((await connections.open({ hostId: host.id }, { isAutomatic: true })).connId)
   await sessions.withHostConnection(host.id, async () => {})
-  expect((await packet)[0]).toEqual(Buffer.from(`${'ff'.repeat(6)}${'010203040506'.repeat(16)}`, 'hex'))
+  await expect.poll(() => packets).toEqual([Buffer.from(`${'ff'.repeat(6)}${'010203040506'.repeat(16)}`, 'hex')])
   await expect(sessions.wake((await addHost(server)).id)).rejects.toMatchObject({ code: 'WAKE_NOT_SET' })
 })

@@ -9,6 +9,7 @@ import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf, type ProgressEvent } from '../connect/progress.ts'
 import { routeOf } from '../connect/spec.ts'
 import { keepNewest } from '../keep-newest.ts'
+import type { RemoteTarget } from '../connect/target.ts'
 import type { OsDetectionService } from '../probes/os-detection.ts'
 import { assertPosixHost, openSftpAsRoot } from './sudo.ts'
 
@@ -61,10 +62,10 @@ export class SftpChannels {
     return this.#openWithRoom(connection, options)
   }
 
-  async openForHost(hostId: string, options: SftpOptions): Promise<SftpOpenOut> {
+  async openFor(target: RemoteTarget, options: SftpOptions): Promise<SftpOpenOut> {
     const { asRoot, progressId } = options
     if (progressId === undefined)
-      return this.#openWithRoom(await this.#pool.open({ hostId }, { shared: true, signal: options.signal }), options)
+      return this.#openWithRoom(await this.#pool.open(target, { shared: true, signal: options.signal }), options)
     const connect = new AbortController()
     const signal = options.signal ? AbortSignal.any([connect.signal, options.signal]) : connect.signal
     this.#connects.get(progressId)?.abort()
@@ -79,7 +80,7 @@ export class SftpChannels {
     try {
       onProgress({ type: 'begin', protocol: 'sftp', label: '' })
       const connecting = { progressId, signal, onProgress, onConnId }
-      const connection = await this.#pool.open({ hostId }, { ...connecting, shared: true })
+      const connection = await this.#pool.open(target, { ...connecting, shared: true })
       onProgress({ type: 'opening' })
       const channel = await this.#openWithRoom(connection, { asRoot, progressId, signal }, connecting)
       onProgress({ type: 'ready' })

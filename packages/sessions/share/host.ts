@@ -96,7 +96,7 @@ export class ShareHostSession {
   /** Returns the invite link. */
   async start(): Promise<string> {
     const { sessions, sessionId, relay, expiresAt, user } = this.#options
-    this.#assertAllowed()
+    this.#assertAllowed(this.#options.policy)
     if (!sessions.info(sessionId)) throw sessionNotFound(sessionId)
     // The session may end while the relay is being reached. If it had already ended, only `onRemoved` is called.
     const end = () => this.end()
@@ -176,8 +176,20 @@ export class ShareHostSession {
     this.#finish(isExpired)
   }
 
-  #assertAllowed(): void {
-    const { policy, expiresAt } = this.#options
+  /** Ends the share if it could not be started under this policy. */
+  follow(policy: EffectivePolicy): void {
+    const isReadOnlyNow = effective(policy, 'share.mode')?.value === 'readOnly'
+    try {
+      this.#assertAllowed(policy)
+      if (this.isReadOnly || !isReadOnlyNow) return
+    } catch (error) {
+      logger.info('a policy ends a share', { error })
+    }
+    this.end()
+  }
+
+  #assertAllowed(policy: EffectivePolicy): void {
+    const { expiresAt } = this.#options
     const left = expiresAt - this.#now()
     if (left <= 0) throw new VelmarchError('VALIDATION', 'The invite must end in the future')
     if (effective(policy, 'share.mode')?.value === 'off')

@@ -1,8 +1,10 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { cleanDeviceName } from '#core-model/files/names'
 import type { UserView } from '#contract/api/account'
 import { API_PREFIX } from '#contract/api/route'
 import type { AccountPort } from '#services/account'
 import { readJson, refusal } from '../client/errors.ts'
+import { unsentInTeams } from '../items/refused.ts'
 import type { AccountClient } from './client.ts'
 import { askKdf, askOwnKdf } from './kdf.ts'
 import { type AccountMeta, emailFlagsOf, profileOf } from './record.ts'
@@ -13,6 +15,9 @@ import type { TeamChange } from './team-changes.ts'
 import type { OversightOperation } from './team-oversight.ts'
 import type { TeamSigning } from './team-signing.ts'
 import { trustOperations } from './trust.ts'
+
+/** A person who logs out waits no longer for the server. */
+const SEND_WAIT_MS = 5000
 
 /** All operations of the account, except for changes of its teams. */
 export const accountOperations = (
@@ -141,6 +146,11 @@ const passkeyOperations = (client: AccountClient) =>
 const vaultOperations = (client: AccountClient) =>
   ({
     syncNow: () => client.syncNow(),
+    unsentChanges: async () => {
+      const sync = client.syncNow().catch(() => undefined)
+      await Promise.race([sync, delay(SEND_WAIT_MS, undefined, { ref: false })])
+      return unsentInTeams(client.store)
+    },
     downloadLog: async (...log) => (await client.requireEngine()).downloadLog(...log),
     resolveHeld: async (choice) => (await client.requireEngine()).resolveHeld(choice),
     'ai.complete': async (body) => (await client.api())['ai.complete']({ body }),
@@ -153,7 +163,8 @@ const vaultOperations = (client: AccountClient) =>
       if (types.length > 0) query.set('types', types.join(','))
       const path = `${API_PREFIX}/teams/${encodeURIComponent(teamId)}/audit/export?${query.toString()}`
       const response = await client.fetchAt(serverUrl)(path, { headers: { authorization: `Bearer ${token}` } })
-      if (response.ok && response.body) return response.body
+      // The pipe reads at once: if the response were collected before its body is read, the body would end early.
+      if (response.ok && response.body) return response.body.pipeThrough(new TransformStream())
       throw refusal(serverUrl, response, readJson(await response.text().catch(() => '')))
     },
   }) satisfies Partial<AccountPort>

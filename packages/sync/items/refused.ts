@@ -1,6 +1,7 @@
 import type { SyncState } from '#core-model/account/sync-records'
 import type { VelmarchError } from '#core-model/errors'
 import type { SyncPushChange } from '#contract/api/sync'
+import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
 import { serverDetails } from '../client/errors.ts'
 import { type Batch, forgetPushInFlight, HOSTS_REFUSED } from './batch.ts'
@@ -47,11 +48,23 @@ export async function refusedChanges(store: Store): Promise<NonNullable<SyncStat
   const byCode = Map.groupBy(await store.outbox.failed(), ({ lastError }) => lastError ?? '')
   return Promise.all(
     [...byCode].map(async ([code, rows]) => {
-      const items = await Promise.all(rows.slice(0, NAMES_MAX).map(({ itemId }) => store.getItem(itemId)))
-      const names = items.flatMap((item) =>
-        !item ? [] : 'label' in item ? item.label : 'name' in item ? item.name : [],
-      )
-      return { code, names, count: rows.length }
+      return { code, names: await namesOf(store, rows.slice(0, NAMES_MAX)), count: rows.length }
     }),
   )
+}
+
+/** The names of changed items that would be lost with the vaults of teams. */
+export async function unsentInTeams(store: Store): Promise<string[]> {
+  const teams = (await store.listVaults()).filter(({ kind }) => kind === 'team')
+  const rows = await store.outbox.waiting(
+    teams.map(({ id }) => id),
+    Number.MAX_SAFE_INTEGER,
+  )
+  return namesOf(store, rows)
+}
+
+/** Leaves out what has no name, such as the history of commands. */
+async function namesOf(store: Store, rows: readonly Pick<OutboxEntry, 'itemId'>[]): Promise<string[]> {
+  const items = await Promise.all(rows.map(({ itemId }) => store.getItem(itemId)))
+  return items.flatMap((item) => (!item ? [] : 'label' in item ? item.label : 'name' in item ? item.name : []))
 }

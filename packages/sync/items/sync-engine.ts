@@ -7,7 +7,7 @@ import { TaskQueue } from '#core-model/task-queue'
 import type { PresenceMessage } from '#services/sync-ports'
 import { NETWORK, toVelmarchError } from '../client/errors.ts'
 import { nextCheckpoint } from '../team-trust/checkpoint.ts'
-import { appliedPolicy, mayAddHosts } from '../team-trust/device-policy.ts'
+import { appliedPolicy, mayAddHosts, nextPolicyChange } from '../team-trust/device-policy.ts'
 import { nextEnd, openFromDevice } from '../team-trust/gate.ts'
 import { TrustState } from '../team-trust/state.ts'
 import { countAttention, viewTeams } from '../team-trust/views.ts'
@@ -51,7 +51,7 @@ const TIMING: EngineTiming = {
 
 export const createSyncEngine = (options: EngineOptions): SyncEngine => new AccountSync(options)
 
-type TimerName = 'push' | 'pull' | 'poll' | 'accessEnd' | 'checkpoint'
+type TimerName = 'push' | 'pull' | 'poll' | 'accessEnd' | 'checkpoint' | 'policy'
 
 class AccountSync implements SyncEngine {
   readonly trust: TrustState
@@ -370,7 +370,10 @@ class AccountSync implements SyncEngine {
     this.#awaitTeams()
   }
 
-  /** Schedules the next moment at which an access of this account expires or a team needs a new signature. */
+  /**
+   * Schedules the next moment at which an access of this account expires, a relaxed policy takes effect or a team needs
+   * a new signature.
+   */
   #awaitTeams(): void {
     const { clock } = this.#context
     const waitFor = (name: TimerName, due: number | null, act: () => unknown) => {
@@ -382,6 +385,11 @@ class AccountSync implements SyncEngine {
       await this.#vaults.holdEnded()
       // Another access may expire before the server can be reached.
       this.#awaitTeams()
+      this.markVaultsStale()
+      return this.syncNow()
+    })
+    // Listeners read the policies again at each new state.
+    waitFor('policy', nextPolicyChange(this.trust), () => {
       this.markVaultsStale()
       return this.syncNow()
     })

@@ -48,11 +48,12 @@ export const chainStateOf = (record: TeamRecord): ChainState => ({
 })
 
 /** The fields to save in the team's record. */
-export const fieldsOf = (chain: ChainState, now: number) => ({
+export const fieldsOf = (chain: ChainState) => ({
   hashes: [...chain.hashes],
   ownerSignerRev: chain.ownerSignerRev,
   seenDeleted: [...chain.seenDeleted.values()],
-  firstSeen: chain.firstSeen.filter((seen) => endOf(seen) > now),
+  // Also those that have taken effect: the next statement repeats them, and they must not wait again.
+  firstSeen: chain.firstSeen,
   relaxedBy: Object.fromEntries(chain.relaxedBy),
   tail: chain.tail,
   vaultMakers: Object.fromEntries(chain.vaultMakers),

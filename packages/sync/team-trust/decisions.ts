@@ -97,7 +97,7 @@ async function takeNewKey(state: TrustState, teamId: string, fingerprint: string
   noteAccepted(chain, head?.statement, next, { patchBytes: 0, isJump: false, userId, now })
   state.takeHead(next)
   await state.update(teamId, (current) => ({
-    ...fieldsOf(chain, now),
+    ...fieldsOf(chain),
     statement: next.signed,
     keyChange: null,
     problem: null,

@@ -13,7 +13,7 @@ test('a relaxation waits for the whole delay, even if it was dated back or a lat
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { api, store, session } = await deviceOf(server.url, ada)
-  const now = Date.now()
+  let now = Date.now()
   const ports = { api, store, session, crypto, clock: () => now }
   const state = new TrustState({ ...ports, deviceGate: () => ({ appLock: true }), live: () => false })
   await state.load()
@@ -24,7 +24,7 @@ test('a relaxation waits for the whole delay, even if it was dated back or a lat
     const chain = chainStateOf(state.record(teamId))
     noteAccepted(chain, prev, head, { patchBytes: 0, isJump: false, userId: ada.userId, now })
     state.takeHead(head)
-    await state.update(teamId, () => fieldsOf(chain, now))
+    await state.update(teamId, () => fieldsOf(chain))
   }
   const key = 'lock.maxMinutes'
   const [strict, loose] = [10, 20].map((value) => ({ value, mode: 'locked' as const }))
@@ -49,6 +49,20 @@ test('a relaxation waits for the whole delay, even if it was dated back or a lat
     expect(devicePolicy(state, teamId, now + HOUR_MS)).toEqual([{ key, state: loose }])
   }
   expect(state.record(teamId).relaxedBy[key]).toMatchObject({ userId: admin.userId, from: strict, to: loose })
+
+  // Once it has taken effect, changes of other policies do not undo it.
+  now += HOUR_MS
+  let latest = relaxed
+  for (const value of [30, 60]) {
+    const next = signedBy(
+      admin,
+      ({ policy }) => policy.items.push({ key: 'clipboard.maxClearSec', value, mode: 'locked' }),
+      relaxed,
+    )
+    await take(latest, next)
+    latest = next
+    expect(devicePolicy(state, teamId)).toContainEqual({ key, state: loose })
+  }
 
   // The policy was set again, so no delay is left.
   await take(

@@ -41,6 +41,14 @@ export function appliedPolicy(state: TrustState, teamId: string): DevicePolicyIt
   })
 }
 
+/** When the next pending relaxation takes effect. */
+export function nextPolicyChange(state: TrustState): number | null {
+  const ends = [...state.heads.keys()].flatMap((teamId) =>
+    devicePolicy(state, teamId).flatMap(({ pendingUntil }) => pendingUntil ?? []),
+  )
+  return ends.length > 0 ? Math.min(...ends) : null
+}
+
 /** Whether this account may add hosts. If the team reserves that for signers, the server refuses hosts from others. */
 export function mayAddHosts(state: TrustState, teamId: string): boolean {
   const { statement } = state.headV3(teamId) ?? {}

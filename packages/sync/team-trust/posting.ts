@@ -60,7 +60,7 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
   state.setStatus(teamId, { isAtLatest: true })
   const listed = new Set(head.statement.members.map((member) => member.userId))
   await state.update(teamId, ({ restorable, signedHere }) => ({
-    ...fieldsOf(chain, now),
+    ...fieldsOf(chain),
     statement: signed,
     accepted: true,
     problem: null,

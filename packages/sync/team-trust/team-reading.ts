@@ -43,7 +43,7 @@ export async function readTeam(state: TrustState, teamId: string, me: Me, isStri
     const next = {
       ...record,
       ...(taken.offers.length > 0 && afterStatements(record, taken, read, me)),
-      ...fieldsOf(chain, now),
+      ...fieldsOf(chain),
     }
     if (head?.statement.v === 3) Object.assign(next, standingOf(record, read, head))
     if (error) return { ...next, ...afterError(next, error, now) }

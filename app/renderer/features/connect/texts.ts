@@ -155,12 +155,12 @@ export function connectFailureView(progress: ConnectProgress): ConnectFailureVie
   const isAtJump = blamed?.kind === 'jump'
   const stage = stages.find(({ id }) => id === failure.stageId)
   // No stage has failed when a running session drops.
-  const isLost = kind === 'CONNECTION_LOST' && !stage
+  const isLost = !stage && (kind === 'CONNECTION_LOST' || kind === 'SERIAL_DISCONNECTED')
   const notConnected = progress.reconnect ? 'fail.titleReconnect' : 'fail.title'
   const title = isLost ? 'fail.titleLost' : isAtJump ? 'fail.titleJump' : notConnected
   return {
     title: { key: title, params: { host: label || host, jump: blamed?.label ?? host } },
-    reason: isLost ? undefined : faultReason(fault, translateConnect),
+    reason: isLost && kind === 'CONNECTION_LOST' ? undefined : faultReason(fault, translateConnect),
     said: wordsOf(fault, failure.message),
     at: stage && { key: `fail.at.${stage.kind}`, params: { host } },
     actions: actionsOf(kind, isAtJump),

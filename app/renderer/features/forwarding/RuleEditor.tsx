@@ -44,7 +44,6 @@ const PORT_FIELDS = ['label', 'bindAddress', 'bindPort', 'destHost', 'destPort']
 
 export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {
   const { t } = useTranslation('forwarding')
-  const viewOnly = useViewOnly(rule?.vaultId)
   const [mode, setMode] = useState(useDefaultFormMode())
   const form = useForm({
     values: rule ? ruleDraftFromRule(rule) : emptyRuleDraft(hosts.length === 1 ? hosts[0]!.id : ''),
@@ -58,8 +57,9 @@ export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {
       if (!rule) toast({ variant: 'success', title: t('toast.created', { name: fields.label }) })
       onSaved(ruleId)
     },
-    viewOnly,
+    viewOnly: useViewOnly(rule?.vaultId),
   })
+  const { viewOnly } = form.panel
   const draft = form.values
   const host = hosts.find(({ id }) => id === draft.hostId)
   const fields = ruleFieldsFromDraft(draft)

@@ -35,20 +35,23 @@ test('each link is shown with its target, and a double click approves only one',
   expect(titles()).toEqual(['me@one'])
 })
 
-test.each([
-  ['ready', ['me@files', 'SFTP · me@files:22'], false],
-  ['error', ['me@files'], true],
-] as const)('an sftp link whose session becomes %s', async (state, expected, isTold) => {
+test('an sftp link opens the files without a terminal, which the account may not have', async () => {
   await openWithLinks('sftp://me@files')
+  await dialog.getByRole('button', { name: 'Connect' }).click()
+  await expect.poll(titles).toEqual(['SFTP · me@files:22'])
+  const quick = { username: 'me', address: 'files', port: 22 }
+  expect(tabOps.focusedPane()).toMatchObject({ kind: 'sftp', origin: { target: { quick } } })
+})
+
+test('a link that cannot connect is reported', async () => {
+  await openWithLinks('ssh://me@files')
   await dialog.getByRole('button', { name: 'Connect' }).click()
   const { paneId } = tabOps.focusedPane()!
   tabs.attachSession(paneId, 's')
   applyEvent(paneId, { sessionId: 's', state: 'authenticating' })
   await expect.element(dialog).not.toBeInTheDocument()
-  expect(titles()).toEqual(['me@files'])
-  applyEvent(paneId, { sessionId: 's', state, ...(isTold && { error: { code: 1, kind: 'AUTH', message: 'Refused' } }) })
-  await expect.poll(titles).toEqual(expected)
-  await expect.poll(() => document.body.innerText.includes('Could not connect to me@files:22')).toBe(isTold)
+  applyEvent(paneId, { sessionId: 's', state: 'error', error: { code: 1, kind: 'AUTH', message: 'Refused' } })
+  await expect.element(page.getByText('Could not connect to me@files:22')).toBeVisible()
 })
 
 test('a deleted host that the command line wants to open shows a toast', async () => {

@@ -46,7 +46,7 @@ export function ConnectPrompt({ prompt, ...place }: Place & { prompt: Prompt }) 
 }
 
 export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptProps<'auth'>) {
-  const { t } = useTranslation('prompts')
+  const { t } = useTranslation(['prompts', 'forms'])
   const id = useId()
   const { label, username, prompts, jump, sudo, attemptsLeft } = payload
   const [typed, setTyped] = useKept<string[]>(promptId, 'answers', NOTHING_TYPED, true)
@@ -110,6 +110,7 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
           </div>
         )}
         {password && attemptsLeft && <ErrorText>{t('auth.wrongPassword', { count: attemptsLeft })}</ErrorText>}
+        {payload.differ && <ErrorText>{t('forms:errors.passwordMismatch')}</ErrorText>}
         {payload.instruction && !isOwnQuestion && (
           <p className="wrap-anywhere whitespace-pre-wrap select-text">{payload.instruction}</p>
         )}

@@ -84,7 +84,7 @@ function SftpBrowser({ browser: { left, right, record }, isActive }: { browser: 
         <FilePane
           pane={right}
           isActive={isActive}
-          onPickTarget={hostId || sessionId ? undefined : chooseRight}
+          onPickTarget={hostId || sessionId || origin ? undefined : chooseRight}
           lost={sessionId && !hostId && !isSessionLive ? lost : undefined}
         />
       </div>

@@ -124,8 +124,9 @@ function attachAwaitedSessions(): void {
   }
 }
 
-function targetOf({ paneId, title, hostId, sessionId }: SftpPane): PaneTarget {
+function targetOf({ paneId, title, hostId, sessionId, origin }: SftpPane): PaneTarget {
   const own = { label: sftpLabel(title), connectionId: paneId }
   if (sessionId) return { kind: 'session', sessionId, ...own, ...(hostId && { hostId }) }
-  return hostId ? { kind: 'host', hostId, ...own } : { kind: 'none' }
+  if (hostId) return { kind: 'host', hostId, ...own }
+  return origin && 'quick' in origin.target ? { kind: 'quick', quick: origin.target.quick, ...own } : { kind: 'none' }
 }

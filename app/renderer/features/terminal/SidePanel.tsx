@@ -65,7 +65,9 @@ export function SidePanel({ tab }: { tab: Tab }) {
   useEffect(() => {
     if (!takesFocus) return
     useTerminalUi.setState({ sidePanelTakesFocus: false })
-    ;(content.current?.querySelector('input') ?? firstControl(content.current))?.focus()
+    // The section that was shown before is still there for a moment, and would take the focus with it.
+    const field = content.current?.querySelector<HTMLElement>('[role=tabpanel][data-state=active] input')
+    ;(field ?? firstControl(content.current))?.focus()
   }, [takesFocus])
 
   const sections = [

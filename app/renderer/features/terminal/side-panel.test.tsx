@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { newId } from '#core-model/ids'
 import { base, snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
-import { QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
-import { runtimes } from '../../workspace/runtime/runtimes.ts'
+import { LONG_TIMEOUT, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
+import { getController, runtimes } from '../../workspace/runtime/runtimes.ts'
 import { openSidePanel } from '../../workspace/terminal-ui.ts'
 
 test('a theme is previewed on hover, kept by a click, and can be applied to the other panes', async () => {
@@ -19,6 +19,21 @@ test('a theme is previewed on hover, kept by a click, and can be applied to the 
   await nord.click()
   await page.getByRole('button', { name: 'Apply to all panes in this tab' }).click()
   expect(hasNord()).toEqual([true, true])
+})
+
+test('a key that shows another section of the open panel moves into it, and Escape returns to the terminal', async () => {
+  const { open } = await openWorkspace()
+  const paneId = await open()
+  const isInTerminal = () => getController(paneId)?.raw.textarea === document.activeElement
+  await expect.poll(isInTerminal, LONG_TIMEOUT).toBe(true)
+  await userEvent.keyboard('{Control>}{Shift>}p{/Shift}{/Control}')
+  await expect.element(page.getByRole('searchbox')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  expect(isInTerminal()).toBe(true)
+  await userEvent.keyboard('{Control>}{Shift>}t{/Shift}{/Control}')
+  await expect.element(page.getByRole('tab', { name: 'Themes' })).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  expect(isInTerminal()).toBe(true)
 })
 
 test('a command that the person has run is pasted or run again; one with several lines is never typed', async () => {

@@ -104,7 +104,8 @@ test('a connection error names the port; a new session is opened only if the mai
     'session.reconnect': () => Promise.reject(new VelmarchError(code, `Refused as ${code}`)),
   })
   await open()
-  const error = { code: 1, kind: 'CONNECTION_REFUSED', message: 'refused' } as const
+  const fault = { kind: 'CONNECTION_REFUSED', host: 'web', port: 2222 }
+  const error = { code: 1, kind: fault.kind, message: 'refused', details: { fault } }
   main.emit('session.state', { sessionId: 's1', state: 'error', error })
   await expect.element(page.getByText(/refused the connection on port 2222/)).toBeVisible()
 

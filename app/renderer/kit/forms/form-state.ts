@@ -22,6 +22,7 @@ interface FormOptions<Values, Faults> {
   secrets?: readonly Extract<keyof Values, string>[]
   /** Makes an invalid field visible, for instance by opening the section that it is in. */
   reveal?: (name: string) => void
+  /** Whether the record cannot be changed. What was typed until then stays in the form, but cannot be saved. */
   viewOnly?: boolean
   /** Whether there is input that is not among the values. */
   hasMore?: boolean
@@ -36,17 +37,18 @@ export type FormState<Values extends object, Faults extends Errors = Record<neve
 
 /** The state of a form, as props for the components that it is made of. */
 export function useForm<Values extends object, Faults extends Errors = Errors>(options: FormOptions<Values, Faults>) {
-  const { validate, secrets = [], reveal, viewOnly = false, hasMore = false } = options
+  const { validate, secrets = [], reveal, viewOnly: isFixed = false, hasMore = false } = options
   const { t } = useTranslation('forms')
   const [{ values, initial }, setState] = useState({ values: options.values, initial: options.values })
   const validation = useFormValidation()
   const faults: Partial<Faults> = validate?.(values) ?? {}
   const [cleared, setCleared] = useState<readonly string[]>([])
   const errors: Errors = { ...faults, ...Object.fromEntries(cleared.map((name) => [name, t('errors.clearedByLock')])) }
-  const request = useSubmit(!viewOnly, async (by: Request<Values>) => by(values, initial))
-  const { error } = request
+  const request = useSubmit(!isFixed, async (by: Request<Values>) => by(values, initial))
   const [isOtherSent, setOther] = useState(false)
-  const dirty = !viewOnly && (hasMore || Object.keys(editedFields(values, initial)).length > 0)
+  const dirty = hasMore || Object.keys(editedFields(values, initial)).length > 0
+  const viewOnly = isFixed && !dirty
+  const error = isFixed && dirty ? t('accessLost') : request.error
 
   const noteEntered = (entered: readonly string[]): void => {
     if (cleared.length > 0) setCleared(cleared.filter((name) => !entered.includes(name)))

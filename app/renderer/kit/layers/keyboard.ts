@@ -17,6 +17,8 @@ import { leaveDialogs } from './leave-dialogs.ts'
 const PAUSE_MS = 1000
 
 const TYPED_KEYS = ['Enter', 'Backspace', 'Tab']
+/** Keys that move the cursor of a line or the highlight of a list, where the next key may be a letter or Enter. */
+const MOVING_KEYS = /^(Arrow\w+|Home|End|Page\w+|Delete)$/
 /** Keys that press a button, or open or delete an entry. */
 const ACTING_KEYS = ['Enter', ' ', 'Delete', 'Backspace']
 
@@ -48,10 +50,11 @@ export function followKeys(): () => void {
   }
   function note({ key, ctrlKey, altKey, metaKey, target, timeStamp: to }: KeyboardEvent): void {
     const isTyped = Array.from(key).length === 1 || TYPED_KEYS.includes(key)
-    if (!isTyped || ctrlKey || altKey || metaKey || !(target instanceof Element)) return
+    const isPartOfLine = isTyped || MOVING_KEYS.test(key)
+    if (!isPartOfLine || ctrlKey || altKey || metaKey || !(target instanceof Element)) return
     // Enter in a field submits it, and what follows is meant for whatever that opens.
     if (key === 'Enter' && target instanceof HTMLInputElement) return noteChoice()
-    typedAt = Date.now()
+    if (isTyped) typedAt = Date.now()
     const place = placeOf(target)
     line = { place, from: line?.place === place && to - line.to < PAUSE_MS ? line.from : to, to }
   }

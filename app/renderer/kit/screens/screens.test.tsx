@@ -79,6 +79,22 @@ describe('an editor', () => {
     expect([alerts(), onFinish.mock.calls]).toEqual([['Taken'], []])
   })
 
+  test('keeps what was typed when its vault becomes view-only, and says why it cannot be saved', async () => {
+    const onClose = vi.fn()
+    const { rerender } = await draw(<SampleEditor viewOnly={false} onClose={onClose} />)
+    await userEvent.keyboard('we')
+    await rerender(<SampleEditor viewOnly onClose={onClose} />)
+    await userEvent.keyboard('b{Tab}web1')
+    expect(alerts()).toEqual([expect.stringMatching(/only view this vault/)])
+    await userEvent.keyboard('{Enter}{Escape}')
+    await button('Keep editing').click()
+    await expect.element(field('Label')).toHaveValue('web')
+    expect(onClose).not.toHaveBeenCalled()
+    await rerender(<SampleEditor viewOnly={false} onClose={onClose} />)
+    await button('Save').click()
+    expect(onClose).toHaveBeenCalledOnce()
+  })
+
   test('for a view-only vault offers only Close', async () => {
     await draw(<SampleEditor viewOnly onClose={() => {}} />)
     await expect.element(page.getByRole('note')).toMatchTextContent('read-only')

@@ -1,4 +1,5 @@
 import type { InvokeAnswer } from '#contract/ipc/invoke'
+import type { QuickTarget } from '#core-model/connect/session-request'
 import { VelmarchError, isVelmarchError } from '#core-model/errors'
 import { invoke } from '../../bridge.ts'
 import { currentSettings, patchSettings, useSettings } from '../../state/settings.ts'
@@ -16,6 +17,7 @@ interface Remote {
 export type RemoteTarget =
   | (Remote & { kind: 'host'; hostId: string })
   | (Remote & { kind: 'session'; sessionId: string; hostId?: string })
+  | (Remote & { kind: 'quick'; quick: QuickTarget; connectionId: string; hostId?: undefined })
 
 /** The target of one side of a file browser. */
 export type PaneTarget = { kind: 'none' } | { kind: 'local' } | RemoteTarget
@@ -41,17 +43,17 @@ const holds = new Map<string, Hold>()
 const channelLabels = new Map<string, string>()
 
 export const isRemote = (target: PaneTarget): target is RemoteTarget =>
-  target.kind === 'host' || target.kind === 'session'
+  target.kind === 'host' || target.kind === 'session' || target.kind === 'quick'
 
 function paneTargetKey(target: PaneTarget): string {
   if (!isRemote(target)) return target.kind
-  const id = target.kind === 'host' ? target.hostId : target.sessionId
+  const id = target.kind === 'session' ? target.sessionId : target.hostId
   return [target.kind, id, target.connectionId, target.asRoot && 'root'].filter(Boolean).join(':')
 }
 
-/** Only a saved host is connected by a file pane itself, so only that has progress to show. */
+/** Only what a file pane connects itself has progress to show. */
 export const sftpProgressIdOf = (target: PaneTarget): string | undefined =>
-  isRemote(target) && target.hostId ? `sftp:${paneTargetKey(target)}` : undefined
+  isRemote(target) && (target.hostId || target.kind === 'quick') ? `sftp:${paneTargetKey(target)}` : undefined
 
 export const sftpIdOf = (target: FsTarget | null): string | null => (target?.kind === 'sftp' ? target.sftpId : null)
 export const fsTargetsEqual = (a: FsTarget, b: FsTarget): boolean => sftpIdOf(a) === sftpIdOf(b)
@@ -149,6 +151,8 @@ async function openChannel(target: RemoteTarget): Promise<InvokeAnswer<'sftp.ope
   const rights = target.asRoot && { asRoot: true }
   const toHost = (hostId: string) => invoke('sftp.open', { hostId, progressId: sftpProgressIdOf(target), ...rights })
   if (target.kind === 'host') return toHost(target.hostId)
+  if (target.kind === 'quick')
+    return invoke('sftp.open', { quick: target.quick, progressId: sftpProgressIdOf(target), ...rights })
   try {
     return await invoke('sftp.open', { sessionId: target.sessionId, ...rights })
   } catch (error) {

@@ -96,9 +96,13 @@ function reloadHosts(): void {
 
 function onSessionState(event: EventPayload<'session.state'>): void {
   applySessionState(event)
+  if (event.state !== 'connecting' && event.state !== 'reconnecting') return
+  const paneId = paneOfSession(event.sessionId) ?? ''
   // The new shell would otherwise get mouse reports that the previous one's editor had turned on.
-  if (event.state === 'connecting' || event.state === 'reconnecting')
-    getController(paneOfSession(event.sessionId) ?? '')?.startOver()
+  getController(paneId)?.startOver()
+  // The host may have got another character set since the last connect.
+  const runtime = runtimes.get(paneId)
+  if (runtime) void loadHostOverrides(runtime)
 }
 
 function onProgress({ id, progress }: EventPayload<'session.progress'>): void {

@@ -11,6 +11,7 @@ import {
   useSessionAppearance,
 } from '../appearance.ts'
 import { hostIdOf } from '../panes.ts'
+import { paneStatus } from '../status.ts'
 import { tabs } from '../tabs.ts'
 import { effectiveAppearance, hostLook, terminalOptions } from './options.ts'
 import { type TerminalRuntime, logger, runtimes } from './runtimes.ts'
@@ -72,8 +73,8 @@ export async function loadHostOverrides(runtime: TerminalRuntime): Promise<void>
   try {
     const resolved = await invoke('hosts.resolve', { hostId })
     const charset = resolved.charset.value ?? 'UTF-8'
-    // A running session keeps the character set with which it was opened.
-    if (pane.kind === 'terminal' && pane.sessionId === null)
+    // A running session keeps the character set with which it was connected.
+    if (pane.kind === 'terminal' && paneStatus(runtime.paneId).state !== 'ready')
       runtime.charsetDecoder =
         charset === 'UTF-8' ? undefined : (await import('#core-model/terminal/charsets')).createDecoder(charset)
     if (!runtimes.has(runtime.paneId)) return

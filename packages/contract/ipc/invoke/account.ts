@@ -35,6 +35,8 @@ export const accountInvokes = {
     }),
     out: AccountStatus,
   },
+  /** Sends what it can first. Returns the names of items in team vaults whose changes a log-out would remove. */
+  'account.unsent': { in: Nothing, out: z.array(z.string()) },
   'account.logout': { in: Nothing, out: Nothing },
   'account.update': {
     in: z.object({

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
+import { QuickTarget } from '#core-model/connect/session-request'
 import { boundedText } from '#core-model/text/bounded-text'
 import { FsTarget } from '#rpc/types'
 import { type InvokeTable, Nothing, ProgressId, SessionId, SftpId, UInt, mirror } from '../conventions.ts'
@@ -21,6 +22,7 @@ export const fileInvokes = {
     in: z.union([
       z.strictObject({ sessionId: SessionId, asRoot: z.boolean().optional() }),
       z.strictObject({ hostId: Id, progressId: ProgressId.optional(), asRoot: z.boolean().optional() }),
+      z.strictObject({ quick: QuickTarget, progressId: ProgressId.optional(), asRoot: z.boolean().optional() }),
     ]),
     out: OpenedChannel,
   },

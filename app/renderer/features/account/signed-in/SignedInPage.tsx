@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { AccountStatus } from '#core-model/account/account-records'
 import { invoke } from '../../../bridge.ts'
 import { openSettingsSection } from '../../../frame/navigation.ts'
+import { i18n } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
@@ -57,30 +58,38 @@ export function SignedInPage({ status, from, onOpen, onLoggedOut }: SignedInPage
 
 function LogOut({ onLoggedOut }: { onLoggedOut: () => void }) {
   const { t } = useTranslation('account')
-  const [isAsked, setAsked] = useState(false)
+  /** The changes that logging out would lose. Undefined until the person wants to log out. */
+  const [unsent, setUnsent] = useState<readonly string[]>()
+  const asking = useSubmit(true, () => attempt(async () => setUnsent(await invoke('account.unsent'))))
   const { submit, isBusy } = useSubmit(true, () =>
     attempt(async () => {
       await invoke('account.logout')
-      setAsked(false)
+      setUnsent(undefined)
       onLoggedOut()
     }),
   )
   return (
     <div className="flex flex-wrap items-center gap-x-4 gap-y-2 border-t pt-4">
       <p className="min-w-40 flex-1 text-sm text-muted">{t('danger.logoutHint')}</p>
-      <Button variant="caution" onClick={() => setAsked(true)}>
+      <Button variant="caution" busy={asking.isBusy} onClick={() => asking.submit()}>
         {t('danger.logout')}
       </Button>
       <ConfirmDialog
-        open={isAsked}
+        open={unsent !== undefined}
         destructive
         title={t('danger.logoutTitle')}
         description={t('danger.logoutWarning')}
         confirmLabel={t('danger.logout')}
         busy={isBusy}
         onConfirm={submit}
-        onCancel={() => setAsked(false)}
-      />
+        onCancel={() => setUnsent(undefined)}
+      >
+        {unsent && unsent.length > 0 && (
+          <Notice tone="warning" title={t('danger.logoutUnsent')}>
+            {new Intl.ListFormat(i18n.language).format(unsent)}
+          </Notice>
+        )}
+      </ConfirmDialog>
     </div>
   )
 }

@@ -73,7 +73,8 @@ function sessionEndReason({ state, byUser, error }: PaneStatus): Reason {
 function bodyOf(reason: Reason, input: SessionEndInput): ConnectMessage | undefined {
   const { label: host, steady, exitCode: code, error } = input
   if (reason === 'reconnecting') return steady ? { key: 'end.steady' } : undefined
-  if (reason === 'failed') return faultReason(error?.fault ?? { kind: error?.kind ?? '', host }, translateConnect)
+  if (reason === 'failed' || error?.kind === 'SERIAL_DISCONNECTED')
+    return faultReason(error?.fault ?? { kind: error?.kind ?? '', host }, translateConnect)
   if (reason === 'ended' && code) return { key: 'end.endedStatus', params: { host, code } }
   return { key: `end.${reason}Body`, params: { host } }
 }

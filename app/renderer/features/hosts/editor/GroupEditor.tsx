@@ -56,7 +56,6 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   const { id, vaultId } = opened
   const records = useEditorRecords(vaultId)
   const stored = records.groups.get(id) ?? group ?? undefined
-  const viewOnly = useViewOnly(vaultId)
   const vault = useVaults().data?.find((candidate) => candidate.id === vaultId)
   const [isAsking, setAsking] = useState(false)
   const mirrorId = linkedGroupId(useSshConfigLink())
@@ -72,8 +71,9 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
     }),
     submit: (draft) => save(draft).catch(announceFailure(t('editor.errors.saveFailed'))),
     reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
-    viewOnly,
+    viewOnly: useViewOnly(vaultId),
   })
+  const { viewOnly } = form.panel
   const { values: draft, change } = form
   const resolved = resolveDraft(records, { ...draft, id, vaultId, label: draft.name })
 

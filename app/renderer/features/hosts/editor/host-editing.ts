@@ -36,7 +36,6 @@ export type HostEditing = ReturnType<typeof useHostEditing>
 export function useHostEditing({ host, place, prefill, onCreated, onClose }: HostEditorProps) {
   const vaultId = host?.vaultId ?? place.vaultId
   const records = useEditorRecords(vaultId)
-  const viewOnly = useViewOnly(vaultId)
   const [id] = useState(() => host?.id ?? newId())
   const [opened, setOpened] = useState(() => draftFrom(host ?? { ...prefill, parentGroupId: place.parentGroupId }))
   const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(opened))
@@ -68,8 +67,9 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     }),
     submit: (draft) => save(draft).catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
     reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
-    viewOnly,
+    viewOnly: useViewOnly(vaultId),
   })
+  const { viewOnly } = form.panel
 
   // Only checks the fields, which shows the error and focuses its field.
   const [mustCheck, setMustCheck] = useState(false)

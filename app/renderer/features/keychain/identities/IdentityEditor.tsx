@@ -31,7 +31,6 @@ export function IdentityEditor({
   const { t } = useTranslation('keychain')
   const keyFieldId = useId()
   const vaultId = identity?.vaultId ?? chosenVault
-  const viewOnly = useViewOnly(vaultId)
   const keysOnly = useTeamPolicy().keysOnly(vaultId)
   const { data: keys } = useKeysList()
   const form = useForm({
@@ -48,8 +47,9 @@ export function IdentityEditor({
       onClose()
     },
     secrets: ['password'],
-    viewOnly,
+    viewOnly: useViewOnly(vaultId),
   })
+  const { viewOnly } = form.panel
   const { removePassword } = form.values
   const keyOptions = useMemo(
     () => [

@@ -37,7 +37,6 @@ interface SnippetEditorProps {
 export function SnippetEditor({ snippet, packageId, packages, onSaved, onClose }: SnippetEditorProps) {
   const { t } = useTranslation(['snippets', 'macro', 'forms', 'forwarding'])
   const { data: vaults } = useVaults()
-  const viewOnly = isViewOnly(vaults, snippet?.vaultId)
   const [mode, setMode] = useState(useDefaultFormMode())
   const [nameFromAi, setNameFromAi] = useState<string>()
   const ai = useAiRequest()
@@ -59,8 +58,9 @@ export function SnippetEditor({ snippet, packageId, packages, onSaved, onClose }
       if (!snippet) toast({ variant: 'success', title: t('toast.created', { name: draft.name.trim() }) })
       onSaved(snippetId)
     },
-    viewOnly,
+    viewOnly: isViewOnly(vaults, snippet?.vaultId),
   })
+  const { viewOnly } = form.panel
   const draft = form.values
 
   function takeWritten({ text, name }: AiResult): void {
