@@ -22,6 +22,8 @@ export function accessEndAt(choice: AccessEndChoice, now: number): number | null
   return choice === 'never' ? null : now + parseInt(choice, 10) * DAY_MS
 }
 
+export const shareInviteHours = (choice: ShareInviteChoice): number => SHARE_INVITE_MS[choice] / HOUR_MS
+
 export function shareInviteEndAt(choice: ShareInviteChoice, now: number): number {
   return now + SHARE_INVITE_MS[choice]
 }

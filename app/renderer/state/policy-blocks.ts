@@ -40,6 +40,12 @@ export function policyQuestions(
       firstBlock(vaultIds, (id) => blockOf(id, 'export.plaintext', 'blocked')),
     keysOnly: (vaultId: VaultId) => blockOf(vaultId, 'hosts.keysOnly', true),
     override: (vaultId: VaultId, key: PolicyKey) => blockOf(vaultId, key),
+    /** The longest time for which a session on a host of this vault may be shared. */
+    maxShareHours(vaultId: VaultId): number {
+      const teamId = teamOf(vaultId)
+      const isKnown = teamId && !policies.unavailable?.includes(teamId)
+      return Number((isKnown && teamValue(policies, teamId, 'share.maxHours')?.value) || Infinity)
+    },
   }
 }
 

@@ -134,6 +134,8 @@ export const TeamTrustView = z.object({
   ownerId: z.string(),
   owner: TeamTrustMemberView.nullable(),
   members: z.array(TeamTrustMemberView),
+  /** The names of people who are no longer in the team, by user id. */
+  formerNames: z.record(z.string(), z.string()).optional(),
   pendingVaults: z.array(NamedVault),
   /** The latest reason for refusing the team's data. */
   problem: z.object({ code: z.string(), at: z.number(), epoch: z.int().optional() }).nullable(),

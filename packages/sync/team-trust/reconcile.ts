@@ -91,19 +91,13 @@ export async function signVaultIn(state: TrustState, teamId: string, vaultId: st
 function noteMissing(state: TrustState, team: TeamView, vaults: readonly VaultWire[], statement: TeamStatement): void {
   const { userId, now } = state
   const vaultIds = new Set(vaults.map(({ id }) => id))
-  const served = new Map(team.members.map((member) => [member.userId, member.name || member.email]))
+  const served = new Set(team.members.map((member) => member.userId))
   const members = statement.members.map((member) => member.userId).filter((id) => id !== userId)
   const missingVaults = statement.vaults.map(({ vaultId }) => vaultId).filter((id) => !vaultIds.has(id))
   const missingMembers = members.filter((id) => !served.has(id))
-  state.note(team.id, ({ vaultsMissing, membersMissing, names }) => ({
+  state.note(team.id, ({ vaultsMissing, membersMissing }) => ({
     vaultsMissing: Object.fromEntries(missingVaults.map((id) => [id, vaultsMissing[id] ?? now])),
     membersMissing: Object.fromEntries(missingMembers.map((id) => [id, membersMissing[id] ?? now])),
-    names: Object.fromEntries(
-      members.flatMap((id) => {
-        const name = served.get(id) ?? names[id]
-        return name === undefined ? [] : [[id, name]]
-      }),
-    ),
   }))
 }
 

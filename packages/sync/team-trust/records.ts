@@ -139,7 +139,7 @@ export const TeamRecord = z.object({
   /** Vaults and members that are signed but no longer listed by the server, with the time when that was first seen. */
   vaultsMissing: z.record(z.string(), z.number()).default({}),
   membersMissing: z.record(z.string(), z.number()).default({}),
-  /** The names of members, as the server last reported them. */
+  /** The names of members and former members, as the server last reported them. */
   names: z.record(z.string(), z.string()).default({}),
 })
 export type TeamRecord = z.infer<typeof TeamRecord>

@@ -19,6 +19,9 @@ import { type NamedVault, noFindings } from './team-vaults.ts'
 
 const logger = createLogger('core-sync')
 
+/** A server could list ever new members. */
+const NAMES_MAX = 2000
+
 /**
  * Reads every team and decides which vaults may be used. Until that succeeds, the findings of the last refresh remain
  * valid, so that access also ends on time while the server cannot be reached.
@@ -85,7 +88,9 @@ async function refreshTeam(state: TrustState, team: TeamView, vaults: readonly V
   const isOwn = head
     ? head.statement.ownerId === me.userId
     : team.ownerId === me.userId && (await ownsLocally(state, teamId, vaults))
+  const names = team.members.map((member): [string, string] => [member.userId, member.name || member.email])
   state.note(teamId, (record) => ({
+    names: Object.fromEntries([...Object.entries(record.names), ...names].slice(-NAMES_MAX)),
     ...withoutEndedTransfer(record, head?.statement, me.userId),
     ...(isOwn &&
       !record.accepted &&

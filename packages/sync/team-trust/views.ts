@@ -81,6 +81,9 @@ async function viewTeam(
     ownerId,
     mine,
     members,
+    formerNames: Object.fromEntries(
+      Object.entries(record.names).filter(([userId]) => !members.some((member) => member.userId === userId)),
+    ),
     owner: members.find((member) => member.userId === ownerId) ?? null,
     pendingVaults: vaults.pending.flatMap(({ vaultId, name, ...vault }) =>
       vault.teamId === teamId ? [{ vaultId, name }] : [],

@@ -1,7 +1,13 @@
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ShareParticipant, ShareStateView } from '#contract/ipc/views/share'
-import { SHARE_INVITE_CHOICES, SHARE_INVITE_DEFAULT, shareInviteEndAt } from '#core-model/expiry'
+import {
+  SHARE_INVITE_CHOICES,
+  SHARE_INVITE_DEFAULT,
+  type ShareInviteChoice,
+  shareInviteEndAt,
+  shareInviteHours,
+} from '#core-model/expiry'
 import { invoke } from '../../bridge.ts'
 import { DAY_AND_TIME, formatDate } from '../../format/dates.ts'
 import { joinSentences } from '../../format/sentences.ts'
@@ -22,8 +28,13 @@ import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
 import { attempt } from '../../kit/layers/toast.ts'
 import { rowClass } from '../../kit/styles.ts'
+import { useHosts } from '../../state/entities.ts'
 import { useAccountStatus } from '../../state/queries.ts'
+import { useTeamPolicy } from '../../state/team-policy.ts'
+import { hostIdOf } from '../../workspace/panes.ts'
 import { grantControl, hostedShareOf, startShare, stopShare, useShares } from '../../workspace/share/shares.ts'
+import { paneOfSession } from '../../workspace/status.ts'
+import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { AdmitQuestion, ControlQuestion } from './ShareRequests.tsx'
 
 /** Starts sharing a terminal, and then shows the participants. */
@@ -61,14 +72,25 @@ export function ShareDialog({ sessionId, close }: QueuedProps<'share'>) {
 
 const POINTS = ['pointEncrypted', 'pointViewOnly', 'pointEnd'] as const
 
+/** How long a team lets this session be shared. */
+function useShareLifetimes(sessionId: string): readonly ShareInviteChoice[] {
+  const pane = useTabsStore(({ panes }) => panes[paneOfSession(sessionId) ?? ''])
+  const hostId = pane && hostIdOf(pane)
+  const vaultId = useHosts().data?.find(({ id }) => id === hostId)?.vaultId
+  const maxHours = useTeamPolicy().maxShareHours(vaultId)
+  return SHARE_INVITE_CHOICES.filter((choice) => shareInviteHours(choice) <= maxHours)
+}
+
 function StartShare({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation('terminal')
-  const { bind, submit, isBusy, error } = useForm({
+  const lifetimes = useShareLifetimes(sessionId)
+  const allowed = (choice: ShareInviteChoice) => (lifetimes.includes(choice) ? choice : (lifetimes.at(-1) ?? choice))
+  const { bind, submit, isBusy, error, values } = useForm({
     values: { lifetime: SHARE_INVITE_DEFAULT, guests: 'watch' as 'watch' | 'ask' },
     submit: ({ lifetime, guests }) =>
       startShare({
         sessionId,
-        expiresAt: shareInviteEndAt(lifetime, Date.now()),
+        expiresAt: shareInviteEndAt(allowed(lifetime), Date.now()),
         readOnly: guests === 'watch',
       }),
   })
@@ -86,8 +108,9 @@ function StartShare({ sessionId }: { sessionId: string }) {
         <Field htmlFor={lifetimeId} label={t('share.linkWorksFor')} help="share.linkWorksFor">
           <Select
             id={lifetimeId}
-            options={SHARE_INVITE_CHOICES.map((value) => ({ value, label: t(`share.lasts.${value}`) }))}
+            options={lifetimes.map((value) => ({ value, label: t(`share.lasts.${value}`) }))}
             {...bind('lifetime')}
+            value={allowed(values.lifetime)}
           />
         </Field>
         <Field htmlFor={guestsId} label={t('share.guestsCan')} help="share.guestsCan">

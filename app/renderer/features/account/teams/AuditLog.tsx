@@ -133,10 +133,7 @@ export function AuditExportDialog({ team, onClose }: { team: TeamView; onClose: 
 function AuditEvent({ team, event }: { team: TeamView; event: AuditEventView }) {
   const { t } = useTranslation('account')
   const { type, meta, at } = event
-  function nameAt(userId: string | null): string {
-    if (!userId) return ''
-    return team.members.some((member) => member.userId === userId) ? nameOf(team, userId) : t('audit.formerMember')
-  }
+  const nameAt = (userId: string | null): string => (userId ? nameOf(team, userId) : '')
   const { itemType } = (meta ?? {}) as { itemType?: unknown }
   const values = {
     actor: nameAt(event.actorId),

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TeamView } from '#contract/api/teams'
 import type { TeamTrustView } from '#core-model/account/team-views'
@@ -36,8 +36,12 @@ interface TeamDetailsProps extends TeamProps {
   isListed: boolean
 }
 
-export function TeamDetails({ isListed, ...props }: TeamDetailsProps) {
-  const { team, vaults, meId, view } = props
+export function TeamDetails({ isListed, ...given }: TeamDetailsProps) {
+  const { vaults, meId, view } = given
+  const formerNames = view?.formerNames
+  // Whoever has left still stands in reports and remarks.
+  const team = useMemo(() => ({ ...given.team, formerNames }), [given.team, formerNames])
+  const props = { ...given, team }
   const isSignedWithPolicies = view?.version === 3
   return (
     <section className="flex flex-col gap-4">

@@ -29,7 +29,7 @@ import { errorTexts } from '../../../validation/error-text.ts'
 import { validateEmail } from '../../../validation/fields.ts'
 import { explained } from './refusals.ts'
 import { refreshTeams, useServerMail } from './team-queries.ts'
-import { hasRole, mayChange, type MemberOfTeam, type TeamProps, nameOf } from './team.ts'
+import { hasRole, isProposing, mayChange, type MemberOfTeam, type TeamProps, nameOf, signOrPropose } from './team.ts'
 import { OwnerBadge } from './TeamSummary.tsx'
 import { useMemberTrust, type MemberTrust } from './trust/member-trust.tsx'
 import { RestoreAccessDialog } from './trust/RestoreAccessDialog.tsx'
@@ -97,7 +97,8 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
           member={leaver}
           mode={mayDelete ? removeMode : 'convert'}
           onModeChange={mayDelete ? setRemoveMode : undefined}
-          onRemoved={() => mayRotate && ignoreFailure(rotateDueVaults(team.id))}
+          view={view}
+          onRemoved={() => mayRotate && !isProposing(view) && ignoreFailure(rotateDueVaults(team.id))}
           onClose={() => setLeaver(undefined)}
         />
       )}
@@ -176,7 +177,8 @@ function MemberRow({ team, view, member, trust, isOwner, hasMenu, isIndented, on
   const { userId, role, totpEnabled } = member
   const name = nameOf(team, userId)
   const [initial = '?'] = name
-  const hasRolePicker = isOwner && role !== 'owner' && view?.version === 3 && signedMember(view, userId) !== undefined
+  const hasRolePicker =
+    isOwner && role !== 'owner' && view?.version === 3 && signedMember(view, userId)?.confirmed === true
   const content = (
     <>
       <GlyphTile glyph={initial.toUpperCase()} tone="neutral" />
@@ -227,6 +229,7 @@ type RemoveMode = InvokeInput<'teams.removeMember'>['mode']
 
 interface RemoveMemberDialogProps {
   team: TeamView
+  view: TeamTrustView | undefined
   member: MemberOfTeam
   mode: RemoveMode
   /** Undefined if the person may not delete the member's account. */
@@ -235,12 +238,14 @@ interface RemoveMemberDialogProps {
   onClose: () => void
 }
 
-function RemoveMemberDialog({ team, member, mode, onModeChange, onRemoved, onClose }: RemoveMemberDialogProps) {
+function RemoveMemberDialog({ team, view, member, mode, onModeChange, onRemoved, onClose }: RemoveMemberDialogProps) {
   const { t } = useTranslation('account')
   const id = useId()
   const { userId, email } = member
   const { submit, isBusy, error } = useSubmit(true, async () => {
-    await explained(invoke('teams.removeMember', { teamId: team.id, userId, mode }))
+    await signOrPropose(team, view, { kind: 'members.remove', op: { userId } }, () =>
+      invoke('teams.removeMember', { teamId: team.id, userId, mode }),
+    )
     refreshTeams()
     onRemoved()
     onClose()

@@ -1,7 +1,11 @@
 import type { TeamView } from '#contract/api/teams'
 import { isSigningRole, type Permission } from '#core-model/account/team-permissions'
-import type { TeamTrustView } from '#core-model/account/team-views'
+import type { ProposalOpInput, TeamTrustView } from '#core-model/account/team-views'
 import type { Vault } from '#core-model/records/entities'
+import { invoke } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { toast } from '../../../kit/layers/toast.ts'
+import { explained } from './refusals.ts'
 
 /** A team as the server lists it, with what this device knows about it. */
 export interface TeamProps {
@@ -16,10 +20,12 @@ export interface TeamProps {
 
 export type MemberOfTeam = TeamView['members'][number]
 
-/** A member's name or email address, or the id if the team does not list them. */
-export function nameOf({ members }: Pick<TeamView, 'members'>, userId: string): string {
+type People = Pick<TeamView, 'members'> & { formerNames?: Record<string, string> | undefined }
+
+/** A member's name or email address. Whoever has left keeps the name, if this device has seen it. */
+export function nameOf({ members, formerNames }: People, userId: string): string {
   const member = members.find((candidate) => candidate.userId === userId)
-  return member?.name || member?.email || userId
+  return member?.name || member?.email || formerNames?.[userId] || i18n.t('account:audit.formerMember')
 }
 
 /** The team's name in characters that every file system accepts. */
@@ -28,10 +34,29 @@ export function fileNameOf(teamName: string): string {
   return /[a-z\d]/i.test(name) ? name : 'team'
 }
 
-/** Whether this account may make such a change itself, as the owner or through its role. */
+const PROPOSED: readonly Permission[] = ['members.remove', 'vaults.share', 'vaults.rotate']
+
+/** Whether this account may make such a change, as the owner or through its role, or at least propose it. */
 export function mayChange(view: TeamTrustView | undefined, isOwner: boolean, permission: Permission): boolean {
   if (isOwner) return true
-  return view?.version === 3 && view.authz === 2 && view.myPerms?.includes(permission) === true
+  if (isProposing(view) && !PROPOSED.includes(permission)) return false
+  return view?.version === 3 && view.myPerms?.includes(permission) === true
+}
+
+/** Whether only the owner signs this team, so that this account can only propose changes. */
+export const isProposing = (view: TeamTrustView | undefined): boolean =>
+  view?.version === 3 && !view.mine && view.authz === 1
+
+/** Makes a change of the team, or asks the owner for it if only the owner signs the team. */
+export async function signOrPropose(
+  team: TeamView,
+  view: TeamTrustView | undefined,
+  op: ProposalOpInput,
+  sign: () => Promise<unknown>,
+): Promise<void> {
+  if (!isProposing(view)) return void (await explained(sign()))
+  await explained(invoke('teams.proposals.propose', { teamId: team.id, op }))
+  toast({ title: i18n.t('teamPolicy:proposals.sent', { owner: nameOf(team, team.ownerId) }), variant: 'success' })
 }
 
 /** Only the owner can remove a member who has a role. */

@@ -1,3 +1,4 @@
+import { useQuery } from '@tanstack/react-query'
 import { useState, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TeamView } from '#contract/api/teams'
@@ -30,7 +31,7 @@ import {
   type PolicyDraft,
   pendingUntil,
 } from './policy-draft.ts'
-import { POLICY_GROUPS, POLICY_KEYS } from './policy-keys.ts'
+import { KEYS_WITHOUT_SSO, POLICY_GROUPS, POLICY_KEYS } from './policy-keys.ts'
 import { PolicyRow } from './PolicyRow.tsx'
 
 const MINUTE_MS = 60_000
@@ -53,7 +54,13 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
   const isOwnersAlone = !isOwner && view?.authz === 1
   const canManage = isOwner || view?.myPerms?.includes('policies.manage') === true
 
-  const rows = POLICY_KEYS.map((entry) => {
+  const saml = useQuery({
+    queryKey: ['teams', 'saml', teamId],
+    queryFn: () => invoke('teams.saml.get', { teamId }),
+    enabled: isOwner,
+  })
+  const entries = saml.data?.config === null ? KEYS_WITHOUT_SSO : POLICY_KEYS
+  const rows = entries.map((entry) => {
     const item = view?.policy?.find(({ key }) => key === entry.key)
     const edited = edits.get(entry.key)?.draft
     const draft = edited ?? toDraft(entry, item)

@@ -76,6 +76,18 @@ test('before a policy closes the vaults on this device, the person is asked', as
   await expect.poll(() => main.asked('teams.policy.set')).toHaveLength(1)
 })
 
+test('single sign-on cannot be required before it is set up', async () => {
+  const serviceProvider = {
+    entityId: 'https://sync/saml',
+    acsUrl: 'https://sync/acs',
+    metadataUrl: 'https://sync/meta',
+  }
+  await openPolicies({ 'teams.saml.get': () => ({ serviceProvider, config: null }) })
+  await choose('Require single sign-on', 'Locked')
+  await says(/^Set up single sign-on for the team first/)
+  await expect.element(button('Save policies')).toBeDisabled()
+})
+
 test('an admin relaxes a policy through a proposal to the owner, and can edit only what an admin may change', async () => {
   const policy: TeamTrustView['policy'] = [
     { key: 'lock.required', value: true, mode: 'locked' },

@@ -22,7 +22,7 @@ export type PolicyChange = PolicyItemInput | { key: string; value: null }
 
 /** A key of the texts in "editor.errors", with its parameters. */
 interface DraftProblem {
-  error: 'reason' | 'range' | 'rangeZero' | 'semver' | 'origin' | 'raiseOnly'
+  error: 'reason' | 'range' | 'rangeZero' | 'semver' | 'origin' | 'raiseOnly' | 'needsSso'
   bounds?: { min?: number; max?: number }
 }
 
@@ -62,6 +62,7 @@ export function problemOf(
 ): DraftProblem | undefined {
   const change = changeOf(entry, item, draft)
   if (change !== 'invalid') {
+    if (entry.lacksSetup && change?.value === true) return { error: 'needsSso' }
     return change && !isOwner && raiseOnlyRefuses(entry, item, change) ? { error: 'raiseOnly' } : undefined
   }
   if (isBadReason(draft.reason.trim())) return { error: 'reason', bounds: { max: REASON_MAX } }

@@ -10,7 +10,11 @@ interface Presentation {
 }
 
 /** A policy of the catalogue as the editor shows it. */
-export type PolicyEntry = PolicyRow & Presentation
+export type PolicyEntry = PolicyRow &
+  Presentation & {
+    /** The team has not set up what the policy requires, so nobody could sign in. */
+    lacksSetup?: boolean
+  }
 
 /** In display order. */
 const PRESENTATION: Readonly<Record<PolicyKey, Presentation>> = {
@@ -46,3 +50,8 @@ export const POLICY_KEYS: readonly PolicyEntry[] = (Object.keys(PRESENTATION) as
   const row = ROWS.get(key)
   return row ? [{ ...row, ...PRESENTATION[key] }] : []
 })
+
+/** For a team without single sign-on. */
+export const KEYS_WITHOUT_SSO = POLICY_KEYS.map((entry) =>
+  entry.key === 'auth.requireSso' ? { ...entry, lacksSetup: true } : entry,
+)

@@ -12,8 +12,7 @@ import { toast } from '../../../../kit/layers/toast.ts'
 import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
 import { SafetyNumber, KeyConfirmedBy } from './trust-controls.tsx'
 import { refreshTeams, useTeamTrust } from '../team-queries.ts'
-import { nameOf } from '../team.ts'
-import { explained } from '../refusals.ts'
+import { nameOf, signOrPropose } from '../team.ts'
 
 /** The height of a recipient's row, with two lines. */
 const ROW_HEIGHT = 52
@@ -40,8 +39,10 @@ export function RotateDialog({ team, vault, closesCurrent = false, onClose }: Ro
   const isBlocked = list.some(({ keyChanged }) => keyChanged)
   const isLegacy = list.length > 0 && !list.some(({ signed }) => signed)
   const { submit, isBusy, error } = useSubmit(recipients.isSuccess && !isBlocked, async () => {
-    await explained(invoke(closesCurrent ? 'teams.vaults.rotateNow' : 'teams.rotate', { vaultId }))
-    toast({ title: t('teams.rotated'), variant: 'success' })
+    await signOrPropose(team, view, { kind: 'vaults.rotate', op: { vaultId } }, async () => {
+      await invoke(closesCurrent ? 'teams.vaults.rotateNow' : 'teams.rotate', { vaultId })
+      toast({ title: t('teams.rotated'), variant: 'success' })
+    })
     refreshTeams()
     onClose()
   })

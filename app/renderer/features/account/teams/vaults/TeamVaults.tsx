@@ -22,7 +22,7 @@ import { useSyncState } from '../../../../state/sync.ts'
 import { ClosedVaults } from '../../../../vaults/ClosedVaults.tsx'
 import { explained } from '../refusals.ts'
 import { useStepUp } from '../step-up.tsx'
-import { mayChange, type TeamProps, isSigner, nameOf } from '../team.ts'
+import { isProposing, mayChange, type TeamProps, isSigner, nameOf } from '../team.ts'
 import { RotateDialog } from '../trust/RotateDialog.tsx'
 import { NewTeamVaultDialog } from './NewTeamVaultDialog.tsx'
 import { AccessList, GiveAccessDialog, useVaultMembers } from './vault-access.tsx'
@@ -142,6 +142,8 @@ function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) {
             </div>
           )}
           <AccessList
+            team={team}
+            view={view}
             vaultId={vault.id}
             members={members}
             mayChange={(userId) => isOwner || (mayShare && !isSigner(view, userId))}
@@ -163,6 +165,7 @@ function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) {
         <DeleteVaultDialog
           team={team}
           vault={vault}
+          view={view}
           isOwner={isOwner}
           onProposed={() => setDeletionProposed(true)}
           onClose={close}
@@ -188,6 +191,7 @@ function mayDeleteVault(isOwner: boolean, view: TeamTrustView | undefined): bool
 
 interface DeleteVaultDialogProps {
   team: TeamView
+  view: TeamTrustView | undefined
   vault: Vault
   isOwner: boolean
   /** Called when the deletion waits for the owner's approval. */
@@ -195,11 +199,15 @@ interface DeleteVaultDialogProps {
   onClose: () => void
 }
 
-function DeleteVaultDialog({ team, vault, isOwner, onProposed, onClose }: DeleteVaultDialogProps) {
+function DeleteVaultDialog({ team, vault, view, isOwner, onProposed, onClose }: DeleteVaultDialogProps) {
   const { t } = useTranslation('teamPolicy')
   const stepUp = useStepUp()
   const { submit, isBusy, error } = useSubmit(true, async () => {
-    const { proposed } = await explained(stepUp.run(() => invoke('teams.vaults.delete', { vaultId: vault.id })))
+    const vaultId = vault.id
+    const op = { kind: 'vaults.delete' as const, op: { vaultId } }
+    const { proposed } = isProposing(view)
+      ? await explained(invoke('teams.proposals.propose', { teamId: team.id, op })).then(() => ({ proposed: true }))
+      : await explained(stepUp.run(() => invoke('teams.vaults.delete', { vaultId })))
     // In both cases the team's lists have changed, including its proposals.
     for (const queryKey of [['teams'], queryKeys.vaults]) void queryClient.invalidateQueries({ queryKey })
     if (proposed) onProposed()

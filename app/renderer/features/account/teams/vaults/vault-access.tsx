@@ -3,7 +3,7 @@ import { useState, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TeamView } from '#contract/api/teams'
 import type { VaultMemberView } from '#contract/api/vaults'
-import type { VaultAccess, TeamTrustView } from '#core-model/account/team-views'
+import type { ProposalOpInput, VaultAccess, TeamTrustView } from '#core-model/account/team-views'
 import { messageOf } from '#core-model/errors'
 import { accessLiveAt, MINUTE_MS, ACCESS_END_CHOICES, accessEndAt } from '#core-model/expiry'
 import type { Vault } from '#core-model/records/entities'
@@ -25,9 +25,8 @@ import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
 import { rowClass } from '../../../../kit/styles.ts'
 import { useNow } from '../../../../state/clock.ts'
 import { queryClient } from '../../../../state/queries.ts'
-import { explained } from '../refusals.ts'
 import { refreshTeams } from '../team-queries.ts'
-import { isSigner } from '../team.ts'
+import { isSigner, signOrPropose } from '../team.ts'
 import { KeyConfirmedBy } from '../trust/trust-controls.tsx'
 
 const membersKey = (vaultId: string) => ['teams', 'vaultMembers', vaultId]
@@ -46,12 +45,14 @@ function refreshVaultMembers(vaultId: string): Promise<void> {
 const MAX_UNFOLDED = 8
 
 interface AccessListProps {
+  team: TeamView
+  view: TeamTrustView | undefined
   vaultId: string
   members: ReturnType<typeof useVaultMembers>
   mayChange: (userId: string) => boolean
 }
 
-export function AccessList({ vaultId, members, mayChange }: AccessListProps) {
+export function AccessList({ team, view, vaultId, members, mayChange }: AccessListProps) {
   const { t } = useTranslation(['account', 'profile'])
   const now = useNow(members.data?.some(({ expiresAt }) => expiresAt) ? MINUTE_MS : undefined)
   if (members.isPending) return <ListSkeleton rowHeight={36} className="h-9" />
@@ -72,6 +73,8 @@ export function AccessList({ vaultId, members, mayChange }: AccessListProps) {
       {members.data.map((member) => (
         <AccessRow
           key={member.userId}
+          team={team}
+          view={view}
           vaultId={vaultId}
           member={member}
           now={now}
@@ -109,7 +112,10 @@ export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose 
     ({ userId, role }) => role !== 'owner' && !hasAccess(userId) && (isOwner || !isSigner(view, userId)),
   )
   const permissions = isOwner || vault.permission !== 'view' ? (['view', 'edit'] as const) : (['view'] as const)
-  const ends = isOwner ? ACCESS_END_CHOICES : ACCESS_END_CHOICES.filter((choice) => choice !== 'never')
+  // The team's limit binds everybody but the owner.
+  const limit = view?.policy?.find(({ key }) => key === 'grants.maxDays')
+  const maxDays = Number(limit?.prior?.value ?? limit?.value ?? Infinity)
+  const ends = isOwner ? ACCESS_END_CHOICES : ACCESS_END_CHOICES.filter((choice) => parseInt(choice, 10) <= maxDays)
   const form = useForm({
     values: {
       userId: candidates[0]?.userId,
@@ -117,8 +123,11 @@ export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose 
       end: ends[0] ?? 'never',
     },
     async submit({ userId, permission, end }) {
-      const access = { vaultId: vault.id, permission, expiresAt: accessEndAt(end, Date.now()) }
-      if (userId) await explained(invoke('teams.setVaultMember', { ...access, userId }))
+      const expiresAt = accessEndAt(end, Date.now())
+      const access = { vaultId: vault.id, userId: userId ?? '', permission }
+      const change = { kind: 'vaults.share' as const, op: { ...access, ...(expiresAt !== null && { expiresAt }) } }
+      if (userId)
+        await signOrPropose(team, view, change, () => invoke('teams.setVaultMember', { ...access, expiresAt }))
       void refreshVaultMembers(vault.id)
       onClose()
     },
@@ -169,14 +178,13 @@ export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose 
   )
 }
 
-interface AccessRowProps {
-  vaultId: string
+interface AccessRowProps extends Pick<AccessListProps, 'team' | 'view' | 'vaultId'> {
   member: VaultMemberView
   now: number
   mayChange: boolean
 }
 
-function AccessRow({ vaultId, member, now, mayChange }: AccessRowProps) {
+function AccessRow({ team, view, vaultId, member, now, mayChange }: AccessRowProps) {
   const { t } = useTranslation('account')
   const { userId, email, permission, expiresAt, lacksKey } = member
   const name = member.name || email
@@ -187,7 +195,16 @@ function AccessRow({ vaultId, member, now, mayChange }: AccessRowProps) {
       <AccessEnd expiresAt={expiresAt} isLive={isLive} />
       {isLive && lacksKey && <Badge tone="warning">{t('teams.accessWithoutKey')}</Badge>}
       {mayChange ? (
-        <AccessChoice vaultId={vaultId} userId={userId} permission={permission} isLive={isLive} label={name} />
+        <AccessChoice
+          team={team}
+          view={view}
+          vaultId={vaultId}
+          userId={userId}
+          permission={permission}
+          expiresAt={expiresAt}
+          isLive={isLive}
+          label={name}
+        />
       ) : (
         <span className="text-muted">{t(`vaults.permission.${permission}`)}</span>
       )}
@@ -195,13 +212,15 @@ function AccessRow({ vaultId, member, now, mayChange }: AccessRowProps) {
   )
 }
 
-interface AccessChoiceProps extends Pick<VaultMemberView, 'userId' | 'permission'> {
-  vaultId: string
+interface AccessChoiceProps
+  extends
+    Pick<VaultMemberView, 'userId' | 'permission' | 'expiresAt'>,
+    Pick<AccessListProps, 'team' | 'view' | 'vaultId'> {
   isLive: boolean
   label: string
 }
 
-function AccessChoice({ vaultId, userId, permission, isLive, label }: AccessChoiceProps) {
+function AccessChoice({ team, view: trust, vaultId, userId, permission, expiresAt, isLive, label }: AccessChoiceProps) {
   const { t } = useTranslation('account')
   // Shows the choice at once, until the list has been fetched again.
   const [chosen, setChosen] = useState<VaultAccess | 'none'>()
@@ -209,7 +228,11 @@ function AccessChoice({ vaultId, userId, permission, isLive, label }: AccessChoi
     setChosen(choice)
     await attempt(async () => {
       const access = choice === 'none' ? { permission: null } : { permission: choice, expiresAt: 'keep' as const }
-      await explained(invoke('teams.setVaultMember', { vaultId, userId, ...access }))
+      const change: ProposalOpInput =
+        choice === 'none'
+          ? { kind: 'vaults.revoke', op: { vaultId, userId } }
+          : { kind: 'vaults.share', op: { vaultId, userId, permission: choice, ...(expiresAt && { expiresAt }) } }
+      await signOrPropose(team, trust, change, () => invoke('teams.setVaultMember', { vaultId, userId, ...access }))
       await refreshVaultMembers(vaultId)
     })
     setChosen(undefined)

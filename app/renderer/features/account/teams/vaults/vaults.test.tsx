@@ -89,6 +89,31 @@ test('a member whose role allows it shares a vault for a limited time, with at m
   expect(page.getByRole('combobox').elements()).toEqual([])
 })
 
+test('where only the owner signs, an admin proposes access, and no longer than the team allows', async () => {
+  const main = await openAccountPage('teams', {
+    'account.status': () => signedInAs(BEN),
+    'vaults.list': () => [vault],
+    'teams.trust': () => [
+      {
+        ...TRUST,
+        mine: false,
+        authz: 1,
+        myPerms: ['vaults.share'],
+        policy: [{ key: 'grants.maxDays', value: 10, mode: 'locked' }],
+      },
+    ],
+    'teams.vaultMembers': () => [],
+    'teams.proposals.propose': () => ({ proposalId: '1' }),
+  })
+  await button('Give access').click()
+  await field('Access ends').click()
+  expect(options().elements()).toHaveLength(2)
+  await userEvent.keyboard('{Escape}')
+  await dialogButton('Give access').click()
+  await says(/^Sent to Ada as a proposal/)
+  expect(main.asked('teams.proposals.propose')).toMatchObject([{ op: { kind: 'vaults.share', op: { userId: CLEO } } }])
+})
+
 test('a signer deletes a vault after confirming their identity, or proposes it to the owner', async () => {
   const governance = { adminsMayDeleteVaults: true, deleteApproval: true, relaxApproval: false, relaxDelayMinutes: 0 }
   let isConfirmed = false

@@ -5,6 +5,7 @@ import type { HelpId } from '#core-model/help/field-help'
 import { personalVault } from '#core-model/records/personal-vault'
 import type { RestoreChoices } from '#core-model/records/restore-plan'
 import { invoke } from '../../../../bridge.ts'
+import { joinSentences } from '../../../../format/sentences.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { Notice } from '../../../../kit/display/Notice.tsx'
 import { pickPath, pickSavePath } from '../../../../kit/file-dialogs.ts'
@@ -118,7 +119,10 @@ export function ExportBackup() {
 function PlainExports() {
   const { t } = useTranslation(['settings', 'teamPolicy'])
   const vaults = useVaults().data ?? []
-  const block = useTeamPolicy().plaintextExport(vaults.map(({ id }) => id))
+  const policy = useTeamPolicy()
+  const block = policy.plaintextExport(vaults.map(({ id }) => id))
+  // Only the owner of such a team may take its items out in a backup.
+  const isBackupWhole = vaults.every(({ id, permission }) => permission === 'owner' || !policy.keyStaysInTeam(id))
   const vaultId = block && personalVault(vaults)?.id
   const [isAsking, setAsking] = useState(false)
 
@@ -130,7 +134,14 @@ function PlainExports() {
 
   return (
     <div className="flex flex-col gap-3 p-3">
-      {block && <Notice>{t('teamPolicy:plaintext.ownOnly', { team: block.teamName ?? '' })}</Notice>}
+      {block && (
+        <Notice>
+          {joinSentences(
+            t('teamPolicy:plaintext.ownOnly', { team: block.teamName ?? '' }),
+            isBackupWhole && t('teamPolicy:plaintext.backupHolds'),
+          )}
+        </Notice>
+      )}
       <div className="flex flex-wrap gap-2">
         <Button onClick={() => void exportAs('export.sshConfig', t('importExport.exportSshConfig'), 'config')}>
           {t('importExport.exportSshConfig')}
