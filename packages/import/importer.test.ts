@@ -201,3 +201,15 @@ test('hosts above the limit are counted in a single warning', async () => {
   expect(stats).toMatchObject({ hosts: 20_000, skipped: 2 })
   expect(warnings).toEqual([{ message: 'Import truncated at 20000 hosts' }])
 })
+
+test('names bring no control characters, and a path of thousands of groups stays shallow', async () => {
+  const entry = {
+    name: 'a/'.repeat(50_000),
+    sessions: [{ name: 'sh\u202eop\u001b[2J', host: 'x', username: 'ro\u0007ot' }],
+  }
+  const { hosts, groups, warnings } = await parse('json', JSON.stringify([entry]))
+  expect(hosts).toMatchObject([
+    { label: 'shop[2J', config: { username: 'root' }, parentDraftId: groups.at(-1)!.draftId },
+  ])
+  expect([groups.length, warnings.length]).toEqual([32, 1])
+})
