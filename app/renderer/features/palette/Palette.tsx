@@ -293,7 +293,7 @@ function PaletteRow({ id, entry, position, heading, isHighlighted, pick, onHighl
         ) : (
           <Icon className={isHighlighted ? 'text-primary' : 'text-subtle'} />
         )}
-        <span className="truncate tabular-nums">{label}</span>
+        <span className="truncate">{label}</span>
         <span className="min-w-0 flex-1 truncate text-sm text-muted">{detail}</span>
         {vaultId && <VaultBadge vaultId={vaultId} />}
         {shortcut && <Kbd accelerator={shortcut} platform={shortcutPlatform()} />}

@@ -54,6 +54,9 @@ export interface RecordListProps<Row extends { id: string }> {
 
 const GAP = 6
 
+/** The row that was last looked at in each list, by the list's name. */
+const lastShown = new Map<string, string>()
+
 /** The body of a list screen: a list of any length beside the detail of one row, for pointer and keyboard. */
 export function RecordList<Row extends { id: string }>(props: RecordListProps<Row>) {
   const { list, name, label, rowHeight, renderRow, menuOf, canDelete, onDelete, onEdit, onOpen } = props
@@ -74,6 +77,14 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       opensDialog: true,
       onSelect: deleteSelected,
     })
+
+  // There is always something to read beside the list, though nothing is selected that a key could delete.
+  const shownId = lastShown.get(name)
+  const isUntouched = selected.length === 0 && list.query === ''
+  const shown = single ?? (isUntouched ? (rows.find(({ id }) => id === shownId) ?? rows[0]) : undefined)
+  useEffect(() => {
+    if (single) lastShown.set(name, single.id)
+  }, [name, single])
 
   function openDetail() {
     list.setDetailOpen(true)
@@ -124,7 +135,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     return (
       <div style={{ paddingBottom: GAP }}>
         {renderRow(row, {
-          selected: isSelected,
+          selected: isSelected || row === shown,
           current: nav.cursor === row.id,
           menu: hasMenu ? menu : undefined,
           rowProps,
@@ -200,11 +211,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       list={body}
       detail={
         <div ref={detailPane} className="contents">
-          {single ? (
-            <Fragment key={single.id}>{detail(single, () => list.setDetailOpen(false))}</Fragment>
-          ) : (
-            placeholder
-          )}
+          {shown ? <Fragment key={shown.id}>{detail(shown, () => list.setDetailOpen(false))}</Fragment> : placeholder}
         </div>
       }
     />
