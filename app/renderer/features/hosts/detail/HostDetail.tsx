@@ -153,12 +153,12 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
           <Fact label={t('detail.port')}>{resolved ? portText(t, resolved.sshPort) : '…'}</Fact>
         )}
         {keyLabel && <Fact label={t('editor.fields.keyId')}>{keyLabel}</Fact>}
+        <Fact label={t('detail.group')}>{groupPath(host.parentGroupId, library.index) ?? t('detail.noGroup')}</Fact>
         {route.length > 0 && (
           <Fact label={t('detail.route')} className="col-span-full">
             {route.map((id) => findIn(host.vaultId, hosts, id)?.label ?? t('editor.chainMissingHost')).join(' → ')}
           </Fact>
         )}
-        <Fact label={t('detail.group')}>{groupPath(host.parentGroupId, library.index) ?? t('detail.noGroup')}</Fact>
         {tagNames.length > 0 && (
           <Fact label={t('detail.tags')} className="col-span-full">
             <span className="mt-0.5 flex flex-wrap gap-1 overflow-hidden">
