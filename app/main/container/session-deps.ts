@@ -29,6 +29,7 @@ export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<Sess
     },
     people: accountPeople(() => app().account),
     clock: Date.now,
+    settledTime: () => app().entities.context.settledTime(),
     settings: () => app().settings.get(),
     vaults: () => app().vaults.list(),
     policy: (scope) => app().policy.effectiveFor(scope),

@@ -14,6 +14,7 @@ test('profiles get ids from their names, and the selected one opens at the next 
   const created = await Promise.all(names.map((name) => manager.create(name)))
   const ids = ['work', 'work-2', 'u-ber-team', 'default-2', 'profile', 'profile-2', 'a'.repeat(40)]
   expect(created.map(({ id }) => id)).toEqual(ids)
+  expect(created.slice(0, 4).map(({ name }) => name)).toEqual(['Work', 'Work (2)', 'Über Team', 'Default (2)'])
   await manager.setActive('work')
   await expect(manager.setActive('nobody')).rejects.toMatchObject({ code: 'NOT_FOUND' })
 

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { ProfileId, ProfileName, ProfileView } from '#contract/ipc/views/profiles'
 import { unlessMissing, VelmarchError } from '#core-model/errors'
+import { cutText } from '#core-model/text/cut-text'
 import { TaskQueue } from '#core-model/task-queue'
 import { validationError } from '#services/vault-rules'
 import { writeWhole } from '../disk/write-whole.ts'
@@ -43,9 +44,17 @@ export class ProfileManager {
     return profilePaths(this.dirOf(await this.active()))
   }
 
+  /** Later ones of the same name get a number, so that a person can tell them apart. */
   async list(): Promise<{ active: string; profiles: ProfileView[] }> {
     const { active, profiles } = await this.#load()
-    return { active, profiles: profiles.map((profile) => ({ ...profile, active: profile.id === active })) }
+    const taken = new Set<string>()
+    const numbered = profiles.map((profile) => {
+      let { name } = profile
+      for (let number = 2; taken.has(name); number++) name = `${cutText(profile.name, 58)} (${number})`
+      taken.add(name)
+      return { ...profile, name, active: profile.id === active }
+    })
+    return { active, profiles: numbered }
   }
 
   /** Does not open the new profile. */
@@ -58,7 +67,7 @@ export class ProfileManager {
       const profile = { id: this.#freeId(slug(name), profiles), name, createdAt: this.#clock() }
       await mkdir(this.dirOf(profile.id), { recursive: true, mode: 0o700 })
       await this.#save({ active, profiles: [...profiles, profile] })
-      return { ...profile, active: false }
+      return (await this.list()).profiles.at(-1)!
     })
   }
 

@@ -12,6 +12,7 @@ import { tabs } from '../workspace/tabs.ts'
 import './account/index.ts'
 import './links/index.ts'
 import './lock/index.ts'
+import './notifications/index.ts'
 import './prompts/index.ts'
 
 type Happening = (main: FakeBridge, print: (output: string) => unknown) => unknown
@@ -69,6 +70,10 @@ const HAPPENINGS: [title: string, happen: Happening][] = [
     },
   ],
   [
+    'Notifications',
+    (main) => main.emit('notifications.activate', { id: newId(), action: 'open-forwarding', source: {} }),
+  ],
+  [
     'This sync would remove a lot',
     (main) =>
       main.emit('sync.state', {
@@ -89,6 +94,7 @@ test.each(HAPPENINGS)('"%s" takes no key of a line that is being typed', async (
       .join('')
   await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement, LONG_TIMEOUT).toBe(true)
 
+  typeWithoutPause()
   await userEvent.keyboard('rm -r /srv/')
   await happen(main, (output) => print('s1', output))
   const card = page.getByRole('alert').filter({ hasText: title })

@@ -31,6 +31,8 @@ export interface SessionDeps {
   meta: { get(key: string): Promise<unknown>; set(key: string, value: unknown): Promise<void> }
   people: People
   clock(this: void): number
+  /** See `SettledTime`: what is too old by this may be deleted. */
+  settledTime(this: void): Promise<number>
   settings(): Settings
   vaults(): Promise<Vault[]>
   /** Throws if the policy of a team cannot be determined on this device. */

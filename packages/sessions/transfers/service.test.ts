@@ -184,6 +184,7 @@ test('an old part file is deleted when its host is next connected, and not a day
   deps.clock = () => 0
   await leaveUnfinished()
   deps.clock = () => 7 * DAY_MS
+  deps.settledTime = async () => 7 * DAY_MS
   expect(await transfers.sweepUnfinished()).toBe(0)
   expect(transfers.listUnfinished()).toMatchObject([{ ageDays: 7, partPath: join(there, 'big.velmarchpart') }])
 
@@ -193,6 +194,12 @@ test('an old part file is deleted when its host is next connected, and not a day
     expect(await transfers.sweepUnfinished()).toBe(0)
   }
   await settings.set({ 'sftp.unfinishedDays': 7 })
+  // The clock has just jumped ahead.
+  deps.settledTime = async () => 0
+  await openFiles()
+  expect(await transfers.sweepUnfinished()).toBe(0)
+  expect(transfers.listUnfinished()).toHaveLength(1)
+  deps.settledTime = async () => 7 * DAY_MS
   await openFiles()
   await eventually(() => transfers.listUnfinished().length === 0)
   expect(readdirSync(there)).toEqual([])

@@ -169,8 +169,12 @@ export class TransferService {
       await this.#unfinished.read
       if (this.#isOver) return 0
       const days = this.#deps.settings()['sftp.unfinishedDays']
+      const old = this.listUnfinished().filter(({ ageDays }) => days > 0 && ageDays >= days)
+      if (old.length === 0) return 0
+      // The clock may have jumped.
+      const newest = (await this.#deps.settledTime()) - days * DAY_MS
       let count = 0
-      for (const { id } of this.listUnfinished().filter(({ ageDays }) => days > 0 && ageDays >= days)) {
+      for (const { id } of old.filter(({ at }) => at <= newest)) {
         try {
           await this.discardUnfinished(id)
           count++

@@ -93,6 +93,8 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
           'group relative flex h-8.5 max-w-56 min-w-24 items-center gap-1.5 rounded-t-lg border border-b-0 pb-1.75 pl-2.5 -outline-offset-2',
           isShown ? 'shrink-0 bg-background pr-1' : 'border-transparent pr-2.5 text-muted hover:bg-surface-hover',
           isSelected && 'inset-ring inset-ring-primary',
+          // Wider than it is kept while the pointer is over the tabs.
+          isRenaming && 'w-auto!',
         )}
       >
         <TabColorEdge color={color} />
