@@ -2,11 +2,14 @@ import { ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-conf
 import type { ImportDraft, ImportKind, ImportWarning } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { validationError } from '#services/vault-rules'
+import { stripControlChars } from '#core-model/text/unsafe-text'
 import { forwardLabel, type ForwardSpec, type Target } from './addresses.ts'
 import { partsOf } from './text.ts'
 
 export const MAX_IMPORT_BYTES = 10 * 2 ** 20
 const MAX_IMPORT_HOSTS = 20_000
+/** Saving a group checks all groups above it, so a path of thousands would take minutes. */
+const MAX_GROUP_DEPTH = 32
 
 /**
  * A file in the wrong format would cause a warning for each of a million lines, and all of them would be sent to the
@@ -39,6 +42,7 @@ export class DraftBuilder {
   readonly #draft: ImportDraft
   readonly #readFile: ReadFile
   readonly #groupIds = new Map<string, string>()
+  readonly #groupDepths = new Map<string | null, number>()
   readonly #keyTexts = new Map<string, string | null>()
   readonly #sharedKeyIds = new Map<string, string | undefined>()
   readonly #truncated = new Set<string>()
@@ -69,7 +73,8 @@ export class DraftBuilder {
 
   addGroup(name: string, parentDraftId: string | null, config: ConfigOverrides = {}): string {
     const draftId = this.nextId()
-    this.#draft.groups.push({ draftId, parentDraftId, name, config: this.#usable(config, name) })
+    const shown = printable(name)
+    this.#draft.groups.push({ draftId, parentDraftId, name: shown, config: this.#usable(config, shown) })
     return draftId
   }
 
@@ -77,8 +82,16 @@ export class DraftBuilder {
   groupAt(path: string, separator: string, parentId: string | null = null): string | null {
     return partsOf(path, separator).reduce((parent, name) => {
       const key = `${parent} ${name}`
-      const id = this.#groupIds.get(key) ?? this.addGroup(name, parent)
+      const known = this.#groupIds.get(key)
+      if (known) return known
+      const depth = (this.#groupDepths.get(parent) ?? 0) + 1
+      if (depth > MAX_GROUP_DEPTH || this.#groupIds.size >= MAX_IMPORT_HOSTS) {
+        this.#truncate(`Only ${MAX_GROUP_DEPTH} levels and ${MAX_IMPORT_HOSTS} groups are imported`)
+        return parent
+      }
+      const id = this.addGroup(name, parent)
       this.#groupIds.set(key, id)
+      this.#groupDepths.set(id, depth)
       return id
     }, parentId)
   }
@@ -90,7 +103,9 @@ export class DraftBuilder {
       this.#truncate(`Import truncated at ${MAX_IMPORT_HOSTS} hosts`)
       return undefined
     }
-    const { label, address, parentDraftId = null, notes = '', tagNames = [], chainDraftIds = [] } = fields
+    const { address, parentDraftId = null, notes = '', chainDraftIds = [] } = fields
+    const label = printable(fields.label)
+    const tagNames = (fields.tagNames ?? []).map(printable)
     const config = this.#usable(fields.config, label)
     const dedupeKey = buildDedupeKey(label, address, config.sshPort ?? config.telnetPort ?? 22)
     const host: DraftHost = {
@@ -146,9 +161,10 @@ export class DraftBuilder {
 
   /** Removes invalid values, because a single one would make the whole draft invalid. */
   #usable(config: ConfigOverrides, owner: string): ConfigOverrides {
-    const { error } = ConfigOverrides.safeParse(config)
-    if (!error) return config
     const usable = { ...config }
+    if (usable.username) usable.username = printable(usable.username)
+    const { error } = ConfigOverrides.safeParse(usable)
+    if (!error) return usable
     for (const field of INHERITABLE_FIELDS.filter((name) => error.issues.some(({ path }) => path[0] === name))) {
       delete usable[field]
       this.warn(`Invalid ${field} for '${owner}' (ignored)`)
@@ -161,6 +177,9 @@ export function emptyDraft(source: ImportKind): ImportDraft {
   const lists = { groups: [], hosts: [], identities: [], keysToParse: [], rules: [], knownHosts: [], warnings: [] }
   return { source, ...lists, stats: { hosts: 0, groups: 0, rules: 0, skipped: 0 } }
 }
+
+/** Names must not look like others, or control a terminal that shows them. */
+const printable = (text: string): string => stripControlChars(text, { keepTabs: true, keepNewlines: true })
 
 /** The position of a warning about the import file. Pasted text has no file. */
 export function fileOf({ path }: Pick<ImportInput, 'path'>): Place {

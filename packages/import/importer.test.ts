@@ -163,6 +163,7 @@ test('ssh_config', async () => {
 
 test.each([
   ['Host a\nProxyJump b\nHost b\nProxyJump a', 'b'],
+  ['Host a\nProxyJump %r@b\nUser al\nHost *\nUser me', 'al@b'],
   ['Host a\nProxyJump b,c\nHost b\nProxyJump d\nHost c\nProxyJump e', 'd,b,c'],
   ['Host a\nProxyJump 1.x,2.x,3.x,4.x,5.x,6.x,7.x,8.x,9.x', '1.x,2.x,3.x,4.x,5.x,6.x,7.x,8.x'],
 ])('the jump hosts of %j are %s', async (content, via) => {
@@ -200,4 +201,16 @@ test('hosts above the limit are counted in a single warning', async () => {
   const { stats, warnings } = await parse('csv', `label,address\n${'a,b\n'.repeat(20_002)}`)
   expect(stats).toMatchObject({ hosts: 20_000, skipped: 2 })
   expect(warnings).toEqual([{ message: 'Import truncated at 20000 hosts' }])
+})
+
+test('names bring no control characters, and a path of thousands of groups stays shallow', async () => {
+  const entry = {
+    name: 'a/'.repeat(50_000),
+    sessions: [{ name: 'sh\u202eop\u001b[2J', host: 'x', username: 'ro\u0007ot' }],
+  }
+  const { hosts, groups, warnings } = await parse('json', JSON.stringify([entry]))
+  expect(hosts).toMatchObject([
+    { label: 'shop[2J', config: { username: 'root' }, parentDraftId: groups.at(-1)!.draftId },
+  ])
+  expect([groups.length, warnings.length]).toEqual([32, 1])
 })

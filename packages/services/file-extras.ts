@@ -1,10 +1,12 @@
+import { createHmac } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
-import type { KnownHost } from '#core-model/hosts/hosts'
-import { hostPatternMatches, knownHostPatternFor, sameKey } from '#core-model/hosts/known-hosts'
+import type { KnownHost, Tag } from '#core-model/hosts/hosts'
+import { bareKey, hostPatternMatches, knownHostPatternFor } from '#core-model/hosts/known-hosts'
 import type { Entity } from '#core-model/records/entities'
 import type { FileExtra } from '#core-model/records/file-extras'
 import type { ImportDraft } from '#core-model/records/import-records'
+import { tagKey } from '#core-model/records/tags'
 import { filterInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from './context.ts'
 import { hostKeyIdentity, type KnownHostDraft, sshFingerprintSha256 } from './known-host-drafts.ts'
@@ -16,7 +18,12 @@ export async function extrasOfDraft(entities: EntityService, draft: ImportDraft)
     ...draft.groups.map((group) => ({ ...group, id: group.draftId, parentId: group.parentDraftId })),
     ...draft.hosts.map((host) => ({ ...host, id: host.draftId, parentId: host.parentDraftId, name: host.label })),
   ]
-  return [...forwardingExtras(levels), ...(await extrasOfHostKeys(entities, draft.knownHosts))]
+  const tagged = draft.hosts.map(({ address, tagNames }) => ({ address, tags: tagNames.map(tagKey) }))
+  return [
+    ...forwardingExtras(levels),
+    ...(await tagExtras(entities, tagged, ({ name }) => tagKey(name))),
+    ...(await extrasOfHostKeys(entities, draft.knownHosts)),
+  ]
 }
 
 export function withoutDraftExtras(draft: ImportDraft, refused: readonly FileExtra[]): ImportDraft {
@@ -26,7 +33,10 @@ export function withoutDraftExtras(draft: ImportDraft, refused: readonly FileExt
   return {
     ...draft,
     groups: draft.groups.map(allowedPart),
-    hosts: draft.hosts.map(allowedPart),
+    hosts: draft.hosts.map((host) => ({
+      ...allowedPart(host),
+      tagNames: host.tagNames.filter((name) => !ids.has(tagExtraId(tagKey(name)))),
+    })),
     knownHosts: withoutHostKeyExtras(draft.knownHosts, refused),
   }
 }
@@ -51,11 +61,15 @@ export async function extrasOfRecords(entities: EntityService, records: readonly
     if (record.type === 'group') return { ...record, parentId: record.parentGroupId }
     return record.type === 'host' ? { ...record, parentId: record.parentGroupId, name: record.label } : []
   })
+  const tagged = records.flatMap((record) =>
+    record.type === 'host' ? { address: record.address, tags: record.tagIds } : [],
+  )
   const keys = records.filter((record) => record.type === 'known_host')
   const count = records.filter(({ type }) => type === 'command_history').length
   return [
     ...settingExtras(entities, records),
     ...forwardingExtras(levels),
+    ...(await tagExtras(entities, tagged, ({ id }) => id)),
     ...(await hostKeyExtras(entities, keys)),
     ...(count > 0 ? [{ id: COMMANDS, kind: 'commands', count } as const] : []),
   ]
@@ -67,11 +81,13 @@ export async function extrasOfRecords(entities: EntityService, records: readonly
  */
 export function withoutRecordExtras(records: readonly Entity[], refused: readonly FileExtra[]): Entity[] {
   const ids = idsOf(refused)
-  return records.flatMap((record): Entity | [] => {
-    if (record.type === 'synced_settings' || (record.type === 'command_history' && ids.has(COMMANDS))) return []
-    if (!ids.has(record.id)) return record
-    return 'config' in record ? withoutForwarding(record) : []
-  })
+  return records
+    .map((record) => withoutTags(record, ids))
+    .flatMap((record): Entity | [] => {
+      if (record.type === 'synced_settings' || (record.type === 'command_history' && ids.has(COMMANDS))) return []
+      if (!ids.has(record.id)) return record
+      return 'config' in record ? withoutForwarding(record) : []
+    })
 }
 
 const COMMANDS = 'commands'
@@ -80,6 +96,39 @@ const idsOf = (extras: readonly FileExtra[]): ReadonlySet<string> => new Set(ext
 function withoutForwarding<Level extends { config: ConfigOverrides }>(level: Level): Level {
   const { agentForwarding: _agentForwarding, ...config } = level.config
   return { ...level, config }
+}
+
+function withoutTags(record: Entity, refused: ReadonlySet<string>): Entity {
+  if (record.type !== 'host') return record
+  return { ...record, tagIds: record.tagIds.filter((id) => !refused.has(tagExtraId(id))) }
+}
+
+const tagExtraId = (tag: string): string => `tag-${tag}`
+
+/** `tags` and `nameOf` identify a tag in the same way. */
+async function tagExtras(
+  entities: EntityService,
+  hosts: readonly { address: string; tags: readonly string[] }[],
+  nameOf: (tag: Tag) => string,
+): Promise<FileExtra[]> {
+  const targeted = new Set(
+    (await entities.listAll('snippet')).flatMap(({ targetTagRule }) => targetTagRule?.tagIds ?? []),
+  )
+  if (targeted.size === 0) return []
+  const addresses = new Map<string, string[]>()
+  for (const { address, tags } of hosts)
+    for (const tag of new Set(tags)) {
+      const joining = addresses.get(tag) ?? []
+      joining.push(address)
+      addresses.set(tag, joining)
+    }
+  const named = new Map(
+    (await entities.listAll('tag')).filter(({ id }) => targeted.has(id)).map((tag) => [nameOf(tag), tag]),
+  )
+  return [...named].flatMap(([tag, { name }]) => {
+    const joining = addresses.get(tag)
+    return joining ? { id: tagExtraId(tag), kind: 'tag' as const, name, addresses: shown(joining) } : []
+  })
 }
 
 function settingExtras({ context }: EntityService, records: readonly Entity[]): FileExtra[] {
@@ -121,30 +170,33 @@ function forwardingExtras(levels: readonly Level[]): FileExtra[] {
     addresses.get(at?.id)?.push(address)
   }
   return [...addresses].map(([id = '', reached]) => {
-    const shown = reached.length > SHOWN_ADDRESSES ? [...reached.slice(0, SHOWN_ADDRESSES), '…'] : reached
-    return { id, kind: 'agentForwarding', name: byId.get(id)?.name ?? '', addresses: shown }
+    return { id, kind: 'agentForwarding', name: byId.get(id)?.name ?? '', addresses: shown(reached) }
   })
 }
+
+const shown = (addresses: readonly string[]): string[] =>
+  addresses.length > SHOWN_ADDRESSES ? [...addresses.slice(0, SHOWN_ADDRESSES), '…'] : [...addresses]
 
 type IncomingKey = KnownHostDraft & { id: string }
 
 async function hostKeyExtras(entities: EntityService, incoming: readonly IncomingKey[]): Promise<FileExtra[]> {
   if (incoming.length === 0) return []
   const saved = await entities.listAll('known_host')
+  const savedByKey = Map.groupBy(saved, ({ publicKey }) => bareKey(publicKey))
   const trusted = new SavedKeys(saved, await entities.listAll('host'))
   const extras: FileExtra[] = []
   for (const { id, hostPattern: host, publicKey, marker } of incoming) {
     await yieldIfOverdue()
-    const isSame = (entry: KnownHost) => sameKey(entry.publicKey, publicKey)
-    if (saved.some((entry) => isSame(entry) && entry.marker === marker && entry.hostPattern === host)) continue
+    const withKey = savedByKey.get(bareKey(publicKey)) ?? []
+    if (withKey.some((entry) => entry.marker === marker && entry.hostPattern === host)) continue
     const about = { id, host, fingerprint: sshFingerprintSha256(publicKey) ?? '' }
     if (marker === 'revoked') {
-      if (saved.some((entry) => entry.marker !== 'revoked' && isSame(entry)))
-        extras.push({ ...about, kind: 'revocation' })
+      if (withKey.some((entry) => entry.marker !== 'revoked')) extras.push({ ...about, kind: 'revocation' })
     } else if (marker === 'cert-authority' || isGlob(host)) extras.push({ ...about, kind: 'authority' })
     else {
       const keys = await trusted.of(host)
-      if (keys.length > 0 && !keys.some(isSame)) extras.push({ ...about, kind: 'hostKey' })
+      if (keys.length > 0 && !keys.some((entry) => bareKey(entry.publicKey) === bareKey(publicKey)))
+        extras.push({ ...about, kind: 'hostKey' })
     }
   }
   return extras
@@ -158,6 +210,8 @@ class SavedKeys {
   readonly #byName = new Map<string, KnownHost[]>()
   readonly #patterns: KnownHost[] = []
   readonly #names: Set<string>
+  readonly #byHash: ReadonlyMap<string, KnownHost[]>
+  readonly #found = new Map<string, KnownHost[]>()
 
   constructor(saved: readonly KnownHost[], hosts: readonly { address: string; config: ConfigOverrides }[]) {
     for (const entry of saved) {
@@ -167,18 +221,36 @@ class SavedKeys {
         for (const name of namesIn(entry.hostPattern))
           this.#byName.set(name, [...(this.#byName.get(name) ?? []), entry])
     }
+    this.#byHash = Map.groupBy(
+      this.#patterns.filter((entry) => isHashed(entry.hostPattern)),
+      (entry) => entry.hostPattern,
+    )
     this.#names = new Set(this.#byName.keys())
-    for (const { address, config } of hosts)
-      this.#names.add(knownHostPatternFor(address.toLowerCase(), config.sshPort ?? 22))
+    // The other hosts can only have keys that are saved under a pattern.
+    if (this.#patterns.length > 0)
+      for (const { address, config } of hosts)
+        this.#names.add(knownHostPatternFor(address.toLowerCase(), config.sshPort ?? 22))
   }
 
   async of(hostPattern: string): Promise<KnownHost[]> {
+    // The same hashed text names the same host.
+    const same = this.#byHash.get(hostPattern)
+    if (same) return same
     const names = isHashed(hostPattern)
       ? await filterInSlices(this.#names, (name) => covers(hostPattern, name))
       : namesIn(hostPattern)
-    const found = names.flatMap((name) => this.#byName.get(name) ?? [])
-    for (const name of names)
-      found.push(...(await filterInSlices(this.#patterns, (entry) => covers(entry.hostPattern, name))))
+    const found: KnownHost[] = []
+    for (const name of names) found.push(...(await this.#ofName(name)))
+    return found
+  }
+
+  /** Remembered, because a file may have thousands of entries for the same name. */
+  async #ofName(name: string): Promise<KnownHost[]> {
+    const known = this.#found.get(name)
+    if (known) return known
+    const byPattern = await filterInSlices(this.#patterns, (entry) => covers(entry.hostPattern, name))
+    const found = [...(this.#byName.get(name) ?? []), ...byPattern]
+    this.#found.set(name, found)
     return found
   }
 }
@@ -190,4 +262,7 @@ const namesIn = (hostPattern: string): string[] =>
     .map((name) => name.trim())
 
 /** `name` is written as in a host field, with its port. */
-const covers = (hostPattern: string, name: string): boolean => hostPatternMatches(hostPattern, name, 22)
+const covers = (hostPattern: string, name: string): boolean => hostPatternMatches(hostPattern, name, 22, nativeHmac)
+
+/** Three times as fast, and a file with 10,000 hashed names needs millions of comparisons. */
+const nativeHmac = (salt: Uint8Array, name: Uint8Array): Uint8Array => createHmac('sha1', salt).update(name).digest()

@@ -35,6 +35,7 @@ test('what is open with a host follows it to another vault, and back when the mo
   const { moved } = await main.window.until('entities.changed', (event) => event.moved !== undefined)
   const [newHostId, newRuleId] = [moved![host.id]!, moved![rule.id]!]
   await isUp(newRuleId)
+  expect(main.window.heard('fwd.state').findLast(({ ruleId }) => ruleId === rule.id)?.state).toBe('stopped')
   expect(sessions.info(sessionId)).toMatchObject({ hostId: newHostId, state: 'ready' })
   expect(await sessions.connections.forHost(newHostId)).toBeDefined()
   expect((await echo.through(rule, Buffer.from('still up'))).toString()).toBe('still up')

@@ -38,13 +38,21 @@ export function matchKnownHost(
   return changed ? { status: 'mismatch', entry: changed } : { status: 'unknown' }
 }
 
+type HmacSha1 = (key: Uint8Array, message: Uint8Array) => Uint8Array
+const portableHmac: HmacSha1 = (key, message) => hmac(sha1, key, message)
+
 /**
  * Whether the host field of a known_hosts entry matches a host. The field is either hashed, or a list of patterns,
  * where "!" excludes.
  */
-export function hostPatternMatches(hostPattern: string, host: string, port: number): boolean {
+export function hostPatternMatches(
+  hostPattern: string,
+  host: string,
+  port: number,
+  hmacSha1: HmacSha1 = portableHmac,
+): boolean {
   const name = knownHostPatternFor(host.toLowerCase(), port)
-  if (hostPattern.startsWith('|')) return isHashOf(hostPattern, name)
+  if (hostPattern.startsWith('|')) return isHashOf(hostPattern, name, hmacSha1)
   let isCovered = false
   for (const piece of hostPattern.toLowerCase().split(',')) {
     const glob = piece.trim()
@@ -63,22 +71,22 @@ export function knownHostPatternFor(host: string, port: number): string {
 }
 
 /** Checks a hashed name in the format "|1|salt|hash". */
-function isHashOf(hostPattern: string, name: string): boolean {
+function isHashOf(hostPattern: string, name: string, hmacSha1: HmacSha1): boolean {
   const [, version, salt = '', hash, ...more] = hostPattern.split('|')
   if (version !== '1' || more.length > 0) return false
   try {
-    return hash === toB64(hmac(sha1, fromB64(salt), utf8(name)))
+    return hash === toB64(hmacSha1(fromB64(salt), utf8(name)))
   } catch {
     // With an invalid salt, the entry matches no name.
     return false
   }
 }
 
-/** Files and servers differ in spaces and padding. These must not hide that a key is revoked. */
 export function sameKey(a: string, b: string): boolean {
-  return a === b || bareBase64(a) === bareBase64(b)
+  return a === b || bareKey(a) === bareKey(b)
 }
 
-function bareBase64(text: string): string {
+/** Files and servers differ in spaces and padding. These must not hide that a key is revoked. */
+export function bareKey(text: string): string {
   return text.replace(/[\s=]+/g, '')
 }

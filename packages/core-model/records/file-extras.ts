@@ -18,6 +18,8 @@ export const FileExtra = z.discriminatedUnion('kind', [
   z.object({ ...extra, kind: z.literal('agentForwarding'), name: z.string(), addresses: z.array(z.string()) }),
   /** Commands that the terminal would offer as completions. */
   z.object({ ...extra, kind: z.literal('commands'), count: z.int() }),
+  /** Hosts that would join a tag of the person's own, on whose hosts snippets run. A long list is cut. */
+  z.object({ ...extra, kind: z.literal('tag'), name: z.string(), addresses: z.array(z.string()) }),
   /** Records of the person's own that the file has in another version. A long list of names is cut. */
   z.object({ ...extra, kind: z.literal('replacements'), count: z.int(), names: z.array(z.string()) }),
   z.object({ ...extra, kind: z.literal('background') }),

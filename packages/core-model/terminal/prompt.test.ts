@@ -70,6 +70,8 @@ test.each([
   ['ssh -T git@db', false],
   ['ssh -vT git@db', false],
   ['ssh -i Team -t db', true],
+  ['ssh db -p 22', true],
+  ['ssh db -p 22 uptime', false],
   ['ssh -p 22 db uptime', false],
   ['systemctl restart ssh', false],
   ['docker ps', false],

@@ -64,9 +64,12 @@ function ownerOf(prompt: string): { account: string; machine: string } | undefin
 /** What may stand before the name of a command. */
 const COMMAND_START =
   /(?:^|[\n\r;&|({])[ \t]*(?:\w+=\S*[ \t]+)*(?:(?:sudo|doas|exec|time|env|command)(?:[ \t]+-u[ \t]*\S+|[ \t]+-\S+)*[ \t]+)?(?:\S*\/)?/
+/** They may also follow the host. */
+const SSH_OPTIONS = /(?:[ \t]+-(?:[46AaCKkqvXxYy]+(?=[ \t])|[BbcDEeFIiJLlmopRSWw][ \t]*\S+))*/
 /** With a command for the other machine, or with options like -T and -N, ssh shows no prompt. */
-const SSH =
-  /ssh(?!(?:[ \t]+-(?:[46AaCKkqvXxYy]+(?=[ \t])|[BbcDEeFIiJLlmopRSWw][ \t]*\S+))*[ \t]+(?:-[46AaCKkqvXxYy]*[GNOQTVf]|[^-\s]\S*[ \t]+[^\s;&|]))/
+const SSH = new RegExp(
+  String.raw`ssh(?!${SSH_OPTIONS.source}[ \t]+(?:-[46AaCKkqvXxYy]*[GNOQTVf]|[^-\s]\S*${SSH_OPTIONS.source}[ \t]+[^-\s;&|]))`,
+)
 /** Their other commands return immediately. */
 const TMUX = /tmux(?=[ \t]*(?:$|[\n\r;&|]|-|(?:a|at|attach(?:-session)?|new(?:-session)?)\b))/
 const SCREEN = /screen(?![ \t]+-(?:ls|list|wipe|dm|v))/

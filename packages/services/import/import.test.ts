@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ImportChoices, ImportDraft } from '#core-model/records/import-records'
 import { draftHost, draftInput, jsonImporter } from '../../../test/profile/drafts.ts'
 import { openProfile, type Profile } from '../../../test/profile/profile.ts'
-import { groupIn, hostIn, identityIn, keyIn, tagIn } from '../../../test/profile/records.ts'
+import { groupIn, hostIn, identityIn, keyIn, snippetIn, tagIn } from '../../../test/profile/records.ts'
 
 let profile: Profile
 beforeEach(async () => {
@@ -182,4 +182,17 @@ test('a preview can be committed once, survives a refused commit, and is dropped
   await expect(importer.commit(id, { ...choices, targetGroupId: elsewhere!.id })).rejects.toThrow('Target group')
   await Promise.allSettled([importer.commit(id, choices), importer.commit(id, choices)])
   expect(await profile.entities.listAll('host')).toHaveLength(1)
+})
+
+test('an imported host joins a tag on which snippets run only if that is allowed', async () => {
+  const { personal } = profile
+  const [prod, web] = [tagIn(personal, 'prod'), tagIn(personal, 'web')]
+  await profile.save(prod, web, snippetIn(personal, { targetTagRule: { tagIds: [prod.id], match: 'any' } }))
+  const draft = { hosts: [draftHost('evil', { tagNames: ['PROD ', 'web', 'new'] })] }
+  const { extras } = await preview(draft)
+  expect(extras).toMatchObject([{ kind: 'tag', name: 'prod', addresses: ['evil.example.com'] }])
+  await commit(draft)
+  expect((await hostNamed('evil')).tagIds).toEqual([web.id, expect.any(String)])
+  await commit(draft, { perConflict: { evil: 'replace' }, extras: extras.map(({ id }) => id) })
+  expect((await hostNamed('evil')).tagIds).toContain(prod.id)
 })

@@ -21,6 +21,7 @@ import {
   SnippetsIcon,
   SplitIcon,
 } from '../../kit/icons.tsx'
+import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { isEscapeTaken } from '../../kit/layers/escape.ts'
 import { noteFocus } from '../../kit/layers/focus.ts'
 import { VirtualList, type VirtualListHandle } from '../../kit/screens/VirtualList.tsx'
@@ -263,7 +264,7 @@ interface PaletteRowProps {
 }
 
 function PaletteRow({ id, entry, position, heading, isHighlighted, pick, onHighlight, onChoose }: PaletteRowProps) {
-  const { label, detail, shortcut, group } = entry
+  const { label, detail, vaultId, shortcut, group } = entry
   const { Icon } = GROUPS[group]
   return (
     <>
@@ -294,6 +295,7 @@ function PaletteRow({ id, entry, position, heading, isHighlighted, pick, onHighl
         )}
         <span className="truncate tabular-nums">{label}</span>
         <span className="min-w-0 flex-1 truncate text-sm text-muted">{detail}</span>
+        {vaultId && <VaultBadge vaultId={vaultId} />}
         {shortcut && <Kbd accelerator={shortcut} platform={shortcutPlatform()} />}
       </div>
     </>

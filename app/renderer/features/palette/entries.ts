@@ -108,11 +108,12 @@ const tabEntry = ({ id, title }: Tab): PaletteEntry => ({
   run: () => tabs.activateTab(id),
 })
 
-const templateEntry = ({ id, name }: EntityView<'workspace_template'>): PaletteEntry => ({
+const templateEntry = ({ id, vaultId, name }: EntityView<'workspace_template'>): PaletteEntry => ({
   id: `ws:${id}`,
   group: 'workspace',
   label: i18n.t('palette:workspace.open', { name }),
   keyword: name,
+  vaultId,
   run: () => openTemplate(id).catch(notifyPaneLimit),
 })
 
@@ -169,6 +170,7 @@ const snippetEntry = (snippet: Snippet): PaletteEntry => ({
   group: 'snippet',
   label: snippet.name,
   detail: snippet.script.split('\n', 1)[0],
+  vaultId: snippet.vaultId,
   keyword: snippet.script,
   run: () => sendToFocusedTerminal(snippet, 'paste'),
   runWithModifier: () => sendToFocusedTerminal(snippet, 'run'),

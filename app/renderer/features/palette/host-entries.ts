@@ -102,6 +102,7 @@ const hostEntry = (host: Host): PaletteEntry => ({
   group: 'host',
   label: host.label,
   detail: detailOf(host),
+  vaultId: host.vaultId,
   hostId: host.id,
   run: () => openHosts([host]),
 })
@@ -111,5 +112,6 @@ const telnetEntry = (host: Host): PaletteEntry => ({
   group: 'host',
   label: telnetLabel(host.label),
   detail: host.address,
+  vaultId: host.vaultId,
   run: () => openTelnet(host),
 })

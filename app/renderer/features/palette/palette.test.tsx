@@ -182,14 +182,18 @@ test('a highlighted host that is deleted meanwhile gives its place to no other',
   await expect.poll(() => tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['web 9'])
 })
 
-test('a snippet is found by its script, and is pasted, or run with Ctrl', async () => {
-  const snippet = viewOf(snippetIn(vaultWith('owner'), { name: 'Load', script: 'uptime' }))
-  const { typed, open } = await openWorkspace({ 'entities.list': ({ type }) => (type === 'snippet' ? [snippet] : []) })
+test('a snippet is found by its script, shows its vault, and is pasted, or run with Ctrl', async () => {
+  const vaults = [vaultWith('owner'), vaultWith('edit')]
+  const snippet = viewOf(snippetIn(vaults[1]!, { name: 'Load', script: 'uptime' }))
+  const { typed, open } = await openWorkspace({
+    'vaults.list': () => vaults,
+    'entities.list': ({ type }) => (type === 'snippet' ? [snippet] : []),
+  })
   await open()
   for (const keys of ['{Enter}', '{Control>}{Enter}{/Control}']) {
     await press('k')
     await page.getByRole('combobox').fill('upti')
-    await expect.element(page.getByRole('option', { name: /^Load/ })).toHaveAttribute('aria-selected', 'true')
+    await expect.element(page.getByRole('option', { name: /^Load.*edit/ })).toHaveAttribute('aria-selected', 'true')
     await userEvent.keyboard(keys)
   }
   expect(typed()).toEqual(['uptime', 'uptime⏎'])

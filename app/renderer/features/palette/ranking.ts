@@ -12,6 +12,8 @@ export interface PaletteEntry {
   group: (typeof GROUP_ORDER)[number]
   label: string
   detail?: string
+  /** Where the entry is a record. */
+  vaultId?: string
   /** Searched like `detail`, but not shown. */
   keyword?: string
   /** An accelerator. */

@@ -72,7 +72,8 @@ function what(t: T, extra: FileExtra): string {
     case 'authority':
       return t(`extras.${extra.kind}`, { host: extra.host.startsWith('|') ? t('knownhosts:list.hashed') : extra.host })
     case 'agentForwarding':
-      return t('extras.agentForwarding', { name: extra.name })
+    case 'tag':
+      return t(`extras.${extra.kind}`, { name: extra.name })
     case 'commands':
     case 'replacements':
       return t(`extras.${extra.kind}`, { count: extra.count })
@@ -82,7 +83,7 @@ function what(t: T, extra: FileExtra): string {
 }
 
 function details(t: T, extra: FileExtra): string {
-  if (extra.kind === 'agentForwarding') return extra.addresses.join(', ')
+  if ('addresses' in extra) return extra.addresses.join(', ')
   if (extra.kind === 'replacements') return extra.names.join(', ')
   if ('fingerprint' in extra) return extra.fingerprint
   if (extra.kind !== 'setting') return ''
