@@ -26,10 +26,7 @@ export function TitleBar({ platform, children }: { platform: string; children?: 
   const isAppBlocked = useIsAppBlocked()
   const isAligned = !collapsed && style !== 'inset' && !(style === 'frameless' && controls === 'left')
   // The bar stays active behind a modal dialog, so that the window can be moved; its contents do not.
-  const contentClass = cn(
-    'in-data-scroll-locked:pointer-events-none in-[:root:has([data-dims])]:opacity-50',
-    isAppBlocked && 'invisible',
-  )
+  const contentClass = cn('in-data-scroll-locked:pointer-events-none', isAppBlocked && 'invisible')
 
   return (
     <Bar>

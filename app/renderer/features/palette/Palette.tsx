@@ -110,7 +110,10 @@ function PaletteDialog({ mode, hasTerminals, onClose }: PaletteDialogProps) {
   return (
     <Dialog.Root open onOpenChange={() => closeThen()}>
       <Dialog.Portal>
-        <Dialog.Overlay className="fixed inset-x-0 top-titlebar bottom-0 z-dialog flex items-start justify-center bg-overlay p-4 pt-[10vh]">
+        <Dialog.Overlay
+          data-dims=""
+          className="fixed inset-x-0 top-titlebar bottom-0 z-dialog flex items-start justify-center bg-overlay p-4 pt-[10vh]"
+        >
           <Dialog.Content
             aria-describedby={undefined}
             onEscapeKeyDown={(event) => isEscapeTaken(event) && event.preventDefault()}

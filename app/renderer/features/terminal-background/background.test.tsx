@@ -13,7 +13,7 @@ test('a background image is dimmed so that the theme stays readable, and one of 
   forThisTest(registerBackgroundPicture())
   const { el, ctl } = runtimes.get(await open())!
   const look = (terminalThemeId: string) => {
-    const customThemes = [{ ...getTheme('dracula').theme, id: 'faint', name: 'Faint', foreground: '#44475a' }]
+    const customThemes = [{ ...getTheme('dracula').theme, id: 'custom-faint', name: 'Faint', foreground: '#44475a' }]
     main.emit('settings.changed', {
       ...defaultSettings(),
       customThemes,
@@ -24,7 +24,7 @@ test('a background image is dimmed so that the theme stays readable, and one of 
   }
   expect(look('dracula')).toEqual([`url("${dataUrl}")`, '#282a3600'])
   expect(Number(getComputedStyle(el, '::before').opacity)).toBeLessThan(0.5)
-  expect(look('faint')[1]).toBe('#282a36')
+  expect(look('custom-faint')[1]).toBe('#282a36')
 
   dataUrl = 'data:image/svg+xml;base64,AAAA'
   await refreshBackgroundImage()

@@ -163,7 +163,7 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   const edit = () => openSnippetEditor({ snippetId, ...(pane && { returnPaneId: pane.paneId }) })
 
   return (
-    <div role="group" aria-label={name} className="group/row relative rounded-lg px-1.5 py-1 hover:bg-hover">
+    <div role="group" aria-label={name} className="group/row relative rounded-lg px-1.5 py-1 hover:bg-surface-hover">
       <div onDoubleClick={() => start(isNote(snippet) ? 'paste' : 'run')} title={script}>
         <div className="flex items-center gap-2">
           <p className="truncate font-semibold">{name}</p>
@@ -182,7 +182,7 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
           'flex *:h-6 *:px-1.5',
           values
             ? '-ml-1.5'
-            : 'absolute inset-x-0 bottom-1 rounded-b-lg bg-surface opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
+            : 'absolute inset-x-0 bottom-1 bg-surface opacity-0 group-hover/row:bg-surface-hover group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
         )}
       >
         {isMacro(snippet) ? (
