@@ -110,6 +110,12 @@ export class Forward {
     this.#update({ state: 'error', error: toErrorData(refusal) })
   }
 
+  /** The core has crashed, and the forward with it. */
+  fail(error: RpcErrorData): void {
+    this.cancelRetry()
+    if (this.status.state !== 'stopped') this.#update({ state: 'error', error })
+  }
+
   /** The rule and its host have moved to another vault. */
   follow(newIds: Readonly<Record<string, string>>): void {
     const { ruleId } = this.status
@@ -194,12 +200,12 @@ export class Forward {
       throw new VelmarchError('FWD_NEEDS_APPROVAL', message, { approval })
     }
     if (interactive) await allowAutoStart(deps, rule)
-    this.#update({ state: 'starting' })
     try {
       if (this.#context.isBindTaken(rule)) {
         const details = { address: effectiveBindAddress(rule), port: rule.bindPort }
         throw new RpcError('FWD_BIND_IN_USE', `Port ${rule.bindPort} is already in use`, details)
       }
+      this.#update({ state: 'starting' })
       this.connection = await pool.open(
         { hostId: rule.hostId },
         { shared: true, interactive, isAutomatic: this.#retry !== undefined },

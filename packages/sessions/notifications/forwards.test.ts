@@ -8,6 +8,7 @@ test.for<[string, Event[], string[]]>([
   ['a start by hand that fails', [['starting'], ['error']], []],
   ['another one after it has run', [['starting'], ['active'], ['stopped'], ['starting'], ['error']], []],
   ['a start by itself that fails', [['starting', true], ['error']], ['forward.stopped']],
+  ['one that cannot even begin', [['error']], ['forward.stopped']],
   ['one that runs and breaks', [['starting'], ['active'], ['reconnecting'], ['error']], ['forward.stopped']],
   [
     'a start by itself',

@@ -13,13 +13,14 @@ export function watchForwards(
   const watched = new Set<string>()
   return forwards.onStatus((status) => {
     const { ruleId, state } = status
-    if (states.get(ruleId) === state) return
+    const before = states.get(ruleId)
+    if (before === state) return
     states.set(ruleId, state)
     const report = reportOf(status)
     if (state === 'active' || status.auto) watched.add(ruleId)
     else if (state === 'stopped') watched.delete(ruleId)
     // The person who starts a rule is told by the switch that it fails.
-    if (!report || !watched.has(ruleId)) return
+    if (!report || (before === 'starting' && !watched.has(ruleId))) return
     if (state !== 'active') watched.delete(ruleId)
     // Reported even if the rule's name cannot be read.
     const named = ruleName(ruleId).catch(() => undefined)
