@@ -12,6 +12,7 @@ import { PROMPT_MARK, type PromptMarkKind, parsePromptMark } from '#core-model/t
 import { isComposing } from '../../commands/accelerators.ts'
 import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
+import { showColoursPerFrame } from './colour-changes.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
 import { blinkByTimer } from './cursor-blink.ts'
 import { fitText, type TerminalSize } from './fit-text.ts'
@@ -168,6 +169,7 @@ export function createTerminal(
   searchWrappedLinesOnce(search, terminal)
   joinBoxLines(terminal)
   blurCheaply(terminal)
+  showColoursPerFrame(terminal)
   leaveClicksToProgram(terminal, element)
   const stopBlinking = blinkByTimer(terminal, element)
   const writer = createFloodWriter(terminal)
