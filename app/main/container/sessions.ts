@@ -79,7 +79,10 @@ export class SessionLayer {
     })
     context.on('entitiesChanged', async ({ types, moved }) => {
       // First, or the forwards of moved rules would end like those of deleted ones.
-      if (moved) this.live?.follow(moved)
+      if (moved) {
+        this.live?.follow(moved)
+        this.liveExtras?.follow(moved)
+      }
       const forwards = this.live?.forwards
       if (types.includes('port_forward_rule')) await forwards?.stopDeleted()
       if (!types.some((type) => LEADING_TYPES.includes(type))) return

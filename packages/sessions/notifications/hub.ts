@@ -202,10 +202,12 @@ export class NotificationHub {
         charset: () => sessions.info(sessionId)?.charset ?? 'UTF-8',
         onOutput: (listener) => sessions.onOutput(sessionId, listener),
         onInput: (listener) => sessions.onInput(sessionId, listener),
+        isFullScreen: () => sessions.isFullScreen(sessionId),
       },
       { notify: this.notify, prefs, rules: this.#rules },
     )
     this.#activities.set(sessionId, activity)
+    sessions.onNextShell(sessionId, () => activity.nextShell())
     const stop = sessions.onResolved(sessionId, ({ ctx }) => {
       stop()
       const triggers = ctx.resolved.notify.value ?? []

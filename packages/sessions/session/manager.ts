@@ -213,6 +213,11 @@ export class SessionManager implements SessionHooks {
     return this.status.isAwaitingSecret(id)
   }
 
+  /** Whether a program like `less` has the whole screen. */
+  isFullScreen(id: string): boolean {
+    return this.#sessions.get(id)?.isFullScreen ?? false
+  }
+
   setVisible(id: string, visible: boolean): void {
     this.status.setVisible(id, visible)
   }
@@ -325,6 +330,10 @@ export class SessionManager implements SessionHooks {
 
   onInput(id: string, listener: (text: string) => void): Off {
     return this.#sessions.get(id)?.hooks.input.on(listener) ?? NOTHING_TO_END
+  }
+
+  onNextShell(id: string, listener: (reset: string) => void): Off {
+    return this.#sessions.get(id)?.hooks.nextShell.on(listener) ?? NOTHING_TO_END
   }
 
   onReady(id: string, listener: (signal: AbortSignal) => void): Off {
