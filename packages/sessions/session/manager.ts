@@ -161,6 +161,17 @@ export class SessionManager implements SessionHooks {
     await Promise.all([...closed, this.forwards.stopAll(), this.connections.closeAll()])
   }
 
+  /**
+   * Called when the core has crashed. Whoever follows sessions, forwards or transfers hears how they have ended. Returns
+   * the events about transfers that the core would have sent.
+   */
+  failAll(error: RpcErrorData): ReturnType<TransferService['failAll']> {
+    this.#isOver = true
+    for (const session of this.#sessions.values()) session.fail(error)
+    this.forwards.failAll(error)
+    return this.transfers.failAll(error)
+  }
+
   /** Stops all work without emitting events or closing anything. */
   async dispose(): Promise<void> {
     this.#isOver = true

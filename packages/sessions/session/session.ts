@@ -234,6 +234,11 @@ export class Session {
     this.hooks.closed.emit(undefined)
   }
 
+  /** The core has crashed, and the session with it. */
+  fail(error: RpcErrorData): void {
+    if (this.#state !== 'closed' && this.#state !== 'error') this.#finish('error', error)
+  }
+
   /** Stops the session without emitting events or closing anything. */
   dispose(): void {
     this.#isOver = true
