@@ -14,7 +14,8 @@ function run(program, ...args) {
   process.exit(1)
 }
 
-const needed = process.argv.slice(2).flatMap((list) => read(`scripts/${list}.packages`).match(/^[^#\s]+/gm))
+const lists = process.argv.slice(2)
+const needed = lists.flatMap((list) => read(`scripts/${list}.packages`).match(/^[^#\s]+/gm))
 // dpkg still lists a removed package as long as its configuration files exist.
 const states = needed.length > 0 && spawnSync('dpkg-query', ['-W', '-f=${Package} ${db:Status-Status}\n', ...needed])
 const missing = needed.filter((name) => !`\n${states.stdout}`.includes(`\n${name} installed\n`))
@@ -35,17 +36,28 @@ if (missing.length > 0) {
   } else console.error(`Missing programs. Run: sudo apt-get ${install.join(' ')}`)
 }
 
-const installed = 'node_modules/.installed-lock.json'
-if (read(installed) !== read('package-lock.json')) {
+const lock = read('package-lock.json')
+const all = 'node_modules/.installed-lock.json'
+const serverOnly = 'node_modules/.installed-server-lock.json'
+const isForServer = lists.includes('server')
+if (read(all) !== lock && !(isForServer && read(serverOnly) === lock)) {
   console.log('Installing libraries …')
   // `npm ci` would delete node_modules while somebody else runs a test in this folder.
-  run(node, npm, existsSync('node_modules') ? 'install' : 'ci', '--ignore-scripts', '--loglevel=error')
-  // Without its native part, ssh2 runs at half speed or less. It must be compiled for our Node.js version, not for the
-  // system's.
+  const install = [existsSync('node_modules') ? 'install' : 'ci', '--ignore-scripts', '--loglevel=error']
+  if (isForServer) run(node, npm, ...install, '--workspace=velmarch-server')
+  else {
+    run(node, npm, ...install)
+    buildCiphers()
+  }
+  copyFileSync('package-lock.json', isForServer ? serverOnly : all)
+}
+
+/** Without its native part, ssh2 runs at half speed or less. */
+function buildCiphers() {
+  // It must be compiled for our Node.js version, not for the system's.
   const ours = realpathSync('node_modules/.bin/node')
   process.env.npm_config_nodedir = dirname(dirname(ours))
   run(ours, gyp, 'rebuild', '--silent', '--directory=node_modules/ssh2/lib/protocol/crypto', '--real_openssl_major=3')
-  copyFileSync('package-lock.json', installed)
 }
 
 /** The services that start with the system. */
