@@ -210,7 +210,7 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   popupMenu(menu: MenuEntry[]): void {
-    void this.#showMenu(menu, 'pointer')
+    void this.#showMenu(menu)
   }
 
   toggleDevTools(): void {
@@ -302,8 +302,6 @@ export class ChromiumWindow implements ShellWindow {
         return this.#runEntry(entryForKeys(this.#host.menu(), news.keys))
       case 'contextMenu':
         return this.#listeners.emit('contextMenu')
-      case 'applicationMenu':
-        if (this.#options.chrome === 'system') void this.#showMenu(this.#host.menu(), 'corner')
     }
   }
 
@@ -316,9 +314,9 @@ export class ChromiumWindow implements ShellWindow {
     this.#page?.decor('setResizable', this.#placement.mode === 'normal').catch(ignoreGone)
   }
 
-  async #showMenu(menu: MenuEntry[], at: 'pointer' | 'corner'): Promise<void> {
+  async #showMenu(menu: MenuEntry[]): Promise<void> {
     if (menu.length === 0) return
-    const chosen = await this.#page?.decor('menu', drawnMenu(menu), at).catch(ignoreGone)
+    const chosen = await this.#page?.decor('menu', drawnMenu(menu)).catch(ignoreGone)
     if (typeof chosen === 'number') this.#runEntry(leavesOf(menu)[chosen])
   }
 
