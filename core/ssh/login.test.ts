@@ -102,7 +102,10 @@ test('the host decides whether a certificate is valid, since the clock of this c
   const certificates = [certify('-V', '+1h:+2h'), certify('-V', '-2h:-1h'), certify()]
   const certified = await start({ sharedWith: server, config: [`TrustedUserCAKeys ${at('ca.pub')}`] })
   const warnings: string[] = []
-  onTestFinished(core.onNotification('conn.log', ({ level, msg }) => void (level === 'warn' && warnings.push(msg))))
+  const onLog = ({ level, msg }: Params<'conn.log'>): void => {
+    if (level === 'warn') warnings.push(msg)
+  }
+  onTestFinished(core.onNotification('conn.log', onLog))
   const keys = [{ keyRef: 'ann', privateKey: readFileSync(at('ann'), 'utf8'), certificates }]
   await open(certified, { keys }, { verbose: true })
   expect(warnings).toEqual([
