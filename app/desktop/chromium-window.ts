@@ -11,6 +11,7 @@ import type {
   WindowOptions,
   WindowState,
 } from './desktop-shell.ts'
+import { ForbiddenByPolicy } from './browser.ts'
 import type { DevTools } from './devtools.ts'
 import { ignoreGone } from './gone.ts'
 import { Listeners } from './listeners.ts'
@@ -49,6 +50,9 @@ export class ChromiumWindow implements ShellWindow {
   readonly #listeners = new Listeners<WindowEvents>()
   readonly #closers = new Set<() => boolean | Promise<boolean>>()
   readonly #boxes = new TaskQueue()
+  readonly #request = Promise.withResolvers<void>()
+  /** Settles once the page asks for its document. Fails if the browser does not let it. */
+  readonly firstRequest = this.#request.promise
   /** Closes the message boxes and dialogs that are open. */
   #overlaysClosing = new AbortController()
   #page: Page | null = null
@@ -63,6 +67,8 @@ export class ChromiumWindow implements ShellWindow {
     this.#host = host
     this.#placement = new Placement(options, () => this.#modeChanged())
     this.address = `${host.origin}/?${new URLSearchParams({ ...options.query, ticket: randomUUID() }).toString()}`
+    // It may fail before anybody waits for it.
+    this.firstRequest.catch(() => {})
   }
 
   /** Connects the window to its new page in the browser. */
@@ -79,6 +85,7 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   documentRequested(): void {
+    this.#request.resolve()
     this.#page?.documentRequested()
   }
 
@@ -273,6 +280,7 @@ export class ChromiumWindow implements ShellWindow {
         this.#listeners.emit('ready')
       },
       navigating: () => this.#listeners.emit('navigating'),
+      unreachable: () => this.#request.reject(new ForbiddenByPolicy('URLBlocklist')),
       complained: (message) => this.#listeners.emit('consoleError', message),
       closeWanted: () => this.close(),
       gone: (reason) => host.pageGone(this.pageId, reason),
@@ -280,6 +288,7 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   #detach(): void {
+    this.#request.resolve()
     this.#placement.detach()
     this.#page?.dispose()
     this.#native?.release()
