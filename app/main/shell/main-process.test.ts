@@ -9,6 +9,7 @@ import {
   makeMainProcess,
   START,
 } from '../../../test/main/container.ts'
+import { VERSION } from '#core-model/version'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { entryForKeys } from '../../desktop/menus.ts'

@@ -2,7 +2,7 @@ import { VERSION } from '#core-model/version'
 
 const USAGE = `Usage: velmarch [ADDRESS]
 
-Opens the application, or a new window of the running one. ADDRESS is a link such as ssh://ann@example.com.
+Opens the application, or shows the window of the running one. ADDRESS is a link such as ssh://ann@example.com.
 
   --smoke-test   check whether the parts work together, and exit with 0 or 1
   --version      print the version
