@@ -201,7 +201,7 @@ export class BrowserHost {
     const { origin, policy, schemes } = this.#options
     const url = new URL(request.url)
     if (url.origin !== origin) {
-      const window = resourceType !== 'Document' && (await this.#pages.get(frameId)?.promise)
+      const window = resourceType !== 'Document' && (await this.#windowOf(frameId))
       return window ? schemes.answer({ ...request, pageId: window.pageId }) : null
     }
     if (resourceType === 'Document') {
@@ -219,6 +219,12 @@ export class BrowserHost {
       'Cache-Control': 'no-store',
     }
     return { ...answer, headers }
+  }
+
+  /** A frame inside a page may load what the page may. */
+  async #windowOf(frameId: string): Promise<ChromiumWindow | null | undefined> {
+    const page = await this.#pages.get(frameId)?.promise
+    return page ?? [...this.#sessions.values()].find((window) => window.hasFrame(frameId))
   }
 
   /** The window that a target belongs to. The target's first request may come before or after `attach`. */

@@ -84,6 +84,11 @@ export class ChromiumWindow implements ShellWindow {
     if (this.#isDestroyed) this.destroy()
   }
 
+  /** Whether this frame is inside the window's page. */
+  hasFrame(frameId: string): boolean {
+    return this.#page?.hasFrame(frameId) ?? false
+  }
+
   documentRequested(): void {
     this.#request.resolve()
     this.#page?.documentRequested()
