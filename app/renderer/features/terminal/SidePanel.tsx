@@ -4,7 +4,6 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useRef, useSta
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
 import { byName } from '../../format/collate.ts'
-import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { PickRow } from '../../kit/controls/PickRow.tsx'
@@ -49,7 +48,7 @@ import { pasteGuard } from '../../workspace/terminal/paste-guard.ts'
 import { themeById, themeChoices } from '../../workspace/themes.ts'
 import { returnKeyboard } from './keyboard.ts'
 
-const SNIPPET_ROW_HEIGHT = 52
+const SNIPPET_ROW_HEIGHT = 76
 const COMMAND_ROW_HEIGHT = 60
 const SIDES = { row: ['left', 'right'], column: ['top', 'bottom'] } as const
 
@@ -163,28 +162,22 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   const edit = () => openSnippetEditor({ snippetId, ...(pane && { returnPaneId: pane.paneId }) })
 
   return (
-    <div role="group" aria-label={name} className="group/row relative rounded-lg px-1.5 py-1 hover:bg-surface-hover">
-      <div onDoubleClick={() => start(isNote(snippet) ? 'paste' : 'run')} title={script}>
+    <div role="group" aria-label={name} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
+      <div onDoubleClick={() => start(isNote(snippet) ? 'paste' : 'run')} className="pt-2 pb-1">
         <div className="flex items-center gap-2">
           <p className="truncate font-semibold">{name}</p>
           <VaultBadge vaultId={vaultId} />
         </div>
-        <p className="h-6 truncate font-mono text-sm/6 text-muted">{script}</p>
+        <p title={script} className="truncate font-mono text-sm text-muted">
+          {script}
+        </p>
       </div>
       {values && (
         <div className="py-1.5">
           <VariableFields script={script} values={values} onChange={setValues} />
         </div>
       )}
-      {/* In place of the script, so that no row changes its height. */}
-      <div
-        className={cn(
-          'flex *:h-6 *:px-1.5',
-          values
-            ? '-ml-1.5'
-            : 'absolute inset-x-0 bottom-1 bg-surface opacity-0 group-hover/row:bg-surface-hover group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
-        )}
-      >
+      <div className="-ml-1.5 flex flex-wrap *:h-6 *:px-1.5">
         {isMacro(snippet) ? (
           <Button variant="link" size="sm" disabled={!target} onClick={acts('run')}>
             {t('macro:run')}
