@@ -31,6 +31,13 @@ export class HistoryService {
     const records = await this.list(kind, hostId)
     await this.#entities.delete(records.filter(({ vaultId }) => writable.has(vaultId)).map(({ id }) => id))
   }
+
+  /** Removes every run of a command, since it may contain a password. Fails if the vault may only be viewed. */
+  async removeCommand(hostId: string | null, command: string): Promise<void> {
+    const records = await this.list('command', hostId ?? undefined)
+    const runs = records.filter((record) => record.hostId === hostId && record.command === command)
+    await this.#entities.delete(runs.map(({ id }) => id))
+  }
 }
 
 function timeOf(record: HistoryRecord): number {

@@ -199,6 +199,14 @@ export class Session {
     return problem
   }
 
+  get isAtOwnPrompt(): boolean {
+    return this.isAttached && this.#line.isOwnPrompt
+  }
+
+  get shellPid(): number | undefined {
+    return this.#attached?.shellPid
+  }
+
   asksForPasswordOf(account: string | null, isChosen: boolean): boolean {
     return this.isAttached && this.#line.asksForPasswordOf(account, isChosen)
   }
