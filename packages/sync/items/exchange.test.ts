@@ -481,6 +481,22 @@ test('many deletions wait for a person, who applies them or keeps the items ever
   expect(await hostsOf(second)).toHaveLength(6)
 })
 
+test('a deletion that waits for a person does not delete what was restored meanwhile', async () => {
+  const { first, second, vault } = await twoDevices()
+  const hosts = Array.from({ length: 5 }, () => hostIn(vault))
+  await first.store.putItems(hosts.map((entity) => ({ entity })))
+  await sync(first, second)
+  await first.store.deleteItems(hosts)
+  await sync(first, second)
+  await first.store.putItem(hosts[0]!)
+  await sync(first)
+  await edit(second, { ...hosts[0]!, notes: 'edited' })
+  await sync(second, second)
+  await second.engine.resolveHeld('apply')
+  await sync(second, first)
+  for (const device of [first, second]) expect(await hostsOf(device)).toMatchObject([{ id: hosts[0]!.id }])
+})
+
 test('an older version from the server is refused, and the next edit sends the newer one again', async () => {
   const { proxy, first, second, vault } = await twoDevices()
   const host = hostIn(vault, { notes: 'old' })

@@ -156,7 +156,12 @@ async function applyDeletions(
   deletions: readonly PlannedDeletion[],
 ): Promise<number> {
   const changed = await store.outbox.find(deletions.map(({ id }) => id))
-  const due = deletions.filter(({ id }) => !changed.has(id))
+  const due = []
+  for (const deletion of deletions) {
+    // Somebody may have restored the item while the deletion waited for a person.
+    const isRestored = ((await store.getItem(deletion.id))?.revision ?? 0) > deletion.revision
+    if (!changed.has(deletion.id) && !isRestored) due.push(deletion)
+  }
   const write = itemWrite(context, store)
   await deleteFromSync(write, due)
   await write.marks.save()
