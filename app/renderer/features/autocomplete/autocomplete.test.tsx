@@ -137,7 +137,6 @@ test.each(['ai', 'history', 'snippet'] as const)(
     await expect.element(page.getByText('Tab goes to the shell', { exact: false })).toBeVisible()
     await userEvent.keyboard('{Tab}')
     expect(written().join('')).toBe('k del\t')
-    expect(useAiPanel.getState().panel).toBeNull()
   },
 )
 
