@@ -155,6 +155,8 @@ export const NOTIFY_TEXT = {
     'Velmarch cannot start because the disk with {{folder}} is full. Free some space and start it again.',
   'start.notWritable': 'Velmarch cannot start because it cannot write to {{folder}}.',
   'start.noAnswer': 'Velmarch is already running but does not respond. End it, then start it again.',
+  'start.managed':
+    "Velmarch cannot show its window, because this computer's browser is managed and its policy {{policy}} does not allow it. Ask whoever manages the computer to change that.",
   'start.failed': 'Velmarch could not start: {{error}}',
   'start.close': 'Close',
   'confirm.notNow': 'Not now',

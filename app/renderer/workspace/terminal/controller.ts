@@ -13,6 +13,7 @@ import { hasScreenReader } from '../../state/screen-reader.ts'
 import { isComposing } from '../../commands/accelerators.ts'
 import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
+import { showColoursPerFrame } from './colour-changes.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
 import { blinkByTimer } from './cursor-blink.ts'
 import { fitText, type TerminalSize } from './fit-text.ts'
@@ -171,6 +172,7 @@ export function createTerminal(
   searchWrappedLinesOnce(search, terminal)
   joinBoxLines(terminal)
   blurCheaply(terminal)
+  showColoursPerFrame(terminal)
   leaveClicksToProgram(terminal, element)
   const stopBlinking = blinkByTimer(terminal, element)
   const writer = createFloodWriter(terminal)
