@@ -280,6 +280,7 @@ const INVOKES = {
   'history.list': 'unlocked',
   'history.clear': 'unlocked',
   'history.removeCommand': 'unlocked',
+  'history.lastConnected': 'unlocked',
   'ai.complete': 'unlocked',
   'ai.preview': 'unlocked',
   'ai.cancel': 'unlocked',
