@@ -111,6 +111,8 @@ export function createTerminal(
   const openLink = (url: string) => hooks.onLink?.(url)
   const terminal = new Terminal({
     allowProposedApi: true,
+    // The widget would log each byte that it cannot parse, which takes seconds in a binary file.
+    logLevel: 'off',
     linkHandler: { activate: (_event, url) => openLink(url) },
     theme: widgetTheme(theme, backgroundAlpha),
     ...widgetOptions(options),
