@@ -20,7 +20,7 @@ import { isFontLoaded, loadFont } from './font-faces.ts'
 import { keyInput } from './keys.ts'
 import { limitWork } from './limits.ts'
 import { searchWrappedLinesOnce } from './long-line-search.ts'
-import { leaveClicksToProgram } from './mouse.ts'
+import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
 import './terminal.css'
 
 const logger = createLogger('terminal-ui')
@@ -171,6 +171,7 @@ export function createTerminal(
   joinBoxLines(terminal)
   blurCheaply(terminal)
   leaveClicksToProgram(terminal, element)
+  scrollProgramByNotches(terminal)
   const stopBlinking = blinkByTimer(terminal, element)
   const writer = createFloodWriter(terminal)
   setLigatures(options.ligatures)
