@@ -72,3 +72,21 @@ test.each<[string, (socket: Socket) => void, object]>([
     ...failure,
   })
 })
+
+test.each([
+  ['AllowTcpForwarding no', 'FORWARDING_REFUSED'],
+  ['PermitOpen localhost:1', 'FORWARDING_REFUSED'],
+])('a jump host with "%s" is told from one that cannot reach the next', async (line, kind) => {
+  const jump = await startSshServer({ config: [line] })
+  onTestFinished(jump.stop)
+  const failure = await failureOf({ hops: [hopTo(jump), hopTo(server)] })
+  expect(failure).toMatchObject({ code: 'HOP_FAILED', hop: 1, cause: { kind } })
+})
+
+test('a server that gives no terminal says so', async () => {
+  const server = await startSshServer({ config: ['PermitTTY no'] })
+  onTestFinished(server.stop)
+  const { connId } = await core.methods['conn.open']({ hops: [hopTo(server)] })
+  const opening = core.methods['shell.open']({ connId, termType: 'xterm', cols: 80, rows: 24 })
+  await expect(opening).rejects.toMatchObject({ code: 'TERMINAL_REFUSED' })
+})

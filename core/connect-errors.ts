@@ -1,4 +1,6 @@
 import { stripVTControlCharacters } from 'node:util'
+import { faultText } from '#core-model/connect/connect-fault'
+import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { stripControlChars } from '#core-model/text/unsafe-text'
 import { RpcError, type RpcErrorKind, toRpcError } from '#rpc/errors'
 
@@ -118,14 +120,23 @@ function greetingError({ message, code, level }: SshFailure, greeting: Buffer): 
   return withWords(isReset ? 'CONNECTION_RESET' : 'CONNECTION_CLOSED', message, text)
 }
 
+/** A connection that stood has broken. `host` is the machine that went away, which may be a jump host. */
+export function lostError(host: string, { message, said }: SshFailure): RpcError {
+  const fault: ConnectFault = { kind: 'CONNECTION_LOST', host, said: wordsOf(said), raw: message }
+  return new RpcError(fault.kind, faultText(fault), { fault })
+}
+
 export function withWords(
   kind: RpcErrorKind,
   message: string,
   words: string | undefined,
   details?: Record<string, unknown>,
 ): RpcError {
-  const said = stripControlChars(stripVTControlCharacters(words ?? ''), { keepNewlines: true })
-    .trim()
-    .slice(0, MOST_SAID)
+  const said = wordsOf(words)
   return new RpcError(kind, said ? `${message}: ${said}` : message, said ? { ...details, said } : details)
+}
+
+function wordsOf(text = ''): string | undefined {
+  const plain = stripControlChars(stripVTControlCharacters(text), { keepNewlines: true })
+  return plain.trim().slice(0, MOST_SAID) || undefined
 }

@@ -6,6 +6,7 @@ import type { JsonRpcPeer } from '#rpc/peer'
 import type { Endpoint, ForwardRule } from '#rpc/types'
 import { orAbort } from '../abort.ts'
 import type { Area } from '../area.ts'
+import { lostError } from '../connect-errors.ts'
 import type { Connection, Connections } from '../ssh/connections.ts'
 import { openTunnel } from '../ssh/route.ts'
 import { type ListenerContext, listenLocally, listenOnHost } from './listeners.ts'
@@ -112,6 +113,8 @@ class Forward implements ListenerContext {
     this.#app.notify('fwd.state', { fwdId: this.fwdId, state: 'active', activeConnections: this.#sockets.size })
   }
 
-  readonly #onConnectionEnd = (): void =>
-    this.end(new RpcError('CONNECTION_LOST', this.#connection.lost?.message ?? 'The connection was closed'))
+  readonly #onConnectionEnd = (): void => {
+    const { lost, hops } = this.#connection
+    this.end(lost ? RpcError.fromData(lost) : lostError(hops.at(-1)!.label, { message: 'The connection was closed' }))
+  }
 }

@@ -4,12 +4,14 @@ import type { Result } from '#rpc/methods'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { RpcErrorData } from '#rpc/types'
 import type { Area } from '../area.ts'
+import { lostError, type SshFailure } from '../connect-errors.ts'
 import { connect } from './connect.ts'
 import type { Hop } from './hop.ts'
 import {
   type Client,
   expectSignOfLife,
   hasOpenChannels,
+  isConnected,
   negotiatedOf,
   openSession,
   serverVersionOf,
@@ -86,14 +88,13 @@ export class Connections {
     const { connId, hops, client } = connection
     this.#open.set(connId, connection)
     // The first error is the cause: after a server's disconnect message, a connection reset follows.
-    let cause: string | undefined
-    for (const hop of hops) {
-      // "read ECONNRESET" tells a person nothing.
-      hop.client.on('error', (error: NodeJS.ErrnoException) => (cause ??= error.syscall ? undefined : error.message))
-    }
+    let cause: SshFailure | undefined
+    for (const hop of hops) hop.client.on('error', (error: SshFailure) => (cause ??= error))
     client.on('close', () => {
+      // What was reached through it ends with a jump host.
+      const { label } = hops.find((hop) => !isConnected(hop.client)) ?? hops.at(-1)!
       for (const hop of hops) socketOf(hop.client).destroy()
-      const lost = new RpcError('CONNECTION_LOST', cause ?? 'The connection was lost')
+      const lost = lostError(label, cause ?? { message: 'The connection ended' })
       if (this.#open.delete(connId)) connection.lost = lost.toData()
       this.#app.notify('conn.state', { connId, state: 'closed', ...(connection.lost && { error: connection.lost }) })
     })

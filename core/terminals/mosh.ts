@@ -4,6 +4,7 @@ import { text } from 'node:stream/consumers'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { Area } from '../area.ts'
+import { withWords } from '../connect-errors.ts'
 import { findProgram, spawnProgram } from '../programs.ts'
 import type { Connections } from '../ssh/connections.ts'
 import { runCommand } from '../ssh/exec.ts'
@@ -56,8 +57,7 @@ async function open(
     signal,
   )
   const [, port, key] = /^MOSH CONNECT (\d+) (\S+)/m.exec(String(stdout)) ?? []
-  if (!port || !key)
-    throw new RpcError('MOSH_BOOTSTRAP_FAILED', String(stderr).trim() || 'The host did not start mosh-server')
+  if (!port || !key) throw withWords('MOSH_BOOTSTRAP_FAILED', 'The host did not start mosh-server', String(stderr))
   const env = {
     ...process.env,
     MOSH_KEY: key,

@@ -4,6 +4,7 @@ import type { SerialPort } from 'serialport'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import type { Area } from '../area.ts'
+import { withWords } from '../connect-errors.ts'
 import type { Streams } from './streams.ts'
 
 const read = promisify(fs.read)
@@ -49,7 +50,12 @@ async function open(streams: Streams, request: Params<'serial.open'>, signal: Ab
     autoOpen: false,
   })
   await new Promise<void>((resolve, reject) => {
-    port.open((error) => (error ? reject(new RpcError('SERIAL_OPEN_FAILED', error.message)) : resolve()))
+    port.open((error) => {
+      // The library puts a word of its own before the system's.
+      const words = error?.message.replace(/^Error: /, '')
+      if (error) reject(withWords('SERIAL_OPEN_FAILED', 'The port cannot be opened', words))
+      else resolve()
+    })
   })
   // An open port is locked for everybody else.
   if (signal.aborted) port.close()

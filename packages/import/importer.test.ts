@@ -163,6 +163,7 @@ test('ssh_config', async () => {
 
 test.each([
   ['Host a\nProxyJump b\nHost b\nProxyJump a', 'b'],
+  ['Host a\nProxyJump %r@b\nUser al\nHost *\nUser me', 'al@b'],
   ['Host a\nProxyJump b,c\nHost b\nProxyJump d\nHost c\nProxyJump e', 'd,b,c'],
   ['Host a\nProxyJump 1.x,2.x,3.x,4.x,5.x,6.x,7.x,8.x,9.x', '1.x,2.x,3.x,4.x,5.x,6.x,7.x,8.x'],
 ])('the jump hosts of %j are %s', async (content, via) => {

@@ -194,6 +194,7 @@ test("a deleted vault is restored as it was, or a new one is filled from the own
   await ada.invoke('sync.now')
   expect([await hosts(ada), await hosts(ben)]).toEqual([[], []])
   expect(await view()).toMatchObject({ deletedCopies: [{ vaultId: vault.id, deletedBy: ben.userId }] })
+  expect(ada.container.app.syncState.closedVaults).toBeUndefined()
   const copyId = await ada.invoke('teams.vaults.restoreFromCopy', { teamId, vaultId: vault.id, name: 'Ops again' })
   expect(await hosts(ada)).toEqual(['Ops again: web, undefined'])
   const [copy] = await ada.container.app.entities.list('host', copyId)

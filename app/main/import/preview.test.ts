@@ -44,6 +44,14 @@ test('an imported host connects with its key through its jump host', async () =>
   await expect.poll(() => [gate.accepted(), target.accepted()]).toEqual([1, 1])
 })
 
+test('a file in Windows-1252 keeps its umlauts, also in user names', async () => {
+  const main = await start()
+  const sessions = '[Bookmarks]\r\nSubRep=B\xfcro\r\nm\xfcnchen=#109#0%10.0.0.1%22%j\xfcrgen%%-1%-1%%%%%0%0%0\r\n'
+  writeFiles(main.dir, { sessions: Buffer.from(sessions, 'latin1') })
+  await main.commit(await main.invoke('import.preview', { kind: 'mobaxterm', path: '~/sessions' }))
+  expect(await main.app.entities.listAll('host')).toMatchObject([{ label: 'münchen', config: { username: 'jürgen' } }])
+})
+
 test('every format is imported completely, with passwords that the window never gets', async () => {
   const main = await start()
   for (const kind of ImportKind.options) {

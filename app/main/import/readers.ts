@@ -1,4 +1,5 @@
 // Importers do not open files themselves. These readers do it for them, and read only what an import may see.
+import { isUtf8 } from 'node:buffer'
 import { readdir } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { checkImportSize, MAX_IMPORT_BYTES } from '#import/draft'
@@ -38,9 +39,10 @@ export async function readText(path: string, platform: string): Promise<string> 
   return decodeText(await readChosenFile(path, TEXT_LIMITS))
 }
 
-/** Windows writes its registry exports in UTF-16. */
+/** Windows writes its registry exports in UTF-16, and some of its programs write their files in Windows-1252. */
 export function decodeText(bytes: Uint8Array): string {
-  return new TextDecoder(bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8').decode(bytes)
+  const isUtf16 = bytes[0] === 0xff && bytes[1] === 0xfe
+  return new TextDecoder(isUtf16 ? 'utf-16le' : isUtf8(bytes) ? 'utf-8' : 'windows-1252').decode(bytes)
 }
 
 /** Reads files that an import refers to: those in the home folder or beside the import file, and the allowed ones. */

@@ -1,3 +1,6 @@
+import { faultOf, faultText } from '#core-model/connect/connect-fault'
+import { translateConnect } from './connect.ts'
+
 interface ErrorDetail {
   message: string
   path?: string
@@ -15,8 +18,10 @@ function describeError(error: unknown): ErrorDetail {
 const formatErrorDetail = ({ message, path, kind }: ErrorDetail): string =>
   `${message}${path ? ` (${path})` : ''}${kind ? ` [${kind}]` : ''}`
 
-/** "Permission denied (/etc/shadow) [SFTP_PERMISSION_DENIED]". Leaves out a path that the message already contains. */
+/** "Permission denied (/etc/shadow) [SFTP_PERMISSION_DENIED]", or who could not reach whom. Leaves out a path that the message already contains. */
 export function errorLine(error: unknown): string {
+  const fault = faultOf(Object(error))
+  if (fault) return faultText(fault, translateConnect)
   const { path, ...detail } = describeError(error)
   return formatErrorDetail(path && !detail.message.endsWith(path) ? { ...detail, path } : detail)
 }

@@ -28,6 +28,7 @@ export function faultText(fault: ConnectFault, translate: Translate = english): 
 }
 
 function reasonKey({ kind, variant, from, user }: ConnectFault): ConnectTextKey {
+  if (kind === 'CONNECTION_LOST') return 'fail.titleLost'
   const variants = [variant, from && 'from', user && 'user'].map((name) => `${kind}_${name}`)
   return `reason.${[...variants, kind].find(isReason) ?? 'other'}`
 }

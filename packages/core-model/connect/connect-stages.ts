@@ -77,9 +77,10 @@ function chartStages(stages: ConnectStage[]): Pick<ConnectWaypoint, 'status' | '
 }
 
 export function stageOfError(kind: string): StageKind {
-  if (/^HOSTKEY|^ALGORITHM_NEGOTIATION_FAILED$/.test(kind)) return 'identity'
+  if (/^HOSTKEY|^(?:ALGORITHM_NEGOTIATION_FAILED|NOT_SSH|SSH_TOO_OLD|DATA_ALTERED)$/.test(kind)) return 'identity'
   if (/^AUTH|^KEY_|^NEEDS_INPUT$/.test(kind)) return 'auth'
-  if (/^MOSH|^SFTP|^SERIAL|^(?:CHANNEL_OPEN|TELNET)_FAILED$/.test(kind)) return 'open'
+  if (/^MOSH|^SFTP|^SERIAL|^(?:CHANNEL_OPEN_FAILED|TELNET_FAILED|TERMINAL_REFUSED|SHELL_MISSING)$/.test(kind))
+    return 'open'
   return 'reach'
 }
 

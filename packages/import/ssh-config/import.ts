@@ -9,7 +9,7 @@ import { partsOf } from '../text.ts'
 import { isGlobal } from './blocks.ts'
 import { exportedLabels } from './export.ts'
 import { GROUP_KEYS, type GroupSettings, type ImportedConfig, readImportBlocks } from './import-blocks.ts'
-import { expandHostName, isPlainName, unlessNone } from './lines.ts'
+import { expandHostName, expandProxyJump, isPlainName, unlessNone } from './lines.ts'
 
 export const MAX_CHAIN_HOPS = 8
 /**
@@ -98,7 +98,8 @@ class HostBuilds {
    * determined.
    */
   chainOf(build: HostBuild, path = [build]): HostBuild[] {
-    const parts = partsOf(unlessNone(build.proxyJump) ?? '', ',').slice(0, MAX_FOLLOWED_HOPS)
+    const proxyJump = expandProxyJump(unlessNone(build.proxyJump) ?? '', build.alias, targetOf(build))
+    const parts = partsOf(proxyJump, ',').slice(0, MAX_FOLLOWED_HOPS)
     const hops = parts.flatMap((part, index) => {
       const hop = this.#hopBuild(parseUserHostPort(part), build.place)
       if (path.includes(hop)) return []

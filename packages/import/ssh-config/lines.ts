@@ -74,6 +74,12 @@ export function jumpHop({ user, host, port = 22 }: Target): string | undefined {
   return `${user ? `${user}@` : ''}${bracketAddress(host)}${port === 22 ? '' : `:${port}`}`
 }
 
+/** Without a user, the jump host's own one applies. */
+export function expandProxyJump(proxyJump: string, alias: string, { user = '', host, port = 22 }: Target): string {
+  const tokens: Record<string, string> = { '%%': '%', '%h': host, '%n': alias, '%p': String(port), '%r': user }
+  return proxyJump.replace(/%[%hnpr]/g, (token) => tokens[token]!).replace(/(?<=^|,)\s*@/g, '')
+}
+
 export function expandHostName(hostName: string, name: string): string {
   return hostName.replace(/%[h%]/g, (token) => (token === '%h' ? name : '%'))
 }

@@ -5,7 +5,15 @@ import type { ForwardSpec } from '../addresses.ts'
 import { wholeNumber } from '../text.ts'
 import { aliasesOf, BlockIndex, type ConfigDirective, expandFile, type Header } from './blocks.ts'
 import { type ConfigFile, globRoot, hasGlobChars, resolveIncludePath } from './includes.ts'
-import { dependsOnAlias, expandHostName, isForward, parseForward, unlessNone, yesOrNo } from './lines.ts'
+import {
+  dependsOnAlias,
+  expandHostName,
+  expandProxyJump,
+  isForward,
+  parseForward,
+  unlessNone,
+  yesOrNo,
+} from './lines.ts'
 
 export interface ConfigReader {
   /** Null only if the file does not exist. A file that cannot be read must not be treated as empty. */
@@ -154,6 +162,9 @@ function resolveHost(alias: string, naming: Header, blocks: BlockIndex<ConfigDir
       return reason ? { directive: directive.name, file: directive.file, line: directive.line, reason } : []
     }),
   )
+  // Its tokens stand for values that may come from later lines.
+  const { user, address: host, port, proxyJump } = values
+  values.proxyJump = proxyJump && expandProxyJump(proxyJump, alias, { user, host, port })
   const { file, line } = naming
   const readOnly = file !== main
   return { ...values, alias, file, line, readOnly, hasFixedAddress, notes, version: versionOf(alias, readOnly, values) }

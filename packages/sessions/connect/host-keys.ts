@@ -14,6 +14,7 @@ import { policyScope } from '#core-model/policy/policy-catalogue'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import type { Params } from '#rpc/methods'
 import type { SessionDeps } from './ports.ts'
+import { filterInSlices } from '#store/time-slice'
 import { canEditVault, scopeOf, vaultOrPersonal } from './vaults.ts'
 
 type PresentedKey = Params<'hostkey.verify'>
@@ -61,7 +62,7 @@ export class HostKeyPolicy {
     const vaults = await this.#ports.vaults()
     const vault = vaultOrPersonal(vaults, vaultId)
     const sources = keySources(vaults, vaultId)
-    const records = await this.#knownIn(sources)
+    const records = await this.#knownFor(key, sources)
     if (isRevoked(key, records)) return 'revoked'
 
     const [saveVault] = sources
@@ -81,7 +82,7 @@ export class HostKeyPolicy {
     const { value, by } = effective(policy, 'ssh.hostKeyPolicy', own) ?? { ...own, by: null }
     if (value === 'strict') return by ? 'strict-team' : 'strict-unknown'
     // An attacker in the middle could offer another type of key, so such a host must not be treated as new.
-    const [other] = keysOf(key, records)
+    const other = records.find(({ marker }) => marker === 'none')
     const knownKey = other && { keyType: other.keyType, fingerprintSha256: other.fingerprintSha256 }
     return this.#askTogether(key, saveVault, (signal) => this.#askNew({ ...question, knownKey }, saveVault, signal))
   }
@@ -91,13 +92,20 @@ export class HostKeyPolicy {
    * several.
    */
   async knownKeyTypes(endpoint: Endpoint, vaultId: string | null): Promise<string[]> {
-    const known = keysOf(endpoint, await this.#knownIn(keySources(await this.#ports.vaults(), vaultId)))
-    return [...new Set(known.map(({ keyType }) => keyType))]
+    const known = await this.#knownFor(endpoint, keySources(await this.#ports.vaults(), vaultId))
+    return [...new Set(known.flatMap(({ marker, keyType }) => (marker === 'none' ? keyType : [])))]
   }
 
-  async #knownIn(sources: readonly (Vault | undefined)[]): Promise<KnownHost[]> {
+  /**
+   * The keys of this host, and all authorities and revocations. Comparing 10,000 hashed names takes a tenth of a second,
+   * during which the event loop must go on.
+   */
+  async #knownFor({ host, port }: Endpoint, sources: readonly (Vault | undefined)[]): Promise<KnownHost[]> {
     const lists = sources.flatMap((source) => (source ? [this.#ports.entities.list('known_host', source.id)] : []))
-    return (await Promise.all(lists)).flat()
+    return filterInSlices(
+      (await Promise.all(lists)).flat(),
+      ({ marker, hostPattern }) => marker !== 'none' || hostPatternMatches(hostPattern, host, port),
+    )
   }
 
   /**
@@ -177,10 +185,6 @@ function keySources(vaults: readonly Vault[], vaultId: string | null): (Vault | 
   const vault = vaultOrPersonal(vaults, vaultId)
   const personal = personalVault(vaults)
   return vault !== personal && isSharedVault(vault) ? [personal, vault] : [vault]
-}
-
-function keysOf({ host, port }: Endpoint, records: readonly KnownHost[]): KnownHost[] {
-  return records.filter(({ marker, hostPattern }) => marker === 'none' && hostPatternMatches(hostPattern, host, port))
 }
 
 /** A revocation by the person or in the host's vault applies to every host of it, whatever the other one contains. */

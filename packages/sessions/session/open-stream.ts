@@ -15,6 +15,8 @@ import type { ProgressEvent } from '../connect/progress.ts'
 import { assertMoshAllowed, connectTimeoutMs, plannedProxy, proxyOf } from '../connect/spec.ts'
 import type { RemoteTarget, ResolvedTarget } from '../connect/target.ts'
 
+const NO_LOGIN = { username: '', allowPrompt: false }
+
 /** One attempt to open a session's stream. */
 export interface Opening extends AttemptOptions {
   deps: SessionDeps
@@ -116,7 +118,7 @@ async function openTelnet(opening: Opening, target: RemoteTarget, resolved: Reso
     termType: termTypeOf(deps, resolved),
     connectTimeoutMs: connectTimeoutMs(config, deps.settings()),
   }
-  const route = { hops: [{ label, endpoint: params.endpoint, auth: { username: '', allowPrompt: false } }], proxy }
+  const route = { hops: [{ label, endpoint: params.endpoint, auth: NO_LOGIN }], proxy }
   return streamOf(opening, () => deps.core.request('telnet.open', { ...params, ...size() }, { signal })).catch(
     (error: unknown) => {
       throw describeConnectError(error, route)
@@ -148,7 +150,10 @@ function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: str
 function openSerial(opening: Opening, line: SerialParams): Promise<StreamState> {
   const hop = { label: line.path, address: line.path, port: 0, username: '' }
   opening.onProgress({ type: 'plan', label: line.path, plan: { hops: [hop] } })
-  return streamOf(opening, () => opening.deps.core.request('serial.open', line))
+  const route = { hops: [{ label: line.path, endpoint: { host: line.path, port: 0 }, auth: NO_LOGIN }] }
+  return streamOf(opening, () => opening.deps.core.request('serial.open', line)).catch((error: unknown) => {
+    throw describeConnectError(error, route)
+  })
 }
 
 async function streamOf(

@@ -57,14 +57,18 @@ export async function closedVaults({ meta }: Pick<Store, 'meta'>): Promise<Close
     .parse((await meta.get(CLOSED_VAULTS)) ?? [])
 }
 
-/** Stores the reasons of all closed vaults. `teams` has the teams of vaults that were never open on this device. */
+/**
+ * Stores the reasons of all closed vaults, except for deleted ones, which the owner finds among the team's. `teams` has
+ * the teams of vaults that were never open on this device.
+ */
 export async function noteClosedVaults(
   { store, session, write }: Pick<EngineContext, 'store' | 'session' | 'write'>,
   teams: ReadonlyMap<string, string | null> = new Map(),
 ): Promise<void> {
   const before = await closedVaults(store)
   const known = await store.listVaults()
-  const closed = [...session.closedVaults].map(([vaultId, code]): ClosedVault => {
+  const reasons = [...session.closedVaults].filter(([, code]) => code !== 'TEAM_VAULT_DELETED')
+  const closed = reasons.map(([vaultId, code]): ClosedVault => {
     const vault = known.find(({ id }) => id === vaultId)
     const last = before.find((row) => row.vaultId === vaultId)
     const teamId = vault?.teamId ?? teams.get(vaultId) ?? last?.teamId ?? null

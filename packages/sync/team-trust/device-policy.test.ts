@@ -6,7 +6,7 @@ import { admin, signedBy, team } from '../../../test/profile/team.ts'
 import { signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { deviceOf } from '../../../test/servers/synced-device.ts'
 import { chainStateOf, fieldsOf, noteAccepted } from './chain-state.ts'
-import { devicePolicy } from './device-policy.ts'
+import { devicePolicy, nextPolicyChange } from './device-policy.ts'
 import { TrustState } from './state.ts'
 
 test('a relaxation waits for the whole delay, even if it was dated back or a later statement omits the delay', async () => {
@@ -44,6 +44,7 @@ test('a relaxation waits for the whole delay, even if it was dated back or a lat
     [relaxed, cleaned],
   ] as const) {
     await take(prev, next)
+    expect(nextPolicyChange(state)).toBe(now + HOUR_MS)
     const waiting = { key, state: strict, pendingUntil: now + HOUR_MS }
     expect(devicePolicy(state, teamId, now + 59 * MINUTE_MS)).toEqual([waiting])
     expect(devicePolicy(state, teamId, now + HOUR_MS)).toEqual([{ key, state: loose }])

@@ -47,6 +47,8 @@ test('signing in asks for a code only if the server does, and accepts a recovery
   })
   await fillLogin()
   await says('Enter the code from your authenticator app.')
+  // The new field is not marked as faulty, which would hide this.
+  await says('Without your authenticator, enter one of your recovery codes.')
   await userEvent.keyboard(' {Enter}')
   await says('Enter the code.')
   await userEvent.keyboard('123 456{Enter}')

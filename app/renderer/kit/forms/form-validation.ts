@@ -30,7 +30,8 @@ export function useFormValidation() {
       // The messages are rendered first, so that the field is scrolled into view together with its own.
       flushSync(() => {
         setAttempted(true)
-        show(...order)
+        // A field that appears only after this was not checked yet.
+        show(...order.filter((name) => errors[name] || trackers.has(name)))
       })
       const faulty = order.find((name) => errors[name])
       if (faulty !== undefined) trackers.get(faulty)?.reveal()

@@ -7,7 +7,7 @@ export const settingsSsh = section(
   {
     'settings.ssh.connectTimeoutSec': {
       label: 'Connect timeout',
-      summary: `How long to wait for the server to answer, and then for the login handshake. Raise it for slow or distant links. ${range(setting('ssh.connectTimeoutSec'))} seconds; a host or group can set its own.`,
+      summary: `How long to wait for a server to answer and to prove its identity. The login itself has no limit. Raise it for slow or distant links. ${range(setting('ssh.connectTimeoutSec'))} seconds; a host or group can set its own.`,
       default: `${settingDefaultNum('ssh.connectTimeoutSec')} seconds.`,
     },
     'settings.ssh.autoReconnect': {

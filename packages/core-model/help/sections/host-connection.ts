@@ -76,7 +76,7 @@ export const hostConnection = {
   },
   'host.connectTimeout': {
     label: 'Connect timeout (s)',
-    summary: `How many seconds to wait for the server to answer, and then for the login handshake, before giving up. Raise it for a slow or distant link. ${range(config('connectTimeoutSec'))}.`,
+    summary: `How many seconds to wait for the server to answer and to prove its identity before giving up. The login itself has no limit. Raise it for a slow or distant link. ${range(config('connectTimeoutSec'))}.`,
     default: `${settingDefaultNum('ssh.connectTimeoutSec')} seconds (Settings › Connections & SSH).`,
     apps: 'desktop',
   },

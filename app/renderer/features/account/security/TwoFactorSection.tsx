@@ -203,7 +203,7 @@ function TwoFactorDisableDialog({ onClose, onDisabled }: TwoFactorDisableDialogP
       onOpenChange={onClose}
       {...form.dialog}
     >
-      <CodeField help="twoFactor.code" hint={null} autoFocus {...form.field('code')} />
+      <CodeField autoFocus {...form.field('code')} />
     </FormDialog>
   )
 }

@@ -8,6 +8,7 @@ import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
+import { toast } from '../../../kit/layers/toast.ts'
 import { errorTexts } from '../../../validation/error-text.ts'
 import {
   errorIf,
@@ -145,6 +146,7 @@ function RestoreDialog({ shared, onShared, onClose, onConnected }: SignInDialogP
     validate: ({ password }) => ({ ...account.errors, ...errorTexts({ password: validatePasswordPresent(password) }) }),
     async submit({ password }) {
       await invoke('account.restore', { ...account.values, password })
+      toast({ title: t('restore.done'), variant: 'success' })
       onConnected()
     },
     hasMore: account.isChanged,

@@ -135,6 +135,24 @@ test('only what was edited is saved, and a question arises only if another devic
   expect(await save()).toMatchObject({ ...theirs, notes: 'mine' })
 })
 
+test('a value that an earlier line of ~/.ssh/config overrides is reported at its field', async () => {
+  const entry = { hostId: web.id, alias: 'web1', derived: false, file: '/home/al/.ssh/config', line: 3, version: '1' }
+  const facts = { readOnly: false, identityFiles: [], identitiesOnly: false, notes: [] }
+  const link = { enabled: true, path: entry.file, groupId: europe.id, error: null, missingIncludes: [] }
+  const { saved, save } = await edit(
+    { host: web },
+    { 'sshConfig.state': () => ({ ...link, hosts: [{ ...entry, ...facts }] }) },
+  )
+  await field('SSH port').fill('2222')
+  await field('Notes').fill('mine')
+  await button('Save').click()
+  await expect.element(field('SSH port')).toHaveAccessibleDescription(/earlier line/)
+  await expect.element(field('SSH port')).toHaveFocus()
+  expect(saved()).toHaveLength(1)
+  await field('SSH port').fill('')
+  expect(await save()).toMatchObject({ notes: 'mine' })
+})
+
 test('renaming a folder keeps what another device has changed meanwhile', async () => {
   const { stored, save } = await edit({ group: production })
   await page.getByRole('textbox', { name: 'Name' }).fill('Live')

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { newRecord } from '#core-model/base'
 import type { Host, Tag } from '#core-model/hosts/hosts'
@@ -48,6 +48,8 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
   const [linkVersion, setLinkVersion] = useState(entry?.version)
   if (entry && linkVersion === undefined) setLinkVersion(entry.version)
   const [hasLinkConflict, setLinkConflict] = useState(false)
+  /** The last saved version of which the file kept only a part, and that part. */
+  const [outdone, setOutdone] = useState<{ saved: Host; kept: Host }>()
 
   const resolve = (draft: HostDraft) => resolveDraft(records, { ...draft, id, vaultId })
   /** A jump host may inherit the chain that leads through it, and is then left out. */
@@ -61,12 +63,21 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
       ...configErrors(draft),
       hostChain: chainError(id, chainOf(draft), records.hosts),
       ...linkErrors(draft, { id, config: opened.config }, link),
+      ...(link && outdone && outdoneErrors(hostFromDraft(outdone.saved, draft), outdone, link)),
     }),
     submit: (draft) => save(draft).catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
     reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
     viewOnly: useViewOnly(vaultId),
   })
   const { viewOnly } = form.panel
+
+  // Only checks the fields, which shows the error and focuses its field.
+  const [mustCheck, setMustCheck] = useState(false)
+  useEffect(() => {
+    if (!mustCheck || form.isBusy) return
+    setMustCheck(false)
+    form.submit(() => {})
+  }, [mustCheck, form])
 
   async function save(draft: HostDraft): Promise<void> {
     // Saving again after the question was shown is the person's answer.
@@ -83,6 +94,15 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     const merged = newest ? rebaseDraft(edited, opened, draftFrom(newest)) : edited
     const entity = { ...hostFromDraft(record, merged), updatedAt: Date.now() }
     await invoke('entities.save', { entity })
+    // Answers once the file has been written and read again.
+    const after = entry && (await invoke('sshConfig.state'))
+    const kept = after && (await invoke('entities.get', { id }))
+    if (kept?.type === 'host' && Object.keys(outdoneErrors(entity, { saved: entity, kept }, after!)).length > 0) {
+      setOutdone({ saved: entity, kept })
+      setBase(kept)
+      setMustCheck(true)
+      return setLinkVersion(linkedHost(after, id)?.version)
+    }
     if (!host) onCreated?.(entity)
     onClose()
   }
@@ -174,6 +194,20 @@ export function changeTags({ tagIds }: HostDraft, names: readonly string[], tags
     tagIds: [...new Set([...unseen, ...names.flatMap((name) => findTag(tags, name)?.id ?? [])])],
     newTagNames: names.filter((name) => !findTag(tags, name)),
   }
+}
+
+/** As in ssh, the first line for a setting applies, so a value that was written further down has no effect. */
+function outdoneErrors(draft: Host, { saved, kept }: Record<'saved' | 'kept', Host>, link: SshConfigLinkState): Errors {
+  const message = link.error ?? i18n.t('hosts:sshConfig.errors.outdone', { file: shortPath(link, link.path) })
+  const textOf = ({ config, address }: Host, key: (typeof FILE_KEYS)[number] | 'address') => {
+    // The file has no word for an empty route, and only one for both ways to forward the agent.
+    if (key === 'agentForwarding') return String((config[key] ?? 'off') !== 'off')
+    return String((key === 'address' ? address : config[key]) ?? '')
+  }
+  const refused = (['address', ...FILE_KEYS] as const).filter((key) => {
+    return textOf(draft, key) === textOf(saved, key) && textOf(saved, key) !== textOf(kept, key)
+  })
+  return Object.fromEntries(refused.map((key) => [key, message]))
 }
 
 /**

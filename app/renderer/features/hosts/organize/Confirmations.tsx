@@ -6,6 +6,7 @@ import { Notice } from '../../../kit/display/Notice.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { vaultIdsOf } from '../screen/rights.ts'
@@ -131,8 +132,13 @@ const NAMED_HOSTS = 8
 export function DeletionNotes({ hosts = NO_HOSTS, vaultIds }: DeletionNotesProps) {
   const { t, i18n } = useTranslation('hosts')
   const stranded = useHostsThrough(hosts)
+  const link = useSshConfigLink()
+  const isInFile = hosts.some(({ id }) => linkedHost(link, id)?.derived === false)
   return (
     <>
+      {link && isInFile && (
+        <Notice tone="warning">{t('sshConfig.deleteNote', { file: shortPath(link, link.path) })}</Notice>
+      )}
       {stranded.length > 0 && (
         <Notice tone="warning">
           {t('select.deleteRoute', { count: stranded.length, names: shortList(stranded, i18n.language) })}

@@ -214,7 +214,7 @@ function ExportDialog({ snapshot, onClose }: { snapshot: SnapshotView; onClose: 
       open
       onOpenChange={onClose}
       title={t('backups.exportTitle')}
-      description={t('backups.exportBody')}
+      description={`${t('backups.exportBody')} ${t('importExport.notInBackup')}`}
       submitLabel={t('backups.exportGo')}
       {...form.dialog}
     >

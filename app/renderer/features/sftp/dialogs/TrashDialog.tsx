@@ -15,7 +15,10 @@ import { toast } from '../../../kit/layers/toast.ts'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
 import { sftpIdOf } from '../../../workspace/files/targets.ts'
 import { reportFailure } from '../failures.ts'
+import { removeAll } from '../pane/file-operations.ts'
 import type { PaneModel } from '../pane/pane-model.ts'
+import { Removing } from '../pane/Removing.tsx'
+import { joinPath } from '../../../workspace/files/paths.ts'
 import type { Folder } from '../pane/pane-state.ts'
 
 interface TrashAction {
@@ -59,14 +62,17 @@ export function TrashDialog({ pane, folder, onClose }: TrashDialogProps) {
       return t('trash.restored', { path: shownName(path) })
     },
   })
-  const remove = (item: TrashItemView): TrashAction => ({
-    failureTitle: t('trash.deleteFailed', { name: shownName(item.name) }),
-    run: () =>
-      invoke('sftp.trash.remove', { sftpId, item }).then(() => t('trash.deleted', { name: shownName(item.name) })),
+  const remove = (gone: readonly TrashItemView[], title: string, failureTitle: string): TrashAction => ({
+    failureTitle,
+    async run() {
+      const paths = gone.map(({ id }) => joinPath(listing.data!.root, id))
+      return (await removeAll(pane, folder.target, paths)) ? title : t('toast.deletingStopped')
+    },
   })
-  const empty: TrashAction = {
-    failureTitle: t('trash.emptyFailed'),
-    run: () => invoke('sftp.trash.empty', { sftpId }).then(({ count }) => t('trash.emptied', { count })),
+  const empty = () => remove(items, t('trash.emptied', { count: items.length }), t('trash.emptyFailed'))
+  function removeOne(item: TrashItemView): TrashAction {
+    const name = shownName(item.name)
+    return remove([item], t('trash.deleted', { name }), t('trash.deleteFailed', { name }))
   }
 
   return (
@@ -87,6 +93,7 @@ export function TrashDialog({ pane, folder, onClose }: TrashDialogProps) {
         </>
       }
     >
+      <Removing pane={pane} />
       <VirtualList
         role="list"
         aria-label={t('trash.title')}
@@ -121,7 +128,7 @@ export function TrashDialog({ pane, folder, onClose }: TrashDialogProps) {
           }
           description={t('trash.deleteBody')}
           confirmLabel={asked === 'all' ? t('trash.empty') : t('delete.permanently')}
-          onConfirm={() => perform(asked === 'all' ? empty : remove(asked))}
+          onConfirm={() => perform(asked === 'all' ? empty() : removeOne(asked))}
           onCancel={() => setAsked(undefined)}
         />
       )}

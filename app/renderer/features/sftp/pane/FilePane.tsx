@@ -20,6 +20,7 @@ import { focusList, hasFocus, paneElementId } from './focus.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
 import { shownPath } from './pane-state.ts'
 import { PaneToolbar } from './PaneToolbar.tsx'
+import { Removing } from './Removing.tsx'
 
 interface FilePaneProps {
   pane: PaneModel
@@ -92,25 +93,6 @@ export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }
     >
       {shownName(message)}
     </Notice>
-  )
-}
-
-function Removing({ pane }: { pane: PaneModel }) {
-  const { t } = useTranslation('sftp')
-  const removing = usePane(pane, (state) => state.removing)
-  if (!removing) return null
-  return (
-    <div className="px-2 pb-2">
-      <Notice
-        action={
-          <Button size="sm" onClick={removing.stop}>
-            {t('removing.stop')}
-          </Button>
-        }
-      >
-        {t('removing.progress', { count: removing.removed })}
-      </Notice>
-    </div>
   )
 }
 

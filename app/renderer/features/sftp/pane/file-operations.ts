@@ -56,31 +56,37 @@ export const duplicate = (pane: PaneModel, folder: Folder, { path }: FsEntry) =>
 
 export const remove = (pane: PaneModel, folder: Folder, entries: FsEntry[]) =>
   run(pane, folder, 'sftp:error.delete', async (target) => {
-    const workId = newId()
-    const begun = performance.now()
-    let [removed, isStopped] = [0, false]
-    const stop = () => {
-      isStopped = true
-      ignoreFailure(invoke('files.stopRemoving', { workId }))
-    }
-    const show = (count: number) => {
-      if (performance.now() - begun > QUICK_MS) pane.dispatch({ type: 'removing', removing: { removed: count, stop } })
-    }
-    const unsubscribe = on('fs.removing', (report) => report.workId === workId && show(removed + report.removed))
-    try {
-      for (const path of pathsOf(entries)) {
-        if (isStopped) break
-        removed += (await invoke('fs.remove', { target, path, recursive: true, workId })).removed
-        show(removed)
-      }
-    } catch (error) {
-      if (!isStopped) throw error
-    } finally {
-      unsubscribe()
-      pane.dispatch({ type: 'removing', removing: null })
-    }
-    return isStopped ? i18n.t('sftp:toast.deletingStopped') : i18n.t('sftp:toast.deleted', { count: entries.length })
+    const isWhole = await removeAll(pane, target, pathsOf(entries))
+    return isWhole ? i18n.t('sftp:toast.deleted', { count: entries.length }) : i18n.t('sftp:toast.deletingStopped')
   })
+
+/** Shows its progress in the pane, where it can be stopped. It then returns false. */
+export async function removeAll(pane: PaneModel, target: FsTarget, paths: readonly string[]): Promise<boolean> {
+  const workId = newId()
+  const begun = performance.now()
+  let [removed, isStopped] = [0, false]
+  const stop = () => {
+    isStopped = true
+    ignoreFailure(invoke('files.stopRemoving', { workId }))
+  }
+  const show = (count: number) => {
+    if (performance.now() - begun > QUICK_MS) pane.dispatch({ type: 'removing', removing: { removed: count, stop } })
+  }
+  const unsubscribe = on('fs.removing', (report) => report.workId === workId && show(removed + report.removed))
+  try {
+    for (const path of paths) {
+      if (isStopped) break
+      removed += (await invoke('fs.remove', { target, path, recursive: true, workId })).removed
+      show(removed)
+    }
+  } catch (error) {
+    if (!isStopped) throw error
+  } finally {
+    unsubscribe()
+    pane.dispatch({ type: 'removing', removing: null })
+  }
+  return !isStopped
+}
 
 export const changePermissions = (pane: PaneModel, folder: Folder, entries: FsEntry[], change: PermissionChange) =>
   run(pane, folder, 'sftp:error.permissions', async (target) => {
