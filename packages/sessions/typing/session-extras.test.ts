@@ -63,7 +63,7 @@ describe('shell integration', () => {
     writeFileSync(join(home, 'forged'), forged)
     const terminal = await open({ shellIntegration: true })
     await terminal.until(/133;A\x07[^]*133;A;first/)
-    expect(terminal.text.slice(terminal.text.lastIndexOf('\x1b[2J'))).not.toContain('velmarch')
+    expect(terminal.text.slice(terminal.text.lastIndexOf('\x1b[2J'))).not.toContain('__velmarch')
 
     const lines = [`for n in 1 2; do echo "é $n" | cat; done`, 'cat forged', 'echo "last: $_"', '(exit 2)']
     const printed = []

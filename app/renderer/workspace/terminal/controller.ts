@@ -10,6 +10,7 @@ import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settings-records'
 import { PROMPT_MARK, type PromptMarkKind, parsePromptMark } from '#core-model/terminal/prompt-marks'
 import { isComposing } from '../../commands/accelerators.ts'
+import { type TerminalHighlighter, attachHighlighter } from '../highlight/highlighter.ts'
 import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
@@ -54,6 +55,7 @@ export interface TerminalController {
   isOnScreen(): boolean
   /** Whether output arrives faster than the widget can show it. */
   isBehind(): boolean
+  highlightStats: TerminalHighlighter['stats']
   paste(text: string): void
   onInput(listener: (text: string) => void): () => void
   /** Each character represents one byte. */
@@ -145,7 +147,10 @@ export function createTerminal(
   })
   terminal.parser.registerOscHandler(PROMPT_MARK, (sequence) => {
     const mark = parsePromptMark(sequence)
-    if (mark) hooks.onPromptMark?.(mark.kind, mark.rest)
+    if (mark) {
+      highlighter.onPromptMark(mark.kind)
+      hooks.onPromptMark?.(mark.kind, mark.rest)
+    }
     return true
   })
   terminal.parser.registerOscHandler(7, (sequence) => {
@@ -189,6 +194,8 @@ export function createTerminal(
     fit()
   })
   sight.observe(element)
+  const highlighter = attachHighlighter(terminal, { isOnScreen: () => isOnScreen, isBehind: writer.isBehind })
+  highlighter.setOptions(options)
   setFont(options.fontFamily)
 
   /** The widget measures a font only once, when it is set, so a font that is still loading has to wait. */
@@ -222,6 +229,7 @@ export function createTerminal(
     write: writer.write,
     isOnScreen: () => isOnScreen,
     isBehind: writer.isBehind,
+    highlightStats: highlighter.stats,
     paste: (text) => terminal.paste(text),
     onInput: (listener) => stopOf(terminal.onData(listener)),
     onBinary: (listener) => stopOf(terminal.onBinary(listener)),
@@ -242,6 +250,7 @@ export function createTerminal(
         paintGround()
       }
       Object.assign(terminal.options, widgetOptions(patch))
+      highlighter.setOptions(patch)
       backspace = patch.backspace ?? backspace
       fontSize = patch.fontSize ?? fontSize
       if (patch.ligatures !== undefined) setLigatures(patch.ligatures)
@@ -282,6 +291,7 @@ export function createTerminal(
       wantedFont = undefined
       writer.dispose()
       setLigatures(false)
+      highlighter.dispose()
       terminal.dispose()
     },
   }
