@@ -18,6 +18,7 @@ export interface HostOptions {
   schemes: Schemes
   /** The languages that pages are told of. By itself, the browser names only those that it is translated into. */
   languages: string[]
+  hasScreenReader: boolean
   /** The one address to which a page may open a socket: edits to its source are announced there. */
   devServer: string | undefined
   answer(url: URL): Promise<Answer>
@@ -106,9 +107,11 @@ export class BrowserHost {
   }
 
   async #start(): Promise<Browser> {
-    const { name, userData, languages, devServer } = this.#options
+    const { name, userData, languages, hasScreenReader, devServer } = this.#options
     const flags = [`--class=${name}`, ...displayFlags()]
     if (languages.length > 0) flags.push(`--accept-lang=${languages.join(',')}`)
+    // Without it, a screen reader finds an empty window.
+    if (hasScreenReader) flags.push('--force-renderer-accessibility')
     if (devServer) flags.push(`--proxy-bypass-list=<-loopback>;${new URL(devServer).host}`)
     const browser = await startBrowser(join(userData, 'browser'), ...flags)
     const { root, closed } = browser.devTools

@@ -120,25 +120,41 @@ class ChromiumShell implements DesktopShell {
       headers: { 'Content-Type': 'text/javascript' },
       body: Buffer.from(receiverScript()),
     }
-    const browser = new BrowserHost({
-      name: this.name,
-      userData: this.folder('userData'),
-      origin: this.#origin,
-      policy,
-      allowedPermissions,
-      schemes: this.#schemes,
-      devServer,
-      languages: languages(),
-      answer: async (url) => (url.pathname === RECEIVER_PATH ? receiver : answer(url)),
-      failed: (error) => {
-        console.error(error.message)
-        process.exitCode = 1
-        this.quit()
-      },
-    })
-    this.#started = { browser, host: this.#windowHost(options) }
-    const [version] = await Promise.all([browser.version(), this.#system.start((event) => this.#listeners.emit(event))])
+    const startBrowser = (hasScreenReader: boolean): Promise<string> => {
+      const browser = new BrowserHost({
+        name: this.name,
+        userData: this.folder('userData'),
+        origin: this.#origin,
+        policy,
+        allowedPermissions,
+        schemes: this.#schemes,
+        devServer,
+        languages: languages(),
+        hasScreenReader,
+        answer: async (url) => (url.pathname === RECEIVER_PATH ? receiver : answer(url)),
+        failed: (error) => {
+          console.error(error.message)
+          process.exitCode = 1
+          this.quit()
+        },
+      })
+      this.#started = { browser, host: this.#windowHost(options) }
+      return browser.version()
+    }
+    const [version] = await Promise.all([
+      startBrowser(false),
+      this.#system.start((event) => this.#listeners.emit(event)),
+    ])
     this.versions['browser'] = version
+    // Only its start can tell the browser so. To ask the system first would delay everybody's start by 300 ms.
+    if (this.hasScreenReader) {
+      await this.#started?.browser.end()
+      await startBrowser(true)
+    }
+  }
+
+  get hasScreenReader(): boolean {
+    return this.#system.hasScreenReader
   }
 
   on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): Dispose {

@@ -45,6 +45,8 @@ export interface DesktopShell {
   claimInstance(argv: string[]): Promise<boolean>
   /** Fails, with a reason that a person can act on, when no window could ever be shown. */
   start(options: StartOptions): Promise<void>
+  /** Whether a screen reader was running at the start. */
+  readonly hasScreenReader: boolean
   on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): Dispose
   /** Ends the process, unless a listener of "beforeQuit" holds it. Windows are not asked. */
   quit(): void

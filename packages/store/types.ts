@@ -14,7 +14,7 @@ export interface SqlHandle {
   run(sql: string, parameters?: readonly SqlValue[]): Promise<{ changes: number; lastInsertRowid: number }>
   /** `Row` must match the selected columns: nothing checks it. */
   all<Row extends SqlRow>(sql: string, parameters?: readonly SqlValue[]): Promise<Row[]>
-  get<Row extends SqlRow>(sql: string, parameters?: readonly SqlValue[]): Promise<Row | undefined>
+  get: <Row extends SqlRow>(sql: string, parameters?: readonly SqlValue[]) => Promise<Row | undefined>
   /** Rolled back if the body throws. A nested transaction is a savepoint. */
   transaction<T>(body: (tx: SqlHandle) => Promise<T>): Promise<T>
 }

@@ -73,6 +73,7 @@ export class MemoryDesktop implements DesktopShell {
   relaunch = () => {}
   languages = () => ['en']
   prefersDark = async () => true
+  hasScreenReader = false
   probeAbilities = async () => {}
   displays = async () => [{ workArea: { x: 0, y: 0, width: 1920, height: 1080 }, primary: true }]
   folder = (which: string) => (which === 'userData' ? this.#dir : join(this.#dir, which))

@@ -173,6 +173,22 @@ test('languages, downloads folder and colour scheme follow the settings of the u
   await soon(() => shell.prefersDark()).toBe(true)
 })
 
+test('with a screen reader, the browser describes its pages to it', async () => {
+  const status = sessionBus({ busAddress: `unix:socket=\0${notes.desktop.home}/session` })
+  onTestFinished(() => status.disconnect())
+  status.addMethodHandler((call: Message) => {
+    status.send(Message.newMethodReturn(call, 'v', [new Variant('b', true)]))
+    return true
+  })
+  await status.requestName('org.a11y.Bus', 0)
+  const lines = `await start(); await open()
+    const { execFileSync } = await import('node:child_process')
+    const browsers = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\\n').filter((line) => line.includes(here))
+    say([shell.hasScreenReader, browsers.some((line) => line.includes('--force-renderer-accessibility'))])`
+  expect(await outputOfLines(lines)).toEqual([[true, true]])
+  expect(notes.shell.hasScreenReader).toBe(false)
+})
+
 test('a document is printed on A4 and its scripts do not run', async () => {
   const html = '<title>Report</title><p style="break-after: page">one<p>two<script>document.title = "Ran"</script>'
   const pdf = Buffer.from(await notes.shell.printPdf(html, { landscape: true })).toString('latin1')

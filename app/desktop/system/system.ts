@@ -7,6 +7,7 @@ import { DesktopLinks } from './links.ts'
 import { BusNotifications } from './notifications.ts'
 import { watchPower } from './power.ts'
 import { findProgram } from './programs.ts'
+import { hasScreenReader } from './screen-reader.ts'
 import { prefersDark } from './user.ts'
 import { findWaylandClipboard } from './wayland-clipboard.ts'
 import { XClipboard } from './x-clipboard.ts'
@@ -43,6 +44,7 @@ export class System {
   readonly #sessionBus = sessionBus()
   readonly #systemBus = systemBus()
   readonly #windows = new Set<number>()
+  #hasScreenReader = false
   #server: Promise<XServer> | undefined
   #clipboard: Promise<Clipboard> | undefined
 
@@ -62,7 +64,11 @@ export class System {
   async start(tell: Parameters<typeof watchPower>[2]): Promise<void> {
     // The first window will need it, and reports the failure.
     this.#xServer().catch(() => {})
-    const listening = Promise.all([this.notify.start(), watchPower(this.#systemBus, this.#sessionBus, tell)])
+    const listening = Promise.all([
+      this.notify.start(),
+      watchPower(this.#systemBus, this.#sessionBus, tell),
+      hasScreenReader(this.#sessionBus).then((runs) => (this.#hasScreenReader = runs)),
+    ])
     // A bus that does not answer must not delay the first window. The subscription still counts when it answers later.
     await withTimeout(START_TIMEOUT_MS, 'The bus', listening).catch(() => {})
   }
@@ -98,6 +104,11 @@ export class System {
         // The failure has been reported already.
         .catch(() => {})
     return { tie, release: () => this.#windows.delete(id) && off() }
+  }
+
+  /** Whether a screen reader was running at the start. */
+  get hasScreenReader(): boolean {
+    return this.#hasScreenReader
   }
 
   prefersDark(): Promise<boolean> {

@@ -104,6 +104,7 @@ export class Windows {
       query: {
         chrome: style,
         controls,
+        ...(desktop.hasScreenReader && { reader: '1' }),
         ...(this.#host.isLocked() && { locked: '1' }),
         ...(isTestMode && { e2e: '1' }),
       },

@@ -99,7 +99,7 @@ test('a paused upload is on the saved list, survives its connection, and leaves 
 })
 
 test('an upload does not go on to another machine to which its host was pointed meanwhile', async () => {
-  const { transfers, save, sessions, host, openFiles, leaveUnfinished, there } = await setUp()
+  const { transfers, save, host, openFiles, leaveUnfinished, there } = await setUp()
   const id = await leaveUnfinished()
   const other = await startSshServer({ sharedWith: server })
   onTestFinished(() => other.stop())

@@ -1,3 +1,4 @@
+import { hasScreenReader } from '../../state/screen-reader.ts'
 import { currentSettings } from '../../state/settings.ts'
 import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
@@ -13,6 +14,8 @@ export const autocompleteAddon: TerminalAddon = {
   // After the add-ons that answer the terminal's own questions.
   order: 30,
   attach(runtime) {
+    // Who cannot see the suggestions would insert one unheard. Tab and the arrow keys then belong to the shell.
+    if (hasScreenReader()) return {}
     const { paneId } = runtime
     const completer = new Completer(runtime)
     completers.set(paneId, completer)

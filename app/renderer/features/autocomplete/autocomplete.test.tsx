@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { InvokePayload } from '#contract/ipc/invoke'
 import { seriousFindings } from '../../../../test/window/axe.ts'
@@ -56,6 +56,17 @@ test.each([
   await userEvent.keyboard(keys)
   expect(written().slice(before).join('')).toBe(sent)
   await expect.element(popup).not.toBeInTheDocument()
+})
+
+test('for a screen reader the terminal is text, and Tab belongs to the shell', async () => {
+  const { href } = location
+  onTestFinished(() => history.replaceState(null, '', href))
+  history.replaceState(null, '', '?reader=1')
+  const { type, written, asked } = await openTerminal()
+  await type('git chec')
+  await expect.element(page.getByRole('listitem').filter({ hasText: 'git chec' })).toBeInTheDocument()
+  await userEvent.keyboard('{Tab}')
+  expect([written().at(-1), asked]).toEqual(['\t', []])
 })
 
 test('the first character of a completion stays readable while the cursor below it blinks', async () => {

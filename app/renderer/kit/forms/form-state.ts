@@ -87,7 +87,7 @@ export function useForm<Values extends object, Faults extends Errors = Errors>(o
   return {
     values,
     errors: faults,
-    change(some: Partial<Values>): void {
+    change: (some: Partial<Values>): void => {
       setState((before) => ({ ...before, values: { ...before.values, ...some } }))
       noteEntered(Object.keys(some))
     },
@@ -105,7 +105,7 @@ export function useForm<Values extends object, Faults extends Errors = Errors>(o
     isBusy: request.isBusy,
     error,
     /** Starts anew, with other initial values if they are given. */
-    reset(next = initial): void {
+    reset: (next = initial): void => {
       setState({ values: next, initial: next })
       setCleared([])
       validation.reset()

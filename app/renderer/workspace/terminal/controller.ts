@@ -9,6 +9,7 @@ import '@xterm/xterm/css/xterm.css'
 import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settings-records'
 import { PROMPT_MARK, type PromptMarkKind, parsePromptMark } from '#core-model/terminal/prompt-marks'
+import { hasScreenReader } from '../../state/screen-reader.ts'
 import { isComposing } from '../../commands/accelerators.ts'
 import { type TerminalHighlighter, attachHighlighter } from '../highlight/highlighter.ts'
 import { joinBoxLines } from './box-drawing.ts'
@@ -120,6 +121,8 @@ export function createTerminal(
     ...widgetOptions(options),
     fontFamily: isFontLoaded(options.fontFamily) ? options.fontFamily : 'monospace',
     minimumContrastRatio: options.minimumContrastRatio ?? 1,
+    // Keeps a copy of the text for it, so drawing takes longer.
+    screenReaderMode: hasScreenReader(),
   })
   const fitter = new FitAddon()
   const search = new SearchAddon()

@@ -54,7 +54,10 @@ export async function signOrPropose(
   op: ProposalOpInput,
   sign: () => Promise<unknown>,
 ): Promise<void> {
-  if (!isProposing(view)) return void (await explained(sign()))
+  if (!isProposing(view)) {
+    await explained(sign())
+    return
+  }
   await explained(invoke('teams.proposals.propose', { teamId: team.id, op }))
   toast({ title: i18n.t('teamPolicy:proposals.sent', { owner: nameOf(team, team.ownerId) }), variant: 'success' })
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { newRecord } from '#core-model/base'
 import type { Host, Tag } from '#core-model/hosts/hosts'
@@ -71,13 +71,13 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
   })
   const { viewOnly } = form.panel
 
-  // Only checks the fields, which shows the error and focuses its field.
-  const [mustCheck, setMustCheck] = useState(false)
+  // Only checks the fields, once, which shows the error and focuses its field.
+  const checked = useRef(outdone)
   useEffect(() => {
-    if (!mustCheck || form.isBusy) return
-    setMustCheck(false)
+    if (outdone === checked.current || form.isBusy) return
+    checked.current = outdone
     form.submit(() => {})
-  }, [mustCheck, form])
+  }, [outdone, form])
 
   async function save(draft: HostDraft): Promise<void> {
     // Saving again after the question was shown is the person's answer.
@@ -100,7 +100,6 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     if (kept?.type === 'host' && Object.keys(outdoneErrors(entity, { saved: entity, kept }, after!)).length > 0) {
       setOutdone({ saved: entity, kept })
       setBase(kept)
-      setMustCheck(true)
       return setLinkVersion(linkedHost(after, id)?.version)
     }
     if (!host) onCreated?.(entity)
