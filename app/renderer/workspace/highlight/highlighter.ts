@@ -6,7 +6,6 @@ import { NO_HIGHLIGHT } from './config.ts'
 import { LINE_BUDGET_MS, MAX_LINE_LENGTH, compileHighlighter, isUnderlined, spanColor } from './engine.ts'
 import { type Role, roleColors } from './roles.ts'
 import { isDiffHunkHeader, nextDiffState } from './sets/diff.ts'
-import type { TerminalController } from '../terminal/controller.ts'
 import { findRunaway } from '../terminal/pattern-trial.ts'
 import { type ColourRun, colourRows } from '../terminal/row-colours.ts'
 import { markRow, trackPromptRows } from './prompt-rows.ts'
@@ -35,11 +34,14 @@ export interface TerminalHighlighter {
   dispose(): void
 }
 
+interface Display {
+  isOnScreen(): boolean
+  /** Whether output arrives faster than it can be shown. */
+  isBehind(): boolean
+}
+
 /** Keeps the colours of the lines in and around a terminal's viewport current. */
-export function attachHighlighter(
-  terminal: Terminal,
-  ctl: Pick<TerminalController, 'isOnScreen' | 'isBehind'>,
-): TerminalHighlighter {
+export function attachHighlighter(terminal: Terminal, display: Display): TerminalHighlighter {
   const promptRows = trackPromptRows(terminal)
   const times = { passes: 0, totalMs: 0, maxMs: 0 }
   let options: Partial<HighlightOptions> = {}
@@ -66,10 +68,10 @@ export function attachHighlighter(
 
   async function run(): Promise<void> {
     timer = undefined
-    isPostponed = !ctl.isOnScreen()
+    isPostponed = !display.isOnScreen()
     if (isPostponed) return
     // Nobody can read lines that rush by, and every marker that a pass sets slows each line that scrolls.
-    if (ctl.isBehind() || isTrying) return schedule()
+    if (display.isBehind() || isTrying) return schedule()
     shownRow = terminal.buffer.active.viewportY
     if (highlighter.keywords.size > 0) await tryKeywords()
     if (!highlighter.active || terminal.buffer.active.type !== 'normal') return
