@@ -402,6 +402,7 @@ export const EVENTS = {
   'session.state': { lastBy: 'sessionId' },
   'session.progress': { lastBy: 'id' },
   'session.cutLine': { lastBy: 'sessionId' },
+  'session.unsent': 'dropped',
   'session.leftBehind': { lastBy: null },
   'prompt.request': 'dropped',
   'prompt.withdrawn': 'sent',
