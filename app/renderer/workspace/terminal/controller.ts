@@ -9,6 +9,7 @@ import '@xterm/xterm/css/xterm.css'
 import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settings-records'
 import { PROMPT_MARK, type PromptMarkKind, parsePromptMark } from '#core-model/terminal/prompt-marks'
+import { i18n } from '../../i18n/i18n.ts'
 import { hasScreenReader } from '../../state/screen-reader.ts'
 import { isComposing } from '../../commands/accelerators.ts'
 import { joinBoxLines } from './box-drawing.ts'
@@ -109,6 +110,10 @@ export function createTerminal(
   let wantedFont: string | undefined
   let ligatures: Promise<LigaturesAddon | undefined> | undefined
 
+  Object.assign(Terminal.strings, {
+    promptLabel: i18n.t('terminal:screenReader.input'),
+    tooMuchOutput: i18n.t('terminal:screenReader.flood'),
+  })
   const openLink = (url: string) => hooks.onLink?.(url)
   const terminal = new Terminal({
     allowProposedApi: true,
