@@ -1,4 +1,5 @@
 import type { Session } from './devtools.ts'
+import { ignoreGone } from './gone.ts'
 import { packInRuns } from './long-answer.ts'
 import { messageCodec } from './page/message.ts'
 
@@ -20,6 +21,12 @@ const CLOSING = Buffer.from('*/});', 'utf16le')
 const COMMENT_END = Buffer.from('*/', 'utf16le')
 /** Enough to keep the browser busy during a round trip, few enough that a request does not queue behind output. */
 const MAX_IN_FLIGHT = 8
+
+/**
+ * Each script is garbage once it has run, in a worker whose heap holds nothing else: the engine would let it grow by
+ * gigabytes. Collecting this much takes milliseconds, and none of the page's own time.
+ */
+const GARBAGE_BYTES = 32 * 2 ** 20
 
 export interface PageCalls {
   received(channel: string, args: unknown[]): void
@@ -43,7 +50,15 @@ export class PageLink {
   }
 
   openReceiver(worker: Session): void {
-    this.#receiver.open((expression) => worker.send('Runtime.evaluate', { expression, silent: true }))
+    let garbage = 0
+    this.#receiver.open((expression) => {
+      garbage += expression.byteLength
+      if (garbage > GARBAGE_BYTES) {
+        garbage = 0
+        worker.send('HeapProfiler.collectGarbage').catch(ignoreGone)
+      }
+      return worker.send('Runtime.evaluate', { expression, silent: true })
+    })
   }
 
   send(channel: string, args: unknown[]): void {

@@ -5,6 +5,7 @@ import { type PageCalls, PageLink } from './page-link.ts'
 import { CALL, DECOR_CALL } from './page-script.ts'
 import type { Decor, DecorNews } from './page/decor/start.ts'
 import { closePrintDialogs, isPrinting } from './print-dialog.ts'
+import { endRenderer } from './renderer.ts'
 import { TaskQueue } from './task-queue.ts'
 
 const DECOR_WORLD = 'decor'
@@ -25,6 +26,8 @@ export interface PageOwner extends PageCalls {
   told(news: DecorNews): void
   loaded(): void
   navigating(): void
+  /** The browser refuses to load the page's own address. */
+  unreachable(): void
   complained(message: string): void
   /** The person wants the window closed. It stays until someone calls `close`. */
   closeWanted(): void
@@ -39,6 +42,8 @@ export class Page {
   readonly #options: PageOptions
   readonly #owner: PageOwner
   readonly #receivers = new Map<string, Session>()
+  /** Frames inside the page. Each has a process of its own, since all are sandboxed. */
+  readonly #frames = new Map<string, Pulse>()
   /** Rejects the pending evaluations: the browser never settles them when their document crashes. */
   readonly #evaluations = new Set<(error: Error) => void>()
   readonly #pathQueue = new TaskQueue()
@@ -52,7 +57,8 @@ export class Page {
   #isReloading = false
   /** The browser itself has begun a reload: under Wayland, the menu of its title bar offers one. */
   #isBrowserReloading = false
-  #silentPings = 0
+  readonly #pulse: Pulse
+  #isHung = false
   #toolsId: string | undefined
 
   constructor(
@@ -64,6 +70,7 @@ export class Page {
     this.targetId = target.targetId
     this.#devTools = devTools
     this.#session = devTools.session(target.sessionId)
+    this.#pulse = new Pulse(this.#session)
     this.#options = options
     this.#owner = owner
     this.#listen()
@@ -73,6 +80,10 @@ export class Page {
   /** Null between two documents, and for one that was disconnected. */
   get link(): PageLink | null {
     return this.#contextId === 0 ? null : this.#link
+  }
+
+  hasFrame(frameId: string): boolean {
+    return this.#frames.has(frameId)
   }
 
   /** The first document waits until this is done. */
@@ -92,6 +103,12 @@ export class Page {
       page.send('Emulation.setDefaultBackgroundColorOverride', { color: rgb(background) }),
       page.send('Runtime.runIfWaitingForDebugger'),
     ])
+    // An error page may have been there before us.
+    page.send('Page.getFrameTree').then(({ frameTree }) => this.#checkReached(frameTree.frame), ignoreGone)
+  }
+
+  #checkReached({ unreachableUrl }: Protocol.Page.Frame): void {
+    if (unreachableUrl === this.#options.address) this.#owner.unreachable()
   }
 
   /** The page requests a new document, so the old one is over. */
@@ -169,14 +186,20 @@ export class Page {
       } else if (executionContextId === this.#contextId) (this.#link ??= this.#openLink()).receive(payload)
     })
     page.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      this.#receivers.set(URL.parse(targetInfo.url)?.search.slice(1) ?? '', this.#devTools.session(sessionId))
+      const session = this.#devTools.session(sessionId)
+      if (targetInfo.type === 'iframe') return void this.#frames.set(targetInfo.targetId, new Pulse(session))
+      this.#receivers.set(URL.parse(targetInfo.url)?.search.slice(1) ?? '', session)
       this.#openReceiver()
     })
-    page.on('Target.detachedFromTarget', ({ sessionId }) => this.#devTools.forget(sessionId))
+    page.on('Target.detachedFromTarget', ({ sessionId, targetId = '' }) => {
+      this.#devTools.forget(sessionId)
+      this.#frames.delete(targetId)
+    })
     page.on('Page.loadEventFired', () => this.#link && this.#owner.loaded())
     page.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId && !frame.url.startsWith(`${origin}/`))
-        page.send('Page.navigate', { url: address }).catch(ignoreGone)
+      if (frame.parentId || frame.url.startsWith(`${origin}/`)) return
+      this.#checkReached(frame)
+      page.send('Page.navigate', { url: address }).catch(ignoreGone)
     })
     page.on('Page.frameStartedNavigating', ({ navigationType }) => {
       this.#isBrowserReloading = navigationType.startsWith('reload') && !this.#isReloading
@@ -191,7 +214,7 @@ export class Page {
       if (type === 'error') this.#owner.complained(args.map((arg) => arg.description ?? String(arg.value)).join(' '))
     })
     page.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.#owner.complained(describe(exceptionDetails)))
-    page.on('Inspector.targetCrashed', () => this.#revive('crashed'))
+    page.on('Inspector.targetCrashed', () => this.#revive())
   }
 
   #openLink(): PageLink {
@@ -222,6 +245,7 @@ export class Page {
     // Ignores what the old document still sends.
     this.#contextId = 0
     this.#receivers.clear()
+    this.#frames.clear()
     for (const fail of this.#evaluations) fail(new Error('The page has gone'))
     this.#decorId.resolve(-1)
     this.#decorId = Promise.withResolvers()
@@ -255,25 +279,25 @@ export class Page {
   }
 
   #ping(): void {
+    for (const [frameId, pulse] of this.#frames) if (!pulse.beats()) this.#endProcess(frameId)
     // A page at a breakpoint does not answer either.
-    if (!this.#link || this.#toolsId) return
-    if (this.#silentPings++ < PINGS) {
-      this.#session.send('Runtime.evaluate', { expression: '0' }).then(() => (this.#silentPings = 0), ignoreGone)
-      return
-    }
-    void isPrinting(this.#devTools).then((isBusy) => (isBusy ? (this.#silentPings = 0) : this.#endHang()), ignoreGone)
+    if (!this.#link || this.#toolsId || this.#pulse.beats()) return
+    void isPrinting(this.#devTools).then((isBusy) => {
+      if (isBusy) return
+      this.#isHung = true
+      this.#endProcess(this.targetId)
+    }, ignoreGone)
   }
 
-  #endHang(): void {
-    // If it were only resumed, the script would continue in a state that it never expected.
-    this.#session.send('Runtime.terminateExecution').catch(ignoreGone)
-    this.#revive('unresponsive')
+  /** A process that is busy with a picture or the layout carries out no command, not even a reload. */
+  #endProcess(frameId: string): void {
+    endRenderer(this.#session, frameId).catch(ignoreGone)
   }
 
-  #revive(reason: 'crashed' | 'unresponsive'): void {
-    this.#silentPings = 0
+  #revive(): void {
     this.#dropDocument()
-    this.#owner.gone(reason)
+    this.#owner.gone(this.#isHung ? 'unresponsive' : 'crashed')
+    this.#isHung = false
     this.reload().catch(ignoreGone)
   }
 
@@ -285,6 +309,27 @@ export class Page {
     const { result, exceptionDetails } = await promise.finally(() => this.#evaluations.delete(reject))
     if (exceptionDetails) throw new Error(describe(exceptionDetails))
     return result.value
+  }
+}
+
+/** Whether a process answers. */
+class Pulse {
+  readonly #session: Session
+  #missed = 0
+
+  constructor(session: Session) {
+    this.#session = session
+  }
+
+  /** False when the last pings were all missed. Then it counts anew. */
+  beats(): boolean {
+    if (this.#missed === PINGS) {
+      this.#missed = 0
+      return false
+    }
+    this.#missed++
+    this.#session.send('Runtime.evaluate', { expression: '0' }).then(() => (this.#missed = 0), ignoreGone)
+    return true
   }
 }
 

@@ -1,8 +1,9 @@
+import { Readable } from 'node:stream'
 import { expect, onTestFinished, test } from 'vitest'
 import { BOUNDS, next, withNotes } from '../../test/desktop/notes.ts'
 import { windowProperty, windowTitles, xdo } from '../../test/desktop/person.ts'
 import { soon } from '../../test/desktop/private-desktop.ts'
-import { killProcesses } from '../../test/desktop/processes.ts'
+import { findProcesses, killProcesses } from '../../test/desktop/processes.ts'
 
 const notes = withNotes(
   `<body style="margin: 0">
@@ -169,4 +170,27 @@ test('a crashed page, a hung page and a killed browser are restored in the same 
   expect(await window.bounds()).toEqual({ ...BOUNDS, x: 200, y: 150 })
   await soon(() => hasFrame('Notes')).toBe(false)
   expect(reasons).toEqual(['crashed', 'unresponsive', 'browser ended'])
+})
+
+test('a drawing that takes forever hangs only its own frame, whose process is ended', async () => {
+  const copies = Array.from({ length: 11 }, (_, i) => `<g id="a${i + 1}">${`<use href="#a${i}"/>`.repeat(10)}</g>`)
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg"><path id="a0" d="M0 0h9v9"/>${copies.join('')}</svg>`
+  const asked = Promise.withResolvers<void>()
+  const off = notes.shell.serveScheme('notes-file', async () => {
+    asked.resolve()
+    return { status: 200, headers: { 'Content-Type': 'image/svg+xml' }, body: Readable.from([Buffer.from(drawing)]) }
+  })
+  onTestFinished(off)
+  const window = await notes.open()
+  const gone: string[] = []
+  onTestFinished(notes.shell.on('pageGone', (_, reason) => gone.push(reason)))
+  await window.run(`{ const frame = document.body.appendChild(document.createElement('iframe'))
+    frame.sandbox = ''
+    frame.srcdoc = '<img src="notes-file://f/drawing">' }`)
+  await asked.promise
+  const renderers = () => findProcesses(notes.shell.folder('userData'), '--type=renderer')
+  const before = renderers()
+  await soon(() => before.every((pid) => renderers().includes(pid))).toBe(false)
+  expect(await window.run('document.querySelectorAll("iframe").length')).toBe(1)
+  expect(gone).toEqual([])
 })

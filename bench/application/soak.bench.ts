@@ -1,6 +1,6 @@
-// Connects, prints, copies and closes again and again: memory, file descriptors and processes must return to their
-// initial level. VELMARCH_MINUTES sets the duration.
-import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+// Connects, prints, copies and closes again and again: the resident size of every process, file descriptors and the
+// number of processes must return to their initial level. VELMARCH_MINUTES sets the duration.
+import { existsSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { invokeIn, startApplication } from '../../test/application/application.ts'
@@ -14,7 +14,9 @@ const MINUTES = Number(process.env['VELMARCH_MINUTES'] ?? 5)
 /** The first rounds load screens, compile code and fill caches. */
 const WARM_UP = 10
 const COPIED_BYTES = 50_000_000
-const PRINTED_LINES = 300_000
+/** 23 MB. */
+const PRINTED_LINES = 3_000_000
+const REPORTS = 6
 
 buildPage()
 const here = mkdtempSync(join(tmpdir(), 'velmarch-hour-'))
@@ -38,12 +40,13 @@ try {
   for (let count = 0; count < WARM_UP; count++) await round()
   await report('after the first rounds')
   const end = Date.now() + MINUTES * 60_000
-  let [rounds, reportAt] = [0, Date.now() + 600_000]
+  const pause = (MINUTES * 60_000) / REPORTS
+  let [rounds, reportAt] = [0, Date.now() + pause]
   for (; Date.now() < end; rounds++) {
     await round()
     if (Date.now() < reportAt) continue
     await report(`after ${rounds + 1} more`)
-    reportAt += 600_000
+    reportAt += pause
   }
   await report(`after ${rounds} more`)
 } finally {
@@ -88,24 +91,31 @@ async function copy(): Promise<void> {
 }
 
 async function report(name: string): Promise<void> {
-  await devtools.send('HeapProfiler.collectGarbage')
-  const { usedSize } = await devtools.send('Runtime.getHeapUsage')
   const { nodes, jsEventListeners } = await devtools.send('Memory.getDOMCounters')
   const below = descendants(pid)
   const core = below.find(({ line }) => line.includes('core/main.ts'))!.pid
+  const sizes = [{ pid, line: 'main' }, ...below].map((each) => `${nameOf(each.line)} ${megabytes(each.pid)}`)
   console.log(
     [
       name.padEnd(24),
-      `main ${megabytes(pid)} MB, ${descriptors(pid)} descriptors`,
-      `core ${megabytes(core)} MB, ${descriptors(core)} descriptors`,
-      `page ${(usedSize / 1e6).toFixed(1)} MB, ${nodes} nodes, ${jsEventListeners} listeners`,
-      `${below.length} processes`,
+      `${sizes.join(', ')} MB`,
+      `descriptors ${descriptors(pid)} and ${descriptors(core)}`,
+      `${nodes} nodes, ${jsEventListeners} listeners`,
     ].join('; '),
   )
 }
 
+function nameOf(line: string): string {
+  return line.includes('core/main.ts')
+    ? 'core'
+    : (/--type=(\S+)/.exec(line)?.[1] ?? line.split(/[ /]/).at(-1)!.slice(0, 12))
+}
+
+/** Resident: heaps of workers and garbage that nobody collects count as well. */
 function megabytes(process: number): string {
-  return (Number(/VmRSS:\s*(\d+)/.exec(readFileSync(`/proc/${process}/status`, 'utf8'))![1]) / 1000).toFixed(0)
+  // A helper may have ended since it was listed.
+  const status = existsSync(`/proc/${process}`) ? readFileSync(`/proc/${process}/status`, 'utf8') : ''
+  return (Number(/VmRSS:\s*(\d+)/.exec(status)?.[1] ?? 0) / 1000).toFixed(0)
 }
 
 function descriptors(process: number): number {

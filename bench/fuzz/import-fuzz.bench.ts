@@ -4,7 +4,7 @@ import assert from 'node:assert/strict'
 import { isVelmarchError } from '#core-model/errors'
 import { ImportDraft, ImportKind } from '#core-model/records/import-records'
 import { parseDescribeInstancesXml } from '#import/cloud/ec2'
-import { coreImport } from '#import/importer'
+import { parseImport } from '#import/parse'
 import { addHostToConfig, editHostInConfig, removeHostFromConfig, SshConfigEditError } from '#import/ssh-config/edit'
 import { readLinkedConfig } from '#import/ssh-config/linked'
 import { SAMPLES } from '../../test/import/samples.ts'
@@ -55,7 +55,7 @@ async function fuzz(name: string, sample: string, read: (text: string) => Promis
 
 for (const kind of ImportKind.options)
   await fuzz(kind, SAMPLES[kind], async (content) => {
-    const draft = ImportDraft.parse(await coreImport.parse(kind, { content }, async () => null))
+    const draft = ImportDraft.parse(await parseImport(kind, { content }, async () => null))
     const hostIds = new Set(draft.hosts.map(({ draftId }) => draftId))
     for (const id of draft.hosts.flatMap(({ chainDraftIds }) => chainDraftIds)) assert.ok(hostIds.has(id), content)
   })

@@ -123,8 +123,8 @@ test('a sign of life is asked for: a server that gives none is lost at once', as
   const endpoint = { host: '127.0.0.1', port: (relay.address() as AddressInfo).port }
   const { connId } = await core.methods['conn.open']({ hops: [{ ...hopTo(server), endpoint }] })
   const stream = core.stream((await core.methods['shell.open']({ connId, ...SIZE })).sid)
-  await core.methods['conn.check']({ connId, timeoutMs: 500 })
-  await core.methods['exec.run']({ connId, command: 'sleep 1' })
+  await core.methods['conn.check']({ connId, timeoutMs: 2000 })
+  await core.methods['exec.run']({ connId, command: 'sleep 2' })
   for (const socket of sockets) socket.pause()
   await core.methods['conn.check']({ connId, timeoutMs: 500 })
   expect(await stream.exited).toMatchObject({ reason: 'connection-lost', error: { kind: 'CONNECTION_LOST' } })

@@ -8,7 +8,7 @@ import { connectTo, hopTo, startCore } from '../../test/core/core.ts'
 import { startScriptedServer } from '../../test/servers/scripted-ssh.ts'
 import { type SshServer, startSshServer } from '../../test/servers/sshd.ts'
 import { algorithmsOf } from './algorithms.ts'
-import { newClient, openSession } from './ssh2.ts'
+import { type ClientConfig, connectClient, newClient, openSession } from './ssh2.ts'
 
 const require = createRequire(import.meta.url)
 
@@ -24,6 +24,19 @@ afterAll(async () => {
   await old.stop()
 })
 
+const configOf = (sock: Socket): ClientConfig => ({
+  sock,
+  username: 'ann',
+  ident: undefined,
+  readyTimeout: 0,
+  keepaliveInterval: 0,
+  keepaliveCountMax: 1,
+  algorithms: algorithmsOf(),
+  authHandler: (_methods, _partial, next) => next({ type: 'none', username: 'ann' }),
+  debug: () => {},
+  hostVerifier: () => true,
+})
+
 test('the native ciphers are installed: without them everything runs at half speed', () => {
   expect(require('ssh2/lib/protocol/crypto.js')).toHaveProperty('bindingAvailable', true)
 })
@@ -32,18 +45,7 @@ test('the internal names that we use still exist', async () => {
   const server = await startScriptedServer(old, (client) => client.on('session', (accept) => accept()))
   const client = newClient()
   const ready = new Promise<void>((resolve) => client.once('ready', resolve))
-  client.connect({
-    sock: connect(server.port, server.host),
-    username: 'ann',
-    ident: undefined,
-    readyTimeout: 0,
-    keepaliveInterval: 0,
-    keepaliveCountMax: 1,
-    algorithms: algorithmsOf(),
-    authHandler: (_methods, _partial, next) => next({ type: 'none', username: 'ann' }),
-    debug: () => {},
-    hostVerifier: () => true,
-  })
+  client.connect(configOf(connect(server.port, server.host)))
   await ready
   const channel = await openSession(client)
   const inProtocol = [
@@ -62,6 +64,30 @@ test('the internal names that we use still exist', async () => {
     for (const name of String(names).split(' ')) expect(owner).toHaveProperty(name)
   }
   client.end()
+})
+
+test('nothing more is read from a server that makes requests and does not read the replies, until it does', async () => {
+  const met = Promise.withResolvers<Socket>()
+  const server = await startScriptedServer(old, (connection, socket) => {
+    const request = () => {
+      for (let count = 0; count < 1000; count++) Reflect.get(connection, '_protocol').ping()
+      if (socket.writable) socket.write('', () => setImmediate(request))
+    }
+    connection.on('ready', () => {
+      socket.pause()
+      request()
+      met.resolve(socket)
+    })
+  })
+  const sock = connect(server.port, server.host)
+  onTestFinished(() => void sock.destroy())
+  const ignore = () => {}
+  const events = { onSignatureAlgorithms: ignore, onRefused: ignore, onRound: ignore, onPasswordExpired: ignore }
+  connectClient(newClient(), configOf(sock), events)
+  const serverSocket = await met.promise
+  await expect.poll(() => sock.isPaused(), { timeout: 30_000 }).toBe(true)
+  serverSocket.resume()
+  await expect.poll(() => sock.isPaused()).toBe(false)
 })
 
 test('the window is refilled long before half of it is used', async () => {

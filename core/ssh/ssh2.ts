@@ -44,8 +44,11 @@ interface Protocol {
   }
   _handlers: {
     CHANNEL_CLOSE: (protocol: Protocol, channel: number) => void
+    CHANNEL_OPEN: (...message: never) => void
+    CHANNEL_REQUEST: (...message: never) => void
     DISCONNECT: (protocol: Protocol, reason: number, description: string) => void
     EXT_INFO: (protocol: Protocol, extensions: { name: string; algs?: string[] }[]) => void
+    GLOBAL_REQUEST: (...message: never) => void
     REQUEST_FAILURE: (protocol: Protocol) => void
     USERAUTH_FAILURE: (protocol: Protocol, methods: string[], partial: boolean) => void
     USERAUTH_PASSWD_CHANGEREQ: (protocol: Protocol, prompt: string) => void
@@ -250,6 +253,10 @@ export function newClient(): Client {
   return client
 }
 
+/** What may wait for a server to read it before its requests are counted, and how many of them it may then make. */
+const MAX_UNREAD_BYTES = 2 ** 20
+const MAX_UNREAD_REPLIES = 1000
+
 const closedByServer = new WeakSet<Channel>()
 
 /** Connects the client. Its "error" event also reports the server's reason for disconnecting. */
@@ -270,6 +277,7 @@ export function connectClient(client: Client, config: ClientConfig, events: Logi
     config.sock.on('data', client._resetKA)
   })
   const handlers = client._protocol._handlers
+  holdBack(config.sock, handlers)
   const { CHANNEL_CLOSE, DISCONNECT, USERAUTH_FAILURE } = handlers
   handlers.CHANNEL_CLOSE = (protocol, number) => {
     const channel = client._chanMgr.get(number)
@@ -296,6 +304,24 @@ export function connectClient(client: Client, config: ClientConfig, events: Logi
     })
   handlers.USERAUTH_PASSWD_CHANGEREQ = (protocol, prompt) =>
     events.onPasswordExpired(prompt, (username, old, next) => protocol.authPassword(username, old, next))
+}
+
+/**
+ * Reads nothing more from a server that makes requests and does not read the replies: they would fill the memory. The
+ * bytes alone do not show this, because an upload to a slow server waits in the same place.
+ */
+function holdBack(sock: Duplex, handlers: Protocol['_handlers']): void {
+  let replies = 0
+  for (const name of ['GLOBAL_REQUEST', 'CHANNEL_OPEN', 'CHANNEL_REQUEST'] as const) {
+    const handle = handlers[name]
+    handlers[name] = (...message) => {
+      handle(...message)
+      replies = sock.writableLength < MAX_UNREAD_BYTES ? 0 : replies + 1
+      if (replies !== MAX_UNREAD_REPLIES) return
+      sock.pause()
+      sock.once('drain', () => sock.resume())
+    }
+  }
 }
 
 export function hasIdentified({ _protocol: protocol }: Client): boolean {

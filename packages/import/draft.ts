@@ -18,6 +18,9 @@ const MAX_GROUP_DEPTH = 32
 const MAX_WARNINGS = 2 * MAX_IMPORT_HOSTS
 /** A single Host line can apply its forwards to thousands of aliases. */
 const MAX_RULES = 5 * MAX_IMPORT_HOSTS
+/** Most hosts have a key of each of three types. Saving 200,000 takes half a minute, and blocks other changes. */
+const MAX_HOST_KEYS = 3 * MAX_IMPORT_HOSTS
+const MAX_TAGS = 100
 
 export type DraftHost = ImportDraft['hosts'][number]
 export type Place = Omit<ImportWarning, 'message'>
@@ -105,7 +108,7 @@ export class DraftBuilder {
     }
     const { address, parentDraftId = null, notes = '', chainDraftIds = [] } = fields
     const label = printable(fields.label)
-    const tagNames = (fields.tagNames ?? []).map(printable)
+    const tagNames = (fields.tagNames ?? []).slice(0, MAX_TAGS).map(printable)
     const config = this.#usable(fields.config, label)
     const dedupeKey = buildDedupeKey(label, address, config.sshPort ?? config.telnetPort ?? 22)
     const host: DraftHost = {
@@ -146,7 +149,11 @@ export class DraftBuilder {
   }
 
   addKnownHost(entry: ImportDraft['knownHosts'][number]): void {
-    this.#draft.knownHosts.push(entry)
+    if (this.#draft.knownHosts.length < MAX_HOST_KEYS) this.#draft.knownHosts.push(entry)
+    else {
+      this.#draft.stats.skipped++
+      this.#truncate(`Import truncated at ${MAX_HOST_KEYS} host keys`)
+    }
   }
 
   finish(): ImportDraft {

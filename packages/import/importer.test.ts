@@ -4,10 +4,11 @@ import { missingKeyFiles } from '#core-model/records/unread-keys'
 import type { ImportInput } from '#services/context'
 import { SAMPLES } from '../../test/import/samples.ts'
 import { coreImport } from './importer.ts'
+import { parseImport } from './parse.ts'
 
 async function parse(kind: ImportKind, content = SAMPLES[kind], more: Partial<ImportInput> = {}) {
   const readFile = async (path: string) => (path === '~/key' ? 'KEY' : null)
-  return ImportDraft.parse(await coreImport.parse(kind, { content, ...more }, readFile))
+  return ImportDraft.parse(await parseImport(kind, { content, ...more }, readFile))
 }
 
 /** Replaces draft ids by names, and omits empty values. */
@@ -213,4 +214,24 @@ test('names bring no control characters, and a path of thousands of groups stays
     { label: 'shop[2J', config: { username: 'root' }, parentDraftId: groups.at(-1)!.draftId },
   ])
   expect([groups.length, warnings.length]).toEqual([32, 1])
+})
+
+test('the worker reads the same as the parser, and refuses a file whose draft would hold up the application', async () => {
+  const texts = new Map([
+    ['/home/ann/more', 'Host b\nIdentityFile ~/key'],
+    ['~/key', 'KEY'],
+  ])
+  const readFile = async (path: string) => texts.get(path) ?? null
+  const input = {
+    content: 'Include /home/ann/m*\nHost a',
+    path: '/home/ann/config',
+    glob: async () => ['/home/ann/more'],
+  }
+  const draft = await coreImport.parse('ssh_config', input, readFile)
+  expect(draft.keysToParse).toMatchObject([{ content: 'KEY' }])
+  expect(draft).toEqual(await parseImport('ssh_config', input, readFile))
+
+  const many = (count: number, text: string) => Array.from({ length: count }, (_, i) => text.replace('#', String(i)))
+  const content = `Host ${many(2100, 'h#').join(' ')}\nSetEnv ${many(1000, 'A#=b').join(' ')}`
+  await expect(coreImport.parse('ssh_config', { content }, readFile)).rejects.toMatchObject({ code: 'VALIDATION' })
 })

@@ -39,7 +39,7 @@ export class Records {
     this.#ofType(type).set(id, record)
   }
 
-  /** Tells the listeners under which ids these records go on. */
+  /** Tells the listeners under which ids these records or vaults go on. */
   noteMoves(newIds: Readonly<Record<string, string>>): void {
     Object.assign(this.#moved, newIds)
   }

@@ -259,7 +259,10 @@ export class Store {
     })
   }
 
-  /** Within a transaction: its event tells under which ids the records go on in another vault. */
+  /**
+   * Within a transaction: its event tells under which ids records go on in another vault, or a vault itself. Whatever
+   * runs with the old ids follows.
+   */
   noteMoves(newIds: Readonly<Record<string, string>>): void {
     this.#records.noteMoves(newIds)
   }
@@ -353,7 +356,7 @@ export class Store {
   }
 
   #announce(event: ChangeEvent): void {
-    if (event.ids.length > 0) this.#profile.changes.emit(event)
+    if (event.ids.length > 0 || event.moved) this.#profile.changes.emit(event)
   }
 
   /** Reads all records of the type into memory, once. Types without a query of their own are read together. */

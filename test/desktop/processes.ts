@@ -2,10 +2,12 @@ import { readdirSync, readFileSync } from 'node:fs'
 
 /** Kills the processes whose command line contains all these texts. */
 export function killProcesses(...texts: string[]): void {
-  for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
-    const line = commandLine(pid)
-    if (texts.every((text) => line.includes(text))) process.kill(Number(pid), 'SIGKILL')
-  }
+  for (const pid of findProcesses(...texts)) process.kill(pid, 'SIGKILL')
+}
+
+export function findProcesses(...texts: string[]): number[] {
+  const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name))
+  return pids.filter((pid) => texts.every((text) => commandLine(pid).includes(text))).map(Number)
 }
 
 function commandLine(pid: string): string {

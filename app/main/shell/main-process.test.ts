@@ -9,11 +9,13 @@ import {
   makeMainProcess,
   START,
 } from '../../../test/main/container.ts'
+import { VERSION } from '#core-model/version'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { entryForKeys } from '../../desktop/menus.ts'
 import { IPC_INVOKE } from '../ipc/router.ts'
 import { readLaunch } from './launch.ts'
+import { commandLineAnswer } from './usage.ts'
 
 async function withLinksOn(): Promise<string> {
   const dir = temporaryFolder()
@@ -225,6 +227,12 @@ test('the developer tools, which could read what is behind the lock screen, cann
   expect(tools()).toBeUndefined()
   await invoke('lock.unlock', { pin: '123456' })
   expect(tools()).toMatchObject({ role: 'toggleDevTools' })
+})
+
+test('questions on the command line are answered without starting, and links are not questions', () => {
+  expect(commandLineAnswer(['--version'])).toBe(`Velmarch ${VERSION}`)
+  expect(commandLineAnswer(['-h'])).toContain('--smoke-test')
+  expect(commandLineAnswer(['ssh://ann@example.com?--help'])).toBeUndefined()
 })
 
 test('an installed application ignores development settings in its environment', () => {

@@ -113,7 +113,7 @@ const events = {
   'entities.changed': z.object({
     types: z.array(EntityType),
     ids: z.array(z.string()),
-    /** The new ids of records that have moved to another vault, by their old ids. */
+    /** The new ids of records that have moved to another vault, and of vaults that were replaced, by their old ids. */
     moved: z.record(z.string(), z.string()).optional(),
   }),
   'settings.changed': SettingsView,

@@ -161,6 +161,17 @@ export class SessionManager implements SessionHooks {
     await Promise.all([...closed, this.forwards.stopAll(), this.connections.closeAll()])
   }
 
+  /**
+   * Called when the core has crashed. Whoever follows sessions, forwards or transfers hears how they have ended. Returns
+   * the events about transfers that the core would have sent.
+   */
+  failAll(error: RpcErrorData): ReturnType<TransferService['failAll']> {
+    this.#isOver = true
+    for (const session of this.#sessions.values()) session.fail(error)
+    this.forwards.failAll(error)
+    return this.transfers.failAll(error)
+  }
+
   /** Stops all work without emitting events or closing anything. */
   async dispose(): Promise<void> {
     this.#isOver = true
@@ -211,6 +222,11 @@ export class SessionManager implements SessionHooks {
 
   isAwaitingSecret(id: string): boolean {
     return this.status.isAwaitingSecret(id)
+  }
+
+  /** Whether a program like `less` has the whole screen. */
+  isFullScreen(id: string): boolean {
+    return this.#sessions.get(id)?.isFullScreen ?? false
   }
 
   setVisible(id: string, visible: boolean): void {
@@ -325,6 +341,10 @@ export class SessionManager implements SessionHooks {
 
   onInput(id: string, listener: (text: string) => void): Off {
     return this.#sessions.get(id)?.hooks.input.on(listener) ?? NOTHING_TO_END
+  }
+
+  onNextShell(id: string, listener: (reset: string) => void): Off {
+    return this.#sessions.get(id)?.hooks.nextShell.on(listener) ?? NOTHING_TO_END
   }
 
   onReady(id: string, listener: (signal: AbortSignal) => void): Off {

@@ -5,6 +5,7 @@ import { Emitter } from '#core-model/emitter'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { SessionOpenRequest, SessionTarget } from '#core-model/connect/session-request'
+import { beforeNextShell } from '#core-model/terminal/next-shell'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import type { ExitInfo, RpcErrorData } from '#rpc/types'
 import { unlessCancelled } from '../connect/cancel.ts'
@@ -67,6 +68,7 @@ export class Session {
     data: hook<[Uint8Array]>(),
     input: hook<[string]>(),
     resize: hook<[cols: number, rows: number]>(),
+    nextShell: hook<[reset: string]>(),
     atPrompt: hook<[AbortSignal]>(),
     closed: hook<[RpcErrorData | undefined]>(),
     removed: hook(),
@@ -89,7 +91,8 @@ export class Session {
   #waiting: NodeJS.Timeout | undefined
   /** Whether the current attempts follow a change of the network. */
   #isFreshRound = false
-  #wasAttached = false
+  /** What a terminal needs before the output of the next shell. Undefined before the first one. */
+  #reset: string | undefined
   #isOver = false
 
   constructor(request: SessionOpenRequest, context: SessionContext) {
@@ -106,6 +109,10 @@ export class Session {
 
   get isAttached(): boolean {
     return this.#attached !== undefined
+  }
+
+  get isFullScreen(): boolean {
+    return this.#line.isFullScreen
   }
 
   get streamSignal(): AbortSignal | undefined {
@@ -227,6 +234,11 @@ export class Session {
     this.hooks.closed.emit(undefined)
   }
 
+  /** The core has crashed, and the session with it. */
+  fail(error: RpcErrorData): void {
+    if (this.#state !== 'closed' && this.#state !== 'error') this.#finish('error', error)
+  }
+
   /** Stops the session without emitting events or closing anything. */
   dispose(): void {
     this.#isOver = true
@@ -288,7 +300,7 @@ export class Session {
     }
     if (signal.aborted) return this.#discard(opened)
 
-    const isFirst = !this.#wasAttached
+    const isFirst = this.#reset === undefined
     this.#attach(opened, signal)
     // The pane was resized while the stream was opening. Resizing rejects only if the stream has already ended.
     if (sizeSent !== this.#size) opened.stream.resize(this.#size.cols, this.#size.rows).catch(() => {})
@@ -304,10 +316,10 @@ export class Session {
     const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit(signal))
     this.#attached = { ...opened, watch }
     this.#sid = stream.sid
-    this.#wasAttached = true
     this.#isFreshRound = false
     this.#error = undefined
     status.setError(id, false)
+    if (this.#reset !== undefined) hooks.nextShell.emit(this.#reset)
     progress.apply(id, { type: 'ready' })
     this.#setState('ready')
 
@@ -385,7 +397,10 @@ export class Session {
   #endGeneration(): void {
     this.#generation.abort()
     clearTimeout(this.#waiting)
-    if (this.#attached && !this.#isOver) this.#line.end()
+    if (this.#attached && !this.#isOver) {
+      this.#reset = beforeNextShell(this.#line)
+      this.#line.end()
+    }
     this.#attached?.watch.dispose()
     this.#waiting = this.#attached = undefined
   }

@@ -85,6 +85,12 @@ export class SessionExtras {
     }
   }
 
+  /** Vaults have new ids. */
+  follow(newIds: Readonly<Record<string, string>>): void {
+    for (const entry of this.#entries.values())
+      entry.plan = entry.plan.then((plan) => plan && { ...plan, vaultId: newIds[plan.vaultId] ?? plan.vaultId })
+  }
+
   /** Resolves when the detected commands are saved. Only then may the store be closed. */
   async dispose(): Promise<void> {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
@@ -104,10 +110,8 @@ export class SessionExtras {
       }),
       subscriptions: [
         // Uses the resolved host that is actually dialled, with the changes that the person has approved.
-        this.#sessions.onResolved(sessionId, (target) => {
-          entry.plan = this.#plan(info, target)
-          entry.capture.followEcho()
-        }),
+        this.#sessions.onResolved(sessionId, (target) => (entry.plan = this.#plan(info, target))),
+        this.#sessions.onNextShell(sessionId, () => entry.capture.followEcho()),
         this.#sessions.onReady(sessionId, (signal) => {
           this.#prepare(entry, signal).catch((error: unknown) => {
             if (!signal.aborted) logger.warn('session ready actions failed', { sessionId, error: messageOf(error) })

@@ -63,7 +63,7 @@ export function useForm<Values extends object, Faults extends Errors = Errors>(o
   /** Props for a control. */
   const bind = <Name extends keyof Values>(name: Name) => ({
     value: values[name],
-    onValueChange(value: Values[Name]): void {
+    onValueChange: (value: Values[Name]): void => {
       setState((before) => ({ ...before, values: { ...before.values, [name]: value } }))
       noteEntered([String(name)])
     },

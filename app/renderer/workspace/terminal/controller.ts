@@ -8,12 +8,14 @@ import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settings-records'
+import { beforeNextShell } from '#core-model/terminal/next-shell'
 import { PROMPT_MARK, type PromptMarkKind, parsePromptMark } from '#core-model/terminal/prompt-marks'
 import { i18n } from '../../i18n/i18n.ts'
 import { hasScreenReader } from '../../state/screen-reader.ts'
 import { isComposing } from '../../commands/accelerators.ts'
 import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
+import { showColoursPerFrame } from './colour-changes.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
 import { blinkByTimer } from './cursor-blink.ts'
 import { fitText, type TerminalSize } from './fit-text.ts'
@@ -74,7 +76,7 @@ export interface TerminalController {
   clearSearch(): void
   clear(): void
   reset(): void
-  /** Prepares for the next shell: starts a new line and resets the modes that a program left on. Keeps the text. */
+  /** Prepares for the next shell, and keeps the text. */
   startOver(): void
   getSelection(): string
   serialize(): string
@@ -84,9 +86,6 @@ export interface TerminalController {
   dispose(): void
 }
 
-const MAIN_SCREEN = '\x1b[?1049l'
-/** A soft reset, plus turning off mouse reports, which that leaves on. */
-const PLAIN_MODES = '\x1b[!p\x1b[?1000;1006l'
 /** The widget passes on titles of up to ten megabytes. */
 const MAX_TITLE_LENGTH = 512
 const SEARCH_DECORATIONS = {
@@ -176,6 +175,7 @@ export function createTerminal(
   searchWrappedLinesOnce(search, terminal)
   joinBoxLines(terminal)
   blurCheaply(terminal)
+  showColoursPerFrame(terminal)
   leaveClicksToProgram(terminal, element)
   const stopBlinking = blinkByTimer(terminal, element)
   const writer = createFloodWriter(terminal)
@@ -271,7 +271,7 @@ export function createTerminal(
     reset: () => terminal.reset(),
     startOver() {
       const { type, cursorX } = terminal.buffer.active
-      terminal.write((type === 'alternate' ? MAIN_SCREEN : cursorX > 0 ? '\r\n' : '') + PLAIN_MODES)
+      terminal.write(beforeNextShell({ isFullScreen: type === 'alternate', isLineStarted: cursorX > 0 }))
     },
     getSelection: () => terminal.getSelection(),
     serialize: () => serialize.serialize(),

@@ -1,7 +1,9 @@
 import { Terminal } from '@xterm/xterm'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { showColoursPerFrame } from './colour-changes.ts'
 import { createFloodWriter } from './flood.ts'
 import { innerParts } from './inner.ts'
+import { limitWork } from './limits.ts'
 
 test('a widget with much unparsed output draws less often, and at every frame once it has caught up', async () => {
   const element = document.body.appendChild(document.createElement('div'))
@@ -46,6 +48,39 @@ test('the window stays responsive during a chunk that is slow to parse', async (
   terminal.onWriteParsed(() => turns++)
   await new Promise<void>((done) => createFloodWriter(terminal).write(new Uint8Array(65_536), done))
   expect(turns).toBeGreaterThan(8)
+})
+
+test('a program that changes colours or resets the screen thousands of times does not hold up the window', async () => {
+  const element = document.body.appendChild(document.createElement('div'))
+  const terminal = new Terminal({ cols: 400, rows: 100 })
+  terminal.open(element)
+  onTestFinished(() => {
+    terminal.dispose()
+    element.remove()
+  })
+  const { renderer } = innerParts(terminal)
+  const rebuilds = vi.spyOn(renderer, '_injectCss')
+  showColoursPerFrame(terminal)
+  limitWork(terminal)
+  const write = (data: string) => new Promise<void>((done) => terminal.write(data, done))
+
+  await write(
+    Array.from({ length: 2000 }, (_, i) => `\x1b]4;1;#${(i + 0x1000).toString(16).padStart(6, '0')}\x07`).join(''),
+  )
+  await expect.poll(() => renderer._themeStyleElement.textContent).toContain('color: #0017cf')
+  expect(rebuilds.mock.calls.length).toBeLessThan(200)
+
+  // Whenever somebody reads the clock, the time of this turn is used up.
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 100))
+  onTestFinished(() => clock.mockRestore())
+  let isWriting = true
+  let turns = 0
+  const turn = () => void (turns++, isWriting && setTimeout(turn))
+  turn()
+  await write('\x1bc\x1b[2J'.repeat(20))
+  isWriting = false
+  expect(turns).toBeGreaterThan(20)
 })
 
 test('a focused terminal that is shown again keeps its rendered rows', async () => {

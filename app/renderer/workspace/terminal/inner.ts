@@ -5,6 +5,7 @@ import type { IBufferCell, Terminal } from '@xterm/xterm'
 interface Inner {
   _core: {
     _renderService: { _isPaused: boolean; _renderer: { value: Renderer } }
+    _themeService: { _onChangeColors: { fire(colours: unknown): void } }
     _syncTextArea(): void
     _viewport: { _sync(top?: number): void }
     _inputHandler: {
@@ -54,6 +55,7 @@ export function innerParts(terminal: Terminal) {
     core,
     renderer: _renderService._renderer.value,
     isOffScreen: () => _renderService._isPaused,
+    colourChanges: core._themeService._onChangeColors,
     viewport,
     inputHandler,
     firstLine: buffer.lines.get(0),

@@ -3,6 +3,13 @@ import { type InnerLine, innerParts } from './inner.ts'
 
 /** The largest useful count for each final character: tabs, inserted and deleted lines, scrolling, repeating. */
 const COUNT_LIMITS = { I: 'cols', Z: 'cols', L: 'rows', M: 'rows', S: 'rows', T: 'rows', b: 'cols' } as const
+/** Sequences that fill or move whole screens: of a few bytes each, and half a millisecond long. */
+const SCREEN_WORK = [
+  ...['J', 'L', 'M', 'S', 'T'].map((final) => ({ final })),
+  ...['h', 'l'].map((final) => ({ prefix: '?', final })),
+]
+/** A frame has 16 ms. */
+const MAX_TURN_MS = 12
 /** In UTF-16 units, including combining marks. The longest in use, a region's flag, has 14. */
 const MAX_CHARACTER_LENGTH = 16
 
@@ -17,8 +24,23 @@ export function limitWork(terminal: Terminal): void {
       // Continues with the widget's own handler.
       return false
     })
+  const pause = pauseAfter(MAX_TURN_MS)
+  terminal.parser.registerEscHandler({ final: 'c' }, pause)
+  for (const id of SCREEN_WORK) terminal.parser.registerCsiHandler(id, pause)
   if (!areMarksLimited) limitMarks(Object.getPrototypeOf(firstLine))
   areMarksLimited = true
+}
+
+/** A handler that lets the window go on once such sequences have kept it busy. The parser waits for the answer. */
+function pauseAfter(milliseconds: number): () => boolean | Promise<boolean> {
+  let start: number | undefined
+  return () => {
+    if (start === undefined) {
+      start = performance.now()
+      setTimeout(() => (start = undefined))
+    }
+    return performance.now() - start > milliseconds && new Promise((resolve) => setTimeout(resolve, 0, false))
+  }
 }
 
 /**

@@ -150,7 +150,7 @@ const PLAYER = { controls: true, controlsList: 'nodownload noremoteplayback', di
 
 function PreviewContent({ info, name }: { info: PreviewInfo; name: string }) {
   const { t } = useTranslation('sftp')
-  const { kind, url, text = '', reason = 'unsupported', maxBytes = 0 } = info
+  const { kind, mime, url = '', text = '', reason = 'unsupported', maxBytes = 0 } = info
   const [isBroken, setBroken] = useState(false)
   const state = useMemo(() => readOnlyText(text), [text])
   const media = { src: url, onError: () => setBroken(true) }
@@ -163,6 +163,7 @@ function PreviewContent({ info, name }: { info: PreviewInfo; name: string }) {
         description={t(`preview.refused.${isBroken ? 'broken' : reason}`, { max: formatBytes(maxBytes) })}
       />
     )
+  if (mime === 'image/svg+xml') return <DrawingFrame url={url} label={t('preview.imageAlt', { name })} />
   if (kind === 'text') return <TextSurface label={t('preview.textLabel', { name })} initial={state} />
   return (
     <div className="flex min-h-0 flex-1 items-center justify-center rounded-md bg-hover p-2 *:max-h-full *:max-w-full">
@@ -176,3 +177,20 @@ function PreviewContent({ info, name }: { info: PreviewInfo; name: string }) {
     </div>
   )
 }
+
+const DRAWING_STYLE =
+  '<style>body { margin: 0 } img { display: block; width: 100%; height: 100vh; object-fit: scale-down }</style>'
+
+/**
+ * A drawing of a few kilobytes can repeat its parts a billion times. The browser gives a sandboxed frame a process of
+ * its own, so that the terminals beside it are not held up. It takes no clicks, and so never the focus.
+ */
+const DrawingFrame = ({ url, label }: { url: string; label: string }) => (
+  <iframe
+    sandbox=""
+    tabIndex={-1}
+    title={label}
+    srcDoc={`${DRAWING_STYLE}<img src="${url}" alt="">`}
+    className="pointer-events-none min-h-0 flex-1 rounded-md bg-hover [color-scheme:normal]"
+  />
+)

@@ -1,0 +1,33 @@
+import type { ImportDraft, ImportKind } from '#core-model/records/import-records'
+import type { ImportInput, ReadFile } from '#services/context'
+import { validationError } from '#services/vault-rules'
+import { emptyDraft, fileOf } from './draft.ts'
+import { parseCsv } from './formats/csv.ts'
+import { parseJsonImport } from './formats/json.ts'
+import { parseKnownHosts } from './formats/known-hosts.ts'
+import { parseMobaXterm } from './formats/mobaxterm.ts'
+import { parsePuttyReg } from './formats/putty.ts'
+import { parseSecureCrt } from './formats/securecrt.ts'
+import { parseSshConfig } from './ssh-config/import.ts'
+
+const IMPORTERS: Record<ImportKind, (input: ImportInput, readFile: ReadFile) => Promise<ImportDraft>> = {
+  ssh_config: parseSshConfig,
+  known_hosts: parseKnownHosts,
+  csv: parseCsv,
+  putty_reg: parsePuttyReg,
+  mobaxterm: parseMobaXterm,
+  securecrt: parseSecureCrt,
+  json: parseJsonImport,
+}
+
+/** May take minutes, without a pause: the application calls it through `coreImport`. */
+export async function parseImport(kind: ImportKind, input: ImportInput, readFile: ReadFile): Promise<ImportDraft> {
+  if (!Object.hasOwn(IMPORTERS, kind)) throw validationError(`Unknown import kind: ${kind}`)
+  const warnOnly = (draft: ImportDraft, message: string) => ({ ...draft, warnings: [{ ...fileOf(input), message }] })
+  if (input.content.includes('\0')) return warnOnly(emptyDraft(kind), 'This is not a text file; nothing imported')
+
+  const draft = await IMPORTERS[kind](input, readFile)
+  // Most formats skip unknown lines, which are all lines if the file has another format.
+  const isSilent = [draft.hosts, draft.knownHosts, draft.warnings].every(({ length }) => length === 0)
+  return isSilent && input.content.trim() ? warnOnly(draft, 'No hosts of this format were found') : draft
+}
