@@ -41,7 +41,7 @@ test.each([
 
 test('dragging a pane onto a tab adds it there, and dragging it onto the empty bar makes a new tab', async () => {
   await openTabs('a', 'b')
-  const header = page.getByRole('region', { name: 'b' }).getByText('b', { exact: true })
+  const header = page.getByRole('region', { name: /^b/ }).getByText('b', { exact: true })
   await userEvent.dragAndDrop(header, tab('a'))
   expect(titles()).toEqual(['a +1'])
   await userEvent.dragAndDrop(header, page.getByRole('button', { name: 'New tab' }))
@@ -140,7 +140,7 @@ test('panes and tabs are arranged without a mouse, and the keyboard returns to t
   const pane = (name: string) => page.getByRole('region', { name }).element().getBoundingClientRect()
   const before = pane('c, right pane').width
   await choose('Arrange panes', 'Change the width (arrow keys)')
-  await expect.element(page.getByRole('separator', { name: 'Change the width' })).toHaveFocus()
+  await expect.element(page.getByRole('separator', { name: 'Change the width (arrow keys)' })).toHaveFocus()
   await userEvent.keyboard('{ArrowLeft}{ArrowLeft}')
   await expect.poll(() => pane('c, right pane').width).toBeGreaterThan(before * 1.1)
   await userEvent.keyboard('{Escape}')
@@ -150,7 +150,12 @@ test('panes and tabs are arranged without a mouse, and the keyboard returns to t
   await expect.poll(() => pane('c, left pane').left).toBeLessThan(pane('b, right pane').left)
   await choose('Join with tab', 'a')
   await expect.poll(titles).toEqual(['a +2'])
-  await choose('Snippets')
+
+  page.getByRole('button', { name: 'Session menu for a' }).element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(item('Snippets')).toBeVisible()
+  item('Snippets').element().focus()
+  await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('searchbox', { name: 'Search snippets' })).toHaveFocus()
 })
 
@@ -173,7 +178,7 @@ test('in a narrow window the tools move into the menu, and sixteen panes keep th
   await page.viewport(900, 600)
   openFullTab()
   await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument()
-  for (const pane of page.getByRole('region', { name: 'ada@web' }).all()) {
+  for (const pane of page.getByRole('region', { name: /^ada@web/ }).all()) {
     const { right } = pane.element().getBoundingClientRect()
     expect(
       pane.getByRole('button', { name: 'Close pane' }).element().getBoundingClientRect().right,
