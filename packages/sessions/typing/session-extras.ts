@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto'
 import { messageOf } from '#core-model/errors'
-import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { unlessCancelled } from '../connect/cancel.ts'
 import { toErrorData } from '../connect/errors.ts'
@@ -193,16 +192,14 @@ export class SessionExtras {
   }
 
   async #saveCommand(entry: Entry, command: string): Promise<void> {
-    const { writer, clock, entities } = this.#deps
-    const [id, now] = [newId(), clock()]
+    const { history, entities } = this.#deps
     const plan = await entry.plan
     if (!plan) return
     // The host may have moved to another vault since.
     const hostId = this.#sessions.info(entry.info.sessionId)?.hostId ?? plan.hostId
     const moved = hostId !== plan.hostId && hostId !== null ? await entities.get(hostId) : undefined
     const { vaultId } = moved ?? plan
-    const times = { createdAt: now, updatedAt: now, executedAt: now }
-    await writer.save({ type: 'command_history', id, vaultId, hostId, command, ...times }).catch((error: unknown) => {
+    await history.addCommand({ vaultId, hostId, command }).catch((error: unknown) => {
       logger.warn('failed to save captured command', { error: messageOf(error) })
     })
   }
