@@ -232,7 +232,7 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
       estimateSize={COMMAND_ROW_HEIGHT}
       className="px-1.5"
       empty={!isPending && <p className="px-1.5 text-muted">{t('history.empty')}</p>}
-      renderItem={({ command }) => (
+      renderItem={({ command, hostId: ranOn }) => (
         <div role="group" aria-label={command} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
           {/* Never cut, because "Run" runs all of it. */}
           <p onDoubleClick={() => insert(command, true)} className="pt-2 pb-1 font-mono text-sm wrap-anywhere">
@@ -247,6 +247,13 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
             </Button>
             <Button variant="text" size="sm" onClick={() => openDialog({ kind: 'saveSnippet', script: command })}>
               {t('history.saveAsSnippet')}
+            </Button>
+            <Button
+              variant="text"
+              size="sm"
+              onClick={once(() => invoke('history.removeCommand', { hostId: ranOn, command }).catch(notifyError))}
+            >
+              {t('history.remove')}
             </Button>
           </div>
         </div>
