@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, useEffect, useMemo, useRef } from 'react'
+import { Fragment, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { Button } from '../controls/Button.tsx'
 import { EmptyState } from '../display/EmptyState.tsx'
 import { LoadFailure } from '../display/LoadFailure.tsx'
@@ -78,13 +78,15 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       onSelect: deleteSelected,
     })
 
-  // There is always something to read beside the list, though nothing is selected that a key could delete.
+  // Until a row is chosen there is something to read beside the list, though nothing that a key could delete.
   const shownId = lastShown.get(name)
-  const isUntouched = selected.length === 0 && list.query === ''
+  const [wasChosen, setChosen] = useState(false)
+  const isUntouched = !wasChosen && selected.length === 0 && list.query === ''
   const shown = single ?? (isUntouched ? (rows.find(({ id }) => id === shownId) ?? rows[0]) : undefined)
   useEffect(() => {
+    if (selected.length > 0) setChosen(true)
     if (single) lastShown.set(name, single.id)
-  }, [name, single])
+  }, [name, selected, single])
 
   function openDetail() {
     list.setDetailOpen(true)
