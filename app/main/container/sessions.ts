@@ -213,6 +213,7 @@ export class SessionLayer {
       manager.onState((event) => events.emit('session.state', event)),
       manager.onState(({ sessionId, state }) => state === 'ready' && manager.detectOs(sessionId)),
       manager.onCutLine((sessionId, isCut) => events.emit('session.cutLine', { sessionId, isCut })),
+      manager.onUnsent((text) => events.emit('session.unsent', text)),
       manager.progress.onChange((id, progress) => {
         events.emit('session.progress', { id, progress })
         if (!progress || hasAttemptEnded(progress)) this.prompts.cancelFor(id)

@@ -113,6 +113,33 @@ test.each([
   expect(main.container.bridge.sessionsOwnedBy(other.pageId)).toEqual([kept.sessionId])
 })
 
+test('the next start opens the tabs of all windows once, but none of a window that was closed before', async () => {
+  const dir = temporaryFolder()
+  const first = await containerForTest({ dir })
+  const layout = (path: string) => {
+    const spec = { kind: 'serial' as const, path }
+    const root = { type: 'pane' as const, paneId: path, spec }
+    const tabs = [{ title: '', root, viewMode: 'split' as const, focusedPaneId: path }]
+    return { tabs, activeTabIndex: 0, sftpTabs: [{ hostId: path, title: path }] }
+  }
+  const restored = async ({ invoke }: Pick<TestContainer, 'invoke'>) =>
+    (await invoke('workspace.loadLastSession'))?.sftpTabs.map(({ hostId }) => hostId)
+  await first.invoke('workspace.saveLastSession', { layout: layout('a') })
+  const [second, third] = [await first.openWindow(), await first.openWindow()]
+  expect(await restored(second)).toBeUndefined()
+  await second.invoke('workspace.saveLastSession', { layout: layout('b') })
+  await third.invoke('workspace.saveLastSession', { layout: layout('c') })
+  third.frame.close()
+  await expect.poll(() => first.container.app.settings.get().lastSftpTabs).toHaveLength(2)
+  expect(await restored(first)).toEqual(['a'])
+  first.desktop.quit()
+  await first.desktop.ended
+
+  const next = await containerForTest({ dir })
+  const both = { tabs: [...layout('a').tabs, ...layout('b').tabs], sftpTabs: [{ hostId: 'a' }, { hostId: 'b' }] }
+  expect(await next.invoke('workspace.loadLastSession')).toMatchObject(both)
+})
+
 test('a window that is restored after its browser has ended reports that once', async () => {
   const { desktop, window } = await containerForTest()
   desktop.events.emit('pageGone', window.pageId, 'browser ended')

@@ -74,6 +74,8 @@ const events = {
   }),
   /** The connection dropped within a line that the person was typing, and the rest of it is not sent. */
   'session.cutLine': z.object({ sessionId: SessionId, isCut: z.boolean() }),
+  /** A key or paste was not sent, because the host's charset lacks the character. */
+  'session.unsent': z.object({ sessionId: SessionId, character: z.string(), charset: z.string() }),
   /** All sessions and file channels whose host was edited since, and now leads to another machine or account. */
   'session.leftBehind': LeftBehind,
   /** Null means that the attempt is no longer tracked. */

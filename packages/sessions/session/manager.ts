@@ -43,6 +43,12 @@ export interface SessionManagerOptions {
   forwards?: ForwardOptions
 }
 
+interface UnsentText {
+  sessionId: string
+  character: string
+  charset: string
+}
+
 /** The sessions of one profile on one core, and the services that share their connections. */
 export class SessionManager implements SessionHooks {
   readonly connections: ConnectionPool
@@ -61,6 +67,7 @@ export class SessionManager implements SessionHooks {
   readonly #closing = new Map<string, Promise<void>>()
   readonly #states = new Emitter<[SessionEvent]>(logger.warn, 'state listener threw')
   readonly #cutLines = new Emitter<[sessionId: string, isCut: boolean]>(logger.warn, 'line listener threw')
+  readonly #unsent = new Emitter<[UnsentText]>(logger.warn, 'line listener threw')
   readonly #created = new Emitter<[SessionInfo]>(logger.warn, 'session listener threw')
   readonly #removed = new Emitter<[sessionId: string]>(logger.warn, 'session listener threw')
   readonly #subscriptions: Off[]
@@ -85,6 +92,7 @@ export class SessionManager implements SessionHooks {
       readyIdleMs,
       onState: (event) => this.#states.emit(event),
       onCutLine: (sessionId, isCut) => this.#cutLines.emit(sessionId, isCut),
+      onUnsent: (sessionId, character, charset) => this.#unsent.emit({ sessionId, character, charset }),
     }
     this.#subscriptions = [
       this.#sftps.onChange(() => void this.transfers.sweepUnfinished()),
@@ -309,6 +317,16 @@ export class SessionManager implements SessionHooks {
   }
 
   /** See `ShellLine`. */
+  isAtOwnPrompt(id: string): boolean {
+    return this.#sessions.get(id)?.isAtOwnPrompt ?? false
+  }
+
+  /** The process of a local shell. */
+  shellPid(id: string): number | undefined {
+    return this.#sessions.get(id)?.shellPid
+  }
+
+  /** See `ShellLine`. */
   asksForPasswordOf(id: string, account: string | null, { isChosen = false } = {}): boolean {
     return this.#sessions.get(id)?.asksForPasswordOf(account, isChosen) ?? false
   }
@@ -371,6 +389,11 @@ export class SessionManager implements SessionHooks {
   /** Called when keys of a session begin to be dropped because the line's beginning was lost, and when that ends. */
   onCutLine(listener: (sessionId: string, isCut: boolean) => void): Off {
     return this.#cutLines.on(listener)
+  }
+
+  /** Called when a key or paste was not sent, because the host's charset lacks the character. */
+  onUnsent(listener: (text: UnsentText) => void): Off {
+    return this.#unsent.on(listener)
   }
 
   onStatus(listener: (id: string, status: SessionStatus) => void): Off {

@@ -1,5 +1,5 @@
 import type { SessionState } from '#contract/ipc/views/sessions'
-import { assertSupported, createDecoder, encode } from '#core-model/terminal/charsets'
+import { assertSupported, createDecoder, encode, missingCharacter } from '#core-model/terminal/charsets'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
 import { Emitter } from '#core-model/emitter'
 import { newId } from '#core-model/ids'
@@ -56,6 +56,7 @@ export interface SessionContext {
   readyIdleMs: number
   onState(event: SessionEvent): void
   onCutLine(sessionId: string, isCut: boolean): void
+  onUnsent(sessionId: string, character: string, charset: string): void
 }
 
 /** One terminal, from its first connect through all reconnects until it is closed. */
@@ -171,9 +172,9 @@ export class Session {
   }
 
   /**
-   * Sends what the person types, unless the beginning of the line was lost. `isShared`: other sessions get it too,
-   * and `source` is the one in which the person types. If `bytes` are given, they are sent unchanged instead of the
-   * encoded text.
+   * Sends what the person types, unless the beginning of the line was lost or the host's charset lacks a character.
+   * `isShared`: other sessions get it too, and `source` is the one in which the person types. If `bytes` are given, they
+   * are sent unchanged instead of the encoded text.
    */
   write(
     input: string,
@@ -181,8 +182,11 @@ export class Session {
   ): void {
     // A paste for several sessions has marks even if only one of them asks for those.
     const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
+    const charset = charsetOf(this.#resolved)
+    const missing = bytes ? undefined : missingCharacter(charset, text)
+    if (missing !== undefined) return this.#context.onUnsent(this.id, missing, charset)
     if (!this.#line.take(text, { hasStream: this.isAttached, isShared, source: source && source.#line })) return
-    const data = bytes ?? encode(charsetOf(this.#resolved), text)
+    const data = bytes ?? encode(charset, text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
     // secret is asked for.
     this.hooks.input.emit(text)
@@ -202,8 +206,19 @@ export class Session {
   /** Types for the person, at an empty prompt of this machine or not at all. */
   type(keys: TypedKeys, place?: TypingPlace): TypingProblem | undefined {
     const problem = this.typingProblem(place)
-    if (!problem) this.write(keys(this.#line))
-    return problem
+    if (problem) return problem
+    const text = keys(this.#line)
+    if (missingCharacter(charsetOf(this.#resolved), text) !== undefined) return 'charset'
+    this.write(text)
+    return undefined
+  }
+
+  get isAtOwnPrompt(): boolean {
+    return this.isAttached && this.#line.isOwnPrompt
+  }
+
+  get shellPid(): number | undefined {
+    return this.#attached?.shellPid
   }
 
   asksForPasswordOf(account: string | null, isChosen: boolean): boolean {

@@ -10,8 +10,10 @@ import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settings-records'
 import { beforeNextShell } from '#core-model/terminal/next-shell'
 import { PROMPT_MARK, type PromptMarkKind, parsePromptMark } from '#core-model/terminal/prompt-marks'
+import { i18n } from '../../i18n/i18n.ts'
 import { hasScreenReader } from '../../state/screen-reader.ts'
 import { isComposing } from '../../commands/accelerators.ts'
+import { type TerminalHighlighter, attachHighlighter } from '../highlight/highlighter.ts'
 import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
 import { showColoursPerFrame } from './colour-changes.ts'
@@ -23,7 +25,7 @@ import { isFontLoaded, loadFont } from './font-faces.ts'
 import { keyInput } from './keys.ts'
 import { limitWork } from './limits.ts'
 import { searchWrappedLinesOnce } from './long-line-search.ts'
-import { leaveClicksToProgram } from './mouse.ts'
+import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
 import './terminal.css'
 
 const logger = createLogger('terminal-ui')
@@ -57,6 +59,7 @@ export interface TerminalController {
   isOnScreen(): boolean
   /** Whether output arrives faster than the widget can show it. */
   isBehind(): boolean
+  highlightStats: TerminalHighlighter['stats']
   paste(text: string): void
   onInput(listener: (text: string) => void): () => void
   /** Each character represents one byte. */
@@ -108,9 +111,15 @@ export function createTerminal(
   let wantedFont: string | undefined
   let ligatures: Promise<LigaturesAddon | undefined> | undefined
 
+  Object.assign(Terminal.strings, {
+    promptLabel: i18n.t('terminal:screenReader.input'),
+    tooMuchOutput: i18n.t('terminal:screenReader.flood'),
+  })
   const openLink = (url: string) => hooks.onLink?.(url)
   const terminal = new Terminal({
     allowProposedApi: true,
+    // The widget would log each byte that it cannot parse, which takes seconds in a binary file.
+    logLevel: 'off',
     linkHandler: { activate: (_event, url) => openLink(url) },
     theme: widgetTheme(theme, backgroundAlpha),
     ...widgetOptions(options),
@@ -145,7 +154,10 @@ export function createTerminal(
   })
   terminal.parser.registerOscHandler(PROMPT_MARK, (sequence) => {
     const mark = parsePromptMark(sequence)
-    if (mark) hooks.onPromptMark?.(mark.kind, mark.rest)
+    if (mark) {
+      highlighter.onPromptMark(mark.kind)
+      hooks.onPromptMark?.(mark.kind, mark.rest)
+    }
     return true
   })
   terminal.parser.registerOscHandler(7, (sequence) => {
@@ -172,6 +184,7 @@ export function createTerminal(
   blurCheaply(terminal)
   showColoursPerFrame(terminal)
   leaveClicksToProgram(terminal, element)
+  scrollProgramByNotches(terminal)
   const stopBlinking = blinkByTimer(terminal, element)
   const writer = createFloodWriter(terminal)
   setLigatures(options.ligatures)
@@ -189,6 +202,8 @@ export function createTerminal(
     fit()
   })
   sight.observe(element)
+  const highlighter = attachHighlighter(terminal, { isOnScreen: () => isOnScreen, isBehind: writer.isBehind })
+  highlighter.setOptions(options)
   setFont(options.fontFamily)
 
   /** The widget measures a font only once, when it is set, so a font that is still loading has to wait. */
@@ -222,6 +237,7 @@ export function createTerminal(
     write: writer.write,
     isOnScreen: () => isOnScreen,
     isBehind: writer.isBehind,
+    highlightStats: highlighter.stats,
     paste: (text) => terminal.paste(text),
     onInput: (listener) => stopOf(terminal.onData(listener)),
     onBinary: (listener) => stopOf(terminal.onBinary(listener)),
@@ -242,6 +258,7 @@ export function createTerminal(
         paintGround()
       }
       Object.assign(terminal.options, widgetOptions(patch))
+      highlighter.setOptions(patch)
       backspace = patch.backspace ?? backspace
       fontSize = patch.fontSize ?? fontSize
       if (patch.ligatures !== undefined) setLigatures(patch.ligatures)
@@ -282,6 +299,7 @@ export function createTerminal(
       wantedFont = undefined
       writer.dispose()
       setLigatures(false)
+      highlighter.dispose()
       terminal.dispose()
     },
   }
