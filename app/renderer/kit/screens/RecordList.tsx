@@ -78,10 +78,11 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       onSelect: deleteSelected,
     })
 
-  // Until a row is chosen there is something to read beside the list, though nothing that a key could delete.
+  // Until a row is chosen there is something to read beside the list, though nothing that a key could delete. The long
+  // records of a wide detail are only loaded for a person who chose them.
   const shownId = lastShown.get(name)
   const [wasChosen, setChosen] = useState(false)
-  const isUntouched = !wasChosen && selected.length === 0 && list.query === ''
+  const isUntouched = !wideDetail && !wasChosen && selected.length === 0 && list.query === ''
   const shown = single ?? (isUntouched ? (rows.find(({ id }) => id === shownId) ?? rows[0]) : undefined)
   useEffect(() => {
     if (selected.length > 0) setChosen(true)
