@@ -8,7 +8,7 @@ import type { TestSessions } from './sessions.ts'
 export function followSessions({ app, deps, sessions }: Pick<TestSessions, 'app' | 'deps' | 'sessions'>) {
   const parts: SessionRecording[] = []
   const failures: unknown[] = []
-  const sessionLogs = new SessionLogs(app.entities)
+  const sessionLogs = new SessionLogs(app)
   const recorders = new SessionRecorders({
     sessions,
     deps,

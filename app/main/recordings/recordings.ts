@@ -35,7 +35,7 @@ export class RecordingServices {
   }
 
   get logs(): SessionLogs {
-    return (this.#logs ??= new SessionLogs(this.#context.app.entities))
+    return (this.#logs ??= new SessionLogs(this.#context.app))
   }
 
   get stored(): RecordingService {

@@ -2,6 +2,8 @@ import { z } from 'zod'
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { LOG_TRUNCATION_MARKER, logUploadedMetaKey, SessionLog } from '#core-model/terminal/session-log'
+import { recordingsToPrune } from '#core-model/terminal/recording-retention'
+import type { VelmarchApp } from '#services/app'
 import type { EntityService } from '#services/context'
 import type { Store } from '#store/store'
 import { encodeLogEvent, eventsIn } from './log-events.ts'
@@ -9,6 +11,8 @@ import { encodeLogEvent, eventsIn } from './log-events.ts'
 const UNFINISHED_META = 'device.sessionLogs.unfinished'
 /** The first chunk of a log whose beginning was dropped. */
 const MARKER = encodeLogEvent(0, Buffer.from(LOG_TRUNCATION_MARKER))
+
+const MB = 1_048_576
 
 const logger = createLogger('session-services.log')
 
@@ -32,12 +36,14 @@ interface Content {
 /** Manages the records of session logs, including those in progress. */
 export class SessionLogs {
   readonly #entities: EntityService
+  readonly #settings: VelmarchApp['settings']
   readonly #live = new Map<string, LiveLog>()
   /** Whether the list of unfinished logs is stored, from which they are completed after a crash. */
   #isNoted = true
 
-  constructor(entities: EntityService) {
+  constructor({ entities, settings }: Pick<VelmarchApp, 'entities' | 'settings'>) {
     this.#entities = entities
+    this.#settings = settings
   }
 
   get chunks(): Store['logChunks'] {
@@ -130,7 +136,7 @@ export class SessionLogs {
    * mistyped password, replaces no log that has some.
    */
   async #deleteReplacedBy(log: SessionLog): Promise<void> {
-    if (log.hostId === null) return
+    if (log.hostId === null) return this.#deleteAboveLimit(log)
     const replaced = (await this.#entities.list('session_log', log.vaultId)).filter(
       (other) =>
         other.hostId === log.hostId &&
@@ -141,6 +147,24 @@ export class SessionLogs {
         (log.byteLength > 0 || other.byteLength === 0),
     )
     await this.#entities.delete(replaced.map(({ id }) => id))
+  }
+
+  /**
+   * No later log replaces that of a terminal without a saved host. So all of this device may take as much space as its
+   * recordings, apart from those that somebody has marked or commented.
+   */
+  async #deleteAboveLimit({ vaultId, deviceName, authorUserId }: SessionLog): Promise<void> {
+    const logs = (await this.#entities.list('session_log', vaultId)).filter(
+      (other) =>
+        other.hostId === null &&
+        other.deviceName === deviceName &&
+        other.authorUserId === authorUserId &&
+        !other.bookmarked &&
+        !other.comment,
+    )
+    const sizes = logs.map(({ id, startedAt, byteLength }) => ({ id, startedAt, byteLength, live: this.#live.has(id) }))
+    const storageBytes = this.#settings.get()['recording.storageMb'] * MB
+    await this.#entities.delete(recordingsToPrune(sizes, { now: 0, retentionDays: 0, storageBytes }))
   }
 }
 
