@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import type { Plugin } from 'vite'
 
 interface LockedPackage {
-  version: string
+  /** Missing in our own packages. */
+  version?: string
   license?: string | string[]
   dev?: boolean
 }
@@ -30,7 +31,7 @@ export function licenseGroups() {
     readFileSync(join(ROOT, 'package-lock.json'), 'utf8'),
   )
   const installed = Object.entries(lock.packages)
-    .filter(([folder, { dev }]) => folder !== '' && !dev && existsSync(join(ROOT, folder)))
+    .filter(([folder, { version, dev }]) => version && !dev && existsSync(join(ROOT, folder)))
     .map(([folder, { version, license = OTHERS }]) => ({
       name: `${folder.split('node_modules/').at(-1)} ${version}`,
       license: [license]

@@ -91,11 +91,10 @@ put(
 Type=Application
 Name=Velmarch
 Comment=Terminals, files and keys of remote machines
-Exec=velmarch %u
+Exec=velmarch
 Icon=velmarch
 Categories=Network;RemoteAccess;System;TerminalEmulator;
 Keywords=ssh;sftp;telnet;terminal;
-MimeType=x-scheme-handler/ssh;x-scheme-handler/sftp;x-scheme-handler/telnet;
 StartupWMClass=velmarch
 `,
 )

@@ -1,7 +1,8 @@
-// Runs before `npm start` and `npm test` with the system's Node.js. The arguments are names of lists in this folder,
-// with the Debian packages to install. Prints which steps take long, and their full output only if they fail.
+// Runs before `npm start`, `npm test` and `npm run server` with the system's Node.js. The arguments are names of lists
+// in this folder, with the Debian packages to install; with "server", only the server's libraries are installed. Prints
+// which steps take long, and their full output only if they fail.
 import { spawnSync } from 'node:child_process'
-import { copyFileSync, existsSync, readFileSync, readdirSync, realpathSync } from 'node:fs'
+import { copyFileSync, existsSync, readFileSync, readdirSync, realpathSync, symlinkSync } from 'node:fs'
 import { dirname } from 'node:path'
 
 const { npm_node_execpath: node, npm_execpath: npm, npm_config_node_gyp: gyp } = process.env
@@ -14,7 +15,8 @@ function run(program, ...args) {
   process.exit(1)
 }
 
-const needed = process.argv.slice(2).flatMap((list) => read(`scripts/${list}.packages`).match(/^[^#\s]+/gm))
+const lists = process.argv.slice(2)
+const needed = lists.flatMap((list) => read(`scripts/${list}.packages`).match(/^[^#\s]+/gm))
 // dpkg still lists a removed package as long as its configuration files exist.
 const states = needed.length > 0 && spawnSync('dpkg-query', ['-W', '-f=${Package} ${db:Status-Status}\n', ...needed])
 const missing = needed.filter((name) => !`\n${states.stdout}`.includes(`\n${name} installed\n`))
@@ -35,17 +37,28 @@ if (missing.length > 0) {
   } else console.error(`Missing programs. Run: sudo apt-get ${install.join(' ')}`)
 }
 
-const installed = 'node_modules/.installed-lock.json'
-if (read(installed) !== read('package-lock.json')) {
+const lock = read('package-lock.json')
+const ours = 'node_modules/.bin/node'
+const all = 'node_modules/.installed-lock.json'
+const serverOnly = 'node_modules/.installed-server-lock.json'
+const isForServer = lists.includes('server')
+if (read(all) !== lock && !(isForServer && read(serverOnly) === lock)) {
   console.log('Installing libraries …')
   // `npm ci` would delete node_modules while somebody else runs a test in this folder.
-  run(node, npm, existsSync('node_modules') ? 'install' : 'ci', '--ignore-scripts', '--loglevel=error')
-  // Without its native part, ssh2 runs at half speed or less. It must be compiled for our Node.js version, not for the
-  // system's.
-  const ours = realpathSync('node_modules/.bin/node')
-  process.env.npm_config_nodedir = dirname(dirname(ours))
+  const install = [existsSync('node_modules') ? 'install' : 'ci', '--ignore-scripts', '--loglevel=error']
+  if (isForServer) install.push('--workspace=velmarch-server')
+  run(node, npm, ...install)
+  // The npm of Debian 12 does not link the program of an optional package.
+  if (!existsSync(ours)) symlinkSync(`../node-${process.platform}-${process.arch}/bin/node`, ours)
+  if (!isForServer) buildCiphers()
+  copyFileSync('package-lock.json', isForServer ? serverOnly : all)
+}
+
+/** Without its native part, ssh2 runs at half speed or less. */
+function buildCiphers() {
+  // It must be compiled for our Node.js version, not for the system's.
+  process.env.npm_config_nodedir = dirname(dirname(realpathSync(ours)))
   run(ours, gyp, 'rebuild', '--silent', '--directory=node_modules/ssh2/lib/protocol/crypto', '--real_openssl_major=3')
-  copyFileSync('package-lock.json', installed)
 }
 
 /** The services that start with the system. */

@@ -10,6 +10,7 @@ export interface Limit {
 export const LIMITS = {
   /** Requests without a session, by address. */
   anonymousCall: { max: 120, withinMs: MINUTE_MS },
+  /** By address, which a whole office may share: a setting raises it. */
   signup: { max: 60, withinMs: HOUR_MS },
   /** Wrong passwords for one email address, by address of the caller, or by device if it is signed in. */
   failedProof: { max: 10, withinMs: 15 * MINUTE_MS },
@@ -58,6 +59,8 @@ export function readConfig(environment: NodeJS.ProcessEnv): ServerConfig {
   if (!Number.isInteger(port) || port < 0 || port > 65_535) invalid('PORT', 'must be a port')
   const url = get('URL') ?? `http://localhost:${port}`
   if (!/^https?:$/.test(URL.parse(url)?.protocol ?? '')) invalid('URL', 'must be a web address')
+  const signups = Number(get('SIGNUPS_PER_HOUR') ?? LIMITS.signup.max)
+  if (!Number.isInteger(signups) || signups < 1) invalid('SIGNUPS_PER_HOUR', 'must be a number above 0')
   return {
     port,
     data: resolve(get('DATA') ?? 'server-data'),
@@ -73,7 +76,7 @@ export function readConfig(environment: NodeJS.ProcessEnv): ServerConfig {
         }
       : null,
     ai: get('AI_URL') ? { url: need('AI_URL'), key: get('AI_KEY') ?? '', model: need('AI_MODEL') } : null,
-    limits: LIMITS,
+    limits: { ...LIMITS, signup: { ...LIMITS.signup, max: signups } },
   }
 }
 

@@ -5,21 +5,25 @@ import { migrate } from './schema.ts'
 
 const logger = createLogger('server.database')
 
+/** Holds the pages that thousands of devices ask for again and again. SQLite would keep 2 MiB. */
+const CACHE_KIB = 128 * 1024
+
 type Row = Record<string, SQLOutputValue>
 type Effect = () => void
 
 /** The server's only data file. Every call is synchronous, so that no other request sees half of a change. */
 export class Database {
   readonly #sqlite: DatabaseSync
-  readonly #statements = new Map<string, StatementSync>()
-  /** Effects of the current transaction. */
-  #effects: { committed: Effect[]; ended: Effect[] } | undefined
+  readonly #statements = new Map<string, { statement: StatementSync; reads: boolean }>()
+  /** The current transaction. */
+  #current: { hasWritten: boolean; committed: Effect[]; ended: Effect[] } | undefined
 
   constructor(path: string) {
     keepPrivate(path)
     this.#sqlite = new DatabaseSync(path)
     // FULL syncs every commit to disk: a device deletes its pending change as soon as the server has acknowledged it.
     this.#sqlite.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON')
+    this.#sqlite.exec(`PRAGMA cache_size = -${CACHE_KIB}`)
     migrate(this.#sqlite)
   }
 
@@ -42,36 +46,38 @@ export class Database {
     return Number(this.#prepare(sql).run(...values).changes)
   }
 
-  /** Rolled back if `body` throws. A nested call becomes part of the outer transaction. */
+  /**
+   * Rolled back if `body` throws. A nested call becomes part of the outer transaction. Begins with the first write: what
+   * only reads needs none, since nothing else can run in between.
+   */
   transaction<T>(body: () => T): T {
-    if (this.#effects) return body()
-    const { committed, ended } = (this.#effects = { committed: [] as Effect[], ended: [] as Effect[] })
-    let due = ended
-    this.#sqlite.exec('BEGIN')
+    if (this.#current) return body()
+    const current = (this.#current = { hasWritten: false, committed: [] as Effect[], ended: [] as Effect[] })
+    let due = current.ended
     try {
       const result = body()
-      this.#sqlite.exec('COMMIT')
-      due = [...committed, ...ended]
+      if (current.hasWritten) this.#sqlite.exec('COMMIT')
+      due = [...current.committed, ...current.ended]
       return result
     } catch (error) {
       // SQLite rolls back some transactions by itself, for example if the disk is full.
       if (this.#sqlite.isTransaction) this.#sqlite.exec('ROLLBACK')
       throw error
     } finally {
-      this.#effects = undefined
+      this.#current = undefined
       for (const effect of due) attempt(effect)
     }
   }
 
   /** Runs an effect, such as notifying other devices, only after the change is committed. */
   afterCommit(effect: Effect): void {
-    if (this.#effects) this.#effects.committed.push(effect)
+    if (this.#current) this.#current.committed.push(effect)
     else attempt(effect)
   }
 
   /** Runs an effect whether the transaction was committed or rolled back, such as logging a refusal. */
   afterEnd(effect: Effect): void {
-    if (this.#effects) this.#effects.ended.push(effect)
+    if (this.#current) this.#current.ended.push(effect)
     else attempt(effect)
   }
 
@@ -80,9 +86,14 @@ export class Database {
   }
 
   #prepare(sql: string): StatementSync {
-    let statement = this.#statements.get(sql)
-    if (!statement) this.#statements.set(sql, (statement = this.#sqlite.prepare(sql)))
-    return statement
+    let prepared = this.#statements.get(sql)
+    if (!prepared)
+      this.#statements.set(sql, (prepared = { statement: this.#sqlite.prepare(sql), reads: /^\s*SELECT\b/.test(sql) }))
+    if (this.#current && !this.#current.hasWritten && !prepared.reads) {
+      this.#sqlite.exec('BEGIN')
+      this.#current.hasWritten = true
+    }
+    return prepared.statement
   }
 }
 

@@ -8,6 +8,7 @@ import type { Database } from './database.ts'
 import type { KnownNetworks } from './known-networks.ts'
 import type { BrowserFlows } from './flows/browser-flows.ts'
 import type { Identity } from './flows/identity.ts'
+import type { LastSeen } from './last-seen.ts'
 import type { Limits } from './limits.ts'
 import type { OpenSockets } from './live/live.ts'
 import type { MailedCodes } from './mail/codes.ts'
@@ -32,6 +33,7 @@ export interface ServerContext {
   readonly secrets: ServerSecrets
   readonly crypto: CryptoProvider
   readonly limits: Limits
+  readonly lastSeen: LastSeen
   readonly knownNetworks: KnownNetworks
   readonly live: OpenSockets
   readonly heads: Heads

@@ -9,7 +9,7 @@ import { DAY_MS } from '#core-model/expiry'
 import { type Person, signInAgain, signUp, startAccountServer } from '../test/servers/account-server.ts'
 import { sampleOf } from '../test/servers/api-samples.ts'
 import { codeOf, createSignedTeam } from '../test/servers/signed-team.ts'
-import { LIMITS } from './config.ts'
+import { LIMITS, readConfig } from './config.ts'
 
 test('a person signs up, and signs in on another device', async () => {
   const server = await startAccountServer()
@@ -91,6 +91,28 @@ test('a handle never goes to another account, not even after its own was deleted
   server.advance(31 * DAY_MS)
   server.sweep()
   for (const handle of ['root', 'ada', 'bob']) expect(await take(eve!, handle)).toBe('CONFLICT')
+})
+
+test('the number of accounts that an address may create can be set', async () => {
+  const { limits } = readConfig({ VELMARCH_SERVER_SIGNUPS_PER_HOUR: '1' })
+  const server = await startAccountServer({ limits })
+  await signUp(server, 'ada')
+  await expect(signUp(server, 'bob')).rejects.toMatchObject({ code: 'RATE_LIMITED' })
+  expect(() => readConfig({ VELMARCH_SERVER_SIGNUPS_PER_HOUR: 'many' })).toThrow('SIGNUPS_PER_HOUR')
+})
+
+test('a device was last seen at its last request, whatever happened to the server since', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const other = await signInAgain(server, ada)
+  server.advance(DAY_MS)
+  await other.api['account.get']()
+  const seenAt = server.now()
+  await server.restart()
+  server.advance(DAY_MS)
+  const devices = await ada.api['devices.list']()
+  const ages = devices.map(({ lastSeenAt }) => Math.round((seenAt - lastSeenAt) / DAY_MS))
+  expect(ages.toSorted()).toEqual([-1, 0])
 })
 
 test('every route exists, and requires a session if it needs one', async () => {

@@ -3,6 +3,7 @@ import { VelmarchError } from '#core-model/errors'
 /** All error codes of the server, with their HTTP status. Clients act on the code, proxies and logs on the status. */
 const STATUS = {
   VALIDATION: 400,
+  CLOCK_AHEAD: 400,
   SSO_INVALID: 400,
   REAUTH_EXPIRED: 400,
   UNAUTHORIZED: 401,

@@ -295,6 +295,10 @@ const MIGRATIONS = [
   -- What a deletion says about itself, sealed like an item.
   ALTER TABLE items ADD COLUMN deletion TEXT;
   `,
+  `
+  -- Reports, digests and the status of a chain read the events of the last days.
+  CREATE INDEX audit_by_time ON audit (team_id, at, type);
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

@@ -9,6 +9,7 @@ import { BrowserFlows } from './flows/browser-flows.ts'
 import type { ServerContext } from './handler.ts'
 import { createHttp } from './http.ts'
 import { KnownNetworks } from './known-networks.ts'
+import { LastSeen } from './last-seen.ts'
 import { Limits } from './limits.ts'
 import { OpenSockets } from './live/live.ts'
 import { acceptSockets } from './live/sockets.ts'
@@ -45,6 +46,7 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     secrets,
     crypto: await createSodiumProvider(),
     limits,
+    lastSeen: new LastSeen(database),
     knownNetworks: new KnownNetworks(),
     live: new OpenSockets(),
     heads: new Heads(database),
@@ -65,6 +67,7 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     await context.live.close()
     await http.close()
     await context.flows.samlAnswers.close()
+    context.lastSeen.close()
     database.close()
   }
   try {

@@ -65,7 +65,7 @@ export function renewSession(
 }
 
 /** The session of a token. Sessions do not expire, because clients cannot renew them. */
-export function readSession({ database, now }: ServerContext, token: string, client: string | null): Session {
+export function readSession({ database, lastSeen, now }: ServerContext, token: string, client: string | null): Session {
   const session = database.get<{
     userId: string
     deviceId: string
@@ -84,14 +84,10 @@ export function readSession({ database, now }: ServerContext, token: string, cli
   if (!session) refuse('UNAUTHORIZED', 'Sign in again')
   const { userId, deviceId, factor, stepUpUntil, ended, seenAt, version } = session
   if (ended) refuse(ended, END_MESSAGES[ended])
-  if (seenAt + SEEN_EVERY_MS <= now() || (client !== null && client !== version))
-    database.run(
-      'UPDATE devices SET last_seen_at = ?, app_version = coalesce(?, app_version) WHERE user_id = ? AND id = ?',
-      now(),
-      client,
-      userId,
-      deviceId,
-    )
+  if (seenAt + SEEN_EVERY_MS <= now()) lastSeen.note(userId, deviceId, now())
+  // At once, because policies depend on it.
+  if (client !== null && client !== version)
+    database.run('UPDATE devices SET app_version = ? WHERE user_id = ? AND id = ?', client, userId, deviceId)
   return { userId, deviceId, factor, stepUpUntil }
 }
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
-import { type Browser, startBrowser } from './browser.ts'
+import { type Browser, ForbiddenByPolicy, startBrowser } from './browser.ts'
 import type { ChromiumWindow } from './chromium-window.ts'
 import { ignoreGone } from './gone.ts'
 import type { Answer } from './page-files.ts'
@@ -28,6 +28,8 @@ export interface HostOptions {
 
 const MAX_RESTARTS_PER_MINUTE = 3
 const WINDOW_TIMEOUT_MS = 20_000
+const LOOK_EVERY_MS = 1000
+const DEVTOOLS_FORBIDDEN = new ForbiddenByPolicy('DeveloperToolsAvailability')
 /** Beside the application's own policy: no page opens a window, starts a download or asks for a device. */
 const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals'
 const PERMISSIONS_POLICY = 'usb=(), serial=(), hid=(), bluetooth=()'
@@ -96,8 +98,20 @@ export class BrowserHost {
       const shown = Promise.withResolvers<void>()
       this.#expected = { window, shown }
       browser.open(window.address)
-      await withTimeout(WINDOW_TIMEOUT_MS, 'The browser', shown.promise).finally(() => (this.#expected = null))
+      const looking = setInterval(() => {
+        this.#isWithheld(browser, window).then((is) => is && shown.reject(DEVTOOLS_FORBIDDEN), ignoreGone)
+      }, LOOK_EVERY_MS)
+      await withTimeout(WINDOW_TIMEOUT_MS, 'The browser', shown.promise).finally(() => {
+        clearInterval(looking)
+        this.#expected = null
+      })
     })
+  }
+
+  /** Whether the page exists, but the browser does not let us control it. */
+  async #isWithheld({ devTools }: Browser, { address }: ChromiumWindow): Promise<boolean> {
+    const { targetInfos } = await devTools.root.send('Target.getTargets')
+    return targetInfos.some(({ url, attached }) => url === address && !attached)
   }
 
   async end(): Promise<void> {
@@ -147,6 +161,7 @@ export class BrowserHost {
         await expected.window.attach(devTools, { targetId, sessionId })
         this.#sessions.set(sessionId, expected.window)
         this.#page(targetId).resolve(expected.window)
+        await expected.window.firstRequest
         return expected.shown.resolve()
       } catch (error) {
         expected.shown.reject(error)

@@ -72,6 +72,20 @@ const PREFERENCES = {
 /** Where the browser saves the content of every field, to restore it after a crash. No flag turns that off. */
 const SESSION_FOLDERS = ['Sessions', 'Sessions_Encrypted']
 
+/** A policy of whoever manages this computer keeps the browser from showing our pages. */
+export class ForbiddenByPolicy extends Error {
+  readonly code = 'BROWSER_MANAGED'
+  readonly policy: string
+
+  constructor(policy: 'RemoteDebuggingAllowed' | 'DeveloperToolsAvailability' | 'URLBlocklist') {
+    super(`The browser's policy ${policy} forbids it`)
+    this.policy = policy
+  }
+}
+
+/** What the browser prints when it leaves its control pipe closed. It then runs on, and would never answer. */
+const UNCONTROLLED = 'remote debugging is disallowed'
+
 export function findBrowser(): string {
   const program = findProgram(...PROGRAMS)
   if (!program) throw new Error(`No browser found. Install one of: ${PROGRAMS.join(', ')}`)
@@ -97,7 +111,15 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
     // Its helper processes outlive it by a moment and still write to the profile. They hold its pipes until they end.
     const allEnded = new Promise((resolve) => child.once('close', resolve))
     const devTools = new DevTools(child.stdio[4] as Duplex, child.stdio[3] as Duplex)
-    const version = await devTools.version().catch(() => null)
+    const uncontrolled = new Promise<never>((_, reject) => {
+      child.stderr?.on('data', () => {
+        if (complaints().includes(UNCONTROLLED)) reject(new ForbiddenByPolicy('RemoteDebuggingAllowed'))
+      })
+    })
+    const version = await Promise.race([devTools.version().catch(() => null), uncontrolled]).catch((error: unknown) => {
+      child.kill()
+      throw error
+    })
     if (version === null) {
       const status = await ended
       if (status === 0 && attempt < 25) {

@@ -11,6 +11,7 @@ import type {
   WindowOptions,
   WindowState,
 } from './desktop-shell.ts'
+import { ForbiddenByPolicy } from './browser.ts'
 import type { DevTools } from './devtools.ts'
 import { ignoreGone } from './gone.ts'
 import { Listeners } from './listeners.ts'
@@ -49,6 +50,9 @@ export class ChromiumWindow implements ShellWindow {
   readonly #listeners = new Listeners<WindowEvents>()
   readonly #closers = new Set<() => boolean | Promise<boolean>>()
   readonly #boxes = new TaskQueue()
+  readonly #request = Promise.withResolvers<void>()
+  /** Settles once the page asks for its document. Fails if the browser does not let it. */
+  readonly firstRequest = this.#request.promise
   /** Closes the message boxes and dialogs that are open. */
   #overlaysClosing = new AbortController()
   #page: Page | null = null
@@ -63,6 +67,8 @@ export class ChromiumWindow implements ShellWindow {
     this.#host = host
     this.#placement = new Placement(options, () => this.#modeChanged())
     this.address = `${host.origin}/?${new URLSearchParams({ ...options.query, ticket: randomUUID() }).toString()}`
+    // It may fail before anybody waits for it.
+    this.firstRequest.catch(() => {})
   }
 
   /** Connects the window to its new page in the browser. */
@@ -84,6 +90,7 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   documentRequested(): void {
+    this.#request.resolve()
     this.#page?.documentRequested()
   }
 
@@ -215,7 +222,7 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   popupMenu(menu: MenuEntry[]): void {
-    void this.#showMenu(menu, 'pointer')
+    void this.#showMenu(menu)
   }
 
   toggleDevTools(): void {
@@ -278,6 +285,7 @@ export class ChromiumWindow implements ShellWindow {
         this.#listeners.emit('ready')
       },
       navigating: () => this.#listeners.emit('navigating'),
+      unreachable: () => this.#request.reject(new ForbiddenByPolicy('URLBlocklist')),
       complained: (message) => this.#listeners.emit('consoleError', message),
       closeWanted: () => this.close(),
       gone: (reason) => host.pageGone(this.pageId, reason),
@@ -285,6 +293,7 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   #detach(): void {
+    this.#request.resolve()
     this.#placement.detach()
     this.#page?.dispose()
     this.#native?.release()
@@ -307,8 +316,6 @@ export class ChromiumWindow implements ShellWindow {
         return this.#runEntry(entryForKeys(this.#host.menu(), news.keys))
       case 'contextMenu':
         return this.#listeners.emit('contextMenu')
-      case 'applicationMenu':
-        if (this.#options.chrome === 'system') void this.#showMenu(this.#host.menu(), 'corner')
     }
   }
 
@@ -321,9 +328,9 @@ export class ChromiumWindow implements ShellWindow {
     this.#page?.decor('setResizable', this.#placement.mode === 'normal').catch(ignoreGone)
   }
 
-  async #showMenu(menu: MenuEntry[], at: 'pointer' | 'corner'): Promise<void> {
+  async #showMenu(menu: MenuEntry[]): Promise<void> {
     if (menu.length === 0) return
-    const chosen = await this.#page?.decor('menu', drawnMenu(menu), at).catch(ignoreGone)
+    const chosen = await this.#page?.decor('menu', drawnMenu(menu)).catch(ignoreGone)
     if (typeof chosen === 'number') this.#runEntry(leavesOf(menu)[chosen])
   }
 

@@ -72,7 +72,7 @@ export interface DesktopShell {
   receive(channel: string, receiver: (from: Sender, ...args: unknown[]) => void): Dispose
   /** Answers what pages load from `scheme://…`, as far as their policy admits it. Call it before they load. */
   serveScheme(scheme: string, handler: SchemeHandler): Dispose
-  /** The menu that Alt or F10 opens in windows with the system's frame; the others draw their own. */
+  /** The application's menu. Its roles have their usual keys in every window; the pages draw it. */
   setMenu(menu: MenuEntry[]): void
 
   /** The chosen paths; none when cancelled. */

@@ -26,6 +26,8 @@ export interface PageOwner extends PageCalls {
   told(news: DecorNews): void
   loaded(): void
   navigating(): void
+  /** The browser refuses to load the page's own address. */
+  unreachable(): void
   complained(message: string): void
   /** The person wants the window closed. It stays until someone calls `close`. */
   closeWanted(): void
@@ -101,6 +103,12 @@ export class Page {
       page.send('Emulation.setDefaultBackgroundColorOverride', { color: rgb(background) }),
       page.send('Runtime.runIfWaitingForDebugger'),
     ])
+    // An error page may have been there before us.
+    page.send('Page.getFrameTree').then(({ frameTree }) => this.#checkReached(frameTree.frame), ignoreGone)
+  }
+
+  #checkReached({ unreachableUrl }: Protocol.Page.Frame): void {
+    if (unreachableUrl === this.#options.address) this.#owner.unreachable()
   }
 
   /** The page requests a new document, so the old one is over. */
@@ -189,8 +197,9 @@ export class Page {
     })
     page.on('Page.loadEventFired', () => this.#link && this.#owner.loaded())
     page.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId && !frame.url.startsWith(`${origin}/`))
-        page.send('Page.navigate', { url: address }).catch(ignoreGone)
+      if (frame.parentId || frame.url.startsWith(`${origin}/`)) return
+      this.#checkReached(frame)
+      page.send('Page.navigate', { url: address }).catch(ignoreGone)
     })
     page.on('Page.frameStartedNavigating', ({ navigationType }) => {
       this.#isBrowserReloading = navigationType.startsWith('reload') && !this.#isReloading

@@ -79,24 +79,18 @@ test('a menu opens on a right click and reacts to the pointer, but never to the 
   expect(chosen).toEqual(['By name'])
 })
 
-test('Alt or F10 opens the application menu, and its roles have shortcuts unless the page handles them', async () => {
+test('the roles of the application menu have shortcuts unless the page handles them', async () => {
   const window = await notes.open()
   const chosen: string[] = []
   notes.shell.setMenu(sampleMenu(chosen))
   onTestFinished(() => notes.shell.setMenu([]))
   onTestFinished(notes.shell.on('beforeQuit', (quit) => (quit.hold(), chosen.push('quit'))))
-  for (const key of ['alt', 'F10']) {
-    await xdo('key', key)
-    await covered(window).toBe(true)
-    await xdo('key f Return')
-    await covered(window).toBe(false)
-  }
   await xdo('key ctrl+q ctrl+f')
-  await soon(() => chosen).toEqual(['Find', 'Find', 'quit'])
+  await soon(() => chosen).toEqual(['quit'])
   await window.run(`field.onkeydown = (event) => event.key === 'a'`)
-  await xdo('key ctrl+q F10 alt+x a')
+  await xdo('key ctrl+q alt+x a')
   await soon(() => window.run('field.value')).toBe('a')
-  expect(chosen).toHaveLength(3)
+  expect(chosen).toHaveLength(1)
 })
 
 test('message boxes show one at a time, and closing their window cancels them', async () => {

@@ -1,3 +1,4 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -5,6 +6,9 @@ import { windowTitles } from '../../test/desktop/person.ts'
 import { type PrivateDesktop, soon, startDesktop, stop } from '../../test/desktop/private-desktop.ts'
 import { killProcesses } from '../../test/desktop/processes.ts'
 import { outputOfLines, startProgram, writeProgram } from '../../test/desktop/program.ts'
+import { asRoot } from '../../test/system/as-root.ts'
+import { temporaryFolder } from '../../test/system/folder.ts'
+import { findBrowser } from './browser.ts'
 
 let desktop: PrivateDesktop
 beforeAll(async () => void (desktop = await startDesktop()), 60_000)
@@ -68,6 +72,21 @@ describe('start and end', { timeout: 240_000 }, () => {
     expect(await startProgram(file).ended).toEqual({ status: 0, said: [] })
     const files = await readdir(desktop.home, { recursive: true })
     expect(files.filter((name) => /\/Sessions\w*\/|^\.config\/chromium/.test(name))).toEqual([])
+  })
+
+  asRoot.each([
+    ['RemoteDebuggingAllowed', false],
+    ['DeveloperToolsAvailability', 2],
+    ['URLBlocklist', ['*']],
+  ])('a managed browser whose policy %s is %j is named as what stands in the way', async (policy, value) => {
+    // The policies lie at a fixed place, so only this browser sees another folder there.
+    const folder = temporaryFolder()
+    mkdirSync(join(folder, 'policies/managed'), { recursive: true })
+    writeFileSync(join(folder, 'policies/managed/test.json'), JSON.stringify({ [policy]: value }))
+    const run = `mount --bind ${folder} /etc/chromium && exec ${findBrowser()} "$@"`
+    writeFileSync(join(folder, 'chromium'), `#!/bin/sh\nexec unshare -m sh -c '${run}' - "$@"`, { mode: 0o755 })
+    const said = await outputOfLines('await start(); await open()', { PATH: `${folder}:${process.env['PATH']}` })
+    expect(said).toEqual([`The browser's policy ${policy} forbids it`])
   })
 
   test('a browser that crashes again and again ends the application cleanly', async () => {

@@ -3,6 +3,13 @@ import { enablePrivateCompileCache } from '#rpc/compile-cache'
 
 enablePrivateCompileCache()
 const { UnknownSmokeMode, readLaunch } = await import('./shell/launch.ts')
+const { commandLineAnswer } = await import('./shell/usage.ts')
+
+const answer = commandLineAnswer(process.argv.slice(2))
+if (answer !== undefined) {
+  console.log(answer)
+  process.exit()
+}
 
 try {
   // Only the packaged build is bundled to JavaScript.

@@ -2,14 +2,9 @@ import { defaultNavId, getNavItems, getOverlays } from './frame/registry.ts'
 import { usePromptsStore } from './state/prompts.ts'
 import { useUiStore } from './state/ui.ts'
 import { sessionIdOf } from './workspace/panes.ts'
+import { getController } from './workspace/runtime/runtimes.ts'
 import { paneStatus, statusDot, useWorkspaceStatus } from './workspace/status.ts'
 import { tabs } from './workspace/tabs.ts'
-
-let readHighlight: (paneId: string) => unknown = () => null
-
-export function setHighlightProbe(reader: typeof readHighlight): void {
-  readHighlight = reader
-}
 
 /** Gives tests access to the state of a window. Only development builds open a window with it. */
 export function installTestProbe(target: Window, isReady: () => boolean): void {
@@ -22,7 +17,7 @@ export function installTestProbe(target: Window, isReady: () => boolean): void {
     tabs: tabs.listTabs,
     activeTabId: tabs.activeTabId,
     pendingPrompts: () => usePromptsStore.getState().queue.map(({ promptId, kind }) => ({ promptId, kind })),
-    highlight: (paneId: string) => readHighlight(paneId),
+    highlight: (paneId: string) => getController(paneId)?.highlightStats() ?? null,
     panes: () => tabs.listTabs().flatMap(({ paneIds }) => paneIds.map(describePane)),
   }
   Object.defineProperty(target, '__velmarchTest', { value: Object.freeze(probe) })

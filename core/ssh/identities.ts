@@ -1,9 +1,10 @@
+import type { CertInfo } from '#core-model/keys/key-types'
 import { RpcError } from '#rpc/errors'
 import type { KeyMaterial, LogLevel } from '#rpc/types'
 import { type KeyFile, readKeyFile } from '../keys/key-file.ts'
 import { isOnSecurityKey, type PrivateKey, signWith } from '../keys/private-key.ts'
 import { signOnSecurityKey } from '../keys/security-key-signature.ts'
-import { readCertificate } from './certificate.ts'
+import { type Certificate, readCertificate } from './certificate.ts'
 import type { Identity } from './ssh2.ts'
 
 const PASSPHRASE_TRIES = 3
@@ -18,11 +19,11 @@ export interface KeyCallbacks {
 }
 
 /**
- * The identities that a key can log in with: its certificate, then the key itself. The private key is decrypted only
+ * The identities that a key can log in with: its certificates, then the key itself. The private key is decrypted only
  * when the server wants a signature, or earlier if its file does not reveal the public key.
  */
 export async function identitiesOf(material: KeyMaterial, callbacks: KeyCallbacks): Promise<Identity[]> {
-  const { keyRef, privateKey, certificate } = material
+  const { keyRef, privateKey, certificates = [] } = material
   const file = readKeyFile(privateKey)
   let opened: Promise<PrivateKey> | undefined
   const open = (): Promise<PrivateKey> => (opened ??= openAsking(file, material, callbacks))
@@ -36,19 +37,34 @@ export async function identitiesOf(material: KeyMaterial, callbacks: KeyCallback
       untilTouched: (work) => callbacks.untilTouched(keyRef, work),
     })
   }
-  const certified = certificate ? certificateOf(certificate, blob) : undefined
-  if (certificate && !certified) callbacks.log('warn', 'The certificate is left out: it is broken, or for another key')
-  return [...(certified ? [certified] : []), blob].map((offered) => ({ blob: offered, comment: keyRef, keyRef, sign }))
+  const certified = certificates.flatMap((line) => certificateOf(line, blob, callbacks) ?? [])
+  return [...certified, blob].map((offered) => ({ blob: offered, comment: keyRef, keyRef, sign }))
 }
 
 /** Undefined if it is not for this key: some servers end the connection over it, though the key itself would log in. */
-function certificateOf(line: string, key: Buffer): Buffer | undefined {
+function certificateOf(line: string, key: Buffer, callbacks: KeyCallbacks): Buffer | undefined {
   const blob = Buffer.from(line.trim().split(/\s+/)[1] ?? '', 'base64')
+  const { publicKey, info } = readable(blob) ?? {}
+  if (!info || !publicKey?.equals(key)) {
+    callbacks.log('warn', 'The certificate is left out: it is broken, or for another key')
+    return undefined
+  }
+  const problem = clockProblem(info, Date.now())
+  if (problem) callbacks.log('warn', `The certificate ${problem} by this computer's clock. The host decides`)
+  return blob
+}
+
+function readable(certificate: Buffer): Certificate | undefined {
   try {
-    return readCertificate(blob).publicKey.equals(key) ? blob : undefined
+    return readCertificate(certificate)
   } catch {
     return undefined
   }
+}
+
+function clockProblem({ validAfter, validBefore }: CertInfo, now: number): string | undefined {
+  if (validAfter > now) return 'is not valid yet'
+  return validBefore !== 0 && validBefore <= now ? 'has expired' : undefined
 }
 
 async function openAsking(

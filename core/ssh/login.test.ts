@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
 import type { AuthSpec, ConnectSpec } from '#rpc/types'
@@ -60,7 +60,7 @@ test('a user certificate logs in, and a host certificate is reported', async () 
   })
   const key = { keyRef: 'ann', privateKey: readFileSync(at('ann'), 'utf8') }
   await expect(open(certified, { keys: [key] })).rejects.toMatchObject({ code: 'AUTH_FAILED' })
-  await open(certified, { keys: [{ ...key, certificate: readFileSync(at('ann-cert.pub'), 'utf8') }] })
+  await open(certified, { keys: [{ ...key, certificates: [readFileSync(at('ann-cert.pub'), 'utf8')] }] })
 
   const [, caKey = ''] = readFileSync(at('host_ca.pub'), 'utf8').split(' ')
   const [, hostKey] = readFileSync(`${at('host_ed25519')}.pub`, 'utf8').split(' ')
@@ -87,7 +87,31 @@ test('a user certificate logs in, and a host certificate is reported', async () 
   const ownKey = { keyRef: 'own', privateKey: server.privateKey }
   const forAnotherKey = readFileSync(at('ann-cert.pub'), 'utf8')
   for (const certificate of ['junk', 'type AAAA', forAnotherKey, forAnotherKey.slice(0, 200)])
-    await open(server, { keys: [{ ...ownKey, certificate }] })
+    await open(server, { keys: [{ ...ownKey, certificates: [certificate] }] })
+})
+
+test('the host decides whether a certificate is valid, since the clock of this computer may be wrong', async () => {
+  const server = await start({})
+  const at = (name: string): string => join(server.folder, name)
+  makeKey(at('ca'))
+  const publicKey = makeKey(at('ann'))
+  const certify = (...period: string[]): string => {
+    keygen('-s', at('ca'), '-I', 'ann', '-n', server.username, ...period, publicKey)
+    return readFileSync(at('ann-cert.pub'), 'utf8')
+  }
+  const certificates = [certify('-V', '+1h:+2h'), certify('-V', '-2h:-1h'), certify()]
+  const certified = await start({ sharedWith: server, config: [`TrustedUserCAKeys ${at('ca.pub')}`] })
+  const warnings: string[] = []
+  const onLog = ({ level, msg }: Params<'conn.log'>): void => {
+    if (level === 'warn') warnings.push(msg)
+  }
+  onTestFinished(core.onNotification('conn.log', onLog))
+  const keys = [{ keyRef: 'ann', privateKey: readFileSync(at('ann'), 'utf8'), certificates }]
+  await open(certified, { keys }, { verbose: true })
+  expect(warnings).toEqual([
+    "The certificate is not valid yet by this computer's clock. The host decides",
+    "The certificate has expired by this computer's clock. The host decides",
+  ])
 })
 
 asRoot('a key, the saved password and a code', async () => {

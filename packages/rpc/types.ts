@@ -59,7 +59,8 @@ export const KeyMaterial = z.strictObject({
   /** The content of the key file; empty if the key is in a hardware key store. */
   privateKey: Text,
   passphrase: Text.optional(),
-  certificate: Text.optional(),
+  /** In the order in which they are offered, before the key itself. */
+  certificates: z.array(Text).optional(),
   hardwareKeyId: NonEmptyText.optional(),
   /** The key can be used for the login, but a forwarded agent never offers it. */
   noForward: z.boolean().optional(),

@@ -24,6 +24,7 @@ import { ImportService, type KeyParser } from './import/import.ts'
 import { KeyExportService } from './key-export.ts'
 import { KnownHostService } from './known-hosts.ts'
 import { AppLock } from './lock.ts'
+import { accountPeople } from './people.ts'
 import { PolicyService } from './policy.ts'
 import { SettingsService } from './settings.ts'
 import { type SnapshotOptions, SnapshotService } from './snapshots/snapshots.ts'
@@ -82,6 +83,7 @@ export class VelmarchApp {
   readonly #accountEnds = new Emitter<[code: string | null]>(logger.warn, 'account end listener failed')
   #stopListening: (() => void) | undefined
   #tidying: Promise<void> | undefined
+  readonly #closed = new AbortController()
   #closing: Promise<void> | undefined
 
   /** If this rejects, the caller has to close the driver; otherwise `close` does. */
@@ -128,7 +130,10 @@ export class VelmarchApp {
     this.knownHosts = new KnownHostService(entities, options.importer)
     this.keys = new KeyExportService(entities, () => this.policy.current())
     this.certificateAuthority = new CertificateAuthorityService(entities, options.signCert, options.deviceName)
-    this.history = new HistoryService(entities)
+    this.history = new HistoryService(
+      entities,
+      accountPeople(() => this.account),
+    )
     const { importer, parseKey, backupKdf } = options
     const beforeImport = () => guard.snapshot('import')
     this.importer = new ImportService(entities, { importer, parseKey, beforeReplace: beforeImport })
@@ -218,6 +223,7 @@ export class VelmarchApp {
     const run = async () => {
       await finishCredentialPolicy(this.entities)
       await this.#dropRetiredSettings()
+      void this.history.thinSlowly(this.#closed.signal)
     }
     return (this.#tidying ??= run().catch((error: unknown) => logger.warn('tidying the library failed', { error })))
   }
@@ -256,6 +262,7 @@ export class VelmarchApp {
   }
 
   async #stop(): Promise<void> {
+    this.#closed.abort()
     try {
       await this.#link.close()
     } finally {

@@ -35,3 +35,74 @@ test("clearing a host's history keeps that of other hosts, and records in view-o
   await app.history.clear('command', web)
   expect(await times()).toEqual([3, 2])
 })
+
+const DAY_MS = 86_400_000
+const ben = newId()
+
+test('a command has one record on each host, which counts its runs, and the limit is kept without deletions', async () => {
+  const { app, state, store, personal } = await openProfile()
+  const [web, db] = [newId(), newId()]
+  const run = (command: string, hostId: string | null = web) => {
+    state.now++
+    return app.history.addCommand({ vaultId: personal.id, hostId, command })
+  }
+  for (const hostId of [web, db, null, web]) await run('uptime', hostId)
+  expect(await app.history.list('command')).toMatchObject([{ hostId: web }, { hostId: null }, { hostId: db }])
+  expect((await app.history.commandsOf(personal.id, web))[0]?.uses).toBeCloseTo(2)
+
+  for (let count = 0; count < 600; count++) await run(`echo ${count}`)
+  const kept = (await app.history.commandsOf(personal.id, web)).map(({ command }) => command)
+  expect([kept.length, kept[0], kept.includes('echo 400')]).toEqual([500, 'echo 599', true])
+  expect(await store.listTombstones('command_history')).toEqual([])
+})
+
+test('each person has the newest connections to a host, and sees when their own last one was', async () => {
+  const { app, state, store, team } = await openProfile()
+  const hostId = newId()
+  const made = { vaultId: team.id, hostId, protocol: 'ssh', label: 'web' } as const
+  const ofBen = { ...base(team), ...made, type: 'connection_history', connectedAt: 9_000_000, updatedBy: ben } as const
+  await store.putItem(ofBen, { fromSync: { revision: 1 } })
+  for (let count = 0; count < 7; count++) {
+    state.now++
+    await app.history.addConnection(made)
+  }
+  const list = await app.history.list('connection', hostId)
+  expect(list).toHaveLength(6)
+  expect([list[0]?.updatedBy, list[1]?.connectedAt]).toEqual([ben, state.now])
+  expect(await app.history.lastConnected()).toEqual({ [hostId]: state.now })
+})
+
+test('what older versions have left is thinned in portions, but not what teammates may still thin', async () => {
+  const { app, context, state, store, save, personal, team, addVault } = await openProfile()
+  // The clock has been right for a day.
+  for (const day of [99, 100]) {
+    state.now = day * DAY_MS
+    await context.settledTime()
+  }
+  const viewed = await addVault({ permission: 'view' })
+  const [own, shared] = [hostIn(personal), hostIn(team)]
+  await save(own, shared)
+  const run = (vault: typeof personal, hostId: string, daysAgo: number, fields = {}) => {
+    const executedAt = state.now - daysAgo * DAY_MS
+    return { ...base(vault), type: 'command_history', hostId, command: 'ls', executedAt, ...fields } as const
+  }
+  const kept = run(personal, own.id, 0)
+  const records = [kept, ...[7, 7, 14].map((daysAgo) => run(personal, own.id, daysAgo))]
+  for (const daysAgo of [0, 1, 40]) records.push(run(team, shared.id, daysAgo, { updatedBy: ben }))
+  for (const daysAgo of [0, 40]) records.push(run(viewed, newId(), daysAgo, { hostId: null }))
+  const made = { protocol: 'ssh', label: '', type: 'connection_history', hostId: own.id } as const
+  const connections = Array.from({ length: 7 }, (_, connectedAt) => ({ ...base(personal), ...made, connectedAt }))
+  await store.putItems(
+    [...records, ...connections].map((entity) => ({ entity, options: { fromSync: { revision: 1 } } })),
+  )
+
+  let portions = 1
+  while (await app.history.thin(2)) portions++
+  expect(portions).toBe(3)
+  // One run now, two a week ago and one two weeks ago.
+  expect(await app.history.commandsOf(personal.id, own.id)).toMatchObject([{ id: kept.id, uses: 2.25 }])
+  const unchanged = { updatedBy: ben, dirty: false }
+  expect(await app.history.commandsOf(team.id, shared.id)).toMatchObject([unchanged, unchanged])
+  expect(await store.listItems({ type: 'command_history', vaultId: viewed.id })).toHaveLength(2)
+  expect((await app.history.list('connection')).map(({ connectedAt }) => connectedAt)).toEqual([6, 5, 4, 3, 2])
+})

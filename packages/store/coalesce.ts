@@ -31,7 +31,7 @@ export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50
 
   function flush(): void {
     const event = take()
-    if (event.types.length + event.ids.length > 0) send(event)
+    if (event.types.length + event.ids.length > 0 || event.moved) send(event)
   }
 
   return {

@@ -1,11 +1,16 @@
 import type { EntityType } from '#core-model/base'
-import type { ChangeEvent, StoredRecord } from './types.ts'
+import { type HistoryType, isHistoryType } from '#core-model/records/history'
+import type { ChangeEvent, RecordOf, StoredRecord } from './types.ts'
+
+type HistoryRecord = RecordOf<HistoryType>
 
 /** The records in memory. For an open transaction, only its own changes, on top of the store's records. */
 export class Records {
   readonly #below: Records | undefined
   /** A deleted record leaves an entry without a value, so that an earlier read cannot restore it. */
   readonly #byType = new Map<EntityType, Map<string, StoredRecord | undefined>>()
+  /** The history by type and host, so that a typed command need not search that of all hosts. */
+  readonly #histories = new Map<string, Map<string, HistoryRecord>>()
   #changed = new Map<string, EntityType>()
   #moved: Record<string, string> = {}
 
@@ -27,29 +32,36 @@ export class Records {
     return records
   }
 
+  historyOf<Type extends HistoryType>(type: Type, hostId: string | null): RecordOf<Type>[]
+  historyOf(type: HistoryType, hostId: string | null): HistoryRecord[] {
+    const own = this.#byType.get(type)
+    const below = this.#below?.historyOf(type, hostId) ?? []
+    return [
+      ...below.filter(({ id }) => !own?.has(id)),
+      ...(this.#histories.get(historyKey({ type, hostId }))?.values() ?? []),
+    ]
+  }
+
   /** Adds a record that was read from the database, unless there is already a newer state. */
   add(record: StoredRecord): void {
-    const records = this.#ofType(record.type)
-    if (!records.has(record.id)) records.set(record.id, record)
+    if (!this.#ofType(record.type).has(record.id)) this.#set(record.type, record.id, record)
   }
 
   /** Without `record`, marks the id as deleted. */
   change(type: EntityType, id: string, record?: StoredRecord): void {
     this.#changed.set(id, type)
-    this.#ofType(type).set(id, record)
+    this.#set(type, id, record)
   }
 
-  /** Tells the listeners under which ids these records go on. */
+  /** Tells the listeners under which ids these records or vaults go on. */
   noteMoves(newIds: Readonly<Record<string, string>>): void {
     Object.assign(this.#moved, newIds)
   }
 
   /** Applies the changes of a transaction. This instance must not be used afterwards. */
   commitTo(target: Records): void {
-    for (const [type, records] of this.#byType) {
-      const targets = target.#ofType(type)
-      for (const [id, record] of records) if (this.#changed.has(id)) targets.set(id, record)
-    }
+    for (const [type, records] of this.#byType)
+      for (const [id, record] of records) if (this.#changed.has(id)) target.#set(type, id, record)
     // Passes on the whole map if possible: it may have tens of thousands of entries, and this must not be interrupted.
     if (target.#changed.size === 0) target.#changed = this.#changed
     else for (const [id, type] of this.#changed) target.#changed.set(id, type)
@@ -64,9 +76,23 @@ export class Records {
     return event
   }
 
+  #set(type: EntityType, id: string, record?: StoredRecord): void {
+    const records = this.#ofType(type)
+    const before = records.get(id)
+    if (before && isHistory(before)) this.#histories.get(historyKey(before))?.delete(id)
+    records.set(id, record)
+    if (!record || !isHistory(record)) return
+    const key = historyKey(record)
+    const history = this.#histories.get(key) ?? new Map<string, HistoryRecord>()
+    this.#histories.set(key, history.set(id, record))
+  }
+
   #ofType(type: EntityType): Map<string, StoredRecord | undefined> {
     let records = this.#byType.get(type)
     if (!records) this.#byType.set(type, (records = new Map()))
     return records
   }
 }
+
+const isHistory = (record: StoredRecord): record is HistoryRecord => isHistoryType(record.type)
+const historyKey = ({ type, hostId }: Pick<HistoryRecord, 'type' | 'hostId'>): string => `${type} ${hostId}`

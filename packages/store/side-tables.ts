@@ -22,6 +22,12 @@ export type OutboxEntry = {
   lastError: string | null
 }
 
+/** Leaves out changes of these types, and those that failed with one of these errors. */
+export interface Without {
+  types?: readonly EntityType[]
+  errors?: readonly string[]
+}
+
 const OUTBOX_COLUMNS = `seq, item_id AS itemId, vault_id AS vaultId, type, op, base_revision AS baseRevision,
   idem_key AS idemKey, created_at AS createdAt, attempts, last_error AS lastError`
 const isAmong = (column: string) => `${column} IN (SELECT value FROM json_each(?))`
@@ -52,14 +58,13 @@ export const outboxTable = (sql: SqlHandle) => ({
   },
 
   /**
-   * The waiting changes of these vaults, except for those that failed with one of these errors. Others that failed come
-   * last, so that they never block the rest.
+   * The waiting changes of these vaults. Those that failed come last, so that they never block the rest.
    */
-  waiting: (vaultIds: readonly string[], limit: number, without: readonly string[] = []) =>
+  waiting: (vaultIds: readonly string[], limit: number, { errors = [], types = [] }: Without = {}) =>
     sql.all<OutboxEntry>(
-      `SELECT ${OUTBOX_COLUMNS} FROM outbox
-       WHERE ${isAmong('vault_id')} AND NOT ${isAmong("coalesce(last_error, '')")} ORDER BY attempts, seq LIMIT ?`,
-      [JSON.stringify(vaultIds), JSON.stringify(without), limit],
+      `SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('vault_id')} AND NOT ${isAmong('type')}
+       AND NOT ${isAmong("coalesce(last_error, '')")} ORDER BY attempts, seq LIMIT ?`,
+      [JSON.stringify(vaultIds), JSON.stringify(types), JSON.stringify(errors), limit],
     ),
 
   /** Treats changes that failed like new ones. */
@@ -77,10 +82,11 @@ export const outboxTable = (sql: SqlHandle) => ({
     return new Map(rows.map((row) => [row.itemId, row]))
   },
 
-  async count(vaultIds: readonly string[]): Promise<number> {
-    const row = await sql.get<{ count: number }>(`SELECT count(*) AS count FROM outbox WHERE ${isAmong('vault_id')}`, [
-      JSON.stringify(vaultIds),
-    ])
+  async count(vaultIds: readonly string[], { types = [] }: Pick<Without, 'types'> = {}): Promise<number> {
+    const row = await sql.get<{ count: number }>(
+      `SELECT count(*) AS count FROM outbox WHERE ${isAmong('vault_id')} AND NOT ${isAmong('type')}`,
+      [JSON.stringify(vaultIds), JSON.stringify(types)],
+    )
     return row?.count ?? 0
   },
 

@@ -2,6 +2,7 @@ import { ZodError } from 'zod'
 import { ENTITY_TYPES, type EntityType } from '#core-model/base'
 import { Emitter } from '#core-model/emitter'
 import type { Entity, Vault } from '#core-model/records/entities'
+import type { HistoryType } from '#core-model/records/history'
 import { createLogger } from '#core-model/logger'
 import { KEY_BYTES } from '#crypto/envelope'
 import { ROW_TYPES } from '#crypto/labels'
@@ -20,7 +21,7 @@ import {
   recordingTable,
   secretTable,
 } from './side-tables.ts'
-import { yieldIfOverdue } from './time-slice.ts'
+import { filterInSlices, mapInSlices, yieldIfOverdue } from './time-slice.ts'
 import type {
   ChangeEvent,
   DeleteOptions,
@@ -177,6 +178,19 @@ export class Store {
     return this.#records.get(id)
   }
 
+  /** Those that exist, by id. Needs one query for every hundred that are not in memory. */
+  async getItems(ids: readonly string[]): Promise<Map<string, StoredRecord>> {
+    const missing = await filterInSlices(ids, (id) => !this.#records.get(id))
+    for (let at = 0; at < missing.length; at += PAGE_ROWS)
+      this.#keep(
+        await this.#sql.all<ItemRow>(
+          `SELECT ${ITEM_COLUMNS} FROM items WHERE id IN (SELECT value FROM json_each(?)) AND deleted = 0`,
+          [JSON.stringify(missing.slice(at, at + PAGE_ROWS))],
+        ),
+      )
+    return new Map((await mapInSlices(ids, (id) => this.#records.get(id) ?? [])).flat().map((item) => [item.id, item]))
+  }
+
   /** The record as it is synced. */
   getWhole(id: string): Promise<WholeItem | undefined> {
     return readWhole(this.#sql, this.#profile.rows, id)
@@ -191,6 +205,12 @@ export class Store {
     // `flatMap` takes a millisecond for 20,000 records.
     const records = ([] as StoredRecord[]).concat(...types.map((wanted) => this.#records.list(wanted)))
     return vaultId === undefined ? records : records.filter((record) => record.vaultId === vaultId)
+  }
+
+  /** The history of one host, or without an id, what belongs to no saved host. */
+  async listHistory<Type extends HistoryType>(type: Type, hostId: string | null): Promise<RecordOf<Type>[]> {
+    await this.#load(type)
+    return this.#records.historyOf(type, hostId)
   }
 
   /** The number of records by type, without decrypting them. */
@@ -259,7 +279,10 @@ export class Store {
     })
   }
 
-  /** Within a transaction: its event tells under which ids the records go on in another vault. */
+  /**
+   * Within a transaction: its event tells under which ids records go on in another vault, or a vault itself. Whatever
+   * runs with the old ids follows.
+   */
   noteMoves(newIds: Readonly<Record<string, string>>): void {
     this.#records.noteMoves(newIds)
   }
@@ -353,7 +376,7 @@ export class Store {
   }
 
   #announce(event: ChangeEvent): void {
-    if (event.ids.length > 0) this.#profile.changes.emit(event)
+    if (event.ids.length > 0 || event.moved) this.#profile.changes.emit(event)
   }
 
   /** Reads all records of the type into memory, once. Types without a query of their own are read together. */

@@ -46,7 +46,7 @@ export interface WriteOptions extends DeleteOptions {
 export interface ChangeEvent {
   types: EntityType[]
   ids: string[]
-  /** The new ids of records that have moved to another vault, by their old ids. */
+  /** The new ids of records that have moved to another vault, and of vaults that were replaced, by their old ids. */
   moved?: Record<string, string>
 }
 

@@ -7,7 +7,11 @@ import { refuse } from '../refusal.ts'
 import { endSessions } from '../sessions.ts'
 import { proveOwnKey } from './sign-in.ts'
 
-export function listDevices({ database }: ServerContext, { session }: ServerRequest<'devices.list'>): DeviceView[] {
+export function listDevices(
+  { database, lastSeen }: ServerContext,
+  { session }: ServerRequest<'devices.list'>,
+): DeviceView[] {
+  lastSeen.write()
   const devices = database.all<
     Record<keyof Omit<DeviceView, 'current' | 'lastSeenAt'>, string> & { lastSeenAt: number }
   >(

@@ -128,6 +128,7 @@ async function check(
     )
   } catch (error) {
     if (!isVelmarchError(error)) throw error
+    if (error.code === 'CLOCK_AHEAD') refuse(error.code, error.message)
     const { rule = 'shape', path = 'body' }: { rule?: unknown; path?: unknown } = Object(error.details)
     refuse('TEAM_CHANGE_NOT_ALLOWED', error.message, { rule, path })
   }

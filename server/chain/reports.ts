@@ -10,9 +10,10 @@ const AUDIT_DAYS = 30
 
 /** The server's data about a team, which a device compares with the signed statements. */
 export function getReportData(
-  { database, now }: ServerContext,
+  { database, lastSeen, now }: ServerContext,
   { params: { id } }: ServerRequest<'teams.reportData.get'>,
 ): TeamReportData {
+  lastSeen.write()
   const auditSince = now() - AUDIT_DAYS * DAY_MS
   const members = database.all<{
     userId: string

@@ -13,23 +13,24 @@ import {
   startAccountServer,
 } from '../../test/servers/account-server.ts'
 
-const change = ({ vault }: Person) => ({
+const change = ({ vault }: Person, type: 'host' | 'command_history' = 'host') => ({
   id: newId(),
   vaultId: vault.id,
-  type: 'host' as const,
+  type,
   baseRevision: '0',
   keyVersion: 1,
   deleted: false,
   data: 'c2VhbGVk',
 })
 
-test("a push is reported to the account's other devices, and to nobody else", async () => {
+test("a push is reported to the account's other devices and to nobody else, unless it only has history", async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const [other, bob] = [await signInAgain(server, ada), await signUp(server, 'bob')]
   const sockets = await Promise.all([ada, other, bob].map((person) => connectLive(server, person)))
-  const push = (person: Person) =>
-    person.api['sync.push']({ body: { idempotencyKey: newId(), changes: [change(person)] } })
+  const push = (person: Person, type?: 'command_history') =>
+    person.api['sync.push']({ body: { idempotencyKey: newId(), changes: [change(person, type)] } })
+  await push(ada, 'command_history')
   await push(ada)
   await push(bob)
   await push(other)

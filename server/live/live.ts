@@ -22,17 +22,19 @@ const POLICY_VIOLATION = 1008
 /** All open sockets, by account. */
 export class OpenSockets {
   readonly #connections = new Map<string, Set<Connection>>()
-  readonly #pings = setInterval(() => this.#ping(), PING_EVERY_MS).unref()
 
   /** Tracks a socket until it closes. */
   add(socket: WebSocket, { userId, deviceId }: Peer, isNotified: boolean): void {
     const connection = { socket, userId, deviceId, isNotified, isAlive: true }
     const own = this.#connections.get(userId) ?? new Set()
     this.#connections.set(userId, own.add(connection))
+    // Each at its own time: thousands of pings in one turn would hold up everybody.
+    const pings = setInterval(() => ping(connection), PING_EVERY_MS).unref()
     socket.on('pong', () => (connection.isAlive = true))
     // "close" follows.
     socket.on('error', () => {})
     socket.on('close', () => {
+      clearInterval(pings)
       own.delete(connection)
       if (own.size === 0 && this.#connections.get(userId) === own) this.#connections.delete(userId)
     })
@@ -58,7 +60,6 @@ export class OpenSockets {
 
   /** Waits until all sockets have closed, since their "close" listeners may still use the database. */
   async close(): Promise<void> {
-    clearInterval(this.#pings)
     const sockets = [...this.#connections.values()].flatMap((own) => [...own].map(({ socket }) => socket))
     await Promise.all(
       sockets.map((socket) => {
@@ -68,13 +69,10 @@ export class OpenSockets {
       }),
     )
   }
+}
 
-  #ping(): void {
-    for (const connections of this.#connections.values())
-      for (const connection of connections) {
-        if (!connection.isAlive) connection.socket.terminate()
-        connection.isAlive = false
-        connection.socket.ping()
-      }
-  }
+function ping(connection: Connection): void {
+  if (!connection.isAlive) return connection.socket.terminate()
+  connection.isAlive = false
+  connection.socket.ping()
 }

@@ -1,4 +1,5 @@
 import type { SyncPushChange, SyncPushResult } from '#contract/api/sync'
+import { isHistoryType } from '#core-model/records/history'
 import { openVault } from '../access.ts'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
@@ -30,6 +31,7 @@ export function push(
 
   const results: SyncPushResult[] = []
   const changed = new Set<string>()
+  let hasStored = false
   let room = ANSWER_MAX_LENGTH
   for (const change of changes) {
     const before = stored[change.id]
@@ -47,11 +49,14 @@ export function push(
     }
     const revision = String(store(context, session, change))
     stored[change.id] = revision
-    changed.add(change.vaultId)
+    hasStored = true
     results.push({ id: change.id, status: 'ok', revision })
+    // What the application notes by itself all day is no news. Other devices get it with their next pull.
+    if (isHistoryType(change.type)) continue
+    changed.add(change.vaultId)
     noteInTeam(context, session, change, current)
   }
-  if (changed.size > 0) remember(context, session, idempotencyKey, stored)
+  if (hasStored) remember(context, session, idempotencyKey, stored)
   for (const vaultId of changed) notifyChange(context, vaultId, session)
   return { results }
 }

@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { expect, onTestFinished, test } from 'vitest'
 import type { SyncPushChange, SyncPushResult } from '#contract/api/sync'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
@@ -163,6 +165,20 @@ test('a device that missed deletions that are no longer stored starts again, but
   const page = await pull(other, '0', 1)
   expect(page).toMatchObject({ items: [{ id: kept.id }], hasMore: true })
   expect((await pull(other, page.cursors[ada.vault.id])).items).toMatchObject([{ id: last.id }])
+})
+
+test('thousands of old deletions are forgotten in parts', async () => {
+  const { server, ada } = await twoDevices()
+  const database = new DatabaseSync(join(server.data, 'velmarch.db'))
+  onTestFinished(() => database.close())
+  database.exec(`
+    WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 5000)
+    INSERT INTO items (vault_id, id, type, revision, key_version, updated_at) SELECT '${ada.vault.id}', n, 'host', n, 1, 0 FROM numbers`)
+  const left = () => database.prepare('SELECT count(*) AS count FROM items').get()!['count']
+  server.sweep()
+  expect(left()).toBe(3000)
+  await expect.poll(left).toBe(0)
+  expect(database.prepare('SELECT floor FROM vaults WHERE id = ?').get(ada.vault.id)).toEqual({ floor: 5000 })
 })
 
 test('session logs are stored only if the vault allows it, and are deleted with their record', async () => {

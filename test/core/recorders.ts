@@ -8,7 +8,9 @@ import type { TestSessions } from './sessions.ts'
 export function followSessions({ app, deps, sessions }: Pick<TestSessions, 'app' | 'deps' | 'sessions'>) {
   const parts: SessionRecording[] = []
   const failures: unknown[] = []
-  const sessionLogs = new SessionLogs(app)
+  /** The logs that a window shows. */
+  const read = new Set<string>()
+  const sessionLogs = new SessionLogs(app, (id) => read.has(id))
   const recorders = new SessionRecorders({
     sessions,
     deps,
@@ -21,6 +23,7 @@ export function followSessions({ app, deps, sessions }: Pick<TestSessions, 'app'
   })
   return {
     recorders,
+    read,
     sessionLogs,
     recordings: new RecordingService(app, (id) => recorders.isRecording(id)),
     parts,

@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import { unlessMissing } from '#core-model/errors'
 import type { Vault } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
+import { parseVariables } from '#core-model/snippets/snippet-template'
 import type { Snippet } from '#core-model/snippets/snippets'
 import type { CliArgs } from '#cli/bridge/arguments'
 import { checkDownloadTarget, checkUploadSource } from '#cli/bridge/copy-paths'
@@ -104,6 +105,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     const snippet = pick(await entities.listAll('snippet'), name, (one) => one.name, NO_SNIPPET, vaults)
     refuseUnlessCommand(snippet)
     if (await this.#snippets.approvals.pending(snippet)) throw new CliHandlerError('FORBIDDEN', UNSEEN_SNIPPET)
+    refuseUnknown(snippet, Object.keys(vars))
     const saved = await entities.listAll('host')
     const hostIds = new Set(names.map((host) => pick(saved, host, ({ label }) => label, NO_HOST, vaults).id))
 
@@ -155,6 +157,9 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     const { id, label } = await this.#host(name)
     return this.#withFiles(id, async (remote, home) => {
       const dir = remotePathFor(remoteDir, home)
+      const core = await this.#context.core()
+      const found = await unlessMissing(core.methods['fs.stat']({ target: remote, path: dir, follow: true }))
+      if (found?.entry.type !== 'dir') throw new CliHandlerError('NOT_FOUND', `There is no folder ${dir} on this host`)
       await check()
       const copied = await this.#copy({
         src: { target: LOCAL, paths: [source] },
@@ -237,6 +242,15 @@ export function pick<Item extends { id: string; vaultId: string }>(
 function refuseUnlessCommand({ kind = 'command' }: Snippet): void {
   if (kind === 'note') throw new CliHandlerError('FAILED', 'That snippet is a note: a note is pasted, never run')
   if (kind !== 'command') throw new CliHandlerError('FAILED', 'Only a command snippet can be run from the command line')
+}
+
+/** A misspelled name would leave the variable with its default. */
+function refuseUnknown({ script }: Snippet, names: string[]): void {
+  const known = parseVariables(script).map(({ name }) => name)
+  const unknown = names.filter((name) => !known.includes(name))
+  if (unknown.length === 0) return
+  const hint = known.length > 0 ? `It has: ${known.join(', ')}` : 'It has none'
+  throw new CliHandlerError('NOT_FOUND', `The snippet has no variable ${unknown.join(', ')}. ${hint}`)
 }
 
 function folderOf({ folder }: CliContext['token']): string {

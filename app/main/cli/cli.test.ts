@@ -76,6 +76,11 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
     stderr: 'velmarch-cli: web1: exit status 1\n',
     status: 1,
   })
+  expect(await cli(['run', 'say it', '--hosts', 'web0', '--var', 'what=a', '--var', 'waht=b'])).toMatchObject({
+    stdout: '',
+    stderr: expect.stringMatching(/no variable waht\. It has: what/),
+    status: 1,
+  })
 
   const remote = makeFolder(server)
   writeFileSync(join(remote, 'a file'), 'from there')
@@ -96,6 +101,10 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
   expect(await cli(['cp', `web0:${remote}/none`, folder])).toMatchObject({
     status: 1,
     stderr: expect.stringMatching(/not a file on this host/),
+  })
+  expect(await cli(['cp', `${way}/a file`, `web0:${remote}/none`])).toMatchObject({
+    status: 1,
+    stderr: expect.stringMatching(/no folder .*\/none on this host/),
   })
 })
 

@@ -99,7 +99,7 @@ test('only the reported activity of a person delays the idle lock, not what a wi
   vi.advanceTimersByTime(50_000)
   expect(container.isLocked()).toBe(false)
   await send('session.write', { sessionIds: ['any'], data: '\x1b[12;40R' })
-  await invoke('workspace.saveLastSession', { layout: { tabs: [], activeTabIndex: 0 } })
+  await invoke('workspace.saveLastSession', { layout: { tabs: [], activeTabIndex: 0, sftpTabs: [] } })
   await invoke('recordings.list')
   vi.advanceTimersByTime(10_000)
   expect(container.isLocked()).toBe(true)

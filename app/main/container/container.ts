@@ -13,6 +13,7 @@ import { createDiscovery } from './discovery.ts'
 import { ProfileLifecycle } from './lifecycle.ts'
 import { createLinks } from './links.ts'
 import { Moves } from './moves.ts'
+import { OpenTabsOfWindows } from './open-tabs.ts'
 import { createPresence } from './presence.ts'
 
 /**
@@ -25,6 +26,7 @@ export class AppContainer extends ProfileLifecycle {
   readonly links = createLinks(this)
   readonly discovery = createDiscovery(this)
   readonly presence = createPresence(this)
+  readonly openTabs = new OpenTabsOfWindows(this)
   readonly files = new FileServices(this)
   readonly recordings = new RecordingServices(this)
   readonly completion = new CompletionSessions(this)

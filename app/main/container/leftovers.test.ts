@@ -124,6 +124,8 @@ test('a silent connection does not delay switching to another profile', async ()
   const { invoke, window } = main
   await invoke('sftp.open', { hostId: rules[0]!.hostId })
   line.stall()
+  // The person agrees to end the upload.
+  main.desktop.buttons.push(0)
   await invoke('profiles.switch', await invoke('profiles.create', { name: 'Work' }))
   await eventually(() => window.frame.reloads === 1)
   expect(await accepts(rules[0]!.bindPort)).toBe(false)

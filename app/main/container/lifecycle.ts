@@ -139,6 +139,10 @@ export class ProfileLifecycle implements ProfileContext {
     return this.sessionLayer.live
   }
 
+  pageOf(progressId: string): number | undefined {
+    return this.sessionLayer.pageOf(progressId)
+  }
+
   get liveExtras(): SessionExtras | undefined {
     return this.sessionLayer.liveExtras
   }

@@ -22,6 +22,11 @@ export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<Sess
           if (changed) await entities.save(changed, options)
         }),
     },
+    history: {
+      addCommand: (run) => app().history.addCommand(run),
+      addConnection: (made) => app().history.addConnection(made),
+      commandsOf: (vaultId, hostId) => app().history.commandsOf(vaultId, hostId),
+    },
     meta: {
       // An import or a restore takes seconds, and connecting reads such values.
       get: (key) => app().store.meta.peek(`device.${key}`),

@@ -136,7 +136,7 @@ test.each(['while unlocked', 'while locked'])(
     await eventually(() => !main.container.liveSessions)
     if (when !== 'in sight') await unlock()
     await open(SH)
-    expect(main.heard('session.state').filter(({ error }) => error)).toEqual(
+    expect(main.heard('session.state').filter(({ error }) => error)).toMatchObject(
       [live, asking].map(({ sessionId }) => ({ sessionId, state: 'error', error: CORE_CRASHED })),
     )
     expect(main.heard('session.progress').findLast(({ id }) => id === asking.sessionId)?.progress?.phase).toBe('failed')

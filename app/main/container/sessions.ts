@@ -79,7 +79,10 @@ export class SessionLayer {
     })
     context.on('entitiesChanged', async ({ types, moved }) => {
       // First, or the forwards of moved rules would end like those of deleted ones.
-      if (moved) this.live?.follow(moved)
+      if (moved) {
+        this.live?.follow(moved)
+        this.liveExtras?.follow(moved)
+      }
       const forwards = this.live?.forwards
       if (types.includes('port_forward_rule')) await forwards?.stopDeleted()
       if (!types.some((type) => LEADING_TYPES.includes(type))) return
@@ -115,6 +118,10 @@ export class SessionLayer {
 
   get liveExtras(): SessionExtras | undefined {
     return this.#wiring?.extras
+  }
+
+  pageOf(progressId: string): number | undefined {
+    return this.bridge.ownerOf(progressId) ?? this.progressOwners.get(progressId)
   }
 
   /** Those that would end with these pages, or with the profile. */
@@ -206,6 +213,7 @@ export class SessionLayer {
       manager.onState((event) => events.emit('session.state', event)),
       manager.onState(({ sessionId, state }) => state === 'ready' && manager.detectOs(sessionId)),
       manager.onCutLine((sessionId, isCut) => events.emit('session.cutLine', { sessionId, isCut })),
+      manager.onUnsent((text) => events.emit('session.unsent', text)),
       manager.progress.onChange((id, progress) => {
         events.emit('session.progress', { id, progress })
         if (!progress || hasAttemptEnded(progress)) this.prompts.cancelFor(id)
@@ -251,20 +259,14 @@ export class SessionLayer {
     for (const { id, phase } of manager.progress.list())
       if (phase === 'connecting' || phase === 'retrying')
         manager.progress.apply(id, { type: 'failed', error: CORE_CRASHED })
+    for (const done of manager.failAll(CORE_CRASHED)) this.#events.emit('xfer.done', done)
     void this.#unwire()
-    for (const { sessionId, state } of manager.list())
-      if (state !== 'closed' && state !== 'error')
-        this.#events.emit('session.state', { sessionId, state: 'error', error: CORE_CRASHED })
-    for (const { ruleId, state } of manager.forwards.status())
-      if (state !== 'stopped')
-        this.#events.emit('fwd.state', { ruleId, state: 'error', activeConnections: 0, error: CORE_CRASHED })
-    for (const done of manager.transfers.failAll(CORE_CRASHED)) this.#events.emit('xfer.done', done)
     manager.dispose().catch((error: unknown) => logger.warn('disposing the session manager failed', { error }))
   }
 
   #showPrompt(message: PromptRequestMessage): void {
     const id = 'progressId' in message.payload ? message.payload.progressId : undefined
-    const owner = id === undefined ? undefined : (this.bridge.ownerOf(id) ?? this.progressOwners.get(id))
+    const owner = id === undefined ? undefined : this.pageOf(id)
     if (owner === undefined || this.#events.emitTo(owner, 'prompt.request', message) === 0)
       this.#events.emitFocused('prompt.request', message)
   }

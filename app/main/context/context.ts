@@ -31,6 +31,8 @@ export interface ProfileContext {
   readonly liveSessions: SessionManager | undefined
   readonly liveExtras: SessionExtras | undefined
   readonly bridge: StreamBridge
+  /** The page in which a session, or the connect of a file pane, is shown. */
+  pageOf(progressId: string): number | undefined
   readonly prompts: PromptBroker
 
   /** Asks in a message box of the main process. It waits for the unlock, and never shows above the lock screen. */

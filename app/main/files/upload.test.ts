@@ -56,8 +56,10 @@ test('dropped and pasted files are uploaded to a private folder, and their paths
   await eventually(() => shown().includes('one two three'))
   await eventually(() => staged().length + sessions.listSftps().length === 0)
 
+  const [first, second] = [await upload([pasted('a', 'first')]), await upload([pasted('a', 'second')])]
+  expect([first, second].map(({ insert }) => readFileSync(insert!.trim(), 'utf8'))).toEqual(['first', 'second'])
   const folderOfNext = async () => dirname((await upload([pasted('a', 'a')])).insert!)
-  const folder = await folderOfNext()
+  const folder = dirname(first.insert!)
   expect([readdirSync(folder), statSync(folder).mode & 0o777]).toEqual([['2', '_x_', 'a', name], 0o700])
   // As after a restart of the host, when another user has taken the name.
   const theirs = makeFolder(server)

@@ -49,11 +49,18 @@ interface Upload {
   finish: (paths: string[]) => void
 }
 
+interface UploadDir {
+  /** As it was when created. */
+  entry: FsEntry
+  /** How often each file name was used. An earlier file must stay, because its path was typed. */
+  counts: Map<string, number>
+}
+
 /** Uploads files that are dropped or pasted on a terminal, and types their paths into its shell. */
 export class TerminalUpload {
   readonly #ports: UploadPorts
-  /** Each session's upload folder on its host, as it was when created. */
-  readonly #dirs = new Map<string, FsEntry>()
+  /** Each session's upload folder on its host. */
+  readonly #dirs = new Map<string, UploadDir>()
   readonly #running = new Map<string, { stop: AbortController; ended?: Promise<void> }>()
 
   constructor(ports: UploadPorts) {
@@ -135,20 +142,22 @@ export class TerminalUpload {
     }
   }
 
-  async #dirOf({ sessions, sessionId }: Upload, target: FsTarget, home: string): Promise<string> {
+  async #dirOf({ sessions, sessionId }: Upload, target: FsTarget, home: string): Promise<UploadDir> {
     const core = await this.#ports.core()
     const look = async (path: string) => (await core.request('fs.stat', { target, path })).entry
     const kept = this.#dirs.get(sessionId)
     if (kept) {
       // The host may have restarted: the folder may be gone, or belong to another user.
-      const now = await look(kept.path).catch(() => undefined)
-      if (now?.type === 'dir' && now.uid === kept.uid && now.mode === kept.mode) return kept.path
+      const { path, uid, mode } = kept.entry
+      const now = await look(path).catch(() => undefined)
+      if (now?.type === 'dir' && now.uid === uid && now.mode === mode) return kept
     } else {
       sessions.onRemoved(sessionId, () => this.#dirs.delete(sessionId))
     }
-    const made = await look(await makeTerminalUploadDir(core, target, home))
+    const entry = await look(await makeTerminalUploadDir(core, target, home))
+    const made = { entry, counts: new Map() }
     this.#dirs.set(sessionId, made)
-    return made.path
+    return made
   }
 }
 
@@ -189,9 +198,13 @@ async function makeTerminalUploadDir(core: CoreClient, target: FsTarget, home: s
 }
 
 /** One transfer for each target folder. Returns the paths on the host. */
-async function copyInto({ sessions, paths, stop, tell }: Upload, target: FsTarget, root: string): Promise<string[]> {
+async function copyInto(
+  { sessions, paths, stop, tell }: Upload,
+  target: FsTarget,
+  { entry, counts }: UploadDir,
+): Promise<string[]> {
   const names = paths.map((path) => basename(path))
-  const targets = terminalUploadTargets(root, names)
+  const targets = terminalUploadTargets(entry.path, names, counts)
   let copied = 0
   for (const [dir, group] of Map.groupBy(paths, (_, index) => targets[index]!.dir)) {
     const end = await runTransfer(

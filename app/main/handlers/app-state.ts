@@ -11,10 +11,8 @@ export function registerAppStateHandlers(router: Router, container: AppContainer
     const { settings } = container.app
     return rendererSettings(await settings.set(restoreAiProvider(patch, settings.get())))
   })
-  router.handle('workspace.saveLastSession', async ({ layout }) => {
-    await container.app.settings.setInternal({ lastSession: layout })
-  })
-  router.handle('workspace.loadLastSession', () => container.app.settings.get().lastSession)
+  router.handle('workspace.saveLastSession', ({ layout }, { senderId }) => container.openTabs.save(senderId, layout))
+  router.handle('workspace.loadLastSession', (_, { senderId }) => container.openTabs.load(senderId))
   router.handle('clipboard.writeSecret', ({ text }) => container.app.clipboard.writeSecret(text, { from: 'none' }))
 
   const { terminalBackground } = container.files

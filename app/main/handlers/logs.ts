@@ -9,8 +9,9 @@ export function registerLogHandlers(router: Router, container: AppContainer): vo
   const { saveGrants, recordings } = container
 
   router.handle('logs.list', (filter) => listLogs(container.app, filter))
-  router.handle('logs.read', async ({ logId }) => {
+  router.handle('logs.read', async ({ logId }, { senderId }) => {
     const log = await requireLog(container.app, logId)
+    recordings.noteRead(senderId, logId)
     const { truncated, charset } = log
     return { events: await readLogEvents(container.app, log), truncated, charset }
   })

@@ -39,8 +39,10 @@ test('after a signal, work counts but not the wait before it', async () => {
   const reported = await printedBy(`
     import { spawn } from 'node:child_process'
     new LoopWatch(({ attrs }) => console.log(attrs.ms < 300 ? 'work' : 'wait')).start()
+    // By processor time, which is what counts after a signal.
+    const spent = () => process.cpuUsage().user / 1000
     const work = () => {
-      for (const end = performance.now() + 150; performance.now() < end; );
+      for (const end = spent() + 150; spent() < end; );
     }
     const signals = 'for signal in CHLD TERM HUP; do sleep 0.3; kill -s $signal "$0"; done'
     spawn('sh', ['-c', signals, process.pid]).on('exit', work)`)

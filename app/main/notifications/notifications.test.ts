@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { newId } from '#core-model/ids'
 import { NOTIFY_TRIGGERS, type NotifyTrigger } from '#core-model/notifications/notifications'
 import type { NotificationOptions, ShellNotification } from '../../desktop/desktop-shell.ts'
 import { Listeners } from '../../desktop/listeners.ts'
@@ -14,6 +15,7 @@ import {
 } from '../../../test/main/container.ts'
 import { ruleFor } from '../../../test/profile/records.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
+import { killCore } from '../../../test/system/processes.ts'
 
 const PIN = '4711'
 
@@ -140,4 +142,43 @@ test('a dropped session, a forward without its port and a finished transfer are 
     conflict: 'ask',
   })
   await eventually(() => system.titles.includes('Transfer finished'))
+})
+
+test('a question of a file pane is told only while nobody sees it, leads there, and goes with its profile', async () => {
+  const { system, main } = await start()
+  const server = await startSshServer()
+  onTestFinished(() => server.stop())
+  const host = await addTrustedHost(main, server)
+  const connect = async (label: string, isSeen: boolean) => {
+    const hostId = newId()
+    await main.container.app.entities.save({
+      ...host,
+      id: hostId,
+      label,
+      config: { ...host.config, keyId: null },
+    })
+    const progressId = `sftp:host:${hostId}:${newId()}`
+    await main.invoke('notifications.attention', { sessionIds: isSeen ? [progressId] : [], transfers: false })
+    main.invoke('sftp.open', { hostId, progressId }).catch(() => {})
+    await eventually(async () => (await main.invoke('notifications.list')).items[0]?.source.connectId === progressId)
+    return { progressId, title: `${label} is waiting for your password` }
+  }
+  const seen = await connect('Web', true)
+  const hidden = await connect('Mail', false)
+  expect(system.titles).toEqual([hidden.title])
+  const { items } = await main.invoke('notifications.list')
+  expect(items.map(({ read, source, actions }) => [read, source, actions])).toEqual([
+    [false, { connectId: hidden.progressId }, ['open-files']],
+    [true, { connectId: seen.progressId }, ['open-files']],
+  ])
+  await main.close()
+  expect(system.shown.map(({ isOpen }) => isOpen)).toEqual([false])
+})
+
+test('a crash of the core is told for the session that it has ended', async () => {
+  const { system, main } = await start()
+  main.window.frame.current.focused = false
+  await openShell(main, [])
+  killCore()
+  await eventually(() => system.titles.includes('Disconnected from Local terminal'))
 })

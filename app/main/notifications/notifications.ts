@@ -74,6 +74,7 @@ export class DesktopNotifications {
       search: limitedSearch,
       prefs: () => notificationPrefs(app.settings.get()),
       isLocked: () => context.isLocked(),
+      isClosing: () => context.isClosed,
       attention: () => this.#attention(),
       translate: () => language.notify(),
       account: () => accountSnapshot(app),
@@ -84,17 +85,18 @@ export class DesktopNotifications {
       checkUpdate: async () => this.checkUpdate(),
     })
     this.#hub = hub
-    hub.store.onChange(() => (this.#updateTimer ??= setTimeout(() => this.#notifyWindows(), WINDOW_UPDATE_MS)))
+    hub.store.onChange(() => (this.#updateTimer ??= setTimeout(() => void this.#notifyWindows(), WINDOW_UPDATE_MS)))
     hub.onTriggers((sessionId, triggers) => events.emit('notifications.triggersChanged', { sessionId, triggers }))
     void hub.checkAccount()
     const unfinished = await meta.get(UNFINISHED_META)
     if (Array.isArray(unfinished)) hub.unfinishedTransfers(unfinished.length)
   }
 
-  #notifyWindows(): void {
+  async #notifyWindows(): Promise<void> {
     clearTimeout(this.#updateTimer)
     this.#updateTimer = undefined
-    if (this.#hub) this.#context.options.events.emit('notifications.changed', this.#hub.snapshot())
+    const snapshot = await this.#hub?.snapshot()
+    if (snapshot && !this.#context.isClosed) this.#context.options.events.emit('notifications.changed', snapshot)
   }
 
   /** Closing them could lose work, so open local terminals outlive the permission for new ones. */
@@ -124,9 +126,11 @@ export class DesktopNotifications {
 
   /** The window that has the session performs the notification's action. */
   #onClick(id: string): void {
-    const { options, bridge, isClosed } = this.#context
-    const sessionId = this.#hub?.store.get(id)?.source.sessionId
-    const pageId = options.activateWindow(sessionId === undefined ? undefined : bridge.ownerOf(sessionId))
+    const { options, isClosed } = this.#context
+    const pageOf = (progressId: string) => this.#context.pageOf(progressId)
+    const { sessionId, connectId } = this.#hub?.store.get(id)?.source ?? {}
+    const shownAs = sessionId ?? connectId
+    const pageId = options.activateWindow(shownAs === undefined ? undefined : pageOf(shownAs))
     // Notifications on screen outlive their profile.
     if (pageId === undefined || isClosed || this.#context.isLocked()) return
     const clicked = this.#hub?.clicked(id)

@@ -13,6 +13,8 @@ const logger = createLogger('container')
 export class RecordingServices {
   readonly #context: ProfileContext
   readonly #tidying = new TaskQueue()
+  /** The logs that each window's page has shown. */
+  readonly #read = new Map<number, Set<string>>()
   #logs: SessionLogs | undefined
   #stored: RecordingService | undefined
   #recorders: SessionRecorders | undefined
@@ -30,16 +32,23 @@ export class RecordingServices {
     context.on('entitiesChanged', ({ types }) => {
       if (types.includes('host') || types.includes('group')) void this.applyPolicy()
     })
+    context.on('pageLost', (pageId) => this.#read.delete(pageId))
     // A sync may have brought the vaults of a team whose policy asks for recordings.
     context.on('syncState', ({ status }) => status === 'idle' && this.applyPolicy())
   }
 
   get logs(): SessionLogs {
-    return (this.#logs ??= new SessionLogs(this.#context.app))
+    const isRead = (id: string) => this.#read.values().some((ids) => ids.has(id))
+    return (this.#logs ??= new SessionLogs(this.#context.app, isRead))
   }
 
   get stored(): RecordingService {
     return (this.#stored ??= new RecordingService(this.#context.app, (id) => this.#recorders?.isRecording(id) ?? false))
+  }
+
+  /** A tab keeps showing a log for as long as its window is open, so newer ones do not replace it until then. */
+  noteRead(pageId: number, logId: string): void {
+    this.#read.set(pageId, (this.#read.get(pageId) ?? new Set()).add(logId))
   }
 
   /** Recorders of the running sessions. Never starts the core. */

@@ -11,14 +11,21 @@ const logger = createLogger('main')
 /** With less free space, the browser ends while it starts. */
 const NEEDED_BYTES = 256 * 1024
 
+/** By the code of the error. */
+const REASONS: Record<string, keyof typeof NOTIFY_TEXT> = {
+  NO_ANSWER: 'start.noAnswer',
+  BROWSER_MANAGED: 'start.managed',
+}
+
 /** Says in a sentence why there is no window: on the terminal and, if there is a display, in a box. */
 export async function tellFailedStart(error: unknown, desktop: DesktopShell): Promise<void> {
   const folder = desktop.folder('userData')
   const language = new MainLanguage(() => desktop.languages())
   await language.settled()
   const tr = language.notify()
-  const reason = codeOf(error) === 'NO_ANSWER' ? 'start.noAnswer' : await reasonFor(folder)
-  const message = tr(reason, { folder, error: messageOf(error).split('\n')[0]! })
+  const reason = REASONS[codeOf(error) ?? ''] ?? (await reasonFor(folder))
+  const { policy = '' }: { policy?: string } = Object(error)
+  const message = tr(reason, { folder, policy, error: messageOf(error).split('\n')[0]! })
   if (reason === 'start.failed') logger.error('the application could not start', { error })
   console.error(message)
   if (reason === 'start.noDisplay') return

@@ -9,11 +9,13 @@ import {
   makeMainProcess,
   START,
 } from '../../../test/main/container.ts'
+import { VERSION } from '#core-model/version'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { entryForKeys } from '../../desktop/menus.ts'
 import { IPC_INVOKE } from '../ipc/router.ts'
 import { readLaunch } from './launch.ts'
+import { commandLineAnswer } from './usage.ts'
 
 async function withLinksOn(): Promise<string> {
   const dir = temporaryFolder()
@@ -109,6 +111,33 @@ test.each([
   leave(main)
   await other.until('session.state', ({ sessionId, state }) => sessionId === lost.sessionId && state === 'closed')
   expect(main.container.bridge.sessionsOwnedBy(other.pageId)).toEqual([kept.sessionId])
+})
+
+test('the next start opens the tabs of all windows once, but none of a window that was closed before', async () => {
+  const dir = temporaryFolder()
+  const first = await containerForTest({ dir })
+  const layout = (path: string) => {
+    const spec = { kind: 'serial' as const, path }
+    const root = { type: 'pane' as const, paneId: path, spec }
+    const tabs = [{ title: '', root, viewMode: 'split' as const, focusedPaneId: path }]
+    return { tabs, activeTabIndex: 0, sftpTabs: [{ hostId: path, title: path }] }
+  }
+  const restored = async ({ invoke }: Pick<TestContainer, 'invoke'>) =>
+    (await invoke('workspace.loadLastSession'))?.sftpTabs.map(({ hostId }) => hostId)
+  await first.invoke('workspace.saveLastSession', { layout: layout('a') })
+  const [second, third] = [await first.openWindow(), await first.openWindow()]
+  expect(await restored(second)).toBeUndefined()
+  await second.invoke('workspace.saveLastSession', { layout: layout('b') })
+  await third.invoke('workspace.saveLastSession', { layout: layout('c') })
+  third.frame.close()
+  await expect.poll(() => first.container.app.settings.get().lastSftpTabs).toHaveLength(2)
+  expect(await restored(first)).toEqual(['a'])
+  first.desktop.quit()
+  await first.desktop.ended
+
+  const next = await containerForTest({ dir })
+  const both = { tabs: [...layout('a').tabs, ...layout('b').tabs], sftpTabs: [{ hostId: 'a' }, { hostId: 'b' }] }
+  expect(await next.invoke('workspace.loadLastSession')).toMatchObject(both)
 })
 
 test('a window that is restored after its browser has ended reports that once', async () => {
@@ -225,6 +254,12 @@ test('the developer tools, which could read what is behind the lock screen, cann
   expect(tools()).toBeUndefined()
   await invoke('lock.unlock', { pin: '123456' })
   expect(tools()).toMatchObject({ role: 'toggleDevTools' })
+})
+
+test('questions on the command line are answered without starting, and links are not questions', () => {
+  expect(commandLineAnswer(['--version'])).toBe(`Velmarch ${VERSION}`)
+  expect(commandLineAnswer(['-h'])).toContain('--smoke-test')
+  expect(commandLineAnswer(['ssh://ann@example.com?--help'])).toBeUndefined()
 })
 
 test('an installed application ignores development settings in its environment', () => {

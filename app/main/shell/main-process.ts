@@ -60,6 +60,7 @@ export class MainProcess {
       language,
       isTestMode: launch.isTestMode,
       isLocked,
+      isQuitting: () => this.#state === 'stopping',
       container,
     })
     this.#options = options

@@ -29,6 +29,7 @@ interface WindowsHost {
   language: MainLanguage
   isTestMode: boolean
   isLocked(): boolean
+  isQuitting(): boolean
   container(): AppContainer
 }
 
@@ -78,6 +79,7 @@ export class Windows {
     window.on('navigating', () => void this.release(pageId))
     window.on('closed', () => {
       void this.release(pageId)
+      if (!this.#host.isQuitting()) this.#host.container().openTabs.windowClosed(pageId)
       // A question that only this window showed moves to another.
       this.#host.container().prompts.resendPending()
     })

@@ -32,6 +32,14 @@ test.each([
   expect(isValidAccelerator(accelerator, 'linux')).toBe(isValid)
 })
 
+test('the keys that a terminal keeps are marked, unless the person has chosen them', async () => {
+  await openPanel()
+  const mark = () => row('New local terminal').getByText('Left to terminals')
+  await expect.element(mark()).toBeVisible()
+  await record('New local terminal', '{Alt>}{Shift>}J{/Shift}{/Alt}')
+  await expect.element(mark()).not.toBeInTheDocument()
+})
+
 test('a key in use is neither run nor saved until it is reassigned; resetting its action marks both as changed', async () => {
   await openPanel()
   await record('Go to Hosts', '{Control>}l{/Control}')

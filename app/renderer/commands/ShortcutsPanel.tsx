@@ -18,7 +18,7 @@ import { patchSettings, useSettings } from '../state/settings.ts'
 import { notifyError } from '../workspace/notices.ts'
 import { KeyRecorder } from './KeyRecorder.tsx'
 import { conflictsFor, isValidAccelerator, rebind, resetBinding } from './rebinding.ts'
-import { shortcutPlatform } from './shortcuts.ts'
+import { isLeftToTerminal, shortcutPlatform } from './shortcuts.ts'
 
 interface Conflict {
   id: ActionId
@@ -57,7 +57,7 @@ export function ShortcutsPanel() {
   return (
     <div className="flex min-h-0 flex-col gap-3">
       <div className="flex flex-col gap-1 text-sm text-muted">
-        <p>{t('shortcuts.terminalNote')}</p>
+        <p>{t('shortcuts.terminalNote', { mark: t('shortcuts.terminalMark') })}</p>
         <p>{labelled(t('shortcuts.localBadge'), t('shortcuts.localHint'))}</p>
       </div>
       <div className="flex items-center gap-2">
@@ -93,6 +93,9 @@ export function ShortcutsPanel() {
           <li key={id} className="flex min-h-10 items-center gap-2 pr-1.5 pl-3">
             <span className="min-w-0">{nameOf(id)}</span>
             {LOCAL_SHORTCUT_IDS.includes(id) && <Badge tone="neutral">{t('shortcuts.localBadge')}</Badge>}
+            {isLeftToTerminal(id, keys[id] ?? '', overrides) && (
+              <Badge tone="neutral">{t('shortcuts.terminalMark')}</Badge>
+            )}
             <span className="flex-1" />
             {conflictsFor(keys, id, keys[id] ?? '', platform).length > 0 && (
               <Badge tone="warning">{t('shortcuts.clash')}</Badge>

@@ -111,6 +111,16 @@ export function eventToAccelerator(event: KeyboardEvent): string | undefined {
   return [...MODIFIER_ORDER.filter((modifier) => isHeld[modifier]), key].join('+')
 }
 
+/**
+ * The letter that is pressed together with Ctrl or Cmd. A layout without Latin letters has it at the same place as the
+ * English one.
+ */
+export function commandLetter(event: Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey'>): string | undefined {
+  if (!event.ctrlKey && !event.metaKey) return undefined
+  const { key, code } = event
+  return (/^[^ -~]$/.test(key) && code.startsWith('Key') ? code.slice(3) : key).toLowerCase()
+}
+
 /** Whether an input method handles the key. The key that begins a composition is recognizable only by its key code. */
 export const isComposing = (event: KeyboardEvent): boolean => event.isComposing || event.keyCode === 229
 

@@ -1,5 +1,6 @@
 import {
   type ActionId,
+  type ShortcutMap,
   type ShortcutSettings,
   effectiveShortcuts,
   shortcutOverrides,
@@ -76,12 +77,13 @@ export function createShortcutDispatcher({ platform, getSettings }: DispatcherOp
 
 interface Binding {
   id: ActionId
-  /**
-   * Whether a focused terminal gets the key instead. Not for keys that the person chose, nor with Cmd, which no
-   * terminal program sees.
-   */
+  /** Whether a focused terminal gets the key instead. */
   yields: boolean
 }
+
+/** Not keys that the person chose, nor those with Cmd, which no terminal program sees. */
+export const isLeftToTerminal = (id: ActionId, accelerator: string, chosen: ShortcutMap): boolean =>
+  yieldsToTerminal(id) && accelerator !== '' && !chosen[id] && !accelerator.includes('Cmd')
 
 function bindingsOf(settings: ShortcutSettings, platform: ShortcutPlatform): Map<string, Binding> {
   const chosen = shortcutOverrides(settings)
@@ -89,7 +91,7 @@ function bindingsOf(settings: ShortcutSettings, platform: ShortcutPlatform): Map
   return new Map(
     bound.map(([id, text]) => {
       const accelerator = normalizeAccelerator(text, platform)
-      return [accelerator, { id, yields: yieldsToTerminal(id) && !chosen[id] && !accelerator.includes('Cmd') }]
+      return [accelerator, { id, yields: isLeftToTerminal(id, accelerator, chosen) }]
     }),
   )
 }

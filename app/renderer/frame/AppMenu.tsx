@@ -14,7 +14,7 @@ import { ignoreFailure } from '../state/subscriptions.ts'
 import { useIsAppBlocked } from '../state/lock.ts'
 import { currentSettings } from '../state/settings.ts'
 
-/** The application's menu, for windows without a system menu bar. */
+/** The application's menu, for systems without a menu bar. */
 export function AppMenu({ platform }: { platform: string }) {
   const { t } = useTranslation()
   const isAppBlocked = useIsAppBlocked()

@@ -33,7 +33,7 @@ test.each([
   ['frameless', 'left', 'linux', 'Close, Maximize, Minimize, Application menu, Collapse sidebar'],
   ['overlay', 'right', 'win32', 'Application menu, Collapse sidebar'],
   ['inset', 'left', 'darwin', 'Collapse sidebar'],
-  ['system', 'right', 'linux', 'Collapse sidebar'],
+  ['system', 'right', 'linux', 'Application menu, Collapse sidebar'],
 ] as const)('the %s bar, buttons %s', async (style, controls, platform, expected) => {
   const main = await openWindow({}, { style, controls, platform })
   expect(buttons()).toBe(expected)

@@ -33,7 +33,7 @@ export function TitleBar({ platform, children }: { platform: string; children?: 
       <div className={cn('flex shrink-0 items-center gap-0.5 pr-2', dimsClass, isAligned && 'w-sidebar')}>
         <Brand showsName={!collapsed} />
         <div inert={isAppBlocked} className={cn('ml-auto flex gap-0.5', contentClass)}>
-          {style !== 'system' && platform !== 'darwin' && <AppMenu platform={platform} />}
+          {platform !== 'darwin' && <AppMenu platform={platform} />}
           <SidebarToggle collapsed={collapsed} />
         </div>
       </div>

@@ -5,35 +5,34 @@ import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { type Layout, leaf, leafIds, removePane } from './layout.ts'
 import { type Pane, type TerminalSpec, terminalPane } from './panes.ts'
 import { restoreSpecs } from './restore-specs.ts'
-import { paneStatus } from './status.ts'
-import { insertTab, mustTab, replaceTab, useTabsStore } from './tabs-store.ts'
+import { paneStatus, patchPane } from './status.ts'
+import { type Tab, insertTab, mustTab, replaceTab, useTabsStore } from './tabs-store.ts'
 
 // Tabs in the format of templates and of the last session. Saved tabs are compared as JSON, so every record here must
 // be written with its fields in the same order.
-
-type FolderOf = (paneId: string) => string | undefined
 
 /** The saved format does not include the parameters of a serial line. */
 export const DEFAULT_SERIAL_LINE = { baud: 115_200, dataBits: 8, stopBits: '1', parity: 'none', flow: 'none' } as const
 
 /** Throws if one of its panes cannot be saved. */
 export function toWorkspaceTab(tabId: string): WorkspaceTab {
-  const { title, layout, viewMode, focusedPaneId } = mustTab(tabId)
-  return { title, root: toLayoutNode(layout, liveFolder), viewMode, focusedPaneId }
+  const tab = mustTab(tabId)
+  const { layout, viewMode, focusedPaneId } = tab
+  return { title: typedTitle(tab), root: toLayoutNode(layout), viewMode, focusedPaneId }
 }
 
 /** Leaves out panes that cannot be saved; null if none is left. */
 export function toSavableWorkspaceTab(tabId: string): WorkspaceTab | null {
-  const { title, layout: whole, viewMode, focusedPaneId, color } = mustTab(tabId)
+  const tab = mustTab(tabId)
+  const { layout: whole, viewMode, focusedPaneId, color } = tab
   const layout = leafIds(whole)
     .filter((paneId) => !isSavable(paneOf(paneId)))
     .reduce<Layout | null>((rest, paneId) => rest && removePane(rest, paneId), whole)
   if (!layout) return null
   const kept = leafIds(layout)
   return {
-    title,
-    // A pane that still waits to be connected keeps its saved folder.
-    root: toLayoutNode(layout, (paneId) => liveFolder(paneId) ?? restoreSpecs.get(paneId)?.cwd),
+    title: typedTitle(tab),
+    root: toLayoutNode(layout),
     viewMode,
     focusedPaneId: kept.includes(focusedPaneId) ? focusedPaneId : kept[0]!,
     ...(color && { color }),
@@ -57,27 +56,34 @@ function openWorkspaceTab({ title, root, viewMode, focusedPaneId, color }: Works
     const { spec } = node
     added.push(terminalPane(sessionSpecOf(spec), open, paneId))
     if (node.paneId === focusedPaneId) focus ??= paneId
-    if (spec.kind === 'host' && spec.cwd && isSafeCwd(spec.cwd, true)) restoreSpecs.set(paneId, spec)
+    if (spec.kind === 'host' && spec.cwd && isSafeCwd(spec.cwd, true)) {
+      restoreSpecs.set(paneId, spec)
+      patchPane(paneId, { workFolder: spec.cwd })
+    }
     return leaf(paneId)
   }
 
   const layout = toLayout(root)
   const tab = mustTab(insertTab(layout, added, focus))
+  // Earlier versions also saved automatic titles.
   const customTitle = title.trim() !== '' && title.trim() !== tab.title
   replaceTab({ ...tab, title, customTitle, viewMode, ...(color && { color }) })
   return tab.id
 }
 
-function toLayoutNode(layout: Layout, folderOf: FolderOf): LayoutNode {
-  if (layout.type === 'pane')
-    return { type: 'pane', paneId: layout.paneId, spec: paneSpecOf(paneOf(layout.paneId), folderOf(layout.paneId)) }
+/** An automatic title is not saved, because it would no longer follow its panes. */
+const typedTitle = ({ title, customTitle }: Tab): string => (customTitle ? title : '')
+
+function toLayoutNode(layout: Layout): LayoutNode {
+  if (layout.type === 'pane') return { type: 'pane', paneId: layout.paneId, spec: paneSpecOf(paneOf(layout.paneId)) }
   const { direction, sizes, children } = layout
-  return { type: 'split', direction, sizes, children: children.map((child) => toLayoutNode(child, folderOf)) }
+  return { type: 'split', direction, sizes, children: children.map(toLayoutNode) }
 }
 
-function paneSpecOf(pane: Pane, cwd: string | undefined): PaneSpec {
+function paneSpecOf(pane: Pane): PaneSpec {
   if (pane.kind !== 'terminal') throw refusal(`A ${pane.kind} pane cannot be saved in a workspace`)
   const { target, protocol, title } = pane.spec
+  const cwd = paneStatus(pane.paneId).workFolder
   if ('quick' in target) throw refusal('Quick-connect panes cannot be saved in a workspace')
   if ('serial' in target) return { kind: 'serial', path: target.serial.path, title }
   if ('local' in target) return { kind: 'local', shell: target.local.shell, title, cwd: cwd ?? target.local.cwd }
@@ -99,5 +105,4 @@ function sessionSpecOf(spec: PaneSpec): TerminalSpec {
 }
 
 const paneOf = (paneId: string): Pane => useTabsStore.getState().panes[paneId]!
-const liveFolder: FolderOf = (paneId) => paneStatus(paneId).cwd || undefined
 const refusal = (message: string) => new VelmarchError('VALIDATION', message)

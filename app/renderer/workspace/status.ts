@@ -22,7 +22,12 @@ export interface PaneStatus {
   running?: boolean
   /** A program such as an editor has the whole screen. */
   fullScreen?: boolean
+  /** The shell's current folder, if it reports that. */
   cwd?: string
+  /** The folder in which the shell has started, until the person has left it. Empty after that. */
+  startedIn?: string
+  /** The folder to return to: the saved one, until the person has gone to another. */
+  workFolder?: string
   remoteTitle?: string
   attempt?: number
   /** The first, quick attempts to reconnect have failed; from now on they are less frequent. */
@@ -91,6 +96,14 @@ export function patchPane(paneId: string, patch: Partial<PaneStatus>): void {
   setState(({ panes }) => ({ panes: { ...panes, [paneId]: { ...status, ...patch } } }))
 }
 
+export const enterFolder = (paneId: string, cwd: string): void => patchPane(paneId, entered(paneStatus(paneId), cwd))
+
+/** A new shell starts in its own folder, and returns to the saved one only later or not at all. */
+function entered(status: PaneStatus, cwd: string): Partial<PaneStatus> {
+  const { startedIn = cwd } = status
+  return cwd === startedIn ? { cwd, startedIn } : { cwd, startedIn: '', workFolder: cwd }
+}
+
 export function failPane(paneId: string, error: unknown): void {
   const code = isVelmarchError(error) ? error.code : 'ERROR'
   patchPane(paneId, {
@@ -109,7 +122,7 @@ export function applySessionState(event: SessionStateEvent): void {
 export function applyEvent(paneId: string, event: SessionStateEvent): void {
   const { state, error, cwd, title, attempt } = event
   const patch: Partial<PaneStatus> = { state, steady: event.steady === true }
-  if (cwd !== undefined) patch.cwd = cwd
+  if (cwd !== undefined) Object.assign(patch, entered(paneStatus(paneId), cwd))
   if (title !== undefined) patch.remoteTitle = title
   if (attempt !== undefined) patch.attempt = attempt
 
@@ -122,6 +135,7 @@ export function applyEvent(paneId: string, event: SessionStateEvent): void {
   }
   if (state !== 'ready') patch.running = false
   if (hasEnded || state === 'connecting') patch.connectedAt = undefined
+  if (state !== 'ready') patch.startedIn = undefined
   if (state === 'ready' && paneStatus(paneId).state !== 'ready') patch.connectedAt = Date.now()
   if (error) patch.error = { code: error.code, message: errorText(error), kind: error.kind, fault: faultOf(error) }
   patchPane(paneId, patch)

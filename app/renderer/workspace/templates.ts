@@ -57,7 +57,7 @@ function hasUnsavedChanges({ id, layout, savedSnapshot }: Tab): boolean {
 /** Computed when the tab or one of its folders changes, not for every change of a status. */
 export function useUnsavedChanges(tab: Tab): boolean {
   const folders = useWorkspaceStatus(({ panes }) =>
-    tab.savedSnapshot ? JSON.stringify(leafIds(tab.layout).map((paneId) => panes[paneId]?.cwd)) : '',
+    tab.savedSnapshot ? JSON.stringify(leafIds(tab.layout).map((paneId) => panes[paneId]?.workFolder)) : '',
   )
   return useMemo(() => folders !== '' && hasUnsavedChanges(tab), [tab, folders])
 }

@@ -74,6 +74,8 @@ const events = {
   }),
   /** The connection dropped within a line that the person was typing, and the rest of it is not sent. */
   'session.cutLine': z.object({ sessionId: SessionId, isCut: z.boolean() }),
+  /** A key or paste was not sent, because the host's charset lacks the character. */
+  'session.unsent': z.object({ sessionId: SessionId, character: z.string(), charset: z.string() }),
   /** All sessions and file channels whose host was edited since, and now leads to another machine or account. */
   'session.leftBehind': LeftBehind,
   /** Null means that the attempt is no longer tracked. */
@@ -113,7 +115,7 @@ const events = {
   'entities.changed': z.object({
     types: z.array(EntityType),
     ids: z.array(z.string()),
-    /** The new ids of records that have moved to another vault, by their old ids. */
+    /** The new ids of records that have moved to another vault, and of vaults that were replaced, by their old ids. */
     moved: z.record(z.string(), z.string()).optional(),
   }),
   'settings.changed': SettingsView,

@@ -122,6 +122,7 @@ export const CONNECT_TEXT = {
   'reason.AUTH_FAILED_keysOnly':
     'No key was accepted by {{host}} for {{user}}. A password was not tried, because a policy of your team allows only keys for this host.',
   'reason.AUTH_CANCELLED': 'The login was cancelled.',
+  'reason.AUTH_CANCELLED_unanswered': 'Nobody answered the question in the window of Velmarch.',
   'reason.NEEDS_INPUT': 'A password or passphrase is needed, and nothing could ask for it in the background.',
   'reason.KEY_PASSPHRASE_REQUIRED': 'The key needs its passphrase.',
   'reason.KEY_PASSPHRASE_WRONG': 'The passphrase did not unlock the key.',

@@ -11,6 +11,7 @@ import {
 /** What a click on a notification or one of its buttons does. */
 export const NOTIFICATION_ACTIONS = [
   'open-session',
+  'open-files',
   'reconnect',
   'show-transfers',
   'retry-transfer',
@@ -72,6 +73,8 @@ const SourceId = boundedText(64).optional()
 export const NotificationSource = z.object({
   hostId: SourceId,
   sessionId: SourceId,
+  /** The connection attempt of a file pane. */
+  connectId: boundedText(200).optional(),
   tabId: SourceId,
   transferId: SourceId,
   ruleId: SourceId,

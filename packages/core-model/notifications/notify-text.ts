@@ -44,6 +44,7 @@ export const NOTIFY_TEXT = {
   'transfer.needsAnswer.title': 'A transfer is waiting for your answer',
   'transfer.needsAnswer.exists': '{{name}} already exists.',
   'transfer.needsAnswer.existsAny': 'A file already exists.',
+  'transfer.needsAnswer.edited': '{{name}} was saved in your editor and waits to be uploaded.',
   'forward.stopped.title': 'Port forwarding stopped: {{name}}',
   'forward.stopped.needsInput': 'It needs a passphrase or a password. Start it from Port forwarding.',
   'forward.autoStarted.title': 'Port forwarding started: {{name}}',
@@ -155,6 +156,8 @@ export const NOTIFY_TEXT = {
     'Velmarch cannot start because the disk with {{folder}} is full. Free some space and start it again.',
   'start.notWritable': 'Velmarch cannot start because it cannot write to {{folder}}.',
   'start.noAnswer': 'Velmarch is already running but does not respond. End it, then start it again.',
+  'start.managed':
+    "Velmarch cannot show its window, because this computer's browser is managed and its policy {{policy}} does not allow it. Ask whoever manages the computer to change that.",
   'start.failed': 'Velmarch could not start: {{error}}',
   'start.close': 'Close',
   'confirm.notNow': 'Not now',
@@ -266,6 +269,7 @@ export function notificationText(
         ? text(tr(`${kind}.titleMany`, { count }), detail)
         : text(tr(`${kind}.title`), joined([name, detail], ': '))
     case 'transfer.needsAnswer':
+      if (name && reason === 'edited') return text(tr(`${kind}.title`), tr(`${kind}.edited`, { name }))
       return text(tr(`${kind}.title`), name ? tr(`${kind}.exists`, { name }) : tr(`${kind}.existsAny`))
     case 'forward.stopped':
       return text(tr(`${kind}.title`, { name: name ?? tr('fallback.rule') }), detail)

@@ -80,6 +80,12 @@ export type CustomTerminalTheme = z.infer<typeof CustomTerminalTheme>
 export const LastSession = z.object({ tabs: z.array(WorkspaceTab), activeTabIndex: z.int().min(0) })
 export type LastSession = z.infer<typeof LastSession>
 
+export const SftpTab = z.object({ hostId: z.string(), title: z.string() })
+
+/** The tabs of one window that are saved. */
+export const OpenTabs = LastSession.extend({ sftpTabs: z.array(SftpTab) })
+export type OpenTabs = z.infer<typeof OpenTabs>
+
 /** The options of a terminal widget, derived from the settings, the host and the session's own appearance. */
 export interface TerminalOptions {
   theme: TerminalTheme

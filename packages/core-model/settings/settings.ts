@@ -32,6 +32,7 @@ import {
   CustomTerminalTheme,
   KeywordHighlightRule,
   LastSession,
+  SftpTab,
   SmartHighlightConfig,
   WindowBounds,
 } from './settings-records.ts'
@@ -167,7 +168,7 @@ export const settingsSchema = z.object({
   lastSftpPaths: z
     .record(z.string(), z.object({ local: z.string().optional(), remote: z.string().optional() }))
     .default({}),
-  lastSftpTabs: z.array(z.object({ hostId: z.string(), title: z.string() })).default([]),
+  lastSftpTabs: z.array(SftpTab).default([]),
 
   'logging.byVault': z.record(z.string(), z.boolean()).default({}),
   'recording.maxSizeMb': whole(RECORDING_MAX_SIZE_MB).default(50),

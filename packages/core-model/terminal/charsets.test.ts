@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CHARSETS } from '../base.ts'
 import { fromHex } from '../bytes.ts'
-import { createDecoder, encode } from './charsets.ts'
+import { createDecoder, encode, missingCharacter } from './charsets.ts'
 
 /** A text in each charset with its bytes, according to iconv(1). */
 const SAMPLES: Record<(typeof CHARSETS)[number], [string, string]> = {
@@ -31,6 +31,7 @@ test.each(CHARSETS)('%s is decoded and encoded, even if a character is split', (
   const decoder = createDecoder(charset)
   const pieces = Array.from(bytes, (byte) => decoder.write(Uint8Array.of(byte)))
   expect(pieces.join('') + decoder.end()).toBe(text)
+  expect(missingCharacter(charset, `ls ?\x1b ${text}😀`)).toBe(charset === 'UTF-8' ? undefined : '😀')
 })
 
 test('only an unknown charset throws', () => {

@@ -24,6 +24,16 @@ export function encode(charset: string, text: string): Uint8Array {
   return charset === 'UTF-8' ? utf8(text) : iconv.encode(text, charset)
 }
 
+const QUESTION_MARK = 0x3f
+
+/** The first character that the charset lacks. `encode` puts "?" in its place, which is a wildcard to a shell. */
+export function missingCharacter(charset: string, text: string): string | undefined {
+  if (charset === 'UTF-8') return undefined
+  const isReplaced = (character: string) =>
+    character !== '?' && iconv.encode(character, charset).every((byte: number) => byte === QUESTION_MARK)
+  return [...new Set(text)].find(isReplaced)
+}
+
 export function assertSupported(charset: string): void {
   const isKnown: boolean = charset === 'UTF-8' || iconv.encodingExists(charset)
   if (!isKnown) throw new VelmarchError('UNSUPPORTED_CHARSET', `Unsupported charset: ${charset}`, { charset })

@@ -1,7 +1,7 @@
 import { fromB64 } from '../bytes.ts'
 import { createDecoder, type TextStreamDecoder } from './charsets.ts'
 import type { LogEvent } from './session-log.ts'
-import { terminalText } from './terminal-text.ts'
+import { terminalText, type WidthChange } from './terminal-text.ts'
 
 /** Decodes the output of a log. An unknown charset is treated as UTF-8. */
 export function* decodeLogEvents(events: Iterable<LogEvent>, charset: string): Generator<LogEvent, void, void> {
@@ -19,8 +19,18 @@ export function* decodeLogEvents(events: Iterable<LogEvent>, charset: string): G
 /** The lines that the session's terminal displayed. */
 export function logToText(events: Iterable<LogEvent>, charset: string, fullScreenNote?: string): string {
   const outputs: string[] = []
-  for (const [, kind, text] of decodeLogEvents(events, charset)) if (kind === 'o') outputs.push(text)
-  return terminalText(outputs.join(''), { c1: /^utf-?8$/i.test(charset), fullScreenNote })
+  const widths: WidthChange[] = []
+  let length = 0
+  for (const [, kind, text] of decodeLogEvents(events, charset)) {
+    if (kind === 'o') {
+      outputs.push(text)
+      length += text.length
+    } else {
+      const cols = Number.parseInt(text, 10)
+      if (cols > 0 && cols !== widths.at(-1)?.cols) widths.push({ at: length, cols })
+    }
+  }
+  return terminalText(outputs.join(''), { c1: /^utf-?8$/i.test(charset), fullScreenNote, widths })
 }
 
 function decoderFor(charset: string): TextStreamDecoder {

@@ -4,9 +4,18 @@ import { asksForLogin, isSecretPromptLine, isShellPrompt, withoutSequences } fro
 /**
  * Why nothing is typed into a terminal on the person's behalf. "login": it is not at a shell's prompt yet; "line": the
  * person has started one; "program": something is running; "elsewhere": the prompt is that of another machine;
- * "interrupted": the person has stopped a script between two lines.
+ * "interrupted": the person has stopped a script between two lines; "charset": the host's lacks one of the characters.
  */
-export const TypingProblem = z.enum(['disconnected', 'login', 'secret', 'line', 'program', 'elsewhere', 'interrupted'])
+export const TypingProblem = z.enum([
+  'disconnected',
+  'login',
+  'secret',
+  'line',
+  'program',
+  'elsewhere',
+  'interrupted',
+  'charset',
+])
 export type TypingProblem = z.infer<typeof TypingProblem>
 
 /** The account and the machine that a prompt names, as in "[ann@web ~]$". */

@@ -10,6 +10,9 @@ export const LOG_COMMENT_MAX_LENGTH = 4000
 /** Replaces the beginning of a truncated log. */
 export const LOG_TRUNCATION_MARKER = '\r\n[... log truncated ...]\r\n'
 
+/** Begins the line that says when the session was reconnected. */
+export const LOG_RECONNECT_MARKER = '— reconnected at '
+
 /** The record of a log. Its content is stored separately in numbered chunks. */
 export const SessionLog = Base.extend({
   type: z.literal('session_log'),
@@ -28,6 +31,8 @@ export const SessionLog = Base.extend({
   comment: boundedText(LOG_COMMENT_MAX_LENGTH),
   authorUserId: z.string().nullable(),
   deviceName: z.string(),
+  /** Its session may still add to it. Other devices must not replace it. */
+  live: z.boolean().optional(),
 })
 export type SessionLog = z.infer<typeof SessionLog>
 

@@ -9,23 +9,33 @@ const TOUCHES_PER_BLANK = 64
 /** Occupies the remaining cells of a wide character or a tab. */
 const HALF = ''
 
-/** The current line of a terminal. Each cell has one character with its combining marks. */
+/** What a whole text may still request, because a few bytes can request thousands of cells. */
+export interface Spare {
+  /** The number of spaces that cursor movements and insertions may still add. */
+  blanks: number
+  /** The number of cells that erasing and deleting may still change. */
+  touches: number
+}
+
+export function spareOf(blanks: number): Spare {
+  return { blanks, touches: blanks * TOUCHES_PER_BLANK }
+}
+
+/** A row of a terminal. Each cell has one character with its combining marks. */
 export class TerminalLine {
   /** Most lines are only appended to, and need no cells. */
   #plain = ''
   #split: string[] | null = null
   #cursor = 0
   #joins = false
-  /**
-   * The number of spaces that cursor movements and insertions may still add, because a few bytes can request thousands.
-   */
-  #blanks: number
-  /** The number of cells that erasing and deleting may still change, because a few bytes can request a whole line. */
-  #touches: number
+  readonly #spare: Spare
 
-  constructor(blanks: number) {
-    this.#blanks = blanks
-    this.#touches = blanks * TOUCHES_PER_BLANK
+  constructor(spare: Spare) {
+    this.#spare = spare
+  }
+
+  get cursor(): number {
+    return this.#cursor
   }
 
   get length(): number {
@@ -59,10 +69,17 @@ export class TerminalLine {
 
   /** Writes a single character from U+00A0 on. */
   putCharacter(character: string): void {
+    const cells = this.cellsOf(character)
+    if (cells === 0) this.#join(character)
+    else this.#put(character, cells)
+    this.#joins = character.codePointAt(0) === ZERO_WIDTH_JOINER
+  }
+
+  /** None for a character that is added to the one before it. */
+  cellsOf(character: string): number {
     const codePoint = character.codePointAt(0)!
-    if (codePoint >= 0x300 && (this.#joins || ZERO_WIDTH.test(character))) this.#join(character)
-    else this.#put(character, isWide(codePoint) ? 2 : 1)
-    this.#joins = codePoint === ZERO_WIDTH_JOINER
+    if (codePoint >= 0x300 && (this.#joins || ZERO_WIDTH.test(character))) return 0
+    return isWide(codePoint) ? 2 : 1
   }
 
   putTab(): void {
@@ -105,10 +122,17 @@ export class TerminalLine {
   insert(count: number): void {
     if (this.#cursor >= this.length) return
     const room = Math.max(TERMINAL_TEXT_MAX_COLUMNS - this.length, 0)
-    const blanks = Math.min(count, room, this.#blanks)
-    this.#blanks -= blanks
+    const blanks = Math.min(count, room, this.#spare.blanks)
+    this.#spare.blanks -= blanks
     this.#splitAt(this.#cursor)
     this.#cells.splice(this.#cursor, 0, ...Array<string>(blanks).fill(' '))
+  }
+
+  /** Drops what insertions have moved beyond the right edge. */
+  cut(width: number): void {
+    if (this.length <= width) return
+    this.#splitAt(width)
+    this.#cells.length = width
   }
 
   get #cells(): string[] {
@@ -120,8 +144,8 @@ export class TerminalLine {
   }
 
   #mayTouch(cells: number): boolean {
-    if (cells > this.#touches) return false
-    this.#touches -= cells
+    if (cells > this.#spare.touches) return false
+    this.#spare.touches -= cells
     return true
   }
 
@@ -146,11 +170,11 @@ export class TerminalLine {
   #fill(): void {
     const missing = this.#cursor - this.length
     if (missing <= 0) return
-    if (missing > this.#blanks) {
+    if (missing > this.#spare.blanks) {
       this.#cursor = this.length
       return
     }
-    this.#blanks -= missing
+    this.#spare.blanks -= missing
     if (this.#split) this.#split.push(...Array<string>(missing).fill(' '))
     else this.#plain += ' '.repeat(missing)
   }

@@ -1,5 +1,6 @@
-import { LOG_TRUNCATION_MARKER } from './session-log.ts'
-import { TERMINAL_TEXT_MAX_COLUMNS, TerminalLine } from './terminal-line.ts'
+import { LOG_RECONNECT_MARKER, LOG_TRUNCATION_MARKER } from './session-log.ts'
+import { spareOf, TERMINAL_TEXT_MAX_COLUMNS } from './terminal-line.ts'
+import { WrappedLine } from './wrapped-line.ts'
 
 /** The longest control string that is skipped completely. */
 const TERMINAL_TEXT_MAX_STRING = 1_048_576
@@ -12,14 +13,26 @@ const SPARE_BLANKS = 65_536
 const MAX_PARAMETERS = 64
 const FULL_SCREEN_MODES = ['47', '1047', '1049']
 
+/** From this position of the text on, the terminal has that many columns. */
+export interface WidthChange {
+  at: number
+  cols: number
+}
+
+interface TerminalTextOptions {
+  /** Whether U+009B begins a control sequence, which is only right for output that was UTF-8. */
+  c1?: boolean
+  fullScreenNote?: string | undefined
+  /** In order. Without them, no line wraps, and one that was edited across rows is garbled. */
+  widths?: readonly WidthChange[]
+}
+
 /**
  * The lines that a terminal would display for recorded output. The output of a full-screen program is replaced by a
  * single line.
- *
- * With `c1`, U+009B begins a control sequence, which is only right for output that was UTF-8.
  */
-export function terminalText(raw: string, { c1 = true, fullScreenNote = FULL_SCREEN_OMITTED } = {}): string {
-  return new Replay(raw, c1, fullScreenNote).lines().join('\n')
+export function terminalText(raw: string, options: TerminalTextOptions = {}): string {
+  return new Replay(raw, options).lines().join('\n')
 }
 
 /** What is drawn before the cursor returns to where it was saved, such as the time at the end of a row. */
@@ -29,25 +42,28 @@ const LINE_CHANGE = /\x1b(?:\[(?:[\d;]*[ABEFHdf]|\?(?:47|104[79])[hl])|[Mc])/g
 /** The cursor's line as the terminal would display it after this output, up to the cursor. */
 export function lineBeforeCursor(raw: string): string {
   const line = raw.replace(DRAWN_ASIDE, '').replace(LINE_CHANGE, '\n')
-  return new Replay(line.slice(line.lastIndexOf('\n') + 1), true, '').beforeCursor()
+  return new Replay(line.slice(line.lastIndexOf('\n') + 1), {}).beforeCursor()
 }
 
 class Replay {
   readonly #raw: string
   readonly #c1: boolean
   readonly #fullScreenNote: string
-  readonly #line: TerminalLine
+  readonly #widths: readonly WidthChange[]
+  #nextWidth = 0
+  readonly #line: WrappedLine
   readonly #lines: string[] = []
   #at = 0
   #isFullScreen = false
   /** The position of the next end of a control string, searched once for all strings that begin before it. */
   #stringEnd = -1
 
-  constructor(raw: string, c1: boolean, fullScreenNote: string) {
+  constructor(raw: string, { c1 = true, fullScreenNote = FULL_SCREEN_OMITTED, widths = [] }: TerminalTextOptions) {
     this.#raw = raw
     this.#c1 = c1
     this.#fullScreenNote = fullScreenNote
-    this.#line = new TerminalLine(raw.length + SPARE_BLANKS)
+    this.#widths = widths
+    this.#line = new WrappedLine(spareOf(raw.length + SPARE_BLANKS))
   }
 
   lines(): string[] {
@@ -73,18 +89,35 @@ class Replay {
 
   #text(): void {
     const start = this.#at
-    while (isBetween(this.#unit, 0x20, 0x7e)) this.#at++
+    const end = this.#followWidth()
+    while (this.#at < end && isBetween(this.#unit, 0x20, 0x7e)) this.#at++
     if (this.#at > start && !this.#isFullScreen) this.#line.putPlain(this.#raw.slice(start, this.#at))
+
+    if (this.#at === end) return
 
     const character = this.#take()
     if (character === '\x1b') this.#escape()
     else if (character === '\x9b' && this.#c1) this.#sequence()
-    else if (this.#isFullScreen) return
-    else if (character === '\n') this.#lines.push(this.#line.take())
+    else if (this.#isFullScreen) {
+      // Logs of earlier versions do not end the program that was lost with its connection.
+      if (character === '\n' && this.#raw.startsWith(LOG_RECONNECT_MARKER, this.#at)) this.#leaveFullScreen()
+    } else if (character === '\n') this.#feedLine()
     else if (character === '\r') this.#line.moveTo(0)
     else if (character === '\b') this.#line.moveBy(-1)
     else if (character === '\t') this.#line.putTab()
     else if (character >= '\xa0') this.#line.putCharacter(character)
+  }
+
+  /** Returns the position up to which the width stays the same. */
+  #followWidth(): number {
+    let next = this.#widths[this.#nextWidth]
+    for (; next && next.at <= this.#at; next = this.#widths[++this.#nextWidth]) this.#line.width = next.cols
+    return next?.at ?? this.#raw.length
+  }
+
+  /** Line editors go down within a long command like this, too. */
+  #feedLine(): void {
+    if (!this.#line.moveRows(1)) this.#lines.push(this.#line.take())
   }
 
   #escape(): void {
@@ -130,8 +163,8 @@ class Replay {
     if ((final === 'h' || final === 'l') && parameters.startsWith('?')) {
       const modes = parameters.slice(1).split(';')
       if (!FULL_SCREEN_MODES.some((mode) => modes.includes(mode))) return
-      if (final === 'l' && this.#isFullScreen) this.#leaveFullScreen()
-      this.#isFullScreen = final === 'h'
+      if (final === 'h') this.#isFullScreen = true
+      else if (this.#isFullScreen) this.#leaveFullScreen()
     } else if (!this.#isFullScreen) {
       this.#edit(final, parameters)
     }
@@ -141,12 +174,18 @@ class Replay {
     const number = Number.parseInt(parameters.replace(/^\?/, ''), 10)
     const count = number > 0 ? Math.min(number, TERMINAL_TEXT_MAX_COLUMNS) : 1
     switch (final) {
+      case 'A':
+        return void this.#line.moveRows(-count)
+      case 'B':
+        return void this.#line.moveRows(count)
       case 'C':
         return this.#line.moveBy(count)
       case 'D':
         return this.#line.moveBy(-count)
       case 'G':
         return this.#line.moveTo(count - 1)
+      case 'J':
+        return Number.parseInt(parameters, 10) > 0 ? undefined : this.#line.eraseBelow()
       case 'K':
         return this.#line.erase(Number.parseInt(parameters, 10) || 0)
       case 'P':
@@ -157,7 +196,8 @@ class Replay {
   }
 
   #leaveFullScreen(): void {
-    if (this.#line.length > 0) this.#lines.push(this.#line.take())
+    this.#isFullScreen = false
+    if (!this.#line.isEmpty) this.#lines.push(this.#line.take())
     this.#lines.push(this.#fullScreenNote)
   }
 

@@ -36,9 +36,15 @@ export function terminalUploadName(name: string): string {
   return /^\.{0,2}$/.test(plain) ? 'file' : plain
 }
 
-/** Each file keeps its name: the second one with the same name goes into the folder "2", and so on. */
-export function terminalUploadTargets(dir: string, names: readonly string[]): { dir: string; path: string }[] {
-  const counts = new Map<string, number>()
+/**
+ * Each file keeps its name: the second one with the same name goes into the folder "2", and so on. `counts` has the
+ * names that were already used in this folder.
+ */
+export function terminalUploadTargets(
+  dir: string,
+  names: readonly string[],
+  counts = new Map<string, number>(),
+): { dir: string; path: string }[] {
   return names.map((name) => {
     const count = (counts.get(name) ?? 0) + 1
     counts.set(name, count)

@@ -11,7 +11,7 @@ import {
 import type { TeamStatementV2 } from '../statements/statement-v2.ts'
 import type { TeamStatementV3 } from '../statements/statement-v3.ts'
 import type { CheckContext } from './change.ts'
-import { authorizeChange, FUTURE_MAX_MS, KNOWN_AUTHZ, ownerSigned } from './check.ts'
+import { authorizeChange, FUTURE_MAX_MS, isDatedBefore, KNOWN_AUTHZ, ownerSigned } from './check.ts'
 import { catalogue } from './classify.ts'
 import { keyOf } from './compare.ts'
 import { isSigner } from './permissions.ts'
@@ -107,6 +107,9 @@ export async function checkStatement(
     reject('a statement of an unknown version, not signed by a signer', { epoch })
   }
   if (statement.teamId !== teamId) reject('it is for another team')
+  // Later statements inherit the date, so it must not get into the chain. A team that already has one goes on.
+  if (context.side === 'server' && statement.issuedAt > Math.max(latestDate(context), prev?.statement.issuedAt ?? 0))
+    throw new VelmarchError('CLOCK_AHEAD', "It is dated more than 24 h ahead: check this computer's clock")
   const next = { signed: { ...wire, body: toB64U(bytes) }, statement, hash: teamStatementHash(bytes), bytes }
   if (statement.v === 3) checkV3(prev, statement, bytes.length, signer, context)
   else checkV2(prev, statement, signer)
@@ -146,7 +149,7 @@ function checkV3(
     reject('an unknown authz or catalogue, not signed by a signer', { epoch })
   }
   rejectRefused(checkShape(s), epoch)
-  if (issuedAt > now + FUTURE_MAX_MS) reject('it is dated more than 24 h ahead', { epoch })
+  if (issuedAt > latestDate(context)) reject('it is dated more than 24 h ahead', { epoch })
   const isOwnerSigned = ownerSigned(s)
   const listsSigner = keyOf(s, s.ownerId) === signer.fp
   if (!prev) {
@@ -188,11 +191,13 @@ function signsHere(prev: TrustedStatement | null, { userId, fp, isSelf }: Signer
   return userId === statement.ownerId || (statement.v === 3 && isSigner(statement, userId))
 }
 
+const latestDate = ({ now = Infinity }: AcceptContext): number => now + FUTURE_MAX_MS
+
 function mustFollow(prev: TrustedStatement, next: TeamStatement): void {
   const { epoch } = next
   if (epoch !== prev.statement.epoch + 1) reject('it skips or repeats an epoch', { epoch })
   if (next.prev !== prev.hash) reject('it does not follow the statement before it', { epoch })
-  if (next.issuedAt < prev.statement.issuedAt) reject('it is dated before the statement before it', { epoch })
+  if (isDatedBefore(next, prev.statement)) reject('it is dated before the statement before it', { epoch })
 }
 
 /** The person has to accept a changed key of the owner, after comparing safety numbers. */

@@ -1,3 +1,4 @@
+import type { TeamStatement } from '../statements/codec.ts'
 import type { TeamStatementV3 } from '../statements/statement-v3.ts'
 import { describeChange, type Change, type CheckContext } from './change.ts'
 import { catalogue } from './classify.ts'
@@ -39,6 +40,13 @@ export function authorizeChange(
     checkSize(change)
   })
 }
+
+/**
+ * Whether a statement is older than the one that it follows. The upgrade from version 2 may be: a clock that was ahead
+ * may have dated that one, and none of its rules depends on the date.
+ */
+export const isDatedBefore = (next: TeamStatement, prev: TeamStatement): boolean =>
+  next.issuedAt < prev.issuedAt && (next.v !== 3 || prev.v === 3)
 
 export function ownerSigned({ signedBy, ownerId }: TeamStatementV3): boolean {
   return signedBy === ownerId

@@ -7,7 +7,7 @@ import {
   type TeamStatementV3,
   type Tombstone,
 } from '../statements/statement-v3.ts'
-import { FUTURE_MAX_MS, KNOWN_AUTHZ, ownerSigned } from './check.ts'
+import { FUTURE_MAX_MS, isDatedBefore, KNOWN_AUTHZ, ownerSigned } from './check.ts'
 import { catalogue } from './classify.ts'
 import { eq, keyOf } from './compare.ts'
 import { entriesOf, keepsCommits } from './key-history.ts'
@@ -45,7 +45,7 @@ export function ownerLinkRefusal(head: TeamStatement, c: TeamStatementV3, contex
     [!KNOWN_AUTHZ.includes(c.authz) || !catalogue(c.catalogue), 'unknown version'],
     [isLower, 'a lower authz or catalogue'],
     [c.issuedAt > now + FUTURE_MAX_MS, 'it is dated more than 24 h ahead'],
-    [c.issuedAt < head.issuedAt, 'it is dated before this device’s head'],
+    [isDatedBefore(c, head), 'it is dated before this device’s head'],
   ]
   return reasons.find(([fails]) => fails)?.[1] ?? checkShape(c)?.message ?? null
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { ENTITY_TYPES } from '#core-model/base'
+import { ENTITY_TYPES, type EntityType } from '#core-model/base'
 import { canonicalJson } from '#core-model/canonical-json'
 import { type Entity, Vault } from '#core-model/records/entities'
 import { type JsonParts, jsonWithList } from '#crypto/long-json'
@@ -38,7 +38,11 @@ export interface VaultContent {
  * A consistent copy of the visible vaults with their secrets, sorted by id. One that was deleted elsewhere is included if
  * it is named: this may be the last copy.
  */
-export function readVaults(entities: EntityService, vaultIds?: readonly string[]): Promise<VaultContent[]> {
+export function readVaults(
+  entities: EntityService,
+  vaultIds?: readonly string[],
+  types: readonly EntityType[] = ENTITY_TYPES,
+): Promise<VaultContent[]> {
   return entities.transaction(async (inner) => {
     const vaults = (await inner.context.store.listVaults()).filter((vault) =>
       vaultIds ? vaultIds.includes(vault.id) && vault.held !== 'pending' : !isHeld(vault),
@@ -46,7 +50,7 @@ export function readVaults(entities: EntityService, vaultIds?: readonly string[]
     const contents = []
     for (const { held: _, ...vault } of vaults.sort(byId)) {
       const lists = []
-      for (const type of ENTITY_TYPES) lists.push(await inner.listOf(vault, type))
+      for (const type of types) lists.push(await inner.listOf(vault, type))
       contents.push({ vault, entities: await mapInSlices(lists.flat().sort(byId), stripRowMeta) })
     }
     return contents

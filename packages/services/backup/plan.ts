@@ -2,6 +2,7 @@ import type { RestorePlanView } from '#contract/ipc/views/data'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { FileExtra } from '#core-model/records/file-extras'
+import { isHistoryType } from '#core-model/records/history'
 import type { RestoreChoices } from '#core-model/records/restore-plan'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
@@ -102,7 +103,10 @@ async function planRestore(
   { isShared, isOwn }: Standing,
 ): Promise<Plan> {
   const placement = await place(entities, payload, isOwn)
-  const plan: Plan = { ...placement, add: [], change: [], remove: [], extras: [], replacedIds: new Set() }
+  // Snapshots hold no history, except for old ones. What is there stays.
+  const isCovered = ({ type }: Entity) => source === 'backup' || !isHistoryType(type)
+  const targets = placement.targets.filter(isCovered)
+  const plan: Plan = { ...placement, targets, add: [], change: [], remove: [], extras: [], replacedIds: new Set() }
   const sharedIds = new Set((await visibleVaults(entities.context)).filter(isShared).map(({ id }) => id))
   const foreign: Entity[] = []
   const names: string[] = []
@@ -131,7 +135,7 @@ async function planRestore(
   for (const { id, permission } of await visibleVaults(entities.context)) {
     if (permission === 'view' || !payload.vaults.some(({ vault }) => vault.id === id)) continue
     for (const record of await entities.context.store.listItems({ vaultId: id }))
-      if (!keptIds.has(record.id) && isRestorable(record)) plan.remove.push(record)
+      if (!keptIds.has(record.id) && isRestorable(record) && isCovered(record)) plan.remove.push(record)
   }
   return plan
 }

@@ -4,6 +4,7 @@ import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import { openProfile, type Profile } from '../../../test/profile/profile.ts'
 import { groupIn, hostIn, tagIn } from '../../../test/profile/records.ts'
 import { readVaults } from '../backup/payload.ts'
+import { previewRestore } from '../backup/plan.ts'
 import type { SnapshotStorage } from './folder.ts'
 import { snapshotsToPrune } from './retention.ts'
 import { SnapshotService } from './snapshots.ts'
@@ -53,6 +54,22 @@ test('a restore returns the earlier state, and can itself be undone', async () =
   expect(await readVaults(entities)).toEqual(before)
   await snapshots.restore(undoId)
   expect(await readVaults(entities)).toEqual(after)
+})
+
+test('a snapshot holds no history, and restoring one leaves the history as it is, also one that has some', async () => {
+  const { app, personal, entities } = profile
+  const run = (command: string) => app.history.addCommand({ vaultId: personal.id, hostId: null, command })
+  await run('uptime')
+  const vaults = await readVaults(entities)
+  const { id, counts } = (await snapshots.create('manual'))!
+  await app.history.clear('command')
+  await run('ls')
+  expect([counts.total, await previewRestore(entities, { exportedAt: 0, vaults }, 'snapshot')]).toEqual([
+    0,
+    { vaults: [] },
+  ])
+  expect(await snapshots.restore(id)).toMatchObject({ added: 0, removed: 0 })
+  expect((await app.history.list('command')).map(({ command }) => command)).toEqual(['ls'])
 })
 
 test('what was added after the plan was shown stays', async () => {

@@ -1,8 +1,10 @@
 import type { SnapshotRestorePreview, SnapshotView } from '#contract/ipc/views/data'
+import { ENTITY_TYPES } from '#core-model/base'
 import { Emitter } from '#core-model/emitter'
 import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { TaskQueue } from '#core-model/task-queue'
+import { isHistoryType } from '#core-model/records/history'
 import type { RestoreChoices } from '#core-model/records/restore-plan'
 import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import { fromLongB64U, toLongB64U } from '#crypto/long-bytes'
@@ -17,6 +19,8 @@ import { localDay, MAX_TOTAL_BYTES, snapshotsToPrune } from './retention.ts'
 /** Long enough for a series of edits to be finished. */
 const DAILY_DELAY_MS = 60_000
 const DAILY_POLL_MS = 60 * 60_000
+/** Nobody restores the history, which would leave room for only a few snapshots. */
+const SAVED_TYPES = ENTITY_TYPES.filter((type) => !isHistoryType(type))
 
 export interface SnapshotOptions {
   storage: SnapshotStorage
@@ -152,7 +156,7 @@ export class SnapshotService {
     if (!this.#keeping || this.#isClosed) return null
     const { appVersion, maxBytes = MAX_TOTAL_BYTES } = this.#keeping
     const { context } = this.#entities
-    const vaults = await readVaults(this.#entities)
+    const vaults = await readVaults(this.#entities, undefined, SAVED_TYPES)
     const contents: JsonParts[] = []
     for (const vault of vaults) contents.push(await encodeVault(vault))
     if (dedupe && (await this.#newestHolds(contents))) return null
@@ -240,7 +244,7 @@ export class SnapshotService {
     const isTaken = (await this.list()).some(
       ({ reason, createdAt }) => reason === 'daily' && localDay(createdAt) === today,
     )
-    if (!isTaken && (await context.store.listItems()).length > 0) await this.#create('daily', { dedupe: true })
+    if (!isTaken && (await context.store.countItems()).size > 0) await this.#create('daily', { dedupe: true })
   }
 }
 

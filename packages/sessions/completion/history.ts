@@ -1,10 +1,9 @@
 import { setImmediate } from 'node:timers/promises'
-import type { CommandHistory } from '#core-model/records/history'
+import { type CommandHistory, usesAt } from '#core-model/records/history'
 import { isWhollyShown } from './items.ts'
 
 const MAX_LINES = 5000
-const HALF_LIFE_MS = 7 * 24 * 60 * 60 * 1000
-/** A tenth of the largest history, which takes a few milliseconds. */
+/** Takes a few milliseconds. Only what older versions have left is longer. */
 const RECORDS_PER_TURN = 10_000
 
 /** The commands that were run on one host. */
@@ -19,16 +18,17 @@ export const NO_HISTORY: HostHistory = { lines: [], uses: new Map() }
 
 /** Each run of a command counts; after a week it counts half. */
 export async function readHistory(
-  records: readonly Pick<CommandHistory, 'hostId' | 'command' | 'executedAt'>[],
+  records: readonly Pick<CommandHistory, 'hostId' | 'command' | 'executedAt' | 'uses'>[],
   hostId: string | null,
   now: number,
 ): Promise<HostHistory> {
   const runs = new Map<string, { command: string; weight: number; last: number }>()
-  for (const [index, { hostId: ranOn, command, executedAt }] of records.entries()) {
+  for (const [index, record] of records.entries()) {
+    const { hostId: ranOn, command, executedAt } = record
     if (index % RECORDS_PER_TURN === RECORDS_PER_TURN - 1) await setImmediate()
     // A time in the future would outweigh everything that the person has run.
     if (ranOn !== hostId || executedAt > now) continue
-    const weight = 0.5 ** ((now - executedAt) / HALF_LIFE_MS)
+    const weight = usesAt(record, now)
     const run = runs.get(command)
     if (run) {
       run.weight += weight

@@ -36,7 +36,7 @@ export interface CompletionPlace {
   folder?: string | undefined
 }
 
-type Deps = Pick<SessionDeps, 'core' | 'entities' | 'vaults' | 'meta' | 'clock'>
+type Deps = Pick<SessionDeps, 'core' | 'entities' | 'history' | 'vaults' | 'meta' | 'clock'>
 
 /** Command completion for the terminals of one profile. */
 export class AutocompleteService {
@@ -95,10 +95,10 @@ export class AutocompleteService {
   }
 
   #historyOf(hostId: string | null): CachedValue<HostHistory> {
-    const { entities, clock } = this.#deps
+    const { history: stored, clock } = this.#deps
     const read = async () => {
       const vaultId = await this.#vaultOf(hostId)
-      return readHistory(vaultId ? await entities.list('command_history', vaultId) : [], hostId, clock())
+      return readHistory(vaultId ? await stored.commandsOf(vaultId, hostId) : [], hostId, clock())
     }
     const history = this.#histories.get(hostId) ?? new CachedValue(read, NO_HISTORY)
     this.#histories.set(hostId, history)

@@ -1,4 +1,5 @@
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
+import { isVelmarchError } from '#core-model/errors'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import { ConnectSpec } from '#rpc/types'
@@ -36,6 +37,8 @@ export interface Attempt {
   /** Once the core reports detailed steps, none are derived from its connection states. */
   lastStep?: ProgressEvent
   hostKeyOutcome?: HostKeyOutcome
+  /** Its last question got no answer in time. */
+  isUnanswered?: boolean
   closed?: Params<'conn.state'>
 }
 
@@ -175,6 +178,9 @@ export class Attempts {
     attempt.options.onProgress?.({ ...event, open: true })
     try {
       return await prompts.request(kind, payload, signal ? AbortSignal.any([attempt.ended, signal]) : attempt.ended)
+    } catch (error) {
+      attempt.isUnanswered = isVelmarchError(error, 'PROMPT_TIMEOUT')
+      throw error
     } finally {
       if (this.#running.has(attempt)) attempt.options.onProgress?.({ ...event, open: false })
     }

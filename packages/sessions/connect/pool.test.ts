@@ -1,3 +1,4 @@
+import { VelmarchError } from '#core-model/errors'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
@@ -91,6 +92,18 @@ asRoot('a refusal names its hop; what was typed before that hop is kept, what wa
   expect(prompts.asked[4]).toMatchObject({ payload: { hop: 1, attemptsLeft: 2 } })
   expect(await entities.get(bastion.id)).toHaveProperty('config.password', TEST_PASSWORD)
   expect(await entities.get(host.id)).not.toHaveProperty('config.password')
+})
+
+asRoot('a question that nobody has answered is named as the reason', async () => {
+  const { pool, prompts } = await start()
+  for (const kind of ['hostkey-new', 'auth'] as const) {
+    const answer = prompts.answers[kind]
+    prompts.answers[kind] = () => {
+      throw new VelmarchError('PROMPT_TIMEOUT', 'late')
+    }
+    await expect(pool.open({ quick: quickTo(server) })).rejects.toThrow('Nobody answered the question')
+    Object.assign(prompts.answers, { [kind]: answer })
+  }
 })
 
 asRoot(

@@ -344,6 +344,8 @@ export class ConnectionPool {
     const details = { cause: toErrorData(error) }
     const describe = (failure: unknown, variant?: ConnectFault['variant']) =>
       describeConnectError(failure, built.spec, failedHop, variant)
+    if (attempt.isUnanswered)
+      throw describe(new VelmarchError('AUTH_CANCELLED', 'Nobody answered', details), 'unanswered')
     if (kind === 'HOSTKEY_REJECTED' && hostKeyOutcome === 'revoked')
       throw describe(new VelmarchError('HOSTKEY_REVOKED', 'The server presented a revoked host key', details))
     if (scope.needsInput && UNANSWERED_KINDS.includes(kind))

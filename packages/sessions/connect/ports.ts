@@ -8,6 +8,7 @@ import { isRecord } from '#crypto/envelope'
 import type { CoreClient } from '#rpc/client'
 import type { KeyMaterial } from '#rpc/types'
 import type { EntityService, SaveOptions } from '#services/context'
+import type { HistoryService } from '#services/history'
 import type { People } from '#services/people'
 
 /**
@@ -26,6 +27,7 @@ export interface SessionDeps {
       options?: Pick<SaveOptions, 'ownEdit'>,
     ): Promise<void>
   }
+  history: Pick<HistoryService, 'addCommand' | 'addConnection' | 'commandsOf'>
   prompts: Prompts
   /** JSON values that are stored on this device only. */
   meta: { get(key: string): Promise<unknown>; set(key: string, value: unknown): Promise<void> }

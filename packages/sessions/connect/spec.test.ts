@@ -102,17 +102,19 @@ test('a forwarded agent has no CA keys, no hardware keys, and no keys that need 
 })
 
 test.each([
-  ['the endless one', [{ validBefore: 5000 }, { validBefore: 0 }], '1'],
-  ['the first of two as long', [{ validBefore: 5000 }, { validBefore: 5000 }], '0'],
+  ['the endless one first', [{ validBefore: 5000 }, { validBefore: 0 }], ['1', '0']],
+  ['two of the same length in their order', [{ validBefore: 5000 }, { validBefore: 5000 }], ['0', '1']],
+  ['what only the clock says is over, and none for a host', [{ validBefore: NOW }, { certType: 'host' }], ['0']],
   [
-    'none that is over, to come or for a host',
-    [{ validBefore: NOW }, { validAfter: NOW + 1 }, { certType: 'host' }],
-    undefined,
+    'the two that are closest to the clock',
+    [{ validBefore: NOW - 9 }, { validAfter: NOW + 8, validBefore: 0 }, { validAfter: NOW + 7 }, {}],
+    ['3', '2'],
   ],
 ] as const)('of the certificates of a key it sends %s', (_, fields, picked) => {
   const key = keyIn(vault)
   const certificates = fields.map((some, index) => ({ ...certificateFor(key), ...some, certificate: String(index) }))
-  expect(build({ keyId: key.id }, { records: [key, ...certificates] }).hops[0]!.auth.keys![0]!.certificate).toBe(picked)
+  const { keys } = build({ keyId: key.id }, { records: [key, ...certificates] }).hops[0]!.auth
+  expect(keys![0]!.certificates).toEqual(picked)
 })
 
 test("the keys of a linked ssh config come first and it may exclude the agent, but the host's user name and proxy have priority", () => {

@@ -156,22 +156,29 @@ function knockOf({ knockSequence, knockDelayMs }: ResolvedHostConfig): HopSpec['
 
 function keyMaterial(key: SshKey, { context, passphrases, now }: Build): KeyMaterial | undefined {
   const { id: keyRef, privateKey, hardware } = key
-  const certificate = pickCertificate(context.certificates, keyRef, now)
+  const certificates = pickCertificates(context.certificates, keyRef, now)
   if (key.keyType === 'hardware') {
     const hardwareKeyId = hardware?.sk ? undefined : hardware?.handle
-    return hardwareKeyId ? { keyRef, privateKey: '', hardwareKeyId, certificate } : undefined
+    return hardwareKeyId ? { keyRef, privateKey: '', hardwareKeyId, certificates } : undefined
   }
   if (!privateKey) return undefined
   const passphrase = key.encrypted ? (key.passphrase ?? passphrases.get(keyRef)) : undefined
-  return { keyRef, privateKey, passphrase, certificate, ...(key.ca && { noForward: true }) }
+  return { keyRef, privateKey, passphrase, certificates, ...(key.ca && { noForward: true }) }
 }
 
-/** The certificate that is valid now and expires last. */
-function pickCertificate(certificates: readonly Certificate[], keyId: string, now: number): string | undefined {
+/** Each is a login attempt, and servers allow six. The second helps if the clock is wrong just after a renewal. */
+const CERTIFICATES_MAX = 2
+
+/** Those that are valid now or were last. This computer's clock may be wrong, so only the server decides. */
+function pickCertificates(certificates: readonly Certificate[], keyId: string, now: number): string[] | undefined {
   const endOf = ({ validBefore }: Certificate): number => validBefore || Number.MAX_SAFE_INTEGER
-  return certificates
-    .filter((one) => one.keyId === keyId && one.certType === 'user' && one.validAfter <= now && endOf(one) > now)
-    .sort((a, b) => endOf(b) - endOf(a))[0]?.certificate
+  const offBy = (one: Certificate): number => Math.max(one.validAfter - now, now - endOf(one), 0)
+  const own = certificates.filter((one) => one.keyId === keyId && one.certType === 'user')
+  if (own.length === 0) return undefined
+  return own
+    .sort((a, b) => offBy(a) - offBy(b) || endOf(b) - endOf(a))
+    .slice(0, CERTIFICATES_MAX)
+    .map(({ certificate }) => certificate)
 }
 
 function agentForward(build: Build): ConnectSpec['agentForward'] {

@@ -110,6 +110,12 @@ export class Forward {
     this.#update({ state: 'error', error: toErrorData(refusal) })
   }
 
+  /** The core has crashed, and the forward with it. */
+  fail(error: RpcErrorData): void {
+    this.cancelRetry()
+    if (this.status.state !== 'stopped') this.#update({ state: 'error', error })
+  }
+
   /** The rule and its host have moved to another vault. */
   follow(newIds: Readonly<Record<string, string>>): void {
     const { ruleId } = this.status

@@ -4,6 +4,7 @@ import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { Params } from '#rpc/methods'
+import type { RpcErrorData } from '#rpc/types'
 import { toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
@@ -103,6 +104,10 @@ export class ForwardManager {
       this.#forwards.set(newId, forward)
       forward.follow(newIds)
     }
+  }
+
+  failAll(error: RpcErrorData): void {
+    for (const forward of this.#forwards.values()) forward.fail(error)
   }
 
   /** For changes of rules, and of anything that decides where a host leads. */

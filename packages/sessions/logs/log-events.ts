@@ -1,9 +1,14 @@
-import { LogEvent } from '#core-model/terminal/session-log'
+import { LogEvent, type SessionLog } from '#core-model/terminal/session-log'
 
 /** Encodes a line of a log: output with its time in seconds. */
 export function encodeLogEvent(time: number, output: Uint8Array): string {
   const data = Buffer.from(output.buffer, output.byteOffset, output.length).toString('base64')
   return `[${time},"o","${data}"]\n`
+}
+
+/** The terminal's size from this time on, without which a line that was edited across rows cannot be read. */
+export function encodeLogSize(time: number, { cols, rows }: Pick<SessionLog, 'cols' | 'rows'>): string {
+  return `[${time},"r","${cols}x${rows}"]\n`
 }
 
 /** The length of the encoded line. */

@@ -2,8 +2,13 @@ import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import { encode } from '#core-model/terminal/charsets'
-import { LOG_CHUNK_MAX_BYTES, LOG_MAX_BYTES, type SessionLog } from '#core-model/terminal/session-log'
-import { encodeLogEvent, logEventSize } from './log-events.ts'
+import {
+  LOG_CHUNK_MAX_BYTES,
+  LOG_MAX_BYTES,
+  LOG_RECONNECT_MARKER,
+  type SessionLog,
+} from '#core-model/terminal/session-log'
+import { encodeLogEvent, encodeLogSize, logEventSize } from './log-events.ts'
 import type { SessionLogs } from './session-logs.ts'
 
 /**
@@ -34,18 +39,30 @@ class Content {
     this.#outputs.push(output)
   }
 
+  /** Rare, unlike output. */
+  addLine(line: string): void {
+    this.#encodeOutputs()
+    this.#text += line
+  }
+
   encode(): Buffer {
+    this.#encodeOutputs()
+    return Buffer.from(this.#text, 'latin1')
+  }
+
+  #encodeOutputs(): void {
     this.#text += this.#outputs.map(([time, bytes]) => encodeLogEvent(time, bytes)).join('')
     this.#outputs = []
-    return Buffer.from(this.#text, 'latin1')
   }
 }
 
 /** Keeps the newest output of a session, and saves its log each time that the session ends. */
 export class LogRecorder {
+  readonly id: string
   readonly #logs: SessionLogs
   readonly #writes = new TaskQueue()
-  readonly #log: Pick<SessionLog, 'id' | 'charset'>
+  readonly #charset: SessionLog['charset']
+  #screen: Pick<SessionLog, 'cols' | 'rows'>
   /** By `performance.now`, because the computer's clock may be set meanwhile. */
   readonly #begunAt = performance.now()
   /** Complete chunks, limited to the maximum size of a log. */
@@ -58,20 +75,26 @@ export class LogRecorder {
   #printedBytes = 0
   /** Whether chunks were dropped since the last save. */
   #isCut = false
-  #isChanged = true
+  #isChanged: boolean
   #isOver = false
   #timer: NodeJS.Timeout | undefined
 
-  constructor(logs: SessionLogs, log: SessionLog) {
+  /** `isContinued`: without further output, there is nothing to save. */
+  constructor(logs: SessionLogs, log: SessionLog, { isContinued = false } = {}) {
     this.#logs = logs
-    this.#log = log
+    this.id = log.id
+    this.#charset = log.charset
+    this.#screen = log
+    this.#isChanged = !isContinued
     logs.begin(log)
   }
 
   /** `at` is a time of `performance.now`. */
   output(bytes: Uint8Array, at: number): void {
     if (this.#isOver) return
-    const time = Math.max(0, at - this.#begunAt) / 1000
+    const time = this.#timeOf(at)
+    // In each chunk, because the oldest ones may be dropped.
+    if (this.#printedBytes === 0) this.#addSize(time)
     this.#content.add([time, bytes])
     this.#contentSize += logEventSize(time, bytes)
     this.#printedBytes += bytes.length
@@ -80,10 +103,16 @@ export class LogRecorder {
     this.#timer ??= setTimeout(() => this.#writeSoon(), WRITE_DELAY_MS).unref()
   }
 
-  reconnected(at: number): void {
+  resize(cols: number, rows: number, at: number): void {
+    this.#screen = { cols, rows }
+    if (this.#printedBytes > 0) this.#addSize(this.#timeOf(at))
+  }
+
+  /** `reset` ends what the lost shell has left on. */
+  reconnected(at: number, reset: string): void {
     // The Swedish locale formats dates as in ISO 8601, but in local time.
-    const text = `\r\n— reconnected at ${new Date(at).toLocaleString('sv-SE')} —\r\n`
-    this.output(encode(this.#log.charset, text), performance.now())
+    const text = `${reset}${LOG_RECONNECT_MARKER}${new Date(at).toLocaleString('sv-SE')} —\r\n`
+    this.output(encode(this.#charset, text), performance.now())
   }
 
   /** Called when the session has ended. If it reconnects, the log continues. */
@@ -105,7 +134,24 @@ export class LogRecorder {
     this.#isOver = true
     clearTimeout(this.#timer)
     await this.save()
-    await this.#logs.end(this.#log.id)
+    await this.#logs.end(this.id)
+  }
+
+  /** For a log that was deleted. Also removes what was being written at that moment. */
+  discard(): Promise<void> {
+    clearTimeout(this.#timer)
+    this.#drop()
+    return this.#writes.run(() => this.#logs.chunks.deleteLog(this.id))
+  }
+
+  #timeOf(at: number): number {
+    return Math.max(0, at - this.#begunAt) / 1000
+  }
+
+  #addSize(time: number): void {
+    const line = encodeLogSize(time, this.#screen)
+    this.#content.addLine(line)
+    this.#contentSize += line.length
   }
 
   #closeChunk(): void {
@@ -130,8 +176,8 @@ export class LogRecorder {
   }
 
   async #write(): Promise<void> {
+    const { id } = this
     const { chunks } = this.#logs
-    const { id } = this.#log
     if (!this.#logs.isWanted(id)) return this.#drop()
     await this.#logs.noteUnfinished()
     if (this.#isCut) {
@@ -158,7 +204,7 @@ export class LogRecorder {
     const kept = this.#chunks.filter(({ index }) => index !== undefined)
     const cutBefore = this.#isCut ? kept[0]?.index : undefined
     const sizes = kept.map(({ size }) => size)
-    if (!(await this.#logs.save(this.#log.id, { sizes, cutBefore }))) return this.#drop()
+    if (!(await this.#logs.save(this.id, { sizes, cutBefore, isOver: this.#isOver }))) return this.#drop()
     if (cutBefore === undefined) return
     this.#isCut = false
     kept.forEach((chunk, at) => (chunk.index = at + 1))

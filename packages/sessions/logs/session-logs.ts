@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { Emitter } from '#core-model/emitter'
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { LOG_TRUNCATION_MARKER, logUploadedMetaKey, SessionLog } from '#core-model/terminal/session-log'
@@ -6,6 +7,7 @@ import { recordingsToPrune } from '#core-model/terminal/recording-retention'
 import type { VelmarchApp } from '#services/app'
 import type { EntityService } from '#services/context'
 import type { Store } from '#store/store'
+import type { ChangeEvent } from '#store/types'
 import { encodeLogEvent, eventsIn } from './log-events.ts'
 
 const UNFINISHED_META = 'device.sessionLogs.unfinished'
@@ -31,6 +33,8 @@ interface Content {
   cutBefore?: number | undefined
   /** The current time by default. */
   endedAt?: number
+  /** Whether its session adds nothing more. */
+  isOver: boolean
 }
 
 /** Manages the records of session logs, including those in progress. */
@@ -40,10 +44,19 @@ export class SessionLogs {
   readonly #live = new Map<string, LiveLog>()
   /** Whether the list of unfinished logs is stored, from which they are completed after a crash. */
   #isNoted = true
+  readonly #deletions = new Emitter<[SessionLog]>(logger.warn, 'log listener threw')
+  /** Whether a window shows this log. */
+  readonly #isRead: (id: string) => boolean
 
-  constructor({ entities, settings }: Pick<VelmarchApp, 'entities' | 'settings'>) {
+  constructor(
+    { entities, settings }: Pick<VelmarchApp, 'entities' | 'settings'>,
+    isRead: (id: string) => boolean = () => false,
+  ) {
     this.#entities = entities
     this.#settings = settings
+    this.#isRead = isRead
+    // Ends with the profile, like this object.
+    entities.context.onChange((change) => void this.#follow(change))
   }
 
   get chunks(): Store['logChunks'] {
@@ -55,8 +68,15 @@ export class SessionLogs {
     this.#isNoted = false
   }
 
+  /** Called when the person has deleted a log to which its session still adds. */
+  onDeleted(listener: (log: SessionLog) => void): () => void {
+    return this.#deletions.on(listener)
+  }
+
   async end(id: string): Promise<void> {
+    const last = this.#live.get(id)
     this.#live.delete(id)
+    if (last?.isSaved && last.log.live) await this.#entities.transaction(noteEnd(id))
     this.#isNoted = false
     await this.noteUnfinished()
   }
@@ -85,8 +105,8 @@ export class SessionLogs {
 
   /** Returns false if the log is no longer wanted. Its chunks are then deleted. */
   async save(id: string, content: Content): Promise<boolean> {
-    const live = this.#live.get(id)
-    const log = await this.#entities.transaction((entities) => saveLog(entities, live, id, content))
+    // The vault may change while this waits for its turn.
+    const log = await this.#entities.transaction((entities) => saveLog(entities, this.#live.get(id), id, content))
     if (!log) {
       this.#live.delete(id)
       return false
@@ -128,12 +148,28 @@ export class SessionLogs {
     }
     const seconds = last && eventsIn(last).at(-1)?.[0]
     const cutBefore = indexes[0] === 0 ? undefined : indexes[0]
-    return { sizes, cutBefore, endedAt: startedAt + Math.round((seconds ?? 0) * 1000) }
+    return { sizes, cutBefore, endedAt: startedAt + Math.round((seconds ?? 0) * 1000), isOver: true }
+  }
+
+  async #follow({ ids, moved = {} }: ChangeEvent): Promise<void> {
+    for (const [id, live] of this.#live) {
+      const vaultId = moved[live.log.vaultId]
+      if (vaultId === undefined) continue
+      this.#live.set(id, { ...live, log: { ...live.log, vaultId } })
+      this.#isNoted = false
+    }
+    for (const [id, { log, isSaved }] of this.#live) {
+      if (!isSaved || !ids.includes(id) || (await this.#entities.context.store.getItem(id))) continue
+      this.#live.delete(id)
+      this.#isNoted = false
+      this.#deletions.emit(log)
+    }
+    await this.noteUnfinished()
   }
 
   /**
-   * For each host, only the person's newest log and bookmarked ones are kept. A log without output, for example after a
-   * mistyped password, replaces no log that has some.
+   * For each host, only the person's newest log is kept, and those that are bookmarked, have a comment, are being read
+   * or still grow. A log without output, for example after a mistyped password, replaces no log that has some.
    */
   async #deleteReplacedBy(log: SessionLog): Promise<void> {
     if (log.hostId === null) return this.#deleteAboveLimit(log)
@@ -143,7 +179,10 @@ export class SessionLogs {
         other.authorUserId === log.authorUserId &&
         other.startedAt < log.startedAt &&
         !other.bookmarked &&
+        other.comment.trim() === '' &&
+        !other.live &&
         !this.#live.has(other.id) &&
+        !this.#isRead(other.id) &&
         (log.byteLength > 0 || other.byteLength === 0),
     )
     await this.#entities.delete(replaced.map(({ id }) => id))
@@ -160,9 +199,15 @@ export class SessionLogs {
         other.deviceName === deviceName &&
         other.authorUserId === authorUserId &&
         !other.bookmarked &&
-        !other.comment,
+        !other.comment &&
+        !this.#isRead(other.id),
     )
-    const sizes = logs.map(({ id, startedAt, byteLength }) => ({ id, startedAt, byteLength, live: this.#live.has(id) }))
+    const sizes = logs.map(({ id, startedAt, byteLength, live }) => ({
+      id,
+      startedAt,
+      byteLength,
+      live: live === true || this.#live.has(id),
+    }))
     const storageBytes = this.#settings.get()['recording.storageMb'] * MB
     await this.#entities.delete(recordingsToPrune(sizes, { now: 0, retentionDays: 0, storageBytes }))
   }
@@ -172,7 +217,7 @@ async function saveLog(
   entities: EntityService,
   live: LiveLog | undefined,
   id: string,
-  { sizes, cutBefore, endedAt }: Content,
+  { sizes, cutBefore, endedAt, isOver }: Content,
 ): Promise<SessionLog | undefined> {
   const { store } = entities.context
   const { logChunks, meta } = store
@@ -198,9 +243,16 @@ async function saveLog(
     byteLength: sizes.reduce((sum, size) => sum + size, truncated ? MARKER.length : 0),
     chunkCount: sizes.length + Number(truncated),
     truncated,
+    live: isOver ? undefined : true,
   }
   await entities.save(content)
   return content
+}
+
+/** The log was saved when its session had lost its connection, and has not grown since. */
+const noteEnd = (id: string) => async (entities: EntityService) => {
+  const stored = await entities.get(id)
+  if (stored?.type === 'session_log') await entities.save({ ...stored, live: undefined })
 }
 
 /** Inserts the marker as the first chunk and renumbers the remaining ones. */

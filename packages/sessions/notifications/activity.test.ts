@@ -19,6 +19,7 @@ const rules = [
 function watch(...triggers: NotifyTrigger[]) {
   const hooks: { output?: (bytes: Uint8Array) => void; input?: (text: string) => void } = {}
   const told: string[] = []
+  const screen = { isFull: false }
   const prefs = { ...notificationPrefs(defaultSettings()), rules }
   const activity = new SessionActivity(
     {
@@ -34,6 +35,7 @@ function watch(...triggers: NotifyTrigger[]) {
         hooks.input = listener
         return () => delete hooks.input
       },
+      isFullScreen: () => screen.isFull,
     },
     {
       prefs: () => prefs,
@@ -53,6 +55,7 @@ function watch(...triggers: NotifyTrigger[]) {
   return {
     activity,
     hooks,
+    screen,
     told,
     type: (text: string) => hooks.input?.(text),
     print: (text: string) => hooks.output?.(Buffer.from(text)),
@@ -105,6 +108,46 @@ test('output after silence is told, but not the echo of a key; a quiet session i
   activity.setConnected(false)
   seconds(3600)
   expect(told).toEqual(['New output on web: After 1 h of silence.'])
+})
+
+test('a command that died with its connection has not finished, and the next shell is read from its beginning', () => {
+  const { told, type, print, activity } = watch('command', 'silence', 'match')
+  type('less error.log\r')
+  print('\x1b[?1049h\x1b]0;unfinished')
+  seconds(40)
+  activity.setConnected(false)
+  seconds(40)
+  activity.nextShell()
+  activity.setConnected(true)
+  print('Welcome\r\n$ ')
+  seconds(1)
+  expect(told.splice(0)).toEqual(['Everything matched on web: Welcome'])
+  type('make\r')
+  for (let second = 0; second < 15; second++) {
+    print('.')
+    seconds(1)
+  }
+  print('\r\nan error\r\n$ ')
+  seconds(1)
+  expect(told).toContain('Errors matched on web: an error')
+  expect(told).toContain('Command finished on web: Ran for 15 s')
+})
+
+test('triggers that are turned on again know whether a program has the whole screen', () => {
+  const { told, screen, print, activity } = watch('match')
+  print('\x1b[?1049h')
+  activity.setTriggers([])
+  activity.setTriggers(['match'])
+  print('error\r\n')
+  seconds(1)
+  expect(told.splice(0)).toHaveLength(2)
+  activity.setTriggers([])
+  screen.isFull = true
+  activity.setTriggers(['match'])
+  seconds(9)
+  print('error\r\n')
+  seconds(1)
+  expect(told).toEqual([])
 })
 
 test('a host that rings, asks and matches without end is told of now and then', () => {

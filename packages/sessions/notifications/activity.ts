@@ -45,6 +45,8 @@ export interface WatchedSession {
   charset(): string
   onOutput(listener: (bytes: Uint8Array) => void): () => void
   onInput(listener: (text: string) => void): () => void
+  /** Whether a program like `less` has the whole screen. */
+  isFullScreen(): boolean
 }
 
 export interface ActivityPorts {
@@ -57,8 +59,8 @@ export interface ActivityPorts {
 export class SessionActivity {
   readonly #session: WatchedSession
   readonly #ports: ActivityPorts
-  readonly #scanner = new TerminalScanner()
-  readonly #remote = new RemoteNotificationParser()
+  #scanner = new TerminalScanner()
+  #remote = new RemoteNotificationParser()
   readonly #search: RuleSearch
   /**
    * By trigger: the time, as of `performance.now`, until which it is not reported again. Checked before the store's own limits, because it is
@@ -108,19 +110,27 @@ export class SessionActivity {
     // The "input" trigger uses the session's status instead of its output.
     const needsOutput = triggers.some((trigger) => trigger !== 'input')
     if (!needsOutput) this.#unhook()
-    else if (this.#hooks.length === 0)
+    else if (this.#hooks.length === 0) {
+      this.#readAnew()
       this.#hooks = [
         this.#session.onOutput((bytes) => this.#output(bytes)),
         this.#session.onInput((text) => this.#input(text)),
       ]
+    }
   }
 
   setConnected(isConnected: boolean): void {
     if (isConnected === this.#isConnected) return
     this.#isConnected = isConnected
-    // The next stream may have another charset.
-    this.#decoder = undefined
     this.#armQuiet()
+  }
+
+  /** The session has reconnected. What ran in the lost shell has not finished, but ended with it. */
+  nextShell(): void {
+    this.#command = undefined
+    this.#hasMarks = false
+    this.#lastOutputAt = performance.now()
+    this.#readAnew()
   }
 
   /** Called when the session waits for input, such as a password. */
@@ -140,6 +150,16 @@ export class SessionActivity {
     this.#unhook()
     clearTimeout(this.#quiet)
     this.#triggers = new Set()
+  }
+
+  /** The output that follows does not continue what was read before, and may have another charset. */
+  #readAnew(): void {
+    clearTimeout(this.#idle)
+    this.#decoder = undefined
+    this.#scanner = new TerminalScanner(this.#session.isFullScreen())
+    this.#remote = new RemoteNotificationParser()
+    this.#inspected = ''
+    this.#isTyped = false
   }
 
   #unhook(): void {

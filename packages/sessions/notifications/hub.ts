@@ -76,7 +76,11 @@ export class NotificationHub {
     this.#account = new AccountWatcher({ snapshot: account, meta, notify: this.notify })
     this.#shares = new ShareRequests(this.notify, (sessionId) => this.#sessions?.info(sessionId)?.label)
     this.#reportSync = syncReporter(this.notify)
-    this.#stopPrompts = watchPrompts(prompts, this.notify, (id) => this.service.settle(id))
+    this.#stopPrompts = watchPrompts(prompts, {
+      notify: this.notify,
+      settle: (id) => this.service.settle(id),
+      isSession: (id) => this.#sessions?.info(id) !== undefined,
+    })
     this.#timers = [
       setInterval(() => void this.checkAccount(), ACCOUNT_POLL_MS),
       setTimeout(() => void this.checkUpdate(), UPDATE_FIRST_MS),
@@ -87,7 +91,9 @@ export class NotificationHub {
 
   readonly notify: Notify = (input) => this.service.notify(input)
 
-  snapshot(): NotificationsSnapshot {
+  /** Waits for the history: a window would announce what comes after the first list as new. */
+  async snapshot(): Promise<NotificationsSnapshot> {
+    await this.store.ready
     const items = [...this.store.list()]
     return { items, unread: items.filter(({ read }) => !read).length }
   }
@@ -202,10 +208,12 @@ export class NotificationHub {
         charset: () => sessions.info(sessionId)?.charset ?? 'UTF-8',
         onOutput: (listener) => sessions.onOutput(sessionId, listener),
         onInput: (listener) => sessions.onInput(sessionId, listener),
+        isFullScreen: () => sessions.isFullScreen(sessionId),
       },
       { notify: this.notify, prefs, rules: this.#rules },
     )
     this.#activities.set(sessionId, activity)
+    sessions.onNextShell(sessionId, () => activity.nextShell())
     const stop = sessions.onResolved(sessionId, ({ ctx }) => {
       stop()
       const triggers = ctx.resolved.notify.value ?? []

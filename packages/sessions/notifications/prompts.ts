@@ -1,5 +1,6 @@
 import { waitNotificationKind } from '#core-model/connect/connect-text'
 import type { PromptRequestMessage } from '#core-model/connect/prompts'
+import { EDIT_IN_PLACE_XFER_PREFIX } from '#core-model/files/edit-in-place'
 import { waitOfPrompt } from '../connect/progress.ts'
 import type { NotificationInput, Notify } from './service.ts'
 import { lastName } from './transfers.ts'
@@ -10,39 +11,64 @@ export interface AskedPrompts {
   onEnded(listener: (promptId: string) => void): () => void
 }
 
+/** A window needs a moment to show a question, and to report that it does. */
+const SHOWN_AFTER_MS = 500
+
+interface PromptPorts {
+  notify: Notify
+  settle(id: string): void
+  isSession(id: string): boolean
+}
+
 /**
  * Reports questions that wait for the person, and settles them when they no longer do. Returns the unsubscribe
  * function.
  */
-export function watchPrompts(prompts: AskedPrompts, notify: Notify, settle: (id: string) => void): () => void {
-  /** The notification of each open question. */
-  const records = new Map<string, string>()
+export function watchPrompts(prompts: AskedPrompts, { notify, settle, isSession }: PromptPorts): () => void {
+  /** Ends what was told, or is about to be told, of each open question. */
+  const ends = new Map<string, () => void>()
   const offs = [
     prompts.onAsked((message) => {
-      const report = reportOf(message)
-      const record = report && notify(report)
-      if (record) records.set(message.promptId, record.id)
+      const report = reportOf(message, isSession)
+      if (!report) return
+      const timer = setTimeout(() => {
+        const record = notify(report)
+        ends.set(message.promptId, () => record && settle(record.id))
+      }, SHOWN_AFTER_MS)
+      ends.set(message.promptId, () => clearTimeout(timer))
     }),
     prompts.onEnded((promptId) => {
-      const id = records.get(promptId)
-      records.delete(promptId)
-      if (id !== undefined) settle(id)
+      ends.get(promptId)?.()
+      ends.delete(promptId)
     }),
   ]
-  return () => offs.forEach((off) => off())
+  return () => {
+    for (const off of offs) off()
+    for (const end of ends.values()) end()
+  }
 }
 
-function reportOf({ kind, payload }: PromptRequestMessage): NotificationInput | undefined {
-  if (kind === 'hostkey-changed')
-    return { kind: 'session.security', params: { host: payload.label, reason: 'hostkey-changed' }, sticky: true }
-  if (kind === 'xfer-conflict')
+function reportOf(
+  { kind, payload }: PromptRequestMessage,
+  isSession: PromptPorts['isSession'],
+): NotificationInput | undefined {
+  if (kind === 'xfer-conflict') {
+    const isEdit = payload.xferId.startsWith(EDIT_IN_PLACE_XFER_PREFIX)
     return {
       kind: 'transfer.needsAnswer',
-      params: { name: lastName(payload.path) },
+      params: { name: lastName(payload.path), ...(isEdit && { reason: 'edited' }) },
       source: { transferId: payload.xferId },
       actions: ['show-transfers'],
       sticky: true,
       dedupeKey: `xfer:${payload.xferId}:conflict`,
+    }
+  }
+  if (kind === 'hostkey-changed')
+    return {
+      kind: 'session.security',
+      params: { host: payload.label, reason: 'hostkey-changed' },
+      sticky: true,
+      ...(payload.progressId !== undefined && placeOf(payload.progressId, isSession)),
     }
   if (kind !== 'hostkey-new' && kind !== 'auth' && kind !== 'passphrase') return undefined
   const wait = waitOfPrompt(kind, payload)
@@ -52,8 +78,14 @@ function reportOf({ kind, payload }: PromptRequestMessage): NotificationInput | 
   return {
     kind: 'terminal.input',
     params: { host: host ?? null, waiting: waitNotificationKind(wait) },
-    source: { sessionId: progressId },
-    actions: ['open-session'],
+    ...placeOf(progressId, isSession),
     dedupeKey: `connect:${progressId}:${wait}`,
   }
+}
+
+/** A session connects in its own pane, and an SFTP tab in that of its files. */
+function placeOf(id: string, isSession: PromptPorts['isSession']): Pick<NotificationInput, 'source' | 'actions'> {
+  return isSession(id)
+    ? { source: { sessionId: id }, actions: ['open-session'] }
+    : { source: { connectId: id }, actions: ['open-files'] }
 }

@@ -40,7 +40,11 @@ export class TerminalScanner {
   #buffer = ''
   #isTooLong = false
   #stringLength = 0
-  #isAlternate = false
+  #isAlternate: boolean
+
+  constructor(isAlternate = false) {
+    this.#isAlternate = isAlternate
+  }
 
   /** The unfinished line. Prompts have no line break. */
   get partial(): string {

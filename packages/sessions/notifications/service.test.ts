@@ -40,6 +40,7 @@ async function open(prefs: Partial<NotificationPrefs> = {}, world: { isLocked?: 
     prefs: () => ({ ...notificationPrefs(defaultSettings()), ...prefs }),
     attention: () => ({ focused, transfersVisible: false, sessionVisible: (id) => id === 'seen' }),
     isLocked: () => world.isLocked ?? false,
+    isClosing: () => false,
     clock: () => time.now,
     translate: () => ENGLISH_NOTIFY,
   })
@@ -97,6 +98,15 @@ test.each<[string, NotificationInput, Partial<NotificationPrefs>, object, 'off' 
   const record = service.notify(input)
   expect(record ? (record.read ? 'read' : 'unread') : 'off').toBe(listed)
   expect(titles()).toEqual(told)
+})
+
+test('nothing stays on the screen after the profile has closed, and a source that no window accepts is left out', async () => {
+  const { service, store, tray } = await open()
+  service.notify(bell('hidden'))
+  service.notify(bell('x'.repeat(65)))
+  expect([tray.size, store.list().map(({ source }) => source)]).toEqual([2, [{}, { sessionId: 'hidden' }]])
+  service.dispose()
+  expect(tray.size).toBe(0)
 })
 
 test('what is on the screen when the application is locked loses its details, and nothing comes back', async () => {

@@ -10,6 +10,7 @@ import {
   minuteOfDay,
   type NotificationPrefs,
   type NotificationRecord,
+  type NotificationSource,
 } from '#core-model/notifications/notifications'
 import {
   notificationText,
@@ -37,7 +38,8 @@ export interface Attention {
   /** Whether a window of the application has the focus. The other fields describe that window. */
   focused: boolean
   transfersVisible: boolean
-  sessionVisible(sessionId: string): boolean
+  /** Also for the connection attempt of a file pane. */
+  sessionVisible(id: string): boolean
 }
 
 export interface SystemNotification {
@@ -65,6 +67,8 @@ export interface ServicePorts {
   prefs(this: void): NotificationPrefs
   attention(this: void): Attention
   isLocked(this: void): boolean
+  /** Whether the profile is closing. Whatever ends with it is no news. */
+  isClosing(this: void): boolean
   clock(this: void): number
   translate(this: void): Translator
 }
@@ -85,14 +89,15 @@ export class NotificationService {
   }
 
   readonly notify: Notify = ({ params, ...input }) => {
-    const { store, translate, attention, isLocked } = this.#ports
+    const { store, translate, attention, isLocked, isClosing } = this.#ports
+    if (isClosing()) return null
     const prefs = this.#ports.prefs()
     if (!kindEnabled(prefs, input.kind)) return null
 
     const seen = attention()
     const isInFront = seen.focused && !isLocked()
     const place = placeOf(input)
-    const isOnScreen = isShown(place, input.source?.sessionId, seen)
+    const isOnScreen = isShown(place, input.source, seen)
     const { outcome, record } = store.add({
       ...input,
       text: (count) => notificationText(input.kind, count > 1 ? { ...params, count } : params, translate()),
@@ -127,8 +132,10 @@ export class NotificationService {
     return notifier.show({ id: TEST_ID, ...text, silent: !prefs().sound, sticky: false, severity: 'info' })
   }
 
+  /** Nothing stays on the screen that only this profile could answer. */
   dispose(): void {
     this.#unsubscribe()
+    for (const id of this.#shown) this.#ports.notifier.dismiss(id)
   }
 
   #isQuiet({ quietHours }: NotificationPrefs): boolean {
@@ -159,12 +166,14 @@ export class NotificationService {
 
 function placeOf({ kind, sticky, source }: NotificationInput): Place {
   const group: NotificationGroup = notificationGroupOf(kind)
+  if ((source?.sessionId ?? source?.connectId) !== undefined && (group === 'terminal' || group === 'connection'))
+    return 'session'
   if (sticky) return 'dialog'
-  if (source?.sessionId !== undefined && (group === 'terminal' || group === 'connection')) return 'session'
   return group === 'transfer' ? 'transfers' : 'none'
 }
 
-function isShown(place: Place, sessionId: string | undefined, attention: Attention): boolean {
-  if (place === 'session') return sessionId !== undefined && attention.sessionVisible(sessionId)
+function isShown(place: Place, source: NotificationSource | undefined, attention: Attention): boolean {
+  const id = source?.sessionId ?? source?.connectId
+  if (place === 'session') return id !== undefined && attention.sessionVisible(id)
   return place === 'dialog' || (place === 'transfers' && attention.transfersVisible)
 }

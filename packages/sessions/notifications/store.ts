@@ -14,7 +14,7 @@ import {
   NOTIFICATION_HISTORY_MAX,
   type NotificationAction,
   NotificationRecord,
-  type NotificationSource,
+  NotificationSource,
 } from '#core-model/notifications/notifications'
 import { type NotificationText, sanitizeNotificationText } from '#core-model/notifications/notify-text'
 import type { SessionDeps } from '../connect/ports.ts'
@@ -180,7 +180,7 @@ export class NotificationStore {
       body: sanitizeNotificationText(body, NOTIFICATION_BODY_MAX),
       time: this.#clock(),
       severity: input.severity ?? old.severity,
-      source: { ...(input.source ?? old.source) },
+      source: { ...(input.source ? checked(input.source) : old.source) },
       ...(count > 1 && { count }),
     }
     if (count > 1) {
@@ -214,6 +214,13 @@ export class NotificationStore {
     }
     this.#saving = undefined
   }
+}
+
+/** A window refuses the whole list for one record that breaks its schema. */
+function checked(source: NotificationSource): NotificationSource {
+  const { data, error } = NotificationSource.safeParse(source)
+  if (error) logger.warn('a notification leads nowhere, because its source is invalid', { error: messageOf(error) })
+  return data ?? {}
 }
 
 function newest(records: readonly NotificationRecord[]): readonly NotificationRecord[] {

@@ -53,6 +53,11 @@ export class AsciicastWriter {
     return this.#event('r', `${cols}x${rows}`, at)
   }
 
+  /** `reset` ends what the lost shell has left on. */
+  nextShell(reset: string, at: number): string {
+    return this.end(at) + this.#event('o', reset, at)
+  }
+
   /** Writes the remainder of an incomplete character. */
   end(at: number): string {
     return this.#event('o', this.decoder.end(), at)

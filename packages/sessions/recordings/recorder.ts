@@ -88,6 +88,11 @@ export class SessionRecorder {
     if (this.#part.live) this.#add(this.#cast.resize(cols, rows, at))
   }
 
+  /** A new part has nothing to reset. */
+  nextShell(reset: string, at: number): void {
+    if (this.#part.live) this.#add(this.#cast.nextShell(reset, at))
+  }
+
   /** Called when the host or its team requires the recording too. */
   upgrade({ reason, input }: Pick<SessionRecording, 'reason' | 'input'>): void {
     Object.assign(this.#part, { reason, input })

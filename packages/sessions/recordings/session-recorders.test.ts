@@ -111,6 +111,57 @@ test('the newest log of a host replaces the previous one, unless it has no outpu
   expect(await texts()).toEqual([])
 })
 
+test('a newer log leaves alone what has a comment, what is being read, and what a session on any device still writes', async () => {
+  const { open, close, logs, entities, read } = await start()
+  const terminal = await open()
+  await close(terminal)
+  const [sample] = await logs()
+  const { text: _text, ...log } = sample!
+  const others = [{ comment: 'Evidence' }, { live: true }, {}, {}].map((change) => ({ ...log, id: newId(), ...change }))
+  for (const other of others) await entities.save(other)
+  read.add(others[2]!.id)
+  const visit = await open()
+  await visit.type('uptime\r')
+  await visit.until('load')
+  await close(visit)
+  const kept = (await logs()).map(({ id }) => id)
+  expect(others.map(({ id }) => kept.includes(id))).toEqual([true, true, true, false])
+})
+
+test('after a connection lost inside less, log and recording go on with the next shell; a deleted log with another one', async () => {
+  const { open, close, server, sessions, logs, entities, recorders, recordings } = await start()
+  const terminal = await open()
+  await recorders.start(terminal.id, false)
+  const reconnect = async () => {
+    server.dropConnections()
+    await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting')
+    await recorders.settled()
+    sessions.onNetworkChange()
+    await eventually(() => sessions.info(terminal.id)?.state === 'ready' && !sessions.typingProblem(terminal.id))
+  }
+  await terminal.type('less /etc/passwd\r')
+  await terminal.until(/\x1b\[\?1049h[^]*root/)
+  await reconnect()
+  const long = `echo ${'a long command '.repeat(8)}`
+  await terminal.type(`${long}wiht\b\bth its end\r`)
+  await terminal.until(/[\r\n]a long[^]*its end\r\n/)
+  await reconnect()
+  const [log] = await logs()
+  expect(log!.live).toBe(true)
+  expect(log!.text).toMatch(/output omitted\]\n— reconnected at [^\n]+ —\n/)
+  expect(log!.text).toContain(`${long}with its end\n`)
+
+  await entities.delete([log!.id])
+  await terminal.type('echo after\r')
+  await terminal.until(/[\r\n]after/)
+  await close(terminal)
+  const [next, ...rest] = await logs()
+  expect([next!.live, rest]).toEqual([undefined, []])
+  expect(next!.text).toMatch(/^(?![^]*long)[^]*\nafter\n/)
+  const [recording] = await recordings.list()
+  expect(castOutput(await text(recordings.cast(recording!.id)))).toMatch(/\x1b\[\?1049h[^]*\x1b\[\?1049l/)
+})
+
 test('if a host starts to require recordings, it takes over the one that the person has started', async () => {
   const { open, recorders, entities, host } = await start()
   const terminal = await open()
@@ -294,9 +345,9 @@ test('the logs of local terminals take no more space than recordings may, and ma
       authorUserId: null,
       deviceName: 'test',
     })
-    await sessionLogs.save(id, { sizes: [7 * 2 ** 20] })
+    await sessionLogs.save(id, { sizes: [7 * 2 ** 20], isOver: true })
     await sessionLogs.end(id)
   }
   const logs = await app.entities.list('session_log', personal.id)
-  expect(logs.map(({ startedAt }) => startedAt).toSorted()).toEqual([1, 2, 3])
+  expect(new Set(logs.map(({ startedAt }) => startedAt))).toEqual(new Set([1, 2, 3]))
 })

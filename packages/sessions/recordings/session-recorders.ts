@@ -49,7 +49,6 @@ interface Entry {
    * The recording could not be saved. It is not restarted automatically, or the person would see an error every minute.
    */
   hasFailed?: boolean
-  wasReady: boolean
   /** Subscriptions to the session's output and other events, while it is logged or recorded. */
   hooks: (() => void)[]
   stopWaiting?: () => void
@@ -67,12 +66,13 @@ export class SessionRecorders {
   readonly #subscriptions: (() => void)[]
 
   constructor(ports: SessionRecorderPorts) {
-    const { sessions } = ports
+    const { sessions, logs } = ports
     this.#ports = ports
     this.#subscriptions = [
       sessions.onSession((info) => this.#attach(info)),
       sessions.onState((event) => this.#onState(event)),
       sessions.onSessionRemoved((sessionId) => this.#remove(sessionId)),
+      logs.onDeleted((log) => this.#beginNextLog(log)),
     ]
   }
 
@@ -143,7 +143,7 @@ export class SessionRecorders {
   }
 
   #attach({ sessionId, protocol }: SessionInfo): void {
-    const entry: Entry = { sessionId, begunAt: performance.now(), wasReady: false, hooks: [] }
+    const entry: Entry = { sessionId, begunAt: performance.now(), hooks: [] }
     this.#entries.set(sessionId, entry)
     if (protocol === 'local' || protocol === 'serial') entry.plan = this.#begin(entry)
     else
@@ -214,6 +214,19 @@ export class SessionRecorders {
     })
   }
 
+  /** The person has deleted the log so far. What the session prints from now on gets another one. */
+  #beginNextLog(deleted: SessionLog): void {
+    const { logs, deps, sessions } = this.#ports
+    const entry = this.#entries.values().find(({ log }) => log?.id === deleted.id)
+    if (!entry?.log) return
+    this.#track(entry.log.discard())
+    const { cols, rows } = sessions.info(entry.sessionId) ?? deleted
+    const now = deps.clock()
+    const times = { createdAt: now, updatedAt: now, startedAt: now, endedAt: now }
+    const next = { ...deleted, ...times, id: newId(), cols, rows, bookmarked: false, comment: '', truncated: false }
+    entry.log = new LogRecorder(logs, next, { isContinued: true })
+  }
+
   /** `startedAt` is only given for a new session, whose output has been buffered since then. */
   #record(entry: Entry, plan: RecordingPlan, mode: RecordingMode, startedAt?: number): void {
     const { sessions, deps, recordings, onPart, onFailed } = this.#ports
@@ -251,10 +264,19 @@ export class SessionRecorders {
     for (const unhook of entry.hooks) unhook()
     entry.hooks = []
     if (log || recorder)
-      entry.hooks.push(sessions.onData(sessionId, (bytes) => this.#onOutput(entry, bytes, performance.now())))
+      entry.hooks.push(
+        sessions.onData(sessionId, (bytes) => this.#onOutput(entry, bytes, performance.now())),
+        sessions.onResize(sessionId, (cols, rows) => {
+          entry.log?.resize(cols, rows, performance.now())
+          recorder?.resize(cols, rows, performance.now())
+        }),
+        sessions.onNextShell(sessionId, (reset) => {
+          entry.log?.reconnected(this.#ports.deps.clock(), reset)
+          recorder?.nextShell(reset, performance.now())
+        }),
+      )
     if (recorder)
       entry.hooks.push(
-        sessions.onResize(sessionId, (cols, rows) => recorder.resize(cols, rows, performance.now())),
         // When the Enter after a secret arrives, the session is still asking for the secret.
         sessions.onInput(sessionId, (text) => {
           if (!sessions.isAwaitingSecret(sessionId)) recorder.input(text, performance.now())
@@ -270,10 +292,7 @@ export class SessionRecorders {
   #onState({ sessionId, state }: SessionEvent): void {
     const entry = this.#entries.get(sessionId)
     if (!entry) return
-    if (state === 'ready') {
-      if (entry.wasReady) entry.log?.reconnected(this.#ports.deps.clock())
-      entry.wasReady = true
-    } else if (IS_DOWN.includes(state)) this.#save(entry)
+    if (IS_DOWN.includes(state)) this.#save(entry)
     if (entry.recorder) this.#announce(sessionId)
   }
 

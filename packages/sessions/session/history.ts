@@ -1,4 +1,3 @@
-import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { SessionOpenRequest } from '#core-model/connect/session-request'
 import { toErrorData } from '../connect/errors.ts'
@@ -9,21 +8,15 @@ const logger = createLogger('session-services:session')
 
 /** Never rejects: a session must not fail because its history entry cannot be written. */
 export async function appendHistory(
-  { writer, clock }: SessionDeps,
+  { history }: SessionDeps,
   { target, protocol }: SessionOpenRequest,
   { vaultId, hostId, label }: ResolvedTarget,
 ): Promise<void> {
   if (vaultId === null) return
-  const now = clock()
   const quick = 'quick' in target ? target.quick : undefined
   try {
-    await writer.save({
-      type: 'connection_history',
-      id: newId(),
+    await history.addConnection({
       vaultId,
-      createdAt: now,
-      updatedAt: now,
-      connectedAt: now,
       hostId,
       protocol,
       label,

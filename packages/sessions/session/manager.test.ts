@@ -203,7 +203,7 @@ test('a prompt mark in the very first output arrives when the session is already
   expect(heard).toEqual(['prompt', 'output', 'data'])
 })
 
-test('text for a telnet host is encoded in its charset, and the status is idle after the login', async () => {
+test('text for a telnet host is encoded in its charset, or not sent at all, and the status is idle after the login', async () => {
   const { sessions, addHost, openTerminal } = await startSessions()
   const [WILL_ECHO, WONT_ECHO] = ['\xff\xfb\x01', '\xff\xfc\x01']
   const { quick } = await serve((socket) => {
@@ -218,9 +218,14 @@ test('text for a telnet host is encoded in its charset, and the status is idle a
   await eventually(() => sessions.info(terminal.id)?.status === 'awaiting-input')
   const wasSecret: boolean[] = []
   sessions.onInput(terminal.id, () => wasSecret.push(sessions.isAwaitingSecret(terminal.id)))
+  const unsent: unknown[] = []
+  sessions.onUnsent((text) => unsent.push(text))
+  await terminal.type('rm draft–2.txt\r')
+  expect(unsent).toEqual([{ sessionId: terminal.id, character: '–', charset: 'ISO-8859-1' }])
   await terminal.type('grün\r')
   await terminal.until(/\$ $/)
   expect(wasSecret).toEqual([true])
+  expect(sessions.type(terminal.id, () => 'rm draft–2.txt')).toBe('charset')
   expect(sessions.info(terminal.id)?.status).toBe('idle')
 })
 

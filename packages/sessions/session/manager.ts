@@ -43,6 +43,12 @@ export interface SessionManagerOptions {
   forwards?: ForwardOptions
 }
 
+interface UnsentText {
+  sessionId: string
+  character: string
+  charset: string
+}
+
 /** The sessions of one profile on one core, and the services that share their connections. */
 export class SessionManager implements SessionHooks {
   readonly connections: ConnectionPool
@@ -61,6 +67,7 @@ export class SessionManager implements SessionHooks {
   readonly #closing = new Map<string, Promise<void>>()
   readonly #states = new Emitter<[SessionEvent]>(logger.warn, 'state listener threw')
   readonly #cutLines = new Emitter<[sessionId: string, isCut: boolean]>(logger.warn, 'line listener threw')
+  readonly #unsent = new Emitter<[UnsentText]>(logger.warn, 'line listener threw')
   readonly #created = new Emitter<[SessionInfo]>(logger.warn, 'session listener threw')
   readonly #removed = new Emitter<[sessionId: string]>(logger.warn, 'session listener threw')
   readonly #subscriptions: Off[]
@@ -85,6 +92,7 @@ export class SessionManager implements SessionHooks {
       readyIdleMs,
       onState: (event) => this.#states.emit(event),
       onCutLine: (sessionId, isCut) => this.#cutLines.emit(sessionId, isCut),
+      onUnsent: (sessionId, character, charset) => this.#unsent.emit({ sessionId, character, charset }),
     }
     this.#subscriptions = [
       this.#sftps.onChange(() => void this.transfers.sweepUnfinished()),
@@ -161,6 +169,17 @@ export class SessionManager implements SessionHooks {
     await Promise.all([...closed, this.forwards.stopAll(), this.connections.closeAll()])
   }
 
+  /**
+   * Called when the core has crashed. Whoever follows sessions, forwards or transfers hears how they have ended. Returns
+   * the events about transfers that the core would have sent.
+   */
+  failAll(error: RpcErrorData): ReturnType<TransferService['failAll']> {
+    this.#isOver = true
+    for (const session of this.#sessions.values()) session.fail(error)
+    this.forwards.failAll(error)
+    return this.transfers.failAll(error)
+  }
+
   /** Stops all work without emitting events or closing anything. */
   async dispose(): Promise<void> {
     this.#isOver = true
@@ -211,6 +230,11 @@ export class SessionManager implements SessionHooks {
 
   isAwaitingSecret(id: string): boolean {
     return this.status.isAwaitingSecret(id)
+  }
+
+  /** Whether a program like `less` has the whole screen. */
+  isFullScreen(id: string): boolean {
+    return this.#sessions.get(id)?.isFullScreen ?? false
   }
 
   setVisible(id: string, visible: boolean): void {
@@ -327,6 +351,10 @@ export class SessionManager implements SessionHooks {
     return this.#sessions.get(id)?.hooks.input.on(listener) ?? NOTHING_TO_END
   }
 
+  onNextShell(id: string, listener: (reset: string) => void): Off {
+    return this.#sessions.get(id)?.hooks.nextShell.on(listener) ?? NOTHING_TO_END
+  }
+
   onReady(id: string, listener: (signal: AbortSignal) => void): Off {
     return this.#sessions.get(id)?.hooks.atPrompt.on(listener) ?? NOTHING_TO_END
   }
@@ -351,6 +379,11 @@ export class SessionManager implements SessionHooks {
   /** Called when keys of a session begin to be dropped because the line's beginning was lost, and when that ends. */
   onCutLine(listener: (sessionId: string, isCut: boolean) => void): Off {
     return this.#cutLines.on(listener)
+  }
+
+  /** Called when a key or paste was not sent, because the host's charset lacks the character. */
+  onUnsent(listener: (text: UnsentText) => void): Off {
+    return this.#unsent.on(listener)
   }
 
   onStatus(listener: (id: string, status: SessionStatus) => void): Off {

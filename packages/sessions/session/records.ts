@@ -54,6 +54,11 @@ export interface SessionHooks {
    * macro types.
    */
   onInput(sessionId: string, listener: (text: string) => void): () => void
+  /**
+   * The session has reconnected: the old shell and everything in it are gone, and the output of another begins. Whoever
+   * follows the output starts anew. `reset` is what a terminal needs before that output.
+   */
+  onNextShell(sessionId: string, listener: (reset: string) => void): () => void
   /** Called once for each stream, when its shell is at its first prompt. The signal aborts when that stream ends. */
   onReady(sessionId: string, listener: (signal: AbortSignal) => void): () => void
   onResize(sessionId: string, listener: (cols: number, rows: number) => void): () => void

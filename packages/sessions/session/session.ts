@@ -1,10 +1,11 @@
 import type { SessionState } from '#contract/ipc/views/sessions'
-import { assertSupported, createDecoder, encode } from '#core-model/terminal/charsets'
+import { assertSupported, createDecoder, encode, missingCharacter } from '#core-model/terminal/charsets'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
 import { Emitter } from '#core-model/emitter'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { SessionOpenRequest, SessionTarget } from '#core-model/connect/session-request'
+import { beforeNextShell } from '#core-model/terminal/next-shell'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import type { ExitInfo, RpcErrorData } from '#rpc/types'
 import { unlessCancelled } from '../connect/cancel.ts'
@@ -55,6 +56,7 @@ export interface SessionContext {
   readyIdleMs: number
   onState(event: SessionEvent): void
   onCutLine(sessionId: string, isCut: boolean): void
+  onUnsent(sessionId: string, character: string, charset: string): void
 }
 
 /** One terminal, from its first connect through all reconnects until it is closed. */
@@ -67,6 +69,7 @@ export class Session {
     data: hook<[Uint8Array]>(),
     input: hook<[string]>(),
     resize: hook<[cols: number, rows: number]>(),
+    nextShell: hook<[reset: string]>(),
     atPrompt: hook<[AbortSignal]>(),
     closed: hook<[RpcErrorData | undefined]>(),
     removed: hook(),
@@ -89,7 +92,8 @@ export class Session {
   #waiting: NodeJS.Timeout | undefined
   /** Whether the current attempts follow a change of the network. */
   #isFreshRound = false
-  #wasAttached = false
+  /** What a terminal needs before the output of the next shell. Undefined before the first one. */
+  #reset: string | undefined
   #isOver = false
 
   constructor(request: SessionOpenRequest, context: SessionContext) {
@@ -106,6 +110,10 @@ export class Session {
 
   get isAttached(): boolean {
     return this.#attached !== undefined
+  }
+
+  get isFullScreen(): boolean {
+    return this.#line.isFullScreen
   }
 
   get streamSignal(): AbortSignal | undefined {
@@ -164,9 +172,9 @@ export class Session {
   }
 
   /**
-   * Sends what the person types, unless the beginning of the line was lost. `isShared`: other sessions get it too,
-   * and `source` is the one in which the person types. If `bytes` are given, they are sent unchanged instead of the
-   * encoded text.
+   * Sends what the person types, unless the beginning of the line was lost or the host's charset lacks a character.
+   * `isShared`: other sessions get it too, and `source` is the one in which the person types. If `bytes` are given, they
+   * are sent unchanged instead of the encoded text.
    */
   write(
     input: string,
@@ -174,8 +182,11 @@ export class Session {
   ): void {
     // A paste for several sessions has marks even if only one of them asks for those.
     const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
+    const charset = charsetOf(this.#resolved)
+    const missing = bytes ? undefined : missingCharacter(charset, text)
+    if (missing !== undefined) return this.#context.onUnsent(this.id, missing, charset)
     if (!this.#line.take(text, { hasStream: this.isAttached, isShared, source: source && source.#line })) return
-    const data = bytes ?? encode(charsetOf(this.#resolved), text)
+    const data = bytes ?? encode(charset, text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
     // secret is asked for.
     this.hooks.input.emit(text)
@@ -195,8 +206,11 @@ export class Session {
   /** Types for the person, at an empty prompt of this machine or not at all. */
   type(keys: TypedKeys, place?: TypingPlace): TypingProblem | undefined {
     const problem = this.typingProblem(place)
-    if (!problem) this.write(keys(this.#line))
-    return problem
+    if (problem) return problem
+    const text = keys(this.#line)
+    if (missingCharacter(charsetOf(this.#resolved), text) !== undefined) return 'charset'
+    this.write(text)
+    return undefined
   }
 
   asksForPasswordOf(account: string | null, isChosen: boolean): boolean {
@@ -225,6 +239,11 @@ export class Session {
     this.#error = undefined
     this.#setState('closed')
     this.hooks.closed.emit(undefined)
+  }
+
+  /** The core has crashed, and the session with it. */
+  fail(error: RpcErrorData): void {
+    if (this.#state !== 'closed' && this.#state !== 'error') this.#finish('error', error)
   }
 
   /** Stops the session without emitting events or closing anything. */
@@ -288,7 +307,7 @@ export class Session {
     }
     if (signal.aborted) return this.#discard(opened)
 
-    const isFirst = !this.#wasAttached
+    const isFirst = this.#reset === undefined
     this.#attach(opened, signal)
     // The pane was resized while the stream was opening. Resizing rejects only if the stream has already ended.
     if (sizeSent !== this.#size) opened.stream.resize(this.#size.cols, this.#size.rows).catch(() => {})
@@ -304,10 +323,10 @@ export class Session {
     const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit(signal))
     this.#attached = { ...opened, watch }
     this.#sid = stream.sid
-    this.#wasAttached = true
     this.#isFreshRound = false
     this.#error = undefined
     status.setError(id, false)
+    if (this.#reset !== undefined) hooks.nextShell.emit(this.#reset)
     progress.apply(id, { type: 'ready' })
     this.#setState('ready')
 
@@ -385,7 +404,10 @@ export class Session {
   #endGeneration(): void {
     this.#generation.abort()
     clearTimeout(this.#waiting)
-    if (this.#attached && !this.#isOver) this.#line.end()
+    if (this.#attached && !this.#isOver) {
+      this.#reset = beforeNextShell(this.#line)
+      this.#line.end()
+    }
     this.#attached?.watch.dispose()
     this.#waiting = this.#attached = undefined
   }

@@ -88,6 +88,10 @@ export class ShellLine {
     return this.#modes.takesPaste
   }
 
+  get isFullScreen(): boolean {
+    return this.#modes.isFullScreen
+  }
+
   /** Changes with each key and with each shell. */
   get mark(): number {
     return this.#mark

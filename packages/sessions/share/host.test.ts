@@ -27,6 +27,7 @@ async function startShare(given: Partial<ShareHostOptions> = {}, charset = 'UTF-
     sessions: {
       info: () => ({ charset, cols: 80, rows: 24 }) as ReturnType<ShareHostOptions['sessions']['info']>,
       onOutput: (_, tell) => output.on(tell),
+      onNextShell: () => () => {},
       onResize: () => () => {},
       onClosed: () => () => {},
       onRemoved: () => () => {},

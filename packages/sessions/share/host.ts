@@ -28,7 +28,10 @@ interface Size {
 }
 
 export interface ShareHostOptions {
-  sessions: Pick<SessionManager, 'info' | 'onOutput' | 'onResize' | 'onClosed' | 'onRemoved' | 'write' | 'resize'>
+  sessions: Pick<
+    SessionManager,
+    'info' | 'onOutput' | 'onNextShell' | 'onResize' | 'onClosed' | 'onRemoved' | 'write' | 'resize'
+  >
   /** The terminal session that is shared. */
   sessionId: string
   user: { userId: string; serverUrl: string }
@@ -113,6 +116,10 @@ export class ShareHostSession {
     }
     this.#subscriptions.push(
       sessions.onOutput(sessionId, (bytes) => this.#viewers.size > 0 && this.#feed.push(this.#toUtf8(bytes))),
+      sessions.onNextShell(sessionId, (reset) => {
+        this.#output = undefined
+        if (this.#viewers.size > 0) this.#feed.push(utf8(reset))
+      }),
       sessions.onResize(sessionId, (cols, rows) => this.#onResized({ cols, rows })),
     )
     this.#armExpiry()

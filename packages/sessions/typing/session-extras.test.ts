@@ -1,8 +1,9 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished } from 'vitest'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { parseCwd } from '#core-model/terminal/reports'
 import { snippetIn } from '../../../test/profile/records.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { homeOf, startSshServer } from '../../../test/servers/sshd.ts'
@@ -62,7 +63,7 @@ describe('shell integration', () => {
     writeFileSync(join(home, 'forged'), forged)
     const terminal = await open({ shellIntegration: true })
     await terminal.until(/133;A\x07[^]*133;A;first/)
-    expect(terminal.text.slice(terminal.text.lastIndexOf('\x1b[2J'))).not.toContain('velmarch')
+    expect(terminal.text.slice(terminal.text.lastIndexOf('\x1b[2J'))).not.toContain('__velmarch')
 
     const lines = [`for n in 1 2; do echo "é $n" | cat; done`, 'cat forged', 'echo "last: $_"', '(exit 2)']
     const printed = []
@@ -71,6 +72,11 @@ describe('shell integration', () => {
     expect(marks).toEqual(['C D;0 A', 'C D;0 A', 'C D;0 A', 'C D;2 A', 'D;2 A'])
     expect([printed[2], read('status')]).toEqual([expect.stringContaining('last: forged'), more && '2\n'])
     await expect.poll(history).toEqual(lines.toSorted())
+
+    const folder = join(home, '100%25 é')
+    mkdirSync(folder)
+    const [, report] = /\x1b\]7;([^\x07]*)\x07/.exec(await terminal.run(`cd '${folder}'`)) ?? []
+    expect(parseCwd(report ?? '')).toBe(folder)
   })
 
   test('fish gets no script, and its commands are detected by their echo, without secrets', async () => {

@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto'
 import { messageOf } from '#core-model/errors'
-import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { unlessCancelled } from '../connect/cancel.ts'
 import { toErrorData } from '../connect/errors.ts'
@@ -85,6 +84,12 @@ export class SessionExtras {
     }
   }
 
+  /** Vaults have new ids. */
+  follow(newIds: Readonly<Record<string, string>>): void {
+    for (const entry of this.#entries.values())
+      entry.plan = entry.plan.then((plan) => plan && { ...plan, vaultId: newIds[plan.vaultId] ?? plan.vaultId })
+  }
+
   /** Resolves when the detected commands are saved. Only then may the store be closed. */
   async dispose(): Promise<void> {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
@@ -104,10 +109,8 @@ export class SessionExtras {
       }),
       subscriptions: [
         // Uses the resolved host that is actually dialled, with the changes that the person has approved.
-        this.#sessions.onResolved(sessionId, (target) => {
-          entry.plan = this.#plan(info, target)
-          entry.capture.followEcho()
-        }),
+        this.#sessions.onResolved(sessionId, (target) => (entry.plan = this.#plan(info, target))),
+        this.#sessions.onNextShell(sessionId, () => entry.capture.followEcho()),
         this.#sessions.onReady(sessionId, (signal) => {
           this.#prepare(entry, signal).catch((error: unknown) => {
             if (!signal.aborted) logger.warn('session ready actions failed', { sessionId, error: messageOf(error) })
@@ -189,16 +192,14 @@ export class SessionExtras {
   }
 
   async #saveCommand(entry: Entry, command: string): Promise<void> {
-    const { writer, clock, entities } = this.#deps
-    const [id, now] = [newId(), clock()]
+    const { history, entities } = this.#deps
     const plan = await entry.plan
     if (!plan) return
     // The host may have moved to another vault since.
     const hostId = this.#sessions.info(entry.info.sessionId)?.hostId ?? plan.hostId
     const moved = hostId !== plan.hostId && hostId !== null ? await entities.get(hostId) : undefined
     const { vaultId } = moved ?? plan
-    const times = { createdAt: now, updatedAt: now, executedAt: now }
-    await writer.save({ type: 'command_history', id, vaultId, hostId, command, ...times }).catch((error: unknown) => {
+    await history.addCommand({ vaultId, hostId, command }).catch((error: unknown) => {
       logger.warn('failed to save captured command', { error: messageOf(error) })
     })
   }

@@ -4,6 +4,9 @@ export type ShellKind = 'bash' | 'zsh'
 
 const SHELL_QUERY = { command: 'printf %s "$SHELL"', timeoutMs: 5000, maxOutputBytes: 4096 }
 
+/** The folder for a file URL, in which a percent sign begins an escaped character. */
+const ESCAPED_FOLDER = '${PWD//\\%/%25}'
+
 /*
  * The OSC 133 marks that a shell prints once it has read its script:
  *
@@ -14,7 +17,7 @@ const SHELL_QUERY = { command: 'printf %s "$SHELL"', timeoutMs: 5000, maxOutputB
  */
 const common = (token: string): string => String.raw`__velmarch_precmd() {
   local __velmarch_ec=$?
-  printf '\033]133;D;%s\007\033]133;A\007' "$__velmarch_ec"
+  printf '\033]133;D;%s\007\033]7;file://%s\007\033]133;A\007' "$__velmarch_ec" "${ESCAPED_FOLDER}"
   return "$__velmarch_ec"
 }
 __velmarch_run() {

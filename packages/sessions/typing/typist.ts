@@ -1,3 +1,4 @@
+import { VelmarchError } from '#core-model/errors'
 import { keysOf, scriptLines } from '#core-model/snippets/script-keys'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import { withoutComments } from '#core-model/text/shell-quoting'
@@ -46,10 +47,15 @@ export class Typist {
 
   /**
    * Waits until the shell is at its prompt: output also pauses at a password prompt, and while the person is typing a
-   * line. `keys` is called at the last moment.
+   * line. `keys` is called at the last moment. Rejects if the host's charset lacks one of the characters.
    */
   async type(keys: TypedKeys, place?: TypingPlace): Promise<void> {
-    while (this.#sessions.type(this.sessionId, keys, place)) await this.settle()
+    for (;;) {
+      const problem = this.#sessions.type(this.sessionId, keys, place)
+      if (!problem) return
+      if (problem === 'charset') throw new VelmarchError('VALIDATION', "The host's charset lacks a character")
+      await this.settle()
+    }
   }
 
   /** Runs a script as soon as the shell is at its prompt. */
@@ -114,7 +120,7 @@ export class Typist {
           await this.settle()
           if (isInterrupted) return 'interrupted'
           problem = this.#sessions.type(this.sessionId, () => plainLine(line), { isContinued: true })
-          if (problem === 'secret') return problem
+          if (problem === 'secret' || problem === 'charset') return problem
         } while (problem)
       }
       return undefined

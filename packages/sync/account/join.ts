@@ -53,5 +53,6 @@ function moveVault(store: Store, from: string, vaultId: string): Promise<void> {
     await inner.putItems(fresh.map((entity) => ({ entity, options: { isMoved: true } })))
     await noteJoinedSettings(inner, stored)
     await inner.deleteVault(from)
+    inner.noteMoves({ [from]: vaultId })
   })
 }

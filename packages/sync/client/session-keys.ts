@@ -17,6 +17,8 @@ export class SessionKeys {
   snapshotTaken = false
   /** Items that sync has recently deleted on this device. */
   recentDeletions: { type: EntityType; at: number }[] = []
+  /** When history was last sent. */
+  historySentAt = -Infinity
   /** Vaults that must not be synced, with the error code that says why. */
   readonly closedVaults = new Map<string, string>()
   /** The only key version that a team's vault may be written with, according to its signed statement; 0 for none. */

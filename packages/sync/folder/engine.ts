@@ -5,6 +5,7 @@ import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
+import { HISTORY_TYPES } from '#core-model/records/history'
 import type { Settings } from '#core-model/settings/settings'
 import { TaskQueue } from '#core-model/task-queue'
 import type { CryptoProvider } from '#crypto/provider'
@@ -236,7 +237,7 @@ export class FolderSyncEngine {
   }
 
   #pendingCount(): Promise<number> {
-    return this.#options.store.outbox.count([this.#folder.state.vaultId])
+    return this.#options.store.outbox.count([this.#folder.state.vaultId], { types: HISTORY_TYPES })
   }
 
   /** Changes that follow within the delay are pushed in the same run. */

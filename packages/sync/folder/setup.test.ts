@@ -25,13 +25,19 @@ test('a device that joins keeps its items, receives the others, and can leave an
   await addHost(first, 'relay')
   await addHost(second, 'mail')
   await enable(first, location)
+  const own = await second.app.vaults.personal()
+  const moves: unknown[] = []
+  second.app.store.onChange(({ moved }) => moved && moves.push(moved))
   await enable(second, location)
   await first.folderSync.syncNow()
   expect([await labels(first), await labels(second)]).toEqual([
     ['mail', 'relay'],
     ['mail', 'relay'],
   ])
-  expect(await second.app.vaults.personal()).toMatchObject({ id: (await first.app.vaults.personal()).id })
+  const shared = await first.app.vaults.personal()
+  expect(await second.app.vaults.personal()).toMatchObject({ id: shared.id })
+  // Running sessions follow.
+  expect(moves).toEqual([{ [own.id]: shared.id }])
 
   await second.folderSync.disable()
   await addHost(second, 'made alone')

@@ -179,4 +179,5 @@ async function moveVault(store: Store, vault: Vault, id: string): Promise<void> 
   await marks.save()
   if ((await store.meta.get(PRIMARY_LOCAL_META)) === vault.id) await store.meta.set(PRIMARY_LOCAL_META, id)
   await store.deleteVault(vault.id)
+  store.noteMoves({ [vault.id]: id })
 }

@@ -1,7 +1,9 @@
 import { z } from 'zod'
 import type { SyncReport } from '#core-model/account/sync-records'
+import { MINUTE_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import type { Vault } from '#core-model/records/entities'
+import { HISTORY_TYPES, isHistoryType } from '#core-model/records/history'
 import { ITEM_DATA_MAX, type SyncPushChange } from '#contract/api/sync'
 import { CREDENTIAL_TYPES } from '#services/credential-policy'
 import type { OutboxEntry } from '#store/side-tables'
@@ -32,6 +34,11 @@ export const HOSTS_REFUSED = 'TEAM_POLICY_HOSTS'
 const BATCH_MAX_LENGTH = 8 * 1024 * 1024
 /** A repeated push must contain all of its items again, which may have grown since. */
 const SENT_AGAIN_MAX_LENGTH = 15 * 1024 * 1024
+/**
+ * Every typed command changes the history. A command that is repeated meanwhile is sent once, and a team of hundreds
+ * sends one small batch a second.
+ */
+const HISTORY_EVERY_MS = 10 * MINUTE_MS
 
 /**
  * A push without a response so far. It is repeated with the same key until there is one, so that the server can tell
@@ -73,7 +80,12 @@ export async function nextBatch(
     const isSentAgain = sentBefore.length > 0
     const rows = isSentAgain
       ? sentBefore
-      : apartFromInvalid(await store.outbox.waiting([...writable.keys()], pushBatch, [HOSTS_REFUSED]))
+      : apartFromInvalid(
+          await store.outbox.waiting([...writable.keys()], pushBatch, {
+            errors: [HOSTS_REFUSED],
+            types: isHistoryDue(context) ? [] : HISTORY_TYPES,
+          }),
+        )
     if (rows.length === 0) return undefined
 
     const first = new Map(isSentAgain ? inFlight?.rows.map((row) => [row.itemId, row]) : [])
@@ -91,6 +103,7 @@ export async function nextBatch(
       for (const one of prepared) await recordUnsent(inner, one, report)
       if (going.length > 0) await inner.meta.set(IN_FLIGHT, push)
     })
+    if (going.some(({ row }) => isHistoryType(row.type))) context.session.historySentAt = context.clock()
     if (going.length > 0)
       return {
         key: push.key,
@@ -107,6 +120,10 @@ export async function nextBatch(
     if (prepared.every((one) => 'failure' in one)) return undefined
   }
 }
+
+/** Works for a clock that was set back, too. */
+const isHistoryDue = ({ session, clock }: EngineContext): boolean =>
+  Math.abs(clock() - session.historySentAt) >= HISTORY_EVERY_MS
 
 /** A change that the server has refused is sent alone, after all others. */
 function apartFromInvalid(rows: readonly OutboxEntry[]): readonly OutboxEntry[] {
@@ -193,7 +210,9 @@ async function prepare(
 
   const whole = await store.getWhole(id)
   if (!whole) return { row, isGone: true }
-  const { seq, past } = nextVersion(item, await marks.of(item), changeId)
+  const { seq, past: versions } = nextVersion(item, await marks.of(item), changeId)
+  // Which of two versions of a history entry survives does not matter, and popular commands have thousands.
+  const past = isHistoryType(type) ? [] : versions
   const entity = { ...whole.entity, seq, ...(session.userId && { updatedBy: session.userId }) }
   const keysOnly =
     vault.teamId !== null &&

@@ -111,7 +111,7 @@ export interface SyncEngine extends RealtimePort {
   readonly first: Promise<SyncReport> | undefined
   /** Never rejects. Calls during a run share the next one. */
   syncNow(): Promise<SyncReport>
-  /** Local changes that are not pushed yet. */
+  /** Local changes that are not pushed yet. History waits for its next batch, and does not count. */
   pendingCount(): Promise<number>
 
   /** Makes the next run load the list of vaults again. */

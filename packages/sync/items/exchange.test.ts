@@ -708,3 +708,32 @@ test('all passwords of a profile survive turning off the sync of credentials', a
   const copy = (await app.entities.listAll('host')).find(({ notes }) => notes === 'ours')!
   expect(copy).toMatchObject({ label: 'edited (conflict)', config: { password: 'of edited' } })
 })
+
+test('history waits for its batch while edits are sent, and yields to what the server has', async () => {
+  let ahead = 0
+  const { first, second, vault } = await twoDevices({ clock: () => Date.now() + ahead })
+  const run = (command: string, id = newId()): Entity => {
+    return { ...base(vault), id, type: 'command_history', hostId: null, command, executedAt: 1 }
+  }
+  const commandsOf = async ({ store }: Device) =>
+    (await store.listItems({ type: 'command_history' })).map(({ command }) => command).toSorted()
+  const shared = run('uptime')
+  await first.store.putItem(shared)
+  await sync(first, second)
+  expect(await commandsOf(second)).toEqual(['uptime'])
+
+  await first.store.putItems([{ entity: run('ls') }, { entity: hostIn(vault, { label: 'web' }) }])
+  await sync(first, second)
+  expect([await commandsOf(second), await labels(second), await first.engine.pendingCount()]).toEqual([
+    ['uptime'],
+    ['web'],
+    0,
+  ])
+  await first.store.putItem({ ...run('free', shared.id), updatedAt: 5 })
+  await second.store.putItem({ ...run('df', shared.id), updatedAt: 6 })
+  await sync(second)
+  ahead = 10 * 60_000
+  const { conflicts } = await first.engine.syncNow()
+  await sync(second)
+  expect([conflicts, await commandsOf(first), await commandsOf(second)]).toEqual([0, ['df', 'ls'], ['df', 'ls']])
+})

@@ -181,13 +181,14 @@ async function openServed(
 ): Promise<Served[]> {
   const ages = new KeyAges(context)
   const served = new Map<string, Served>()
+  const known = await context.store.getItems(wires.map(({ id }) => id))
   for (const wire of wires) {
     if (!vaults.has(wire.vaultId)) continue
     if (!EntityType.safeParse(wire.type).success) {
       report.skippedUnknown = (report.skippedUnknown ?? 0) + 1
       continue
     }
-    const local = await context.store.getItem(wire.id)
+    const local = known.get(wire.id)
     // A change that this device pushed itself.
     const isOwn = local?.vaultId === wire.vaultId && !local.dirty && local.revision === Number(wire.revision)
     if (isOwn && !wire.deleted) continue
@@ -229,10 +230,11 @@ async function applyServed(
   const unusable = []
   const sentAgain: StoredRecord[] = []
   const deletedAgain: string[] = []
+  const known = await store.getItems(served.map(({ wire }) => wire.id))
   for (const one of served) {
     const { id, vaultId, revision: text } = one.wire
     const revision = Number(text)
-    const local = await store.getItem(id)
+    const local = known.get(id)
     const owner = local?.vaultId ?? waiting.get(id)?.vaultId ?? live.get(id)?.entity.vaultId ?? vaultId
     if (owner !== vaultId) {
       if ('deletion' in one) await clearQuarantine(store, [one.wire])

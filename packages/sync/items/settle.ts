@@ -1,6 +1,7 @@
 import type { SyncReport } from '#core-model/account/sync-records'
 import { VelmarchError } from '#core-model/errors'
 import type { Entity, Vault } from '#core-model/records/entities'
+import { isHistoryType } from '#core-model/records/history'
 import type { ItemWire, SyncPushResult } from '#contract/api/sync'
 import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
@@ -194,6 +195,13 @@ async function resolveConflict(
   }
   const whole = await store.getWhole(itemId)
   if (row) await store.outbox.ack([row.seq])
+  // Two people have run the same command, or one has cleared the history. Neither has to hear of it.
+  const type = theirs?.entity.type ?? item?.type
+  if (type && isHistoryType(type)) {
+    if (theirs) await putFromServer(write, vaults, [{ ...theirs, revision }])
+    else await deleteFromSync(write, [{ ...key, revision, deletion }])
+    return 'settled'
+  }
   const mark = await marks.of(key)
   const relation = relationOf(mark, theirs ? versionOf(theirs) : deletion, context)
   if (item && (relation === 'older' || relation === 'same')) {

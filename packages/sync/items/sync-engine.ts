@@ -3,6 +3,7 @@ import type { WsMessage } from '#contract/api/realtime'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
+import { HISTORY_TYPES } from '#core-model/records/history'
 import { TaskQueue } from '#core-model/task-queue'
 import type { PresenceMessage } from '#services/sync-ports'
 import { NETWORK, toVelmarchError } from '../client/errors.ts'
@@ -188,7 +189,7 @@ class AccountSync implements SyncEngine {
 
   async pendingCount(): Promise<number> {
     const vaults = await this.#context.syncedVaults()
-    return this.#options.store.outbox.count([...vaults.keys()])
+    return this.#options.store.outbox.count([...vaults.keys()], { types: HISTORY_TYPES })
   }
 
   markVaultsStale(): void {

@@ -339,10 +339,13 @@ export class VaultList {
     await this.#removeVault(vault)
   }
 
-  async #removeVault({ id }: Vault): Promise<void> {
+  async #removeVault({ id, kind }: Vault): Promise<void> {
     const { context } = this.#deps
     await context.write(async (store) => {
       await removeVault(store, id)
+      // The person has reset the account on another device.
+      const next = kind === 'personal' && (await store.listVaults()).find((vault) => vault.kind === kind)
+      if (next) store.noteMoves({ [id]: next.id })
       await store.cursors.set(id, '0')
     })
     forgetVault(context, id)

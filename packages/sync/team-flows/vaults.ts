@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { NewVaultKeyForUser } from '#contract/api/vaults'
@@ -36,7 +36,13 @@ export async function createTeam(
   const { ownerId = userId } = state.heads.get(teamId)?.statement ?? {}
   if (ownerId !== userId) throw new VelmarchError('SYNC_ERROR', 'The server says that the new team belongs to others')
   await noteCreated(state, teamId)
-  await ensureSigned(state, teamId)
+  try {
+    await ensureSigned(state, teamId)
+  } catch (error) {
+    // The person will try again, and must not get a second team.
+    if (isVelmarchError(error, 'CLOCK_AHEAD')) await deleteTeam(engine, teamId, name)
+    throw error
+  }
   await readAgain(engine)
   return { teamId, vaultId: body.id }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { HOUR_MS } from '#core-model/expiry'
+import { DAY_MS, HOUR_MS } from '#core-model/expiry'
 import { createVaultKey } from '#crypto/keys'
 import { crypto } from '../../../test/profile/profile.ts'
 import { signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
@@ -7,6 +7,7 @@ import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { commitmentOf, fingerprintOf, newVault } from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { restoreAccess, restoreCandidates } from '../team-flows/restoring.ts'
+import { noteCreated } from './notes.ts'
 import { amend, ensureSigned } from './signing.ts'
 import { upgradePreflight, upgradeTeam } from './upgrade.ts'
 
@@ -97,4 +98,28 @@ test('the owner upgrades a team once, even if the response is lost or another de
   const other = await trustOf(server.url, await signInAgain(server, ada))
   await other.read()
   expect(await ensureSigned(other.get(), teamId)).toEqual(statement)
+})
+
+test('a clock that is ahead dates no new team, and a team that it once dated can be upgraded', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  let ahead = 365 * DAY_MS
+  const device = await trustOf(server.url, ada, () => Date.now() + ahead)
+  await device.engine.syncNow()
+  const { vault, body } = await newVault(ada, 'Servers')
+  await device.session.putVaultKey(vault.id, 1, vault.keys[0]!)
+  const { id: teamId } = await ada.api['teams.create']({ body: { name: 'Ops', vault: body } })
+  await noteCreated(device.get(), teamId)
+  await expect(ensureSigned(device.get(), teamId)).rejects.toMatchObject({ code: 'CLOCK_AHEAD' })
+
+  server.advance(ahead)
+  await ensureSigned(device.get(), teamId)
+  server.advance(-ahead)
+  ahead = 0
+  await amend(device.get(), teamId, (draft) => void (draft.name = 'Operations'))
+  await upgradeTeam(device.get(), teamId, { closeLost: false, policy: [] })
+  await amend(device.get(), teamId, (draft) => void (draft.name = 'Ops'))
+  const other = await trustOf(server.url, await signInAgain(server, ada))
+  expect(await other.read()).toEqual([])
+  expect(other.get().headV3(teamId)!.statement).toMatchObject({ epoch: 4, name: 'Ops' })
 })

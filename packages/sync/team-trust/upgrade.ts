@@ -153,7 +153,7 @@ async function upgradeDraft(
     recordSessions,
     epoch: base.epoch + 1,
     prev: hash,
-    issuedAt: Math.max(state.now, base.issuedAt),
+    issuedAt: state.now,
     signedBy: userId,
     signerRev: verifierRev,
     members: base.members.map((member) => ({

@@ -6,7 +6,7 @@ import type { DrawnEntry, showMenu } from './menu.ts'
 
 /** What the main process can call. A null answer means that it was dismissed. */
 export interface Decor {
-  menu(entries: DrawnEntry[], at: 'pointer' | 'corner'): Promise<number | null>
+  menu(entries: DrawnEntry[]): Promise<number | null>
   box(box: DrawnBox): Promise<number | null>
   dismissMenu(): void
   dismissBox(): void
@@ -21,7 +21,7 @@ export type DecorNews =
   | { kind: 'state'; isFocused: boolean }
   | { kind: 'drag'; drag: Drag }
   | { kind: 'keys'; keys: string }
-  | { kind: 'zoom' | 'contextMenu' | 'applicationMenu' }
+  | { kind: 'zoom' | 'contextMenu' }
 
 export interface DecorStart {
   openLayer: typeof openLayer
@@ -45,31 +45,23 @@ export function startDecor({ openLayer, showMenu, showBox, addFrameControls, cal
   let menu: Sheet | undefined
   let box: Sheet | undefined
   let pointer = { x: innerWidth / 2, y: innerHeight / 3 }
-  let isAltAlone = false
 
   const notifyState = () => tell({ kind: 'state', isFocused: document.hasFocus() })
   for (const type of ['focus', 'blur', 'resize', 'visibilitychange', 'DOMContentLoaded'])
     addEventListener(type, notifyState)
   addEventListener('DOMContentLoaded', () => (document.title ||= options.title))
   for (const type of ['pointerdown', 'contextmenu'] as const) addEventListener(type, onPointer, true)
-  addEventListener('blur', () => (isAltAlone = false))
-  addEventListener('keydown', (event) => (isAltAlone = keysOf(event) === 'Alt+Alt'), true)
-  addEventListener('keyup', ({ key, isTrusted }) => {
-    if (isTrusted && isAltAlone && key === 'Alt') tell({ kind: 'applicationMenu' })
-    isAltAlone = false
-  })
   // A key that the page handles does not get here, or has its default prevented.
   addEventListener('keydown', (event) => {
     if (!event.isTrusted || event.defaultPrevented || event.repeat) return
-    if (keysOf(event) === 'F10') tell({ kind: 'applicationMenu' })
-    else if (event.ctrlKey || event.metaKey) tell({ kind: 'keys', keys: keysOf(event) })
+    if (event.ctrlKey || event.metaKey) tell({ kind: 'keys', keys: keysOf(event) })
   })
 
   return {
-    menu: (entries, at) => {
+    menu: (entries) => {
       menu?.end(null)
       if (layer.isOpen()) return Promise.resolve(null)
-      menu = showMenu(layer, entries, at === 'pointer' ? pointer : { x: 0, y: 0 })
+      menu = showMenu(layer, entries, pointer)
       return menu.answer
     },
     box: (drawn) => {
@@ -86,7 +78,6 @@ export function startDecor({ openLayer, showMenu, showBox, addFrameControls, cal
 
   function onPointer({ type, isTrusted, clientX, clientY }: MouseEvent): void {
     if (!isTrusted || layer.isOpen()) return
-    isAltAlone = false
     pointer = { x: clientX, y: clientY }
     if (type === 'contextmenu') tell({ kind: 'contextMenu' })
   }

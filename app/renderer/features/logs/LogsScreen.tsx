@@ -253,7 +253,7 @@ export function LogsScreen() {
         open={isLoggingOpen}
         onOpenChange={setLoggingOpen}
         title={t('logging.title')}
-        description={t('logging.description')}
+        description={joinSentences(t('logging.description'), t('vaultLogging.kept'))}
         footer={
           <Button variant="primary" onClick={() => setLoggingOpen(false)}>
             {t('common:actions.close')}

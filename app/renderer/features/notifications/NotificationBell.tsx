@@ -8,8 +8,11 @@ import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { BellIcon } from '../../kit/icons.tsx'
 import { Popover } from '../../kit/layers/Popover.tsx'
 import { followNotifications, useNotificationsStore } from '../../state/notifications.ts'
+import { promptProgressId, usePromptsStore } from '../../state/prompts.ts'
+import { currentSettings } from '../../state/settings.ts'
 import { stopAll, ignoreFailure } from '../../state/subscriptions.ts'
 import { useUiStore } from '../../state/ui.ts'
+import { useConnectProgress } from '../../workspace/connect-progress.ts'
 import { TRANSFERS_PANEL_ID, useTransfersPanel } from '../../workspace/files/transfers.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
@@ -125,14 +128,22 @@ function reportAttention(): () => void {
   schedule()
   return stopAll(
     () => clearTimeout(timer),
-    ...[useTabsStore, useUiStore, useWorkspaceStatus, useTransfersPanel].map((store) => store.subscribe(schedule)),
+    ...[useTabsStore, useUiStore, useWorkspaceStatus, useConnectProgress, usePromptsStore, useTransfersPanel].map(
+      (store) => store.subscribe(schedule),
+    ),
   )
 }
 
 function visibleNow(): InvokePayload<'notifications.attention'> {
-  const sessions = Object.entries(useWorkspaceStatus.getState().sessionToPane)
+  const panes = Object.entries({
+    ...useWorkspaceStatus.getState().sessionToPane,
+    ...useConnectProgress.getState().owners,
+  })
+  const visible = panes.flatMap(([id, paneId]) => (tabOps.isPaneVisible(paneId) ? [id] : []))
+  // Without connect screens, a question is a dialog over everything else.
+  const asking = currentSettings()['terminal.connectScreen'] === 'never' ? usePromptsStore.getState().queue : []
   return {
-    sessionIds: sessions.flatMap(([sessionId, paneId]) => (tabOps.isPaneVisible(paneId) ? [sessionId] : [])).sort(),
+    sessionIds: [...new Set([...visible, ...asking.flatMap((prompt) => promptProgressId(prompt) ?? [])])].sort(),
     // The panel may be open on a hidden screen.
     transfers: useTransfersPanel.getState().open && document.getElementById(TRANSFERS_PANEL_ID) !== null,
   }

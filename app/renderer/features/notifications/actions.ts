@@ -2,6 +2,7 @@ import type { NotificationAction, NotificationSource } from '#core-model/notific
 import { navigateTo, openAccountPage, openSettingsSection, showSessionsOverview } from '../../frame/navigation.ts'
 import { notifications } from '../../state/notifications.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
+import { useConnectProgress } from '../../workspace/connect-progress.ts'
 import { setTransfersPanelOpen, transfers } from '../../workspace/files/transfers.ts'
 import { reconnect } from '../../workspace/runtime/connection.ts'
 import { paneOfSession } from '../../workspace/status.ts'
@@ -14,6 +15,11 @@ export function runNotificationAction(action: NotificationAction, source: Notifi
 
 const ACTIONS: Record<NotificationAction, (source: NotificationSource, id: string) => void> = {
   'open-session': (source) => void showSession(source),
+  'open-files': ({ connectId }) => {
+    const paneId = connectId && useConnectProgress.getState().owners[connectId]
+    if (paneId) tabs.focusPane(paneId)
+    else navigateTo('sftp')
+  },
   reconnect: (source) => {
     const paneId = showSession(source)
     if (paneId) void reconnect(paneId)

@@ -8,7 +8,8 @@ import { isCheck, isSubmenu } from '../../kit/layers/menu-entries.ts'
 import { useNotificationsStore } from '../../state/notifications.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { notifyMenuEntry } from '../../workspace/notify-menu.ts'
-import { bindSession } from '../../workspace/status.ts'
+import { setConnectOwner } from '../../workspace/connect-progress.ts'
+import { bindSession, paneStatus, patchPane } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import './index.ts'
@@ -95,6 +96,25 @@ test('clicking a row runs its first action: it shows the tab of the session and 
     [{ sessionId: 's1' }],
     [{ ids: [dropped.id] }],
   ])
+})
+
+test('a row that offers to reconnect a session leaves it alone once it is connected again', async () => {
+  const main = await openWith(record('db1 dropped', { actions: ['reconnect'], source: { sessionId: 's1' } }))
+  const paneId = openHiddenSession('s1')
+  patchPane(paneId, { state: 'ready' })
+  await bell.click()
+  await panel.getByRole('button', { name: 'db1 dropped', exact: true }).click()
+  expect(tabOps.focusedPane()?.paneId).toBe(paneId)
+  expect([paneStatus(paneId).state, main.asked('session.reconnect')]).toEqual(['ready', []])
+})
+
+test('a click on the question of a file pane shows that pane', async () => {
+  await openWith(record('web is waiting', { actions: ['open-files'], source: { connectId: 'sftp:web' } }))
+  const paneId = openHiddenSession('s1')
+  setConnectOwner('sftp:web', paneId)
+  await bell.click()
+  await panel.getByRole('button', { name: 'web is waiting', exact: true }).click()
+  expect(tabOps.focusedPane()?.paneId).toBe(paneId)
 })
 
 test("a click in the system's list opens the tab of the session, or the Sessions screen if it is in another window", async () => {

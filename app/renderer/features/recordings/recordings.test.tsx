@@ -50,6 +50,21 @@ test('a recording is played and searched, and a match jumps to where it was prin
   await expect.poll(screen).toBe('first')
 })
 
+test('a match is scrolled into view in the colours of a terminal, and the recording goes on below', async () => {
+  const lines = Array.from({ length: 300 }, (_, at) => (at % 100 === 50 ? `ERROR ${at}\r\n` : 'line\r\n'))
+  const cast = castOf([0, 'o', lines.join('')], [1, 'o', 'last'])
+  await open([recordingOf('web')], { 'recordings.read': () => answerOf(cast) })
+  await option('web').click()
+  await page.getByRole('searchbox', { name: 'Search the recording' }).fill('error')
+  await matches().getByRole('button').nth(1).click()
+  const match = page.getByText('ERROR', { exact: true })
+  await expect.element(match).toBeInViewport()
+  await expect.poll(screen).toContain('ERROR 150')
+  expect(match.element().getAttribute('style')).toContain('color')
+  await page.getByRole('slider', { name: 'Position' }).fill('1')
+  await expect.poll(screen).toMatch(/last$/)
+})
+
 test.each([
   ['no asciicast', 'This recording could not be read.'],
   [castOf(), 'Nothing was recorded'],

@@ -22,19 +22,27 @@ import { TransfersPanel } from './transfers/TransfersPanel.tsx'
 export function SftpPane({ pane: { paneId, hostId, title, picker }, active }: PaneProps<'sftp'>) {
   const { t } = useTranslation('sftp')
   const browser = useBrowsers((browsers) => browsers[paneId])
-  if (picker) return <SftpPicker paneId={paneId} />
-  if (browser) return <SftpBrowser key={paneId} browser={browser} isActive={active} />
+  if (browser && !picker) return <SftpBrowser key={paneId} browser={browser} isActive={active} />
   return (
-    <EmptyState
-      icon={<SftpIcon />}
-      title={t('connections.restoredTitle', { host: sftpLabel(title) })}
-      description={t('connections.restoredBody')}
-      action={
-        <Button variant="primary" onClick={() => tabs.retargetSftp(paneId, hostId, title)}>
-          {t('actions.reconnect')}
-        </Button>
-      }
-    />
+    <div className="flex size-full flex-col">
+      <div className="min-h-0 flex-1">
+        {picker ? (
+          <SftpPicker paneId={paneId} />
+        ) : (
+          <EmptyState
+            icon={<SftpIcon />}
+            title={t('connections.restoredTitle', { host: sftpLabel(title) })}
+            description={t('connections.restoredBody')}
+            action={
+              <Button variant="primary" onClick={() => tabs.retargetSftp(paneId, hostId, title)}>
+                {t('actions.reconnect')}
+              </Button>
+            }
+          />
+        )}
+      </div>
+      <TransfersPanel />
+    </div>
   )
 }
 

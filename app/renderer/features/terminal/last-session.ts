@@ -1,9 +1,9 @@
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import type { WorkspaceTab } from '#core-model/records/workspace'
+import type { OpenTabs } from '#core-model/settings/settings-records'
 import { invoke, on } from '../../bridge.ts'
 import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
-import { currentSettings, loadSettings, patchSettings } from '../../state/settings.ts'
+import { loadSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { getRememberedPath, setRememberedPath } from '../../workspace/files/targets.ts'
@@ -46,7 +46,7 @@ export function bootTerminalFeature(): () => void {
   }
 }
 
-/** Reopens the last open tabs. Nothing connects until the person asks for it. */
+/** Reopens the last open tabs, in the first window only. Nothing connects until the person asks for it. */
 export async function restoreLastSession(): Promise<void> {
   const saved = await invoke('workspace.loadLastSession')
   const { view, activeNav } = useUiStore.getState()
@@ -54,7 +54,7 @@ export async function restoreLastSession(): Promise<void> {
   const tabIds = openWorkspaceTabs(saved?.tabs ?? [])
   // Before any await: otherwise the runtime connects every pane that is not marked as waiting.
   for (const { paneId } of tabIds.flatMap((id) => tabOps.terminalPanesOf(id))) setPendingConnect(paneId, true)
-  for (const sftp of currentSettings().lastSftpTabs) tabs.openSftp({ ...sftp, duplicate: true, restored: true })
+  for (const sftp of saved?.sftpTabs ?? []) tabs.openSftp({ ...sftp, duplicate: true, restored: true })
 
   // If the person or a link has opened a tab meanwhile, that one stays active.
   const active = openedMeanwhile ?? tabIds[saved?.activeTabIndex ?? 0] ?? tabIds.at(-1)
@@ -78,7 +78,6 @@ export function startAutoSave(delayMs = SAVE_DEBOUNCE_MS): () => void {
     // Saving is refused while locked; the unlock schedules it again.
     if (isAppBlocked()) return
     isDue = false
-    saveSftpTabs()
     const layout = toLastSession()
     const text = JSON.stringify(layout)
     if (text === lastSent) return
@@ -89,7 +88,10 @@ export function startAutoSave(delayMs = SAVE_DEBOUNCE_MS): () => void {
   return stopAll(
     useTabsStore.subscribe(schedule),
     useWorkspaceStatus.subscribe(({ panes }, before) => {
-      if (panes !== before.panes && Object.keys(panes).some((id) => panes[id]?.cwd !== before.panes[id]?.cwd))
+      if (
+        panes !== before.panes &&
+        Object.keys(panes).some((id) => panes[id]?.workFolder !== before.panes[id]?.workFolder)
+      )
         schedule()
     }),
     onAppUnblocked(() => isDue && schedule()),
@@ -97,28 +99,23 @@ export function startAutoSave(delayMs = SAVE_DEBOUNCE_MS): () => void {
   )
 }
 
-function toLastSession(): { tabs: WorkspaceTab[]; activeTabIndex: number } {
+function toLastSession(): OpenTabs {
   const { tabs: open, activeTabId } = useTabsStore.getState()
   const kept = open.flatMap(({ id }) => {
     const saved = toSavableWorkspaceTab(id)
     return saved ? [{ id, saved }] : []
   })
+  const panes = open.flatMap(({ layout }) => leafIds(layout).map(tabs.getPane))
   return {
     tabs: kept.map(({ saved }) => saved),
     activeTabIndex: Math.max(
       0,
       kept.findIndex(({ id }) => id === activeTabId),
     ),
+    sftpTabs: panes.flatMap((pane) =>
+      pane?.kind === 'sftp' && pane.hostId ? [{ hostId: pane.hostId, title: pane.title }] : [],
+    ),
   }
-}
-
-function saveSftpTabs(): void {
-  const panes = useTabsStore.getState().tabs.flatMap(({ layout }) => leafIds(layout).map(tabs.getPane))
-  const lastSftpTabs = panes.flatMap((pane) =>
-    pane?.kind === 'sftp' && pane.hostId ? [{ hostId: pane.hostId, title: pane.title }] : [],
-  )
-  if (JSON.stringify(lastSftpTabs) !== JSON.stringify(currentSettings().lastSftpTabs))
-    patchSettings({ lastSftpTabs }).catch(warn('could not save the open SFTP tabs'))
 }
 
 /** Updates open panes when the label of their host changes, or its id because it moves to another vault. */

@@ -3,7 +3,6 @@ import { page, userEvent } from 'vitest/browser'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { newId } from '#core-model/ids'
 import type { LayoutNode, PaneSpec, WorkspaceTab } from '#core-model/records/workspace'
-import { defaultSettings } from '#core-model/settings/settings'
 import { vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, forThisTest } from '../../../../test/window/frame.tsx'
@@ -12,7 +11,7 @@ import { openDialog } from '../../workspace/dialogs.ts'
 import type { TerminalSpec } from '../../workspace/panes.ts'
 import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { saveTemplate } from '../../workspace/templates.ts'
+import { openTemplate, saveTemplate } from '../../workspace/templates.ts'
 import { bootTerminalFeature, restoreLastSession, startAutoSave } from './last-session.ts'
 
 const LOCAL: TerminalSpec = { protocol: 'local', target: { local: {} } }
@@ -59,7 +58,8 @@ function vault(): Answers & { 'entities.list': () => EntityView[] } {
 test('saved tabs open as they were saved, and a second time with new ids', async () => {
   await openWorkspace()
   const saved = [SPLIT, SERIAL]
-  expect(openWorkspaceTabs(saved).map(toSavableWorkspaceTab)).toEqual(saved)
+  // Earlier versions saved automatic titles too.
+  expect(openWorkspaceTabs(saved).map(toSavableWorkspaceTab)).toEqual([SPLIT, { ...SERIAL, title: '' }])
   openWorkspaceTabs(saved)
   const open = tabs.listTabs()
   expect(new Set(open.flatMap(({ paneIds }) => paneIds)).size).toBe(6)
@@ -87,11 +87,34 @@ test('a tab asks for its name once, shows unsaved changes, and is then saved to 
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(mark.query()).toBeNull()
 
-  main.emit('session.state', { sessionId: 's1', state: 'ready', cwd: '/src' })
+  const enter = (cwd: string) => main.emit('session.state', { sessionId: 's1', state: 'ready', cwd })
+  enter('/home/ada')
+  expect(mark.query()).toBeNull()
+  enter('/src')
   await expect.element(mark).toBeVisible()
   await userEvent.keyboard('{Control>}s{/Control}')
   await expect.element(mark).not.toBeInTheDocument()
   expect(store['entities.list']()).toMatchObject([{ name: 'build', tabs: [{ root: { spec: { cwd: '/src' } } }] }])
+})
+
+test('a workspace that is opened again keeps its folders, and is changed only when the person goes to another', async () => {
+  const [id, vaultId] = [newId(), newId()]
+  const tab: WorkspaceTab = { ...SERIAL, root: web('/srv/app'), focusedPaneId: 'web' }
+  const { main } = await openWorkspace({
+    'entities.get': () =>
+      viewOf({ type: 'workspace_template', id, vaultId, createdAt: 0, updatedAt: 0, name: 'app', tabs: [tab] }),
+    'workspace.restorePane': () => ({ scheduled: true }),
+  })
+  await openTemplate(id)
+  const mark = page.getByRole('tab').getByRole('img', { name: 'Unsaved workspace changes' })
+  const folder = () => toSavableWorkspaceTab(tabs.activeTabId()!)?.root
+  await vi.waitUntil(() => main.asked('workspace.restorePane').length > 0, LONG_TIMEOUT)
+  for (const cwd of ['/home/ada', '/srv/app', '/home/ada']) {
+    expect([folder(), mark.query()]).toEqual([web('/srv/app'), null])
+    main.emit('session.state', { sessionId: 's1', state: 'ready', cwd })
+  }
+  await expect.element(mark).toBeVisible()
+  expect(folder()).toEqual(web('/home/ada'))
 })
 
 test('a workspace is renamed once, not after Escape, and deleted only by a second click', async () => {
@@ -114,8 +137,11 @@ test('a workspace is renamed once, not after Escape, and deleted only by a secon
 test('the last session is restored after the unlock; nothing connects automatically, and each pane returns to its folder', async () => {
   const { main } = await openWorkspace({
     'lock.status': () => LOCKED,
-    'settings.get': () => ({ ...defaultSettings(), lastSftpTabs: [{ hostId, title: 'SFTP · web' }] }),
-    'workspace.loadLastSession': () => ({ tabs: [SERIAL, SPLIT], activeTabIndex: 5 }),
+    'workspace.loadLastSession': () => ({
+      tabs: [SERIAL, SPLIT],
+      activeTabIndex: 5,
+      sftpTabs: [{ hostId, title: 'SFTP · web' }],
+    }),
     'workspace.restorePane': () => ({ scheduled: true }),
     'entities.get': () => null,
   })
@@ -134,7 +160,9 @@ test('the last session is restored after the unlock; nothing connects automatica
 })
 
 test('a tab that was opened before the last session was restored stays active', async () => {
-  const { open } = await openWorkspace({ 'workspace.loadLastSession': () => ({ tabs: [SERIAL], activeTabIndex: 0 }) })
+  const { open } = await openWorkspace({
+    'workspace.loadLastSession': () => ({ tabs: [SERIAL], activeTabIndex: 0, sftpTabs: [] }),
+  })
   await open()
   await restoreLastSession()
   await expect.element(page.getByRole('tab', { name: '/dev/ttyS0' })).toBeVisible()

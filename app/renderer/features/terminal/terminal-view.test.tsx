@@ -79,6 +79,38 @@ test('while a program handles the mouse it alone gets clicks, unless Shift is he
   ])
 })
 
+test('in a full-screen program without mouse support, a notch of the wheel moves as many lines as in the scrollback', async () => {
+  const { raw, written, element, print } = await openTerminal()
+  const scrollUp = () => userEvent.wheel(element.querySelector('.xterm-screen')!, { delta: { y: -120 } })
+  await print('line\r\n'.repeat(200))
+  const bottom = raw.buffer.active.viewportY
+  await scrollUp()
+  await expect.poll(() => bottom - raw.buffer.active.viewportY).toBeGreaterThan(1)
+  const lines = bottom - raw.buffer.active.viewportY
+  await print('\x1b[?1049h')
+  await scrollUp()
+  await expect.poll(written).toEqual(Array(lines).fill('\x1b[A'))
+})
+
+test('text that cannot be parsed is not logged', async () => {
+  const { print } = await openTerminal()
+  const logs = (['log', 'info', 'warn', 'error'] as const).map((level) => vi.spyOn(console, level))
+  onTestFinished(() => logs.forEach((log) => log.mockRestore()))
+  await print('\x1b[1é\x1b]é\x07\x1bé')
+  expect(logs.flatMap((log) => log.mock.calls)).toEqual([])
+})
+
+test('the selection is copied with the same key on a layout without Latin letters', async () => {
+  const { raw, print, element } = await openTerminal()
+  await print('copied')
+  raw.selectAll()
+  const copy = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  onTestFinished(() => copy.mockRestore())
+  const keys = { key: 'С', code: 'KeyC', ctrlKey: true, shiftKey: true, bubbles: true }
+  element.querySelector('textarea')!.dispatchEvent(new KeyboardEvent('keydown', keys))
+  await expect.poll(() => copy.mock.calls).toEqual([[expect.stringContaining('copied')]])
+})
+
 test('the menu shows checked and disabled entries, and acts only on its own pane', async () => {
   const { main, paneId, element } = await openTerminal()
   main.emit('terminal.menuAction', { paneId: 'other', id: 'close' })

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { commandLetter } from '../../commands/accelerators.ts'
 import { registerActionOverride } from '../../commands/actions.ts'
 import { isEditable, overlayOpen } from '../layers/key-target.ts'
 import type { useListNav } from './selection.ts'
@@ -54,7 +55,7 @@ function handleKey(event: KeyboardEvent, options: ListScreenKeys): boolean {
   else if (key === 'Enter' && nav.selectedIds.length === 1 && !focus.ariaHasPopup) options.openDetail()
   else if (key === 'Delete' && nav.selectedIds.length > 0) options.deleteSelected()
   else if (key === ' ' && isPlain && nav.cursor !== null && !focus.closest('button')) nav.toggleCursor()
-  else if (key.toLowerCase() === 'a' && hasCommand) nav.selectEverything()
+  else if (commandLetter(event) === 'a') nav.selectEverything()
   else if (key === 'ContextMenu' || (key === 'F10' && shiftKey && isPlain)) return openRowMenu(options)
   else {
     // Otherwise the surrounding screen gets Escape.

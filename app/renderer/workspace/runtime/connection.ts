@@ -63,6 +63,8 @@ export async function connect(paneId: string): Promise<void> {
 export async function reconnect(paneId: string): Promise<void> {
   const sessionId = sessionOfPane(paneId)
   if (!sessionId) return connect(paneId)
+  // An old notification may offer it. No event would follow that ends the state below.
+  if (paneStatus(paneId).state === 'ready') return
   patchPane(paneId, { state: 'reconnecting', error: undefined, attempt: undefined })
   try {
     await invoke('session.reconnect', { sessionId })

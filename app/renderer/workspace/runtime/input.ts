@@ -1,5 +1,6 @@
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { invoke, platform, send } from '../../bridge.ts'
+import { commandLetter } from '../../commands/accelerators.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { overlayOpen } from '../../kit/layers/key-target.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
@@ -149,11 +150,12 @@ export function copySelection(paneId: string): void {
   if (selection) void copyText(selection)
 }
 
-type Keys = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'shiftKey' | 'altKey' | 'metaKey'>
+type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'shiftKey' | 'altKey' | 'metaKey'>
 
 /** Plain Ctrl+C is sent to the session. */
-export function isCopyKey({ key, ctrlKey, shiftKey, altKey, metaKey }: Keys): boolean {
-  if (key.toLowerCase() !== 'c' || altKey) return false
+export function isCopyKey(event: Keys): boolean {
+  const { ctrlKey, shiftKey, altKey, metaKey } = event
+  if (commandLetter(event) !== 'c' || altKey) return false
   return platform() === 'darwin' ? metaKey && !ctrlKey : ctrlKey && shiftKey
 }
 

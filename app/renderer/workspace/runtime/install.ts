@@ -1,6 +1,8 @@
 import type { EventPayload } from '#contract/ipc/messages'
 import { hasAttemptEnded } from '#core-model/connect/connect-progress'
 import { invoke, on } from '../../bridge.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { toast } from '../../kit/layers/toast.ts'
 import { subscribeOsScheme } from '../../theme/theme.ts'
 import { ignoreFailure, stopAll } from '../../state/subscriptions.ts'
 import { onAppUnblocked } from '../../state/lock.ts'
@@ -40,6 +42,7 @@ export function installTerminalRuntime(): () => void {
     on('session.data', ({ sessionId, data }) => onSessionData(sessionId, data)),
     on('session.state', onSessionState),
     on('session.progress', onProgress),
+    on('session.unsent', onUnsent),
     followLeftBehind(),
     on('entities.changed', ({ types }) => (types.includes('host') || types.includes('group')) && reloadHosts()),
     useTabsStore.subscribe(followTabs),
@@ -103,6 +106,12 @@ function onSessionState(event: EventPayload<'session.state'>): void {
   // The host may have got another character set since the last connect.
   const runtime = runtimes.get(paneId)
   if (runtime) void loadHostOverrides(runtime)
+}
+
+function onUnsent({ sessionId, ...text }: EventPayload<'session.unsent'>): void {
+  if (!paneOfSession(sessionId)) return
+  const description = i18n.t('terminal:typing.missingCharacter', text)
+  toast({ title: i18n.t('terminal:typing.unsent'), description, variant: 'warning' })
 }
 
 function onProgress({ id, progress }: EventPayload<'session.progress'>): void {

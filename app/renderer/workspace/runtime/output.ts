@@ -3,7 +3,7 @@ import { lastLine, outputTail } from '#core-model/terminal/last-line'
 import { send } from '../../bridge.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { askToCopy, openDialog } from '../dialogs.ts'
-import { markOutput, paneOfSession, patchPane } from '../status.ts'
+import { enterFolder, markOutput, paneOfSession, patchPane } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
 import type { TerminalHooks } from '../terminal/controller.ts'
@@ -47,7 +47,7 @@ export function outputHooks(paneId: string): TerminalHooks {
     onCwd(report) {
       const cwd = parseCwd(report)
       const pane = tabs.getPane(paneId)
-      if (pane?.kind === 'terminal' && isSafeCwd(cwd, pane.spec.protocol !== 'local')) patchPane(paneId, { cwd })
+      if (pane?.kind === 'terminal' && isSafeCwd(cwd, pane.spec.protocol !== 'local')) enterFolder(paneId, cwd)
     },
     onPromptMark(kind) {
       if (kind === 'C') patchPane(paneId, { running: true })

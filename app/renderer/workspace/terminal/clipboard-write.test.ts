@@ -7,7 +7,7 @@ test.each([
   ['c;?', undefined],
   ['s;QQ==', undefined],
   ['pc;QQ==', undefined],
-  [';QQ==', undefined],
+  [';QQ==', { text: 'A' }],
   ['QQ==', undefined],
   ['c;QQ', { text: 'A' }],
   [`p;${base64('grün')}`, { text: 'grün' }],

@@ -2,6 +2,9 @@
 export const OSC52_MAX_BYTES = 65_536
 const MAX_PAYLOAD = Math.ceil(OSC52_MAX_BYTES / 3) * 4
 
+/** The selections that are copied to the clipboard. tmux leaves the name empty, which means the clipboard too. */
+const SELECTIONS = ['', 'c', 'p']
+
 export type ClipboardWrite = { text: string } | { problem: string; length?: number } | undefined
 
 /** Parses an OSC 52 sequence after its number. Programs can never read the clipboard. */
@@ -9,7 +12,7 @@ export function parseClipboardWrite(sequence: string): ClipboardWrite {
   const at = sequence.indexOf(';')
   const selection = sequence.slice(0, at)
   const payload = sequence.slice(at + 1)
-  if (at < 0 || (selection !== 'c' && selection !== 'p') || payload === '?') return undefined
+  if (at < 0 || !SELECTIONS.includes(selection) || payload === '?') return undefined
   const tooLong = { problem: 'Discarding an OSC 52 payload over the size limit', length: payload.length }
   if (payload.length > MAX_PAYLOAD) return tooLong
   let bytes: string

@@ -8,9 +8,11 @@ import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settings-records'
+import { beforeNextShell } from '#core-model/terminal/next-shell'
 import { PROMPT_MARK, type PromptMarkKind, parsePromptMark } from '#core-model/terminal/prompt-marks'
 import { hasScreenReader } from '../../state/screen-reader.ts'
 import { isComposing } from '../../commands/accelerators.ts'
+import { type TerminalHighlighter, attachHighlighter } from '../highlight/highlighter.ts'
 import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
 import { showColoursPerFrame } from './colour-changes.ts'
@@ -22,7 +24,7 @@ import { isFontLoaded, loadFont } from './font-faces.ts'
 import { keyInput } from './keys.ts'
 import { limitWork } from './limits.ts'
 import { searchWrappedLinesOnce } from './long-line-search.ts'
-import { leaveClicksToProgram } from './mouse.ts'
+import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
 import './terminal.css'
 
 const logger = createLogger('terminal-ui')
@@ -56,6 +58,7 @@ export interface TerminalController {
   isOnScreen(): boolean
   /** Whether output arrives faster than the widget can show it. */
   isBehind(): boolean
+  highlightStats: TerminalHighlighter['stats']
   paste(text: string): void
   onInput(listener: (text: string) => void): () => void
   /** Each character represents one byte. */
@@ -74,7 +77,7 @@ export interface TerminalController {
   clearSearch(): void
   clear(): void
   reset(): void
-  /** Prepares for the next shell: starts a new line and resets the modes that a program left on. Keeps the text. */
+  /** Prepares for the next shell, and keeps the text. */
   startOver(): void
   getSelection(): string
   serialize(): string
@@ -84,9 +87,6 @@ export interface TerminalController {
   dispose(): void
 }
 
-const MAIN_SCREEN = '\x1b[?1049l'
-/** A soft reset, plus turning off mouse reports, which that leaves on. */
-const PLAIN_MODES = '\x1b[!p\x1b[?1000;1006l'
 /** The widget passes on titles of up to ten megabytes. */
 const MAX_TITLE_LENGTH = 512
 const SEARCH_DECORATIONS = {
@@ -113,6 +113,8 @@ export function createTerminal(
   const openLink = (url: string) => hooks.onLink?.(url)
   const terminal = new Terminal({
     allowProposedApi: true,
+    // The widget would log each byte that it cannot parse, which takes seconds in a binary file.
+    logLevel: 'off',
     linkHandler: { activate: (_event, url) => openLink(url) },
     theme: widgetTheme(theme, backgroundAlpha),
     ...widgetOptions(options),
@@ -147,7 +149,10 @@ export function createTerminal(
   })
   terminal.parser.registerOscHandler(PROMPT_MARK, (sequence) => {
     const mark = parsePromptMark(sequence)
-    if (mark) hooks.onPromptMark?.(mark.kind, mark.rest)
+    if (mark) {
+      highlighter.onPromptMark(mark.kind)
+      hooks.onPromptMark?.(mark.kind, mark.rest)
+    }
     return true
   })
   terminal.parser.registerOscHandler(7, (sequence) => {
@@ -174,6 +179,7 @@ export function createTerminal(
   blurCheaply(terminal)
   showColoursPerFrame(terminal)
   leaveClicksToProgram(terminal, element)
+  scrollProgramByNotches(terminal)
   const stopBlinking = blinkByTimer(terminal, element)
   const writer = createFloodWriter(terminal)
   setLigatures(options.ligatures)
@@ -191,6 +197,8 @@ export function createTerminal(
     fit()
   })
   sight.observe(element)
+  const highlighter = attachHighlighter(terminal, { isOnScreen: () => isOnScreen, isBehind: writer.isBehind })
+  highlighter.setOptions(options)
   setFont(options.fontFamily)
 
   /** The widget measures a font only once, when it is set, so a font that is still loading has to wait. */
@@ -224,6 +232,7 @@ export function createTerminal(
     write: writer.write,
     isOnScreen: () => isOnScreen,
     isBehind: writer.isBehind,
+    highlightStats: highlighter.stats,
     paste: (text) => terminal.paste(text),
     onInput: (listener) => stopOf(terminal.onData(listener)),
     onBinary: (listener) => stopOf(terminal.onBinary(listener)),
@@ -244,6 +253,7 @@ export function createTerminal(
         paintGround()
       }
       Object.assign(terminal.options, widgetOptions(patch))
+      highlighter.setOptions(patch)
       backspace = patch.backspace ?? backspace
       fontSize = patch.fontSize ?? fontSize
       if (patch.ligatures !== undefined) setLigatures(patch.ligatures)
@@ -268,7 +278,7 @@ export function createTerminal(
     reset: () => terminal.reset(),
     startOver() {
       const { type, cursorX } = terminal.buffer.active
-      terminal.write((type === 'alternate' ? MAIN_SCREEN : cursorX > 0 ? '\r\n' : '') + PLAIN_MODES)
+      terminal.write(beforeNextShell({ isFullScreen: type === 'alternate', isLineStarted: cursorX > 0 }))
     },
     getSelection: () => terminal.getSelection(),
     serialize: () => serialize.serialize(),
@@ -284,6 +294,7 @@ export function createTerminal(
       wantedFont = undefined
       writer.dispose()
       setLigatures(false)
+      highlighter.dispose()
       terminal.dispose()
     },
   }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { LastSession } from '#core-model/settings/settings-records'
+import { OpenTabs } from '#core-model/settings/settings-records'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
 import { SettingsPatch, SettingsView } from '../views/settings.ts'
 
@@ -7,8 +7,8 @@ import { SettingsPatch, SettingsView } from '../views/settings.ts'
 export const appStateInvokes = {
   'settings.get': { in: Nothing, out: SettingsView },
   'settings.set': { in: z.object({ patch: SettingsPatch }), out: SettingsView },
-  'workspace.saveLastSession': { in: z.object({ layout: LastSession }), out: Nothing },
-  'workspace.loadLastSession': { in: Nothing, out: LastSession.nullable() },
+  'workspace.saveLastSession': { in: z.object({ layout: OpenTabs }), out: Nothing },
+  'workspace.loadLastSession': { in: Nothing, out: OpenTabs.nullable() },
   'clipboard.writeSecret': { in: z.object({ text: z.string() }), out: Nothing },
   'terminalBackground.choose': {
     in: Nothing,

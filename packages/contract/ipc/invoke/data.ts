@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { Id } from '#core-model/base'
+import { Id, Ts } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
 import { FileExtra } from '#core-model/records/file-extras'
 import { CommandHistory, ConnectionHistory } from '#core-model/records/history'
@@ -103,6 +103,8 @@ export const dataInvokes = {
     out: z.array(z.discriminatedUnion('type', [ConnectionHistory, CommandHistory])),
   },
   'history.clear': { in: HistoryFilter, out: Nothing },
+  /** By host id. */
+  'history.lastConnected': { in: Nothing, out: z.record(Id, Ts) },
 
   'logs.list': { in: z.object({ ...inVault, hostId: Id.optional() }), out: z.array(SessionLogWithMeta) },
   'logs.read': {

@@ -16,7 +16,10 @@ export const notificationInvokes = {
   'notifications.remove': { in: z.object({ id: NotificationId }), out: Nothing },
   'notifications.clear': { in: Nothing, out: Nothing },
   'notifications.test': { in: Nothing, out: SystemNotifyResultView },
-  /** What the window currently shows, so that the person is not notified about it. */
+  /**
+   * What the window currently shows, so that the person is not notified about it: sessions, and the connection attempts of
+   * file panes.
+   */
   'notifications.attention': {
     in: z.object({ sessionIds: z.array(SessionId), transfers: z.boolean() }),
     out: Nothing,

@@ -7,7 +7,6 @@ import { layOut } from '../browser/lines.ts'
 import { presenceInitials } from '../detail/presence.tsx'
 import { type BrowseInput, browse, libraryOf } from './browse.ts'
 import { groupPath, hostsBelow, indexGroups } from './groups.ts'
-import { lastUsedByHostId } from './sorting.ts'
 
 const vault = { id: newId() }
 const [web, db] = [tagIn(vault, 'web'), tagIn(vault, 'db')]
@@ -21,11 +20,9 @@ const hosts = [
   hostIn(vault, { label: 'node', parentGroupId: edge.id }),
 ].map((host) => ({ ...host, address: '10.0.0.1' }))
 const library = libraryOf(hosts, [edge, prod], [web, db])
-const lastUsed = lastUsedByHostId([
-  { hostId: hosts[2]!.id, connectedAt: 9 },
-  { hostId: hosts[1]!.id, connectedAt: 5 },
-  { hostId: hosts[2]!.id, connectedAt: 1 },
-  { hostId: null, connectedAt: 20 },
+const lastUsed = new Map([
+  [hosts[2]!.id, 9],
+  [hosts[1]!.id, 5],
 ])
 const browsed = (input: Partial<BrowseInput>) =>
   browse(library, {

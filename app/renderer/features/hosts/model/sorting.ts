@@ -14,13 +14,6 @@ interface Ranking {
 
 const rankings = new WeakMap<readonly Host[], Ranking & { basis: HostSort | LastUsed }>()
 
-export function lastUsedByHostId(history: readonly { hostId: string | null; connectedAt: number }[]): LastUsed {
-  const lastUsed = new Map<string, number>()
-  for (const { hostId, connectedAt } of history)
-    if (hostId !== null) lastUsed.set(hostId, Math.max(connectedAt, lastUsed.get(hostId) ?? 0))
-  return lastUsed
-}
-
 export function sortHosts(hosts: readonly Host[], sort: HostSort, lastUsed: LastUsed): Host[] {
   return hosts.toSorted(comparisonOf(sort, lastUsed))
 }

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react'
+import { commandLetter } from '../../../commands/accelerators.ts'
 import { registerActionOverride } from '../../../commands/actions.ts'
 import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
 import { openMenuOfRow } from '../../../kit/screens/list-screen-keys.ts'
@@ -45,7 +46,7 @@ function handleListKey(screen: Screen, event: KeyboardEvent): boolean {
   } else if (key === 'Backspace' || (key === 'ArrowUp' && altKey)) return openParent(screen) || altKey
   else if (key === 'Enter' && target) activate(screen, target)
   else if (key === ' ' && isPlain(event) && atCursor?.type === 'host') chooseEntry(screen, atCursor, { toggle: true })
-  else if (key.toLowerCase() === 'a' && (event.ctrlKey || event.metaKey)) selectAllHosts(screen)
+  else if (commandLetter(event) === 'a') selectAllHosts(screen)
   else if (key === 'ContextMenu' || (key === 'F10' && shiftKey && isPlain(event))) {
     const entry = atCursor ?? target
     return entry !== undefined && openMenuOfRow(entryDomId(entryKey(entry)))

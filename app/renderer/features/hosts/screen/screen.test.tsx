@@ -269,23 +269,14 @@ test('reachability is checked again after an unlock', async () => {
   await expect.element(entry('a')).toMatchTextContent('Reachable (4 ms)')
 })
 
-test('only the person’s own connections count as the last use of a host', async () => {
-  const [ada, ben] = [newId(), newId()]
-  const usedBy = (updatedBy: string, connectedAt: number) => {
-    const common = { ...viewOf(hostIn(TEAM)), type: 'connection_history', protocol: 'ssh', label: 'a' } as const
-    return { ...common, hostId: jump.id, connectedAt, updatedBy }
-  }
+test('a host says when the person last connected to it, also after a new connection', async () => {
   const day = 86_400_000
-  const history = [usedBy(ada, Date.now() - 3 * day), usedBy(ben, Date.now())]
-  await openHostsScreen([jump], {
-    'entities.list': ({ type }) => (type === 'connection_history' ? history : type === 'host' ? [viewOf(jump)] : []),
-    'account.status': () => ({
-      mode: 'account',
-      locked: false,
-      user: { id: ada, email: 'ada@x.example', name: 'Ada', totpEnabled: false },
-    }),
-  })
+  let connectedAt = Date.now() - 3 * day
+  const main = await openHostsScreen([jump], { 'history.lastConnected': () => ({ [jump.id]: connectedAt }) })
   await expect.element(entry('a')).toMatchTextContent('3 days ago')
+  connectedAt += day
+  main.emit('entities.changed', { types: ['connection_history'], ids: [] })
+  await expect.element(entry('a')).toMatchTextContent('2 days ago')
 })
 
 test.each(['grid', 'list'] as const)(

@@ -27,6 +27,7 @@ export function CertificateDetail({ certificate, keyRow, now, actions, readOnly 
       readOnly={readOnly}
     >
       {status === 'expired' && <Notice tone="danger">{t('certificates.expiredWarning')}</Notice>}
+      {validAfter > now && <Notice tone="warning">{t('certificates.notYetValid')}</Notice>}
       {status === 'expiring' && <Notice tone="warning">{t('certificates.expiringSoon')}</Notice>}
       <dl className="flex flex-col gap-3">
         <Fact label={t('certificates.detail.key')}>

@@ -1,5 +1,14 @@
 import { Pause, Play } from 'lucide-react'
-import { memo, useCallback, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
+import {
+  type RefObject,
+  memo,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import type { Cast, CastMatch } from '#core-model/terminal/asciicast'
@@ -74,14 +83,14 @@ function Player({ cast, reader }: { cast: Cast; reader: CastReader }) {
   const { t } = useTranslation('recordings')
   const area = useRef<HTMLDivElement>(null)
   const holder = useRef<HTMLDivElement>(null)
-  const [player, setPlayer] = useState<CastPlayer>()
+  const [playing, setPlaying] = useState<{ player: CastPlayer; screen: CastScreen }>()
   /** How a shorter text of the same recording was played. */
   const before = useRef<PlayerState>(undefined)
   useEffect(() => {
     const screen = new CastScreen(holder.current!, area.current!)
     const created = new CastPlayer(cast, screen, { skipIdle: true })
     if (before.current) resume(created, before.current)
-    setPlayer(created)
+    setPlaying({ player: created, screen })
     return () => {
       before.current = created.state
       created.dispose()
@@ -100,10 +109,10 @@ function Player({ cast, reader }: { cast: Cast; reader: CastReader }) {
       >
         <div ref={holder} className="min-h-full w-max min-w-full bg-(--ground)" />
       </div>
-      {player && (
+      {playing && (
         <>
-          <PlayerControls player={player} />
-          <CastSearch player={player} reader={reader} />
+          <PlayerControls player={playing.player} />
+          <CastSearch {...playing} reader={reader} />
         </>
       )}
     </div>
@@ -226,11 +235,12 @@ function Slider({ value, min, max, step, label, valueText, onChange, onCommit }:
 }
 
 /** Searches the session's output, and jumps to matches. */
-function CastSearch({ player, reader }: { player: CastPlayer; reader: CastReader }) {
+function CastSearch({ reader, ...playing }: { player: CastPlayer; screen: CastScreen; reader: CastReader }) {
   const { t } = useTranslation('recordings')
   const [query, setQuery] = useState('')
   /** The matches of the newest query that was answered. */
   const [matches, setMatches] = useState<CastMatch[]>()
+  const searched = useRef('')
   const searchAgain = useEffectEvent(() => query !== '' && reader.search(query))
   useEffect(() => {
     reader.onMatches(setMatches)
@@ -244,18 +254,33 @@ function CastSearch({ player, reader }: { player: CastPlayer; reader: CastReader
         value={query}
         onChange={(query) => {
           setQuery(query)
+          searched.current = query
           if (query !== '') reader.search(query)
         }}
       />
-      {query !== '' && matches && <Matches matches={matches} player={player} />}
+      {query !== '' && matches && <Matches matches={matches} searched={searched} {...playing} />}
     </search>
   )
 }
 
+interface MatchesProps {
+  matches: readonly CastMatch[]
+  searched: RefObject<string>
+  player: CastPlayer
+  screen: CastScreen
+}
+
 /** Memoized, so that it renders for new matches and not for each typed letter. */
-const Matches = memo(function Matches({ matches, player }: { matches: readonly CastMatch[]; player: CastPlayer }) {
+const Matches = memo(function Matches({ matches, searched, player, screen }: MatchesProps) {
   const { t } = useTranslation('recordings')
   useDuration(player)
+
+  function show(at: number) {
+    const { index } = matches[at]!
+    player.seek(player.timeOf(index))
+    screen.find(searched.current, matches.slice(at + 1).filter((match) => match.index === index).length)
+  }
+
   return (
     <ul aria-label={t('player.matches')} className="max-h-40 overflow-y-auto rounded-md border py-1">
       {matches.length === 0 && <li className="px-3 py-1 text-muted">{t('player.noMatches')}</li>}
@@ -263,7 +288,7 @@ const Matches = memo(function Matches({ matches, player }: { matches: readonly C
         <li key={at}>
           <button
             type="button"
-            onClick={() => player.seek(player.timeOf(index))}
+            onClick={() => show(at)}
             className="flex w-full items-baseline gap-3 px-3 py-1 text-left -outline-offset-2 hover:bg-hover"
           >
             <span className="shrink-0 text-sm text-muted tabular-nums">

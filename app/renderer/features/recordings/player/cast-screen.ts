@@ -23,6 +23,12 @@ interface Size {
   isReset: boolean
 }
 
+interface Find {
+  text: string
+  /** How many later occurrences to skip. */
+  later: number
+}
+
 /**
  * A read-only terminal of the recorded size. Its font shrinks until all columns are visible or the minimum size is
  * reached. Calls before it has loaded are queued.
@@ -31,7 +37,8 @@ export class CastScreen implements CastSink {
   readonly #terminal: Promise<TerminalController | undefined>
   readonly #area: HTMLElement
   readonly #areaResized = new ResizeObserver(() => void this.#terminal.then((terminal) => this.#fitFont(terminal)))
-  #waiting: (string | Size)[] = []
+  #waiting: (string | Size | Find)[] = []
+  #hasFound = false
   #isDisposed = false
   #isRunning = false
 
@@ -57,6 +64,11 @@ export class CastScreen implements CastSink {
     this.#add({ cols, rows, isReset: false })
   }
 
+  /** Scrolls to what has been printed before this call. */
+  find(text: string, later: number): void {
+    this.#add({ text, later })
+  }
+
   dispose(): void {
     this.#isDisposed = true
     this.#waiting = []
@@ -74,7 +86,7 @@ export class CastScreen implements CastSink {
     return terminal
   }
 
-  #add(step: string | Size): void {
+  #add(step: string | Size | Find): void {
     this.#waiting.push(step)
     if (!this.#isRunning) void this.#run()
   }
@@ -85,7 +97,12 @@ export class CastScreen implements CastSink {
     const terminal = await this.#terminal
     for (let step = this.#waiting.shift(); terminal && step !== undefined; step = this.#waiting.shift()) {
       if (typeof step === 'string') {
+        this.#leaveMatch(terminal)
         await this.#print(terminal, step)
+        continue
+      }
+      if ('text' in step) {
+        this.#showMatch(terminal, step)
         continue
       }
       if (step.isReset) terminal.reset()
@@ -93,6 +110,25 @@ export class CastScreen implements CastSink {
       this.#fitFont(terminal)
     }
     this.#isRunning = false
+  }
+
+  #showMatch({ raw, search }: TerminalController, { text, later }: Find): void {
+    this.#hasFound = true
+    raw.clearSelection()
+    for (let skipped = 0; skipped <= later; skipped++) search(text, { direction: 'prev' })
+    const { baseY, cursorY, viewportY } = raw.buffer.active
+    // A text that was typed letter by letter is not complete yet.
+    const row = (raw.getSelectionPosition()?.start.y ?? baseY + cursorY) - viewportY
+    const { height } = innerParts(raw).renderer.dimensions.css.cell
+    this.#area.scrollTop = PADDING + row * height - this.#area.clientHeight / 2
+  }
+
+  /** Otherwise the terminal would stay there while the recording goes on. */
+  #leaveMatch({ raw }: TerminalController): void {
+    if (!this.#hasFound) return
+    this.#hasFound = false
+    raw.clearSelection()
+    raw.scrollToBottom()
   }
 
   #fitFont(terminal: TerminalController | undefined): void {

@@ -6,6 +6,7 @@ import {
   RECORDING_STORAGE_MB,
 } from '#core-model/terminal/recording-retention'
 import { invoke } from '../../../bridge.ts'
+import { joinSentences } from '../../../format/sentences.ts'
 import { navigateTo } from '../../../frame/navigation.ts'
 import { pickSavePath } from '../../../kit/file-dialogs.ts'
 import { ExportFormatDialog } from '../../../kit/forms/ExportFormatDialog.tsx'
@@ -19,11 +20,15 @@ import { notifyError } from '../../../workspace/notices.ts'
 import { SettingSwitch, TextFieldRow, useSettingRow } from '../rows.tsx'
 
 export function LogsPage() {
-  const { t } = useTranslation('settings')
+  const { t } = useTranslation(['settings', 'logs'])
   const [isExporting, setExporting] = useState(false)
   return (
     <PageFrame title={t('categories.logs')}>
-      <Group title={t('groups.sessionLogs')} description={t('logs.hint')} settingKey="logging.byVault">
+      <Group
+        title={t('groups.sessionLogs')}
+        description={joinSentences(t('logs.hint'), t('logs:vaultLogging.kept'))}
+        settingKey="logging.byVault"
+      >
         <VaultLoggingRows />
         <SettingSwitch settingKey="sync.syncLogs" description={t('logs.syncHint')} />
         <NavRow label={t('logs.open')} description={t('logs.openHint')} onSelect={() => navigateTo('logs')} />

@@ -2,6 +2,7 @@ import { File, Link2 } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FsEntry } from '#core-model/files/fs-entry'
+import { commandLetter } from '../../../commands/accelerators.ts'
 import { formatBytes, formatMtime, formatMtimeShort } from '../../../format/bytes.ts'
 import { shownName } from '../../../format/file-name.ts'
 import { cn } from '../../../kit/cn.ts'
@@ -249,7 +250,7 @@ function handleListKey(pane: PaneModel, event: KeyboardEvent): boolean {
     const movesOnly = hasModifier && Math.abs(delta) !== PAGE_ROWS
     pane.dispatch({ type: 'moveCursor', delta, mode: shiftKey ? 'extend' : movesOnly ? 'cursor' : 'select' })
   } else if (key === 'F5') void pane.refresh()
-  else if (hasModifier && key.toLowerCase() === 'a') pane.dispatch({ type: 'selectAll' })
+  else if (commandLetter(event) === 'a') pane.dispatch({ type: 'selectAll' })
   else if (key === 'Tab') return !hasModifier && !shiftKey && !altKey && focusOtherList(pane)
   else if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) return openMenuAtCursor(pane)
   else if (key === 'F2') return renameSelected(pane)

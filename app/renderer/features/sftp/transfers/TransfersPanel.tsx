@@ -39,8 +39,8 @@ import { useTransferCount } from './TransfersToggle.tsx'
 /** The height of a card in a wide panel. Others are measured. */
 const CARD_PX = 66
 
-/** Takes a third of its column, at the bottom. */
-export function TransfersPanel(props: RevealProps) {
+/** Takes a third of its column, at the bottom. Without connected files beside it, no folder can be shown. */
+export function TransfersPanel({ canReveal = () => false, onReveal = () => {} }: Partial<RevealProps>) {
   const { t } = useTranslation('sftp')
   const isOpen = useTransfersPanel(({ open }) => open)
   // An error toast must not cover the Retry button.
@@ -53,7 +53,7 @@ export function TransfersPanel(props: RevealProps) {
       className="flex h-1/3 max-h-80 min-h-40 shrink-0 flex-col border-t bg-background"
     >
       <Header />
-      <Cards {...props} />
+      <Cards canReveal={canReveal} onReveal={onReveal} />
     </section>
   )
 }

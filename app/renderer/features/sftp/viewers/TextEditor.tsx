@@ -3,7 +3,7 @@ import { EditorView } from '@codemirror/view'
 import { type KeyboardEvent, type Ref, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
-import { isComposing } from '../../../commands/accelerators.ts'
+import { commandLetter, isComposing } from '../../../commands/accelerators.ts'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { ArrowUpIcon, CloseIcon } from '../../../kit/icons.tsx'
@@ -43,7 +43,7 @@ export function TextEditor({ label, state, onChange, onSave }: TextEditorProps) 
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    const command = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : undefined
+    const command = commandLetter(event.nativeEvent)
     if (command === 's') onSave()
     else if (command === 'f') openFind()
     else if (event.key === 'Escape' && isFinding) closeFind()

@@ -1,18 +1,14 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defaultSettings } from '#core-model/settings/settings'
-import { forThisTest } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, openWorkspace } from '../../../../test/window/workspace.ts'
-import { setSessionAppearance } from '../../workspace/appearance.ts'
-import { registerTerminalAddon } from '../../workspace/runtime/addons.ts'
-import { getController } from '../../workspace/runtime/runtimes.ts'
-import { paneStatus } from '../../workspace/status.ts'
-import { tabs } from '../../workspace/tabs.ts'
-import { highlightStats, highlighterAddon } from './addon.ts'
+import { setSessionAppearance } from '../appearance.ts'
+import { getController } from '../runtime/runtimes.ts'
+import { paneStatus } from '../status.ts'
+import { tabs } from '../tabs.ts'
 
 async function openHighlighted(...patterns: string[]) {
   const { main, open, print } = await openWorkspace()
-  forThisTest(registerTerminalAddon(highlighterAddon))
   const keywordHighlight = { enabled: true, rules: patterns.map((regex) => ({ regex, color: '#d00' })) }
   main.emit('settings.changed', { ...defaultSettings(), keywordHighlight })
   const paneId = await open()
@@ -58,7 +54,7 @@ test('a full-screen program is not coloured', async () => {
   await print('ERROR\r\n')
   await shows('ERROR')
   await print('\x1b[?1049h\x1b[HERROR\r\n')
-  expect(highlightStats(paneId)?.decorations).toBe(0)
+  expect(getController(paneId)!.highlightStats().decorations).toBe(0)
   await print('\x1b[?1049l')
   await shows('ERROR')
 })

@@ -1,21 +1,13 @@
 import type { IMarker, Terminal } from '@xterm/xterm'
-import type { TerminalTheme } from '#core-model/settings/settings-records'
+import type { TerminalOptions } from '#core-model/settings/settings-records'
 import type { PromptMarkKind } from '#core-model/terminal/prompt-marks'
-import type { HighlightSpan } from '../../workspace/highlight/claims.ts'
-import { type HighlightConfig, NO_HIGHLIGHT } from '../../workspace/highlight/config.ts'
-import {
-  LINE_BUDGET_MS,
-  MAX_LINE_LENGTH,
-  compileHighlighter,
-  isUnderlined,
-  spanColor,
-} from '../../workspace/highlight/engine.ts'
-import { type Role, roleColors } from '../../workspace/highlight/roles.ts'
-import { isDiffHunkHeader, nextDiffState } from '../../workspace/highlight/sets/diff.ts'
-import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
-import type { TerminalController } from '../../workspace/terminal/controller.ts'
-import { findRunaway } from '../../workspace/terminal/pattern-trial.ts'
-import { type ColourRun, colourRows } from '../../workspace/terminal/row-colours.ts'
+import type { HighlightSpan } from './claims.ts'
+import { NO_HIGHLIGHT } from './config.ts'
+import { LINE_BUDGET_MS, MAX_LINE_LENGTH, compileHighlighter, isUnderlined, spanColor } from './engine.ts'
+import { type Role, roleColors } from './roles.ts'
+import { isDiffHunkHeader, nextDiffState } from './sets/diff.ts'
+import { findRunaway } from '../terminal/pattern-trial.ts'
+import { type ColourRun, colourRows } from '../terminal/row-colours.ts'
 import { markRow, trackPromptRows } from './prompt-rows.ts'
 import { type ReadLine, readWindow, startsInDiff } from './read-lines.ts'
 
@@ -25,33 +17,6 @@ const MAX_WAIT_MS = 240
 /** Attempts for a line that times out. The cause is mostly a pause of the window, or the first run of the patterns. */
 const MAX_TRIES = 4
 
-/** By pane id. */
-const attachments = new Map<string, HighlighterAttachment>()
-
-export const highlightStats = (paneId: string) => attachments.get(paneId)?.stats() ?? null
-
-export const highlighterAddon: TerminalAddon = {
-  order: 80,
-  attach({ paneId, ctl }) {
-    const attachment = attachHighlighter(ctl)
-    attachments.set(paneId, attachment)
-    let configured = ''
-    return {
-      onOptions({ highlight = NO_HIGHLIGHT, theme, minimumContrastRatio = 1 }) {
-        // Reconfiguring redraws everything, which a new font size does not need.
-        const wanted = JSON.stringify([highlight, theme, minimumContrastRatio])
-        if (wanted !== configured) attachment.configure(highlight, theme, minimumContrastRatio)
-        configured = wanted
-      },
-      onPromptMark: (kind) => attachment.onPromptMark(kind),
-      dispose() {
-        attachments.delete(paneId)
-        attachment.dispose()
-      },
-    }
-  },
-}
-
 interface PaintedLine {
   /** Everything that the line's colours depend on. */
   signature: string
@@ -59,18 +24,27 @@ interface PaintedLine {
   triesLeft: number
 }
 
-interface HighlighterAttachment {
-  configure(config: HighlightConfig, theme: TerminalTheme, minContrast: number): void
+type HighlightOptions = Pick<TerminalOptions, 'highlight' | 'theme' | 'minimumContrastRatio'>
+
+export interface TerminalHighlighter {
+  /** Changes only what is given. */
+  setOptions(patch: Partial<HighlightOptions>): void
   onPromptMark(kind: PromptMarkKind): void
   stats(): { passes: number; totalMs: number; maxMs: number; decorations: number }
   dispose(): void
 }
 
+interface Display {
+  isOnScreen(): boolean
+  /** Whether output arrives faster than it can be shown. */
+  isBehind(): boolean
+}
+
 /** Keeps the colours of the lines in and around a terminal's viewport current. */
-function attachHighlighter(ctl: TerminalController): HighlighterAttachment {
-  const terminal = ctl.raw
+export function attachHighlighter(terminal: Terminal, display: Display): TerminalHighlighter {
   const promptRows = trackPromptRows(terminal)
   const times = { passes: 0, totalMs: 0, maxMs: 0 }
+  let options: Partial<HighlightOptions> = {}
   let highlighter = compileHighlighter(NO_HIGHLIGHT)
   let colors = roleColors({})
   let painted: PaintedLine[] = []
@@ -94,10 +68,10 @@ function attachHighlighter(ctl: TerminalController): HighlighterAttachment {
 
   async function run(): Promise<void> {
     timer = undefined
-    isPostponed = !ctl.isOnScreen()
+    isPostponed = !display.isOnScreen()
     if (isPostponed) return
     // Nobody can read lines that rush by, and every marker that a pass sets slows each line that scrolls.
-    if (ctl.isBehind() || isTrying) return schedule()
+    if (display.isBehind() || isTrying) return schedule()
     shownRow = terminal.buffer.active.viewportY
     if (highlighter.keywords.size > 0) await tryKeywords()
     if (!highlighter.active || terminal.buffer.active.type !== 'normal') return
@@ -178,9 +152,14 @@ function attachHighlighter(ctl: TerminalController): HighlighterAttachment {
   ]
 
   return {
-    configure(config, theme, minContrast) {
-      highlighter = compileHighlighter(config)
-      colors = roleColors(theme, minContrast)
+    setOptions(patch) {
+      const { highlight, theme, minimumContrastRatio } = { ...options, ...patch }
+      const wanted = { highlight, theme, minimumContrastRatio }
+      // This redraws everything, which a new font size does not need.
+      if (JSON.stringify(wanted) === JSON.stringify(options)) return
+      options = wanted
+      highlighter = compileHighlighter(highlight ?? NO_HIGHLIGHT)
+      colors = roleColors(theme ?? {}, minimumContrastRatio)
       tried = new Set()
       startAfresh()
     },

@@ -1,6 +1,6 @@
 import type { IBuffer, Terminal } from '@xterm/xterm'
-import { MAX_LINE_LENGTH } from '../../workspace/highlight/engine.ts'
-import { isDiffBody, isDiffHunkHeader } from '../../workspace/highlight/sets/diff.ts'
+import { MAX_LINE_LENGTH } from './engine.ts'
+import { isDiffBody, isDiffHunkHeader } from './sets/diff.ts'
 
 /** Rows above and below the viewport that are coloured in advance for scrolling. */
 const MARGIN_ROWS = 24
