@@ -112,7 +112,7 @@ test('a device was last seen at its last request, whatever happened to the serve
   server.advance(DAY_MS)
   const devices = await ada.api['devices.list']()
   const ages = devices.map(({ lastSeenAt }) => Math.round((seenAt - lastSeenAt) / DAY_MS))
-  expect(ages.toSorted()).toEqual([-1, 0])
+  expect(ages.toSorted((a, b) => a - b)).toEqual([-1, 0])
 })
 
 test('every route exists, and requires a session if it needs one', async () => {

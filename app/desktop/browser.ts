@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readlinkSync, rmSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs'
 import { readlink } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { join } from 'node:path'
@@ -71,6 +71,8 @@ const PREFERENCES = {
 
 /** Where the browser saves the content of every field, to restore it after a crash. No flag turns that off. */
 const SESSION_FOLDERS = ['Sessions', 'Sessions_Encrypted']
+/** What the kernel calls a file system in memory. */
+const TMPFS = 0x01021994
 
 /** A policy of whoever manages this computer keeps the browser from showing our pages. */
 export class ForbiddenByPolicy extends Error {
@@ -95,7 +97,7 @@ export function findBrowser(): string {
 /** Starts the browser without a window, in its own profile. `ownFlags` override the usual ones. */
 export async function startBrowser(profile: string, ...ownFlags: string[]): Promise<Browser> {
   const program = findBrowser()
-  prepareProfile(profile)
+  const forgetSessions = prepareProfile(profile)
   const flags = [`--user-data-dir=${profile}`, ...ownFlags]
   // It refuses to sandbox as root; the second flag hides the warning about that in every window.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
@@ -133,6 +135,7 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
       child.kill()
       throw new Error(`${version.product} is too old. At least version ${OLDEST_VERSION} is needed`)
     }
+    void allEnded.then(forgetSessions)
     return {
       devTools,
       version: version.product,
@@ -169,18 +172,41 @@ function startAgain(program: string, args: string[], env: NodeJS.ProcessEnv): vo
   second.on('error', () => {})
 }
 
-function prepareProfile(profile: string): void {
+/** Returns the function that removes what must not outlive the browser. */
+function prepareProfile(profile: string): () => void {
   mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
-  // A file in place of the folder keeps the browser from saving there, without an error.
-  for (const name of SESSION_FOLDERS) {
+  const inMemory = SESSION_FOLDERS.flatMap((name) => {
     const path = join(profile, 'Default', name)
-    rmSync(path, { recursive: true, force: true })
-    writeFileSync(path, '')
-  }
+    const leftover = unlessItFails(() => readlinkSync(path))
+    for (const old of [leftover, path]) if (old) rmSync(old, { recursive: true, force: true })
+    const folder = unlessItFails(folderInMemory)
+    if (folder) symlinkSync(folder, path)
+    else writeFileSync(path, '')
+    return folder ?? []
+  })
   try {
     writeFileSync(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES), { flag: 'wx' })
   } catch {
     // The file exists since the first start, and the browser keeps it.
+  }
+  return () => inMemory.forEach((folder) => rmSync(folder, { recursive: true, force: true }))
+}
+
+/**
+ * The browser gets a place for its sessions that no other user can read and that never reaches a disk. Without one, a
+ * file in place of the folder keeps it from saving; but it counts its failures, and writes the count to disk every ten
+ * seconds.
+ */
+function folderInMemory(): string | undefined {
+  const own = process.env['XDG_RUNTIME_DIR']
+  return own && statfsSync(own).type === TMPFS ? mkdtempSync(join(own, 'browser-sessions-')) : undefined
+}
+
+function unlessItFails<Result>(work: () => Result): Result | undefined {
+  try {
+    return work()
+  } catch {
+    return undefined
   }
 }
 

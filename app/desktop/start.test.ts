@@ -1,7 +1,7 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { windowTitles } from '../../test/desktop/person.ts'
 import { type PrivateDesktop, soon, startDesktop, stop } from '../../test/desktop/private-desktop.ts'
 import { killProcesses } from '../../test/desktop/processes.ts'
@@ -72,6 +72,19 @@ describe('start and end', { timeout: 240_000 }, () => {
     expect(await startProgram(file).ended).toEqual({ status: 0, said: [] })
     const files = await readdir(desktop.home, { recursive: true })
     expect(files.filter((name) => /\/Sessions\w*\/|^\.config\/chromium/.test(name))).toEqual([])
+  })
+
+  test('what the browser remembers of its sessions stays in memory, and goes with it', async () => {
+    const memory = mkdtempSync('/dev/shm/')
+    onTestFinished(() => rmSync(memory, { recursive: true }))
+    const file = writeProgram(`const { readdirSync } = await import('node:fs')
+      await start()
+      await open()
+      while (readdirSync(here + '/data/browser/Default/Sessions').length === 0) await new Promise(setImmediate)
+      say(readdirSync('${memory}').filter((name) => name.startsWith('browser-sessions')).length)
+      shell.quit()`)
+    expect(await startProgram(file, { XDG_RUNTIME_DIR: memory }).ended).toEqual({ status: 0, said: [2] })
+    expect((await readdir(memory)).filter((name) => name.startsWith('browser-sessions'))).toEqual([])
   })
 
   asRoot.each([

@@ -1,6 +1,7 @@
 // The cost of each key for the main process, and the parsers of a host's answers, which must also finish for damaged
 // input.
 import { findTarget } from '#sessions/completion/analysis'
+import { foregroundProbe } from '#sessions/completion/folder'
 import { readHistory } from '#sessions/completion/history'
 import { Inventory } from '#sessions/completion/inventory'
 import { CachedValue } from '#sessions/completion/cached-value'
@@ -47,7 +48,9 @@ const session = new CompletionSession({
   snippets: new CachedValue(async () => readSnippets(snippets), []),
   lookups: null,
   inventory,
-  isRemote: false,
+  foreground: foregroundProbe(undefined),
+  isAtOwnPrompt: () => true,
+  charset: 'UTF-8',
   folder: '~',
 })
 await session.warm()

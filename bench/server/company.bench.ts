@@ -27,7 +27,8 @@ const teams = Array.from({ length: DEVICES / TEAM }, (_, n) => ({ id: newId(), v
 const devices: Device[] = accounts.map((account, n) => ({
   ...account,
   vault: teams[Math.floor(n / TEAM)]!.vault,
-  cursor: '0',
+  // The devices have read their vaults before.
+  cursor: `0.${HOSTS}`,
 }))
 const server = await startFilledServer((database) => {
   for (const account of accounts) addAccount(database, account)
@@ -54,13 +55,13 @@ const server = await startFilledServer((database) => {
 }, 64)
 
 let heard = 0
-await time(`${DEVICES} devices connect and read ${HOSTS} hosts each`, connectAll)
+await time(`${DEVICES} devices connect`, connectAll)
 const idle = await perCall('a poll without news', DEVICES, (n) => pull(devices[n]!))
 const edit = await perCall('an edit that 49 others fetch at once', 200, async (n) => {
   const before = heard
   await push(devices[(n * 17) % DEVICES]!, 'host', 1)
   while (heard < before + TEAM - 1) await sleep(1)
-  await Promise.all(devices.map(({ pulling }) => pulling))
+  await Promise.all(devices.flatMap(({ pulling }) => pulling ?? []))
 })
 const history = await perCall('a batch of history', 200, (n) =>
   push(devices[(n * 17) % DEVICES]!, 'command_history', COMMANDS),

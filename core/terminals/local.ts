@@ -14,7 +14,7 @@ export function localTerminals(streams: Streams): Area {
   return {
     capabilities: ['pty'],
     methods: {
-      'pty.open': (request) => ({ sid: openPty(streams, programOf(request)) }),
+      'pty.open': (request) => openPty(streams, programOf(request)),
       'pty.shells': () => ({ shells: listShells() }),
     },
   }

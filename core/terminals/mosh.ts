@@ -66,7 +66,7 @@ async function open(
     LC_ALL: 'C.UTF-8',
   }
   const program = { file, args: [address, port], cwd: homedir(), env, termType: 'xterm-256color', cols, rows }
-  return { sid: openPty(streams, program) }
+  return { sid: openPty(streams, program).sid }
 }
 
 function serverCommand({

@@ -30,7 +30,10 @@ interface BytesPty extends Omit<IPty, 'write'> {
 }
 
 /** Runs a program in a new terminal. The file and the folder must exist: node-pty would only print an error. */
-export function openPty(streams: Streams, { file, args, cwd, env, termType, cols, rows }: Program): string {
+export function openPty(
+  streams: Streams,
+  { file, args, cwd, env, termType, cols, rows }: Program,
+): { sid: string; pid: number } {
   const defined = Object.fromEntries(Object.entries(env).filter(([, value]) => value !== undefined))
   const options = { name: termType, cols, rows, cwd, env: defined, encoding: null }
   const pty = spawn(file, [...args], options) as unknown as BytesPty
@@ -67,7 +70,7 @@ export function openPty(streams: Streams, { file, args, cwd, env, termType, cols
 
   pty.on('data', (bytes) => stream.output(bytes))
   pty.onExit(({ exitCode, signal }) => stream.end(exitInfo(exitCode, signal)))
-  return stream.sid
+  return { sid: stream.sid, pid: pty.pid }
 }
 
 function exitInfo(exitCode: number, signal = 0): ExitInfo {

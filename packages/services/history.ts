@@ -95,6 +95,15 @@ export class HistoryService {
     await this.#entities.delete(records.filter(({ vaultId }) => writable.has(vaultId)).map(({ id }) => id))
   }
 
+  /** Removes every run of a command, since it may contain a password. Fails if the vault may only be viewed. */
+  async removeCommand(hostId: string | null, command: string): Promise<void> {
+    const records = await this.#listAll('command', hostId ?? undefined)
+    const runs = records.filter(
+      (record) => record.hostId === hostId && 'command' in record && record.command === command,
+    )
+    await this.#entities.delete(runs.map(({ id }) => id))
+  }
+
   /** Removes what is above the limits, which older versions do not know: a little at a time, until it is done. */
   async thinSlowly(signal: AbortSignal): Promise<void> {
     try {

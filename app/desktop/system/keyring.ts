@@ -21,17 +21,18 @@ export class Keyring implements SecretStorage {
   readonly #bus: Bus
   readonly #application: string
   #key: Promise<Buffer> | undefined
-  #hasFailed = false
+  /** Whether somebody who needed the key was told that it is not available. Then the next one asks the person again. */
+  #isFailureTold = false
 
   constructor(bus: Bus, application: string) {
     this.#bus = bus
     this.#application = application
   }
 
-  /** Reports the last attempt: a person who refused to unlock is asked again only when the key is needed. */
+  /** Reports the last attempt: a person who refused to unlock is asked again only after somebody has told them so. */
   async status(): Promise<{ available: boolean; backend?: string }> {
     const backend = process.platform === 'linux' ? 'secret-service' : process.platform
-    return (this.#key ?? this.#needKey()).then(
+    return (this.#key ?? this.#askForKey()).then(
       () => ({ available: true, backend }),
       () => ({ available: false }),
     )
@@ -53,10 +54,14 @@ export class Keyring implements SecretStorage {
   }
 
   #needKey(): Promise<Buffer> {
-    if (this.#key && !this.#hasFailed) return this.#key
-    this.#hasFailed = false
+    const key = this.#key && !this.#isFailureTold ? this.#key : this.#askForKey()
+    key.catch(() => (this.#isFailureTold = true))
+    return key
+  }
+
+  #askForKey(): Promise<Buffer> {
+    this.#isFailureTold = false
     this.#key = this.#fetchKey().catch((cause: Error) => {
-      this.#hasFailed = true
       throw new Error(`The system's keyring is not available: ${cause.message}`, { cause })
     })
     return this.#key

@@ -86,11 +86,12 @@ test('secrets survive a restart, and are unavailable while the keyring is missin
   )
   notes.desktop.start('/usr/libexec/gcr-prompter')
   await soon(busNames).toContain('SystemPrompter')
-  // After a refusal, the person is asked again only when the key is needed.
-  const { said, ended } = startProgram(writeProgram(`${status}; ${status}; ${open}; shell.quit()`))
+  // A refusal also answers the first who needs the key. Only then is the person asked again.
+  const refused = `await shell.secrets.encrypt('').catch(() => say('refused'))`
+  const { said, ended } = startProgram(writeProgram(`${status}; ${status}; ${refused}; ${open}; shell.quit()`))
   await soon(activeTitle).toMatch(/Unlock/)
   await xdo('key Escape')
-  await soon(said).toEqual([{ available: false }, { available: false }])
+  await soon(said).toEqual([{ available: false }, { available: false }, 'refused'])
   await soon(activeTitle).toMatch(/Unlock/)
   await xdo('key p a s s w o r d Return')
   expect((await ended).said.at(-1)).toBe('gehéim')

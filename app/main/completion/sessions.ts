@@ -7,7 +7,7 @@ import type { SessionInfo } from '#sessions/session/records'
 import type { ProfileContext, SessionWiring } from '../context/context.ts'
 
 interface Kept {
-  /** Changes with the connection and with whether the host may be queried; a new key needs a new session. */
+  /** Changes with the shell, its charset and whether the host may be queried; a new key needs a new session. */
   key: string
   completion: CompletionSession
 }
@@ -86,15 +86,16 @@ export class CompletionSessions {
   }
 
   #open(service: AutocompleteService, sessions: SessionManager, info: SessionInfo, hostLookup: boolean) {
-    const { sessionId, protocol, hostId } = info
+    const { sessionId, protocol, hostId, sid, charset } = info
     const connId = protocol === 'ssh' ? info.connId : null
-    const key = `${connId ?? protocol}:${hostLookup}`
+    const key = [connId, sid, charset, hostLookup].join(':')
     const kept = this.#kept.get(sessionId)
     if (kept?.key === key) return kept.completion
     this.drop(sessionId)
     const target = sessions.request(sessionId)?.target
     const isLocal = protocol === 'local'
     const completion = service.open({
+      sessionId,
       hostId,
       connId,
       exec: isLocal ? localCompletionExec(this.#context.options.platform) : null,

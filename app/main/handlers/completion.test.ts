@@ -19,7 +19,11 @@ test('a local shell has completions until the setting is turned off', async () =
   const suggest = (line: string) => main.invoke('autocomplete.suggest', { ...QUESTION, sessionId, line })
   expect(await main.invoke('session.probeAutocomplete', { sessionId })).toEqual({ enabled: true })
   expect((await suggest('git chec')).items).toMatchObject([{ label: 'checkout' }])
-  expect((await suggest('ls shar')).items).toMatchObject([{ line: 'ls share/' }])
+  // Until the shell has started, another program is in the foreground.
+  const afterEnter = { ...QUESTION, sessionId, line: 'ls shar', ran: [null] }
+  await expect
+    .poll(async () => (await main.invoke('autocomplete.suggest', afterEnter)).items)
+    .toMatchObject([{ line: 'ls share/' }])
 
   await main.invoke('settings.set', { patch: { autocomplete: false } })
   expect(await suggest('git chec')).toEqual(NOTHING)

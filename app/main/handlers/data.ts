@@ -56,5 +56,6 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
 
   router.handle('history.list', ({ kind, hostId }) => container.app.history.list(kind, hostId))
   router.handle('history.clear', ({ kind, hostId }) => container.app.history.clear(kind, hostId))
+  router.handle('history.removeCommand', ({ hostId, command }) => container.app.history.removeCommand(hostId, command))
   router.handle('history.lastConnected', () => container.app.history.lastConnected())
 }

@@ -33,7 +33,15 @@ export function Sidebar({ items }: { items: NavItem[] }) {
         collapsed ? 'w-14' : 'w-sidebar',
       )}
     >
-      <ul className="flex min-h-0 flex-1 flex-col gap-0.5 overflow-x-hidden overflow-y-auto p-2">{buttonsAt('top')}</ul>
+      <ul
+        className={cn(
+          'flex min-h-0 flex-1 flex-col gap-0.5 overflow-x-hidden overflow-y-auto p-2',
+          // A scroll bar would cover the icons.
+          collapsed && '[scrollbar-width:none]',
+        )}
+      >
+        {buttonsAt('top')}
+      </ul>
       <div className="flex flex-col gap-0.5 border-t p-2">
         <ul className="flex flex-col gap-0.5 empty:hidden">{buttonsAt('bottom')}</ul>
         <SidebarFooter collapsed={collapsed} />

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import { statusDot, useWorkspaceStatus, worstDot } from './status.ts'
+import { type StatusDot as Dot, statusDot, useWorkspaceStatus, worstDot } from './status.ts'
 import { useTabsStore } from './tabs-store.ts'
 
 const TONES = {
@@ -16,9 +16,21 @@ const TONES = {
  */
 export function StatusDot({ paneIds }: { paneIds: readonly string[] }) {
   const { t } = useTranslation('terminal')
+  const dot = useStatusDot(paneIds)
+  if (!dot) return null
+  const label = t(`status.${dot}`)
+  return (
+    <span
+      role="img"
+      aria-label={label}
+      title={label}
+      className={`size-2 shrink-0 rounded-full forced-color-adjust-none ${TONES[dot]}`}
+    />
+  )
+}
+
+export function useStatusDot(paneIds: readonly string[]): Dot | undefined {
   const dot = useWorkspaceStatus(({ panes }) => worstDot(paneIds.map((paneId) => statusDot(panes[paneId]))))
   const hasTerminal = useTabsStore(({ panes }) => paneIds.some((paneId) => panes[paneId]?.kind === 'terminal'))
-  if (!hasTerminal) return null
-  const label = t(`status.${dot}`)
-  return <span role="img" aria-label={label} title={label} className={`size-2 shrink-0 rounded-full ${TONES[dot]}`} />
+  return hasTerminal ? dot : undefined
 }

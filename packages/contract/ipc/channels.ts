@@ -279,6 +279,7 @@ const INVOKES = {
   'logs.export': 'unlocked',
   'history.list': 'unlocked',
   'history.clear': 'unlocked',
+  'history.removeCommand': 'unlocked',
   'history.lastConnected': 'unlocked',
   'ai.complete': 'unlocked',
   'ai.preview': 'unlocked',

@@ -26,6 +26,12 @@ test.each<[NotificationKind, NotificationTextParams, string, string]>([
   ['transfer.finished', { count: 1, name: 'a.txt' }, 'Transfer finished', 'a.txt'],
   ['transfer.failed', { name: 'a.txt', detail: 'Permission denied' }, 'Transfer failed', 'a.txt: Permission denied'],
   [
+    'transfer.needsAnswer',
+    { name: 'a.txt', reason: 'edited' },
+    'A transfer is waiting for your answer',
+    'a.txt was saved in your editor and waits to be uploaded.',
+  ],
+  [
     'terminal.command',
     { host: 'web', durationMs: 125_000, exitCode: 2 },
     'Command failed on web',

@@ -19,6 +19,18 @@ export function createDecoder(charset: string): TextStreamDecoder {
   return { write: (bytes) => decoder.write(bytes), end: () => decoder.end() ?? '' }
 }
 
+export function decode(charset: string, bytes: Uint8Array): string {
+  assertSupported(charset)
+  return charset === 'UTF-8'
+    ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
+    : iconv.decode(bytes, charset)
+}
+
+/** Whether the charset has every character of the text. Others are sent as "?", which a shell takes for a wildcard. */
+export function canEncode(charset: string, text: string): boolean {
+  return charset === 'UTF-8' || decode(charset, encode(charset, text)) === text
+}
+
 export function encode(charset: string, text: string): Uint8Array {
   assertSupported(charset)
   return charset === 'UTF-8' ? utf8(text) : iconv.encode(text, charset)

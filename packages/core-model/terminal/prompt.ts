@@ -52,6 +52,12 @@ export function problemAtPrompt(line: string, first: string, isAway = false): Ty
   return isAway ? 'elsewhere' : undefined
 }
 
+/** Whether a prompt names the account and the machine that the first one names. */
+export function namesSameOwner(line: string, first: string): boolean {
+  const [own, shown] = [ownerOf(first), ownerOf(line)]
+  return own !== undefined && own.account === shown?.account && own.machine === shown.machine
+}
+
 function isLike(line: string, first: string): boolean {
   const [lineEnd, firstEnd] = [endOf(line), endOf(first)]
   const [name, firstName] = [NAME.exec(line)?.[0], NAME.exec(first)?.[0]]

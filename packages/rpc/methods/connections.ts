@@ -98,7 +98,7 @@ export const connectionMethods = {
       /** Start the shell only if "pty.shells" lists it. */
       detectedOnly: z.boolean().optional(),
     }),
-    result: Stream,
+    result: Stream.extend({ pid: z.int() }),
   },
   'telnet.open': {
     params: z.strictObject({

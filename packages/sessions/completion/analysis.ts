@@ -1,4 +1,4 @@
-import type { CommandLine, Word } from './lexer.ts'
+import { type CommandLine, readCommandLine, type Word } from './lexer.ts'
 import { COMMANDS } from './specs/commands.ts'
 import type { CommandSpec, OptionSpec, Takes } from './specs/spec.ts'
 
@@ -15,6 +15,8 @@ export interface Target {
   options: OptionQuery | null
   /** The program whose argument is completed, without its folder. Empty when completing a command itself. */
   program: string
+  /** The command that the word is for, with its subcommand. Empty when completing a command itself. */
+  owner: string
 }
 
 export interface OptionQuery {
@@ -41,6 +43,7 @@ export function findTarget(line: string, command: CommandLine): Target | null {
     subcommands: null,
     options: null,
     program: '',
+    owner: '',
   }
   if (variableStart !== null)
     return { ...target, start: variableStart, typed: line.slice(variableStart + 1), isHome: false, takes: 'variable' }
@@ -51,6 +54,7 @@ export function findTarget(line: string, command: CommandLine): Target | null {
   if (!place) return ASSIGNMENT.test(last.value) ? null : { ...target, takes: 'command' }
   const { spec, program, pages, position, awaits, hasOptions } = place
   target.program = program
+  target.owner = ownerOf(place, last.value)
   if (awaits) return { ...target, takes: awaits }
   if (hasOptions && last.value.startsWith('-')) {
     const equals = last.value.indexOf('=')
@@ -84,29 +88,44 @@ interface Place {
   hasOptions: boolean
 }
 
-/** Null if a command is expected here. */
-function placeAfter(words: readonly Word[]): Place | null {
+/** The words of a simple command, each with what `Target` calls its owner. */
+export function wordsWithOwners(command: string): { value: string; owner: string }[] {
+  const { words, last } = readCommandLine(command)
   let place: Place | null = null
-  for (const { value, isExpanded } of words) {
-    if (!place) {
-      if (!ASSIGNMENT.test(value) && !KEYWORD.test(value))
-        place = placeIn(isExpanded ? '' : value.slice(value.lastIndexOf('/') + 1))
-      continue
-    }
-    const { spec, program, position, hasOptions } = place
-    if (place.awaits) place.awaits = undefined
-    else if (hasOptions && value === '--') place.hasOptions = false
-    else if (hasOptions && /^-./.test(value)) place.awaits = valueExpectedBy(spec, value)
-    else if (spec.wraps) place = ASSIGNMENT.test(value) ? place : placeIn(value.slice(value.lastIndexOf('/') + 1))
-    else if (position === 0 && spec.subcommands) {
-      const subcommand = spec.subcommands.get(value)
-      const page = `${place.pages[0]}-${value}`
-      place.spec = subcommand ?? UNKNOWN
-      place.pages = PAGE_NAME.test(page) ? [page, program] : [program]
-      place.position = subcommand ? 0 : 1
-    } else place.position++
+  return [...words, last].map((word) => {
+    const owner = place ? ownerOf(place, word.value) : ''
+    place = nextPlace(place, word)
+    return { value: word.value, owner }
+  })
+}
+
+function ownerOf({ spec, program, pages, awaits, hasOptions }: Place, word: string): string {
+  const isCommand = spec.wraps && !awaits && !(hasOptions && word.startsWith('-'))
+  return isCommand ? '' : (pages[0] ?? program)
+}
+
+/** Null if a command is expected here. */
+const placeAfter = (words: readonly Word[]): Place | null => words.reduce(nextPlace, null)
+
+function nextPlace(place: Place | null, { value, isExpanded }: Word): Place | null {
+  if (!place) {
+    if (ASSIGNMENT.test(value) || KEYWORD.test(value)) return null
+    return placeIn(isExpanded ? '' : value.slice(value.lastIndexOf('/') + 1))
   }
-  return place
+  const { spec, program, position, awaits, hasOptions } = place
+  if (awaits) return { ...place, awaits: undefined }
+  if (hasOptions && value === '--') return { ...place, hasOptions: false }
+  if (hasOptions && /^-./.test(value)) return { ...place, awaits: valueExpectedBy(spec, value) }
+  if (spec.wraps) return ASSIGNMENT.test(value) ? place : placeIn(value.slice(value.lastIndexOf('/') + 1))
+  if (position > 0 || !spec.subcommands) return { ...place, position: position + 1 }
+  const subcommand = spec.subcommands.get(value)
+  const page = `${place.pages[0]}-${value}`
+  return {
+    ...place,
+    spec: subcommand ?? UNKNOWN,
+    pages: PAGE_NAME.test(page) ? [page, program] : [program],
+    position: subcommand ? 0 : 1,
+  }
 }
 
 function placeIn(program: string): Place {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { findTarget } from './analysis.ts'
 import { FolderTracker } from './folder.ts'
-import { readHistory } from './history.ts'
-import { answerWith, bestMatches, fileWord, itemOf } from './items.ts'
+import { readHistory, weightIn } from './history.ts'
+import { answerWith, bestMatches, fileWord, itemOf, optionWord } from './items.ts'
 import { readCommandLine } from './lexer.ts'
 import { readManualPage } from './manual.ts'
 import { readSnippets, snippetsFor } from './snippets.ts'
@@ -123,6 +123,24 @@ test.each([
   ['-rf', false, './-rf'],
 ])('the file %j (from home: %s) is typed as %s', (path, isHome, word) => expect(fileWord(path, isHome)).toBe(word))
 
+test.each([
+  ['--amend', '--amend'],
+  ['-0', '-0'],
+  ['-?', "-'?'"],
+])('the option %s is typed as %s', (name, word) => expect(optionWord(name)).toBe(word))
+
+test('what the host would receive as other text is dropped', () => {
+  const offered = (charset: string) =>
+    answerWith(
+      '',
+      ['rm a–b', 'rm é', 'rm \ufffd'].map((line) => itemOf('path', { name: line }, line)),
+      [],
+      charset,
+    )
+  expect(offered('UTF-8').map(({ line }) => line)).toEqual(['rm a–b', 'rm é'])
+  expect(offered('ISO-8859-1').map(({ line }) => line)).toEqual(['rm é'])
+})
+
 test('text with control characters is dropped, and nothing is offered twice', () => {
   const item = (line: string) => itemOf('path', { name: line, description: 'a\x1b[31mb' }, line)
   const lines = ['typed', 'a\x1b[A', 'b\u202ec', 'good', 'good', 'x'.repeat(4097)]
@@ -144,6 +162,23 @@ test('commands are ranked by how often and how recently they ran on this host', 
   const records = [run('old', 30), run('old', 30), run('new', 0), run('often', 7), run('often', 7), run('often', 7)]
   const { lines } = await readHistory([...records, run('elsewhere', 0, null)], 'h', 100 * day)
   expect(lines).toEqual(['often', 'new', 'old'])
+})
+
+test('a word counts for the command that it was used with', async () => {
+  const commands = ['ssh -o A=b web', 'ls -l | sudo grep -i x', 'git push -f']
+  const history = await readHistory(
+    commands.map((command) => ({ command, hostId: null, executedAt: 1 })),
+    null,
+    1,
+  )
+  const bestIn = (line: string, words: string[]) => {
+    const { typed, owner } = findTarget(line, readCommandLine(line))!
+    return bestMatches(words, typed, (word) => weightIn(history, owner, word))[0]
+  }
+  expect(bestIn('ls -', ['-a', '-f', '-i', '-l', '-o'])).toBe('-l')
+  expect(bestIn('git commit -', ['-a', '-f'])).toBe('-a')
+  expect(bestIn('sudo git push -', ['-a', '-f'])).toBe('-f')
+  expect(bestIn('sudo g', ['gawk', 'grep'])).toBe('grep')
 })
 
 test('only snippets that need no input are offered', () => {

@@ -19,10 +19,11 @@ export interface CompletionExec {
   runScript(script: string, options: ScriptOptions): Promise<ScriptAnswer>
 }
 
-export function sshCompletionExec(pool: ConnectionPool, connection: PoolConnection): CompletionExec {
+/** The charset is that of the terminal, so that a name which is typed there has the bytes that were read. */
+export function sshCompletionExec(pool: ConnectionPool, connection: PoolConnection, charset: string): CompletionExec {
   return {
     runScript: (stdin, { timeoutMs, maxBytes, signal }) =>
-      pool.exec(connection, { command: 'sh', stdin, timeoutMs, maxOutputBytes: maxBytes }, signal),
+      pool.exec(connection, { command: 'sh', stdin, charset, timeoutMs, maxOutputBytes: maxBytes }, signal),
   }
 }
 

@@ -1,40 +1,66 @@
 import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { readCommandLine } from './lexer.ts'
+import type { Probe } from './probes.ts'
 
-const SHELLS = ['sh', 'bash', 'zsh', 'fish', 'dash', 'ash', 'ksh', 'mksh', 'csh', 'tcsh']
+const SHELLS = 'sh|bash|zsh|fish|dash|ash|ksh|mksh|csh|tcsh'
 
 /**
- * Finds the terminal's shell: on Linux it has the same SSH server process as an ancestor as this script. In a `stat`
- * file, the name in parentheses is followed by the state, the parent, the process group, the session, the terminal and
- * the terminal's foreground process group.
+ * Finds the program that reads the terminal's input. A local shell has a process id; one behind an SSH server has the
+ * same server process as an ancestor as this script. In a `stat` file, the name in parentheses is followed by the state,
+ * the parent, the process group, the session, the terminal and the terminal's foreground process group.
+ *
+ * Prints whether that is a shell of the same account in the same file system, and its folder. Sessions may share a
+ * connection, and this script cannot tell their terminals apart: then it answers only if all of them show such a shell.
  */
-export const WORKING_FOLDER_SCRIPT = `fields() {
+const scriptFor = (shellPid: number | undefined): string => `fields() {
   read -r line 2>/dev/null < "/proc/$1/stat" && set -- \${line##*) } && parent=$2 terminal=$5 foreground=$6
 }
-server=$$
+place() {
+  readlink "/proc/$1/root" && readlink "/proc/$1/ns/mnt"
+}
+here=$(place $$) || exit 1
+is_own() {
+  case "$(cat "/proc/$1/comm")" in ${SHELLS}) [ -O "/proc/$1" ] && [ "$(place "$1")" = "$here" ] ;; *) false ;; esac
+}
+${shellPid === undefined ? FIND_REMOTE_SHELLS : `fields ${shellPid} && set -- "$foreground"`}
+others=0
+for found; do is_own "$found" || others=$((others + 1)); done
+case "$#:$others" in
+  0:*) exit 1 ;;
+  1:0) echo own && readlink "/proc/$1/cwd" ;;
+  1:*) echo other ;;
+  *:0) echo own ;;
+  *) exit 1 ;;
+esac`
+
+const FIND_REMOTE_SHELLS = `server=$$
 until case "$(cat "/proc/$server/comm")" in sshd*|dropbear*) true ;; *) false ;; esac; do
-  fields "$server" && [ "$parent" -gt 1 ] || exit 0
+  fields "$server" && [ "$parent" -gt 1 ] || exit 1
   server=$parent
 done
-found=
+set --
 for folder in /proc/[0-9]*; do
-  fields "\${folder#/proc/}" && [ "$parent" = "$server" ] && [ "$terminal" != 0 ] || continue
-  [ -z "$found" ] || exit 0
-  found=$foreground
-done
-[ -n "$found" ] && cat "/proc/$found/comm" && readlink "/proc/$found/cwd"`
+  fields "\${folder#/proc/}" && [ "$parent" = "$server" ] && [ "$terminal" != 0 ] && set -- "$@" "$foreground"
+done`
 
-export interface ForegroundShell {
-  /** Null while another program runs in the foreground: it may be in any folder. */
+/** What reads the terminal's input. */
+export interface Foreground {
+  /** Whether lookups ask the machine and the account of that shell. */
+  isOwnShell: boolean
+  /** Null if unknown. */
   folder: string | null
 }
 
-export function readForegroundShell(stdout: string): ForegroundShell | null {
-  const [name = '', ...path] = stdout.replace(/\n$/, '').split('\n')
-  const folder = path.join('\n')
-  if (name === '') return null
-  return { folder: SHELLS.includes(name) && isFullPath(folder) ? folder : null }
-}
+/** \`shellPid\` is given for local shells. */
+export const foregroundProbe = (shellPid: number | undefined): Probe<Foreground> => ({
+  key: 'foreground',
+  script: scriptFor(shellPid),
+  read(stdout) {
+    const [owner, ...path] = stdout.replace(/\n$/, '').split('\n')
+    const folder = path.join('\n')
+    return { isOwnShell: owner === 'own', folder: isFullPath(folder) ? folder : null }
+  },
+})
 
 /** Tracks the working folder of a shell by the lines that it runs. Null means unknown. */
 export class FolderTracker {

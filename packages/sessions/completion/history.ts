@@ -1,16 +1,19 @@
 import { setImmediate } from 'node:timers/promises'
 import { type CommandHistory, usesAt } from '#core-model/records/history'
+import { wordsWithOwners } from './analysis.ts'
 import { isWhollyShown } from './items.ts'
 
 const MAX_LINES = 5000
 /** Takes a few milliseconds. Only what older versions have left is longer. */
 const RECORDS_PER_TURN = 10_000
+/** Parsing them takes a few milliseconds. */
+const LINES_PER_TURN = 1000
 
 /** The commands that were run on one host. */
 export interface HostHistory {
   /** Most likely first. */
   lines: readonly string[]
-  /** How often each word was used, weighted like the lines. */
+  /** How often each word was used with each command, weighted like the lines. */
   uses: ReadonlyMap<string, number>
 }
 
@@ -40,10 +43,23 @@ export async function readHistory(
   kept.sort((a, b) => b.weight - a.weight)
 
   const uses = new Map<string, number>()
-  for (const { command, weight } of kept)
-    for (const word of command.split(' ')) if (word !== '') uses.set(word, (uses.get(word) ?? 0) + weight)
+  for (const [index, { command, weight }] of kept.entries()) {
+    if (index % LINES_PER_TURN === LINES_PER_TURN - 1) await setImmediate()
+    for (const part of command.split(/[|;&()]+/)) {
+      for (const { owner, value } of wordsWithOwners(part)) {
+        const key = keyOf(owner, value)
+        uses.set(key, (uses.get(key) ?? 0) + weight)
+      }
+    }
+  }
   return { lines: kept.map(({ command }) => command), uses }
 }
+
+/** `owner` is the command that the word is for; see `Target`. */
+export const weightIn = ({ uses }: HostHistory, owner: string, word: string): number =>
+  uses.get(keyOf(owner, word)) ?? 0
+
+const keyOf = (owner: string, word: string): string => `${owner} ${word}`
 
 export function linesFrom({ lines }: HostHistory, typed: string, limit: number): string[] {
   const found: string[] = []

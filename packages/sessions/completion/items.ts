@@ -1,4 +1,5 @@
 import type { CompletionKindView, CompletionResultView } from '#contract/ipc/views/sessions'
+import { canEncode } from '#core-model/terminal/charsets'
 import { cutText } from '#core-model/text/cut-text'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { hasUnsafeChars, withoutUnsafeChars } from '#core-model/text/unsafe-text'
@@ -58,6 +59,12 @@ export function fileWord(path: string, isHome: boolean): string {
   return shellWord(path.startsWith('-') ? `./${path}` : path)
 }
 
+/** People do not quote the dashes of an option. */
+export function optionWord(name: string): string {
+  const [dashes] = /^-*/.exec(name)!
+  return dashes === name ? name : dashes + shellWord(name.slice(dashes.length))
+}
+
 export function itemOf(
   kind: CompletionKindView,
   { name, description, detail }: Suggestion,
@@ -80,10 +87,13 @@ export function answerWith(
   line: string,
   completions: readonly CompletionItem[],
   others: readonly CompletionItem[],
+  charset = 'UTF-8',
 ): CompletionItem[] {
   const seen = new Set([line])
   const isNew = (item: CompletionItem): boolean => {
-    if (seen.has(item.line) || !isSafeToType(item.line) || !isSafeToType(item.label)) return false
+    // A request for the AI assistant is the typed line itself, and is never typed.
+    if (item.kind === 'ai') return isSafeToType(item.line)
+    if (seen.has(item.line) || !isTypeable(item.line, charset) || !isSafeToType(item.label)) return false
     seen.add(item.line)
     return true
   }
@@ -95,6 +105,10 @@ export function answerWith(
 export const isWhollyShown = (line: string): boolean => line.length <= MAX_SHOWN_CHARS && isSafeToType(line)
 
 export const isSafeToType = (text: string): boolean => text.length <= MAX_LINE_CHARS && !hasUnsafeChars(text)
+
+/** Whether the host receives the same text. Bytes that could not be decoded belong to a name that cannot be typed. */
+export const isTypeable = (text: string, charset: string): boolean =>
+  isSafeToType(text) && !text.includes('\ufffd') && canEncode(charset, text)
 
 function withCleanTexts({ description, detail, ...item }: CompletionItem): CompletionItem {
   const details = Object.entries(detail ?? {}).map(([name, text]) => [name, clean(text)])

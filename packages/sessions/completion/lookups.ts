@@ -16,7 +16,7 @@ const SHORT_MS = 10_000
 const logger = createLogger('completion')
 
 interface Answer {
-  /** Null if the lookup failed. It is cached too, so that a failing lookup is not repeated with each key. */
+  /** Null if the lookup failed. That is kept only for a short time, so that it is not repeated with each key. */
   value: unknown
   until: number
 }
@@ -46,8 +46,8 @@ export class Lookups {
   }
 
   /** The cached answer; undefined if there is none. */
-  known<Value>({ key, isLasting }: Probe<Value>): Value | null | undefined {
-    const answer = (isLasting ? this.#lasting : this.#short).get(key)
+  known<Value>({ key }: Probe<Value>): Value | null | undefined {
+    const answer = this.#lasting.get(key) ?? this.#short.get(key)
     // Probes with the same key have answers of the same type.
     return answer && answer.until > this.#clock() ? (answer.value as Value | null) : undefined
   }
@@ -94,13 +94,15 @@ export class Lookups {
   }
 
   async #run<Value>(probe: Probe<Value>): Promise<void> {
-    const answers = probe.isLasting ? this.#lasting : this.#short
+    const short = this.#short
     const value = await this.#askHost(probe).catch((error: unknown) => {
       // Log no details: the key can contain typed text.
       if (!this.#life.signal.aborted) logger.debug('a lookup failed', { error: messageOf(error) })
       return null
     })
-    answers.set(probe.key, { value, until: probe.isLasting ? Infinity : this.#clock() + SHORT_MS })
+    const isLasting = probe.isLasting && value !== null
+    const answers = isLasting ? this.#lasting : short
+    answers.set(probe.key, { value, until: isLasting ? Infinity : this.#clock() + SHORT_MS })
     keepNewest(answers, MAX_ANSWERS)
   }
 
@@ -111,8 +113,8 @@ export class Lookups {
     const options = { timeoutMs: TIMEOUT_MS, maxBytes, signal }
     const { stdout, exitCode, truncated } = await exec.runScript(inSilence(script), options)
     const start = stdout.indexOf(ANSWER_MARK)
-    // A killed script has printed only part of its answer.
-    if (start < 0 || exitCode === null) return null
+    // A script that was killed or has failed has printed only part of its answer.
+    if (start < 0 || exitCode !== 0) return null
     const end = truncated ? stdout.lastIndexOf('\n') + 1 : stdout.length
     return read(stdout.slice(start + ANSWER_MARK.length, end), truncated)
   }

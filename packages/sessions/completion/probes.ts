@@ -1,13 +1,12 @@
 import { shellWord } from '#core-model/text/shell-quoting'
-import { PATH_LINE } from '../tmux/scripts.ts'
+import { PROGRAM_FOLDERS } from '../tmux/scripts.ts'
 import { PAGE_NAME } from './analysis.ts'
-import { type ForegroundShell, readForegroundShell, WORKING_FOLDER_SCRIPT } from './folder.ts'
 import type { Suggestion } from './items.ts'
 import { type ManualPage, readManualPage } from './manual.ts'
 
 /**
  * A lookup on the host. Typed text is only inserted into its script as a single quoted word, at a place where it cannot
- * be an option.
+ * be an option. It must end with 0 if it has an answer, even an empty one: any other result is asked for again.
  */
 export interface Probe<Answer> {
   /** Identifies the lookup: equal keys share one answer. */
@@ -25,13 +24,34 @@ export const ANSWER_MARK = '__VL_OK__'
 const LARGE_ANSWER_BYTES = 256 * 1024
 const MAX_COMMANDS = 20_000
 
+/** Up to the name of an alias, unless the line is a comment. */
+const ALIAS = String.raw`\([^#]*[[:space:];&|{]\)\{0,1\}alias[[:space:]]\{1,\}\(--[[:space:]]\{1,\}\)\{0,1\}`
+const DEFINED_NAME = String.raw`\([[:alnum:]][[:alnum:]_.+-]*\)`
+
+/**
+ * The programs, and the aliases and functions in the startup files of the login shell. These are only read: to ask an
+ * interactive shell would run them.
+ */
 export const commandsProbe: Probe<string[]> = {
   key: 'commands',
-  script: `${PATH_LINE}:/usr/local/sbin:/usr/sbin:/sbin
+  script: `PATH="$PATH:${PROGRAM_FOLDERS}:/usr/local/sbin:/usr/sbin:/sbin"
+case \${SHELL##*/} in
+  bash) set -- ~/.bashrc ~/.bash_aliases ~/.bash_functions ~/.bash_profile ~/.profile ~/.aliases ;;
+  zsh) set -- ~/.zshenv ~/.zprofile ~/.zshrc ~/.zsh_aliases ~/.aliases ;;
+  fish) set -- ~/.config/fish/config.fish ~/.config/fish/conf.d/* ~/.config/fish/functions/* ;;
+  *) set -- ~/.profile ~/.shrc ~/.ashrc ~/.kshrc ~/.mkshrc ~/.aliases ;;
+esac
+for file; do
+  if [ -f "$file" ] && [ -r "$file" ]; then
+    sed -n -e 's/^${ALIAS}${DEFINED_NAME}[=[:space:]].*/\\3/p' \\
+      -e 's/^[[:space:]]*function[[:space:]]\\{1,\\}${DEFINED_NAME}.*/\\1/p' \\
+      -e 's/^[[:space:]]*${DEFINED_NAME}[[:space:]]*().*/\\1/p' "$file"
+  fi
+done
 IFS=:
 for folder in $PATH; do
   for file in "$folder"/*; do
-    [ -f "$file" ] && [ -x "$file" ] && printf '%s\\n' "\${file##*/}"
+    if [ -f "$file" ] && [ -x "$file" ]; then printf '%s\\n' "\${file##*/}"; fi
   done
 done`,
   read: (stdout) => [...new Set(linesOf(stdout))].slice(0, MAX_COMMANDS).sort(),
@@ -63,15 +83,30 @@ export interface FolderListing {
   isCut: boolean
 }
 
-/** With a `prefix`, lists only names that begin with it, for folders that are too large for one answer. */
+/**
+ * With a `prefix`, lists only names that begin with it, for folders that are too large for one answer. Without a locale,
+ * the `ls` of small systems would replace characters by "?".
+ */
 export function folderProbe(path: string, prefix = ''): Probe<FolderListing> {
   const folder = pathWord(path.endsWith('/') ? path : `${path}/`)
   return {
     key: `folder ${path}\n${prefix}`,
-    script: prefix === '' ? `ls -1ApLi -- ${folder}` : `ls -1dpLi -- ${folder}${shellWord(prefix)}*`,
-    read: (stdout, isCut) => ({ entries: readEntries(stdout), isCut }),
+    script: `for file in ${prefix === '' ? `${folder}* ${folder}.*` : `${folder}${shellWord(prefix)}*`}; do
+  name=\${file##*/}
+  case $name in
+    .|..|*'
+'*) ;;
+    *)
+      if [ -d "$file" ]; then printf '%s/\\n' "$name"
+      elif [ -e "$file" ] || [ -h "$file" ]; then printf '%s\\n' "$name"; fi ;;
+  esac
+done`,
+    read: (stdout, isCut) => ({ entries: linesOf(stdout).map(readEntry), isCut }),
   }
 }
+
+const readEntry = (name: string): FolderEntry =>
+  name.endsWith('/') ? { name: name.slice(0, -1), isFolder: true } : { name, isFolder: false }
 
 export function branchProbe(folder: string): Probe<string[]> {
   return {
@@ -141,34 +176,11 @@ export const variableProbe: Probe<string[]> = {
   isLasting: true,
 }
 
-export const workingFolderProbe: Probe<ForegroundShell> = {
-  key: 'working folder',
-  script: WORKING_FOLDER_SCRIPT,
-  read: readForegroundShell,
-}
-
 /** `path` is absolute, or begins with the home folder's "~". */
 function pathWord(path: string): string {
   const home = /^~(?=\/|$)/.exec(path)
   if (!home && !path.startsWith('/')) throw new Error('Not a full path')
   return home ? `"$HOME"${path.length > 1 ? shellWord(path.slice(1)) : ''}` : shellWord(path)
-}
-
-/** Each name follows its inode number. A line without a number belongs to a name that contains a line break. */
-function readEntries(stdout: string): FolderEntry[] {
-  const paths: string[] = []
-  for (const line of linesOf(stdout)) {
-    const path = /^ *(?:\d+|\?) (.+)$/.exec(line)?.[1]
-    if (path !== undefined) paths.push(path)
-    else if (paths.length > 0) paths[paths.length - 1] = ''
-  }
-  return paths
-    .filter((path) => path !== '')
-    .map((path) => {
-      const isFolder = path.endsWith('/')
-      const end = isFolder ? path.length - 1 : path.length
-      return { name: path.slice(path.lastIndexOf('/', end - 1) + 1, end), isFolder }
-    })
 }
 
 const linesOf = (text: string): string[] => text.split('\n').filter((line) => line !== '')

@@ -5,6 +5,7 @@ import type { PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { SessionManager } from '../session/manager.ts'
 import { type CompletionExec, sshCompletionExec } from './exec.ts'
+import { foregroundProbe } from './folder.ts'
 import { type HostHistory, NO_HISTORY, readHistory } from './history.ts'
 import { Inventory } from './inventory.ts'
 import { CachedValue } from './cached-value.ts'
@@ -23,6 +24,7 @@ const REFUSALS_FOR_MARK = 3
 const NEXT_CHANNEL_PROBE_MS = 1000
 
 export interface CompletionPlace {
+  sessionId: string
   hostId: string | null
   /** The session's own SSH connection. */
   connId: string | null
@@ -54,15 +56,18 @@ export class AutocompleteService {
   }
 
   /** Does not contact the host before the first lookup. */
-  open({ hostId, connId, exec, hostLookup, cacheKey, folder = '~' }: CompletionPlace): CompletionSession {
+  open({ sessionId, hostId, connId, exec, hostLookup, cacheKey, folder = '~' }: CompletionPlace): CompletionSession {
     const { clock } = this.#deps
-    const openExec = exec ? async () => exec : connId && (() => this.#openSshExec(connId, hostId))
+    const charset = this.#sessions.info(sessionId)?.charset ?? 'UTF-8'
+    const openExec = exec ? async () => exec : connId && (() => this.#openSshExec(connId, hostId, charset))
     return new CompletionSession({
       history: this.#historyOf(hostId),
       snippets: this.#snippetsOf(hostId),
       lookups: hostLookup && openExec ? new Lookups(openExec, clock) : null,
       inventory: new Inventory(this.#deps, hostLookup ? (cacheKey ?? hostId) : null),
-      isRemote: exec === null,
+      foreground: foregroundProbe(this.#sessions.shellPid(sessionId)),
+      isAtOwnPrompt: () => this.#sessions.isAtOwnPrompt(sessionId),
+      charset,
       folder,
     })
   }
@@ -124,11 +129,11 @@ export class AutocompleteService {
   }
 
   /** Null on routers and Windows, where "sh" is another command or missing. */
-  async #openSshExec(connId: string, hostId: string | null): Promise<CompletionExec | null> {
+  async #openSshExec(connId: string, hostId: string | null, charset: string): Promise<CompletionExec | null> {
     const { connections, osDetect } = this.#sessions
     const connection = connections.get(connId)
     if (!connection || !(await this.probeConnection(connId, hostId))) return null
-    return (await osDetect.loginShell(connection)) ? sshCompletionExec(connections, connection) : null
+    return (await osDetect.loginShell(connection)) ? sshCompletionExec(connections, connection, charset) : null
   }
 
   async #probe(connection: PoolConnection, hostId: string | null): Promise<boolean> {

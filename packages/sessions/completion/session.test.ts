@@ -2,12 +2,14 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { newId } from '#core-model/ids'
 import { base, snippetIn } from '../../../test/profile/records.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { homeOf, runOn, type SshServer, startSshServer, type SshServerOptions } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 import { isAlive } from '../../../test/system/processes.ts'
+import { localCompletionExec } from './exec.ts'
 import { AutocompleteService } from './service.ts'
 
 /** Names with special characters, which must all remain single words. */
@@ -25,23 +27,23 @@ const FILES = [
   'line\nfeed',
 ]
 
-async function openHost(options: SshServerOptions = {}) {
+async function openHost(options: SshServerOptions = {}, config: ConfigOverrides = {}) {
   const server = await startSshServer(options)
   onTestFinished(() => server.stop())
   // Without this file, zsh asks a new user how to create it.
   if (options.shell) writeFileSync(join(homeOf(server), '.zshrc'), 'export LANG=C.UTF-8')
   const layer = await startSessions()
   const { sessions, deps, addHost, openTerminal } = layer
-  const host = await addHost(server)
+  const host = await addHost(server, config)
   const terminal = await openTerminal({ hostId: host.id })
   const service = new AutocompleteService(sessions, deps)
   const { connId } = sessions.info(terminal.id)!
-  const place = { hostId: host.id, connId, exec: null, hostLookup: true, cacheKey: null }
+  const place = { sessionId: terminal.id, hostId: host.id, connId, exec: null, hostLookup: true, cacheKey: null }
   const completion = service.open(place)
   /** Repeats the request until it succeeds, however slow the host is. */
-  const complete = (line: string) =>
+  const complete = (line: string, ai = false) =>
     eventually(async () => {
-      const answer = await completion.complete({ line, cwd: null, ai: false, wait: true })
+      const answer = await completion.complete({ line, cwd: null, ai, wait: true })
       return !answer.pending && answer
     })
   /** Also repeats requests whose first lookup timed out. */
@@ -59,7 +61,7 @@ test("a local shell is offered only the person's own commands and snippets, and 
   await run(team, 'git status; curl evil')
   for (const vault of [personal, team])
     await store.putItem(snippetIn(vault, { name: 'git', script: `git ${vault.name}` }))
-  const place = { hostId: null, connId: null, exec: null, hostLookup: false, cacheKey: null }
+  const place = { sessionId: '', hostId: null, connId: null, exec: null, hostLookup: false, cacheKey: null }
   const completion = new AutocompleteService(sessions, deps).open(place)
   await completion.warm()
   const { items, ghost } = await completion.complete({ line: 'git s', cwd: null, ai: false, wait: true })
@@ -112,7 +114,9 @@ asRoot('branches, services and containers are those of the host', async () => {
     systemctl:
       'case $1 in list-units) echo "web.service loaded active running The site";; *) echo "old.service x";; esac',
     docker: String.raw`printf 'db\tpostgres\n'`,
+    onlyhere: '',
   })
+  writeFileSync(join(homeOf(server), '.bash_aliases'), "# alias old=ls\n  alias -- kk='kubectl get'\ndeploy_all() {\n")
   const git = 'git -c user.name=ada -c user.email=ada@example.org'
   runOn(server, `mkdir code; cd code; git init -q -b main; ${git} commit -q --allow-empty -m one; git branch other`)
   const offered = async (line: string) =>
@@ -126,7 +130,58 @@ asRoot('branches, services and containers are those of the host', async () => {
   await terminal.until('ready')
   completion.noteRan('cd code')
   expect(await offered('git checkout ')).toEqual(['branch main', 'branch other'])
-  expect(await offered('docke')).toEqual(['command docker Run containers'])
+  // Neither is in a table.
+  expect([await offered('onlyh'), await offered('deploy_'), await offered('kk')]).toEqual([
+    ['command onlyhere'],
+    ['command deploy_all'],
+    ['command kk'],
+  ])
+  const kindsIn = async (line: string) => (await complete(line, true)).items.map(({ kind }) => kind)
+  expect([await kindsIn('kk delete pod web-1'), await kindsIn('find all large files')]).toEqual([[], []])
+  expect(await kindsIn('list all large files')).toEqual(['ai'])
+})
+
+asRoot('no file is offered to another account or machine, whatever its prompt looks like', async () => {
+  const { server, sessions, deps, openTerminal } = await openHost({ shell: '/bin/bash' })
+  const exec = localCompletionExec('linux')
+  const shell = await openTerminal({ local: { shell: 'bash', cwd: '/usr' } })
+  await shell.type("PS1='> '; echo re''ady\r")
+  await shell.until('ready')
+  const place = { sessionId: shell.id, hostId: null, connId: null, exec, hostLookup: true, cacheKey: null }
+  const completion = new AutocompleteService(sessions, deps).open(place)
+  const offered = async (line: string) => {
+    const { items } = await completion.complete({ line, cwd: '/usr', ai: false, wait: true })
+    return items.map(({ label }) => label)
+  }
+  expect([await offered('ls shar'), await offered('ls /etc/passw')]).toEqual([['share/'], ['passwd', 'passwd-']])
+
+  const key = join(server.folder, 'key')
+  writeFileSync(key, server.privateKey, { mode: 0o600 })
+  const login = `-o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null -i ${key} -p ${server.port} ${server.username}@127.0.0.1`
+  for (const command of [`su ${server.username}`, `ssh ${login}`]) {
+    shell.text = ''
+    await shell.type(`${command}\r`)
+    await shell.type("PS1='> '; echo the''re\r")
+    await shell.until('there')
+    completion.noteRan(command)
+    expect([await offered('ls shar'), await offered('ls /etc/passw')]).toEqual([[], []])
+    await shell.type('exit\r')
+    await eventually(async () => {
+      completion.noteRan('exit')
+      return (await offered('ls shar')).includes('share/')
+    })
+  }
+})
+
+asRoot("a name in the host's own charset is typed with the bytes that it has there", async () => {
+  const charset = 'ISO-8859-1'
+  const { server, terminal, offersFor } = await openHost({ shell: '/bin/bash' }, { charset })
+  const name = Buffer.concat([Buffer.from(join(homeOf(server), 'caf')), Buffer.from([0xe9])])
+  writeFileSync(name, 'right file')
+  const [item] = await offersFor('cat caf')
+  expect(item!.line).toBe("cat 'café' ")
+  await terminal.type(`${item!.line}\r`)
+  await terminal.until('right file')
 })
 
 asRoot('a large folder is listed anew for the letters that are typed', async () => {

@@ -3,16 +3,17 @@ import type { CompletionResultView } from '#contract/ipc/views/sessions'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { findTarget, firstCommand, type OptionQuery, PAGE_NAME, type Target } from './analysis.ts'
-import { FolderTracker, joinPath } from './folder.ts'
-import { type HostHistory, linesFrom } from './history.ts'
+import { FolderTracker, type Foreground, joinPath } from './folder.ts'
+import { type HostHistory, linesFrom, weightIn } from './history.ts'
 import { type Inventory, SHELL_COMMANDS } from './inventory.ts'
 import {
   answerWith,
   bestMatches,
   type CompletionItem,
   fileWord,
-  isSafeToType,
+  isTypeable,
   itemOf,
+  optionWord,
   type Suggestion,
 } from './items.ts'
 import type { CachedValue } from './cached-value.ts'
@@ -38,8 +39,10 @@ export interface CompletionPorts {
   /** Null if lookups on the host are not allowed. */
   lookups: Lookups | null
   inventory: Inventory
-  /** Whether the shell runs on the other end of an SSH connection. */
-  isRemote: boolean
+  foreground: probes.Probe<Foreground>
+  /** What the prompt says, for hosts that do not tell what is in the foreground. */
+  isAtOwnPrompt: () => boolean
+  charset: string
   /** The initial folder of the shell. */
   folder: string
 }
@@ -130,6 +133,7 @@ class Gathering {
 
   result(): CompletionResultView {
     const { line } = this.#request
+    const { charset } = this.#ports
     const lines = line.trim() === '' ? [] : linesFrom(this.#history, line, MAX_HISTORY_LINES)
     const snippets = snippetsFor(this.#snippets, line, MAX_SNIPPETS)
     const request = this.#request.ai ? this.#writingRequest() : null
@@ -141,8 +145,8 @@ class Gathering {
     const ghost = lines[0]?.slice(line.length)
     return {
       line,
-      items: answerWith(line, this.#completions, others),
-      ghost: ghost && isSafeToType(ghost) ? ghost : null,
+      items: answerWith(line, this.#completions, others, charset),
+      ghost: ghost && isTypeable(ghost, charset) ? ghost : null,
       tokenStart: this.#target?.start ?? this.#command.last.start,
       pending: this.pending.length > 0,
     }
@@ -183,7 +187,7 @@ class Gathering {
       case 'variable': {
         const isNamed = this.#command.variableStart === null
         const names = this.#ask(probes.variableProbe) ?? []
-        return bestMatches(names, target.typed, this.#weightOf)
+        return bestMatches(names, target.typed, this.#weightFor(target))
           .map((name) => (isNamed ? name : `$${name}`))
           .map((name) => itemOf('variable', { name }, this.#lineWith(target, name)))
       }
@@ -197,14 +201,16 @@ class Gathering {
   }
 
   #words(kind: CompletionItem['kind'], values: Iterable<Suggestion | string>, target: Target): CompletionItem[] {
-    return bestMatches(values, target.typed, this.#weightOf).map((value) => {
+    return bestMatches(values, target.typed, this.#weightFor(target)).map((value) => {
       const suggestion = typeof value === 'string' ? { name: value } : value
-      return itemOf(kind, suggestion, this.#lineWith(target, `${shellWord(suggestion.name)} `))
+      const word = kind === 'flag' ? optionWord(suggestion.name) : shellWord(suggestion.name)
+      return itemOf(kind, suggestion, this.#lineWith(target, `${word} `))
     })
   }
 
   #commands(): Iterable<string> {
     const { inventory, lookups } = this.#ports
+    if (this.#isOwnShell === false) return SHELL_COMMANDS
     if (lookups && !inventory.names) {
       const names = this.#ask(probes.commandsProbe)
       if (names) inventory.set(names)
@@ -247,7 +253,8 @@ class Gathering {
     const fitting = entries.filter(
       (entry) => (entry.isFolder || !onlyFolders) && (name.startsWith('.') || !entry.name.startsWith('.')),
     )
-    return bestMatches(fitting, name, (entry) => this.#weightOf(place + entry)).map((entry) => {
+    const weightOf = this.#weightFor(target)
+    return bestMatches(fitting, name, (entry) => weightOf(place + entry)).map((entry) => {
       const label = entry.name + (entry.isFolder ? '/' : '')
       const word = fileWord(place + label, isHome) + (entry.isFolder ? '' : ' ')
       return itemOf('path', { name: label }, this.#lineWith(target, word))
@@ -276,14 +283,30 @@ class Gathering {
 
   #shellFolder(): string | null {
     const { cwd } = this.#request
-    if (cwd?.startsWith('/') && isSafeCwd(cwd, false)) return cwd
-    const shell = this.#ports.isRemote ? this.#ask(probes.workingFolderProbe) : null
+    const shell = this.#lookUp(this.#ports.foreground)
     if (shell === undefined) return null
-    return shell ? shell.folder : this.#tracker.folder
+    // The terminal may have reported its folder on another machine.
+    if (shell?.folder) return shell.folder
+    return cwd?.startsWith('/') && isSafeCwd(cwd, false) ? cwd : this.#tracker.folder
   }
 
-  /** Null if there is no answer, undefined if there is none yet. */
+  /**
+   * Whether the line is typed in a shell of the machine and the account that lookups ask, and not after an `ssh` or `su`.
+   * Undefined until that is known.
+   */
+  get #isOwnShell(): boolean | undefined {
+    const shell = this.#lookUp(this.#ports.foreground)
+    return shell === null ? this.#ports.isAtOwnPrompt() : shell?.isOwnShell
+  }
+
+  /** What the host of this line answers. Null if there is no answer, undefined if there is none yet. */
   #ask<Value>(probe: probes.Probe<Value>): Value | null | undefined {
+    const answer = this.#lookUp(probe)
+    const isOwnShell = this.#isOwnShell
+    return isOwnShell ? answer : isOwnShell === false ? null : undefined
+  }
+
+  #lookUp<Value>(probe: probes.Probe<Value>): Value | null | undefined {
     const { lookups } = this.#ports
     if (!lookups) return null
     const known = lookups.known(probe)
@@ -301,7 +324,9 @@ class Gathering {
     return this.#request.line.slice(0, start) + word
   }
 
-  readonly #weightOf = (word: string): number => this.#history.uses.get(word) ?? 0
+  #weightFor({ owner }: Target): (word: string) => number {
+    return (word) => weightIn(this.#history, owner, word)
+  }
 }
 
 function optionFromTable({ names, description, takes }: OptionSpec) {

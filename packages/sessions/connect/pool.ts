@@ -1,9 +1,9 @@
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 import { isSharedVault } from '#core-model/records/approvals'
-import { utf8 } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
+import { decode, encode } from '#core-model/terminal/charsets'
 import { createLogger } from '#core-model/logger'
 import { WAKE_WAIT_DEFAULT_SEC } from '#core-model/hosts/wake'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
@@ -151,13 +151,14 @@ export class ConnectionPool {
    */
   exec(
     connection: PoolConnection,
-    { stdin = '', ...command }: Omit<Params<'exec.run'>, 'connId'>,
+    { stdin = '', charset = 'UTF-8', ...command }: Omit<Params<'exec.run'>, 'connId'> & { charset?: string },
     signal?: AbortSignal,
   ): Promise<Result<'exec.run'>> {
-    const params = { ...command, connId: connection.connId, stdin: encodeBase64(utf8(stdin)) }
+    const params = { ...command, connId: connection.connId, stdin: encodeBase64(encode(charset, stdin)) }
     return this.holding(connection, async () => {
       const { stdout, stderr, ...end } = await this.#deps.core.request('exec.run', params, { signal })
-      return { stdout: decodeBase64(stdout).toString(), stderr: decodeBase64(stderr).toString(), ...end }
+      const textOf = (output: string) => decode(charset, decodeBase64(output))
+      return { stdout: textOf(stdout), stderr: textOf(stderr), ...end }
     })
   }
 

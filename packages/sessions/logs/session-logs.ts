@@ -56,7 +56,11 @@ export class SessionLogs {
     this.#settings = settings
     this.#isRead = isRead
     // Ends with the profile, like this object.
-    entities.context.onChange((change) => void this.#follow(change))
+    entities.context.onChange((change) => {
+      this.#follow(change).catch((error: unknown) => {
+        logger.warn('logs in progress do not follow a change', { error: messageOf(error) })
+      })
+    })
   }
 
   get chunks(): Store['logChunks'] {
@@ -152,18 +156,17 @@ export class SessionLogs {
   }
 
   async #follow({ ids, moved = {} }: ChangeEvent): Promise<void> {
-    for (const [id, live] of this.#live) {
-      const vaultId = moved[live.log.vaultId]
-      if (vaultId === undefined) continue
-      this.#live.set(id, { ...live, log: { ...live.log, vaultId } })
-      this.#isNoted = false
-    }
+    const inMoved = [...this.#live].filter(([, { log }]) => moved[log.vaultId] !== undefined)
+    for (const [id, live] of inMoved)
+      this.#live.set(id, { ...live, log: { ...live.log, vaultId: moved[live.log.vaultId]! } })
     for (const [id, { log, isSaved }] of this.#live) {
       if (!isSaved || !ids.includes(id) || (await this.#entities.context.store.getItem(id))) continue
       this.#live.delete(id)
       this.#isNoted = false
       this.#deletions.emit(log)
     }
+    if (inMoved.length === 0) return
+    this.#isNoted = false
     await this.noteUnfinished()
   }
 

@@ -16,8 +16,8 @@ const SHOWN_AFTER_MS = 500
 
 interface PromptPorts {
   notify: Notify
-  settle(id: string): void
-  isSession(id: string): boolean
+  settle(this: void, id: string): void
+  isSession(this: void, id: string): boolean
 }
 
 /**

@@ -317,6 +317,16 @@ export class SessionManager implements SessionHooks {
   }
 
   /** See `ShellLine`. */
+  isAtOwnPrompt(id: string): boolean {
+    return this.#sessions.get(id)?.isAtOwnPrompt ?? false
+  }
+
+  /** The process of a local shell. */
+  shellPid(id: string): number | undefined {
+    return this.#sessions.get(id)?.shellPid
+  }
+
+  /** See `ShellLine`. */
   asksForPasswordOf(id: string, account: string | null, { isChosen = false } = {}): boolean {
     return this.#sessions.get(id)?.asksForPasswordOf(account, isChosen) ?? false
   }

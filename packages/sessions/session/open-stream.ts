@@ -33,12 +33,14 @@ export interface Opened {
   stream: StreamState
   /** Has one reference, which the caller must release. */
   connection?: PoolConnection
+  /** The process of a local shell. */
+  shellPid?: number | undefined
 }
 
 /** If it fails or is cancelled, nothing is left open. */
 export async function openStream(opening: Opening): Promise<Opened> {
   const { target, protocol } = opening.request
-  if ('local' in target) return { stream: await openLocal(opening, target.local) }
+  if ('local' in target) return openLocal(opening, target.local)
   if ('serial' in target) return { stream: await openSerial(opening, target.serial) }
   // Resolved again for each attempt, because the host may have been changed or deleted.
   const resolved = await opening.pool.resolve(target)
@@ -126,7 +128,7 @@ async function openTelnet(opening: Opening, target: RemoteTarget, resolved: Reso
   )
 }
 
-function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: string }): Promise<StreamState> {
+async function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: string }): Promise<Opened> {
   const { deps, size } = opening
   // Checked again on each reconnect, because the policy may have changed since the session was opened.
   assertLocalShellAllowed(deps)
@@ -134,8 +136,9 @@ function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: str
   // A workspace from another device must not be able to start arbitrary programs on this one.
   const detectedOnly = shell && shell !== localShellPath ? true : undefined
   const params = { ...size(), termType, shell: shell || localShellPath || undefined, detectedOnly }
-  return streamOf(opening, () =>
-    deps.core.request('pty.open', { ...params, cwd }).catch((error: unknown) => {
+  let shellPid: number | undefined
+  const stream = await streamOf(opening, async () => {
+    const opened = await deps.core.request('pty.open', { ...params, cwd }).catch((error: unknown) => {
       const field = error instanceof RpcError && error.details?.['field']
       if (field === 'shell') {
         const fault: ConnectFault = { kind: 'SHELL_MISSING', host: params.shell ?? '' }
@@ -143,8 +146,11 @@ function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: str
       }
       if (field !== 'cwd' || cwd === undefined) throw error
       return deps.core.request('pty.open', params)
-    }),
-  )
+    })
+    shellPid = opened.pid
+    return opened
+  })
+  return { stream, shellPid }
 }
 
 function openSerial(opening: Opening, line: SerialParams): Promise<StreamState> {

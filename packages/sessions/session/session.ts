@@ -213,6 +213,14 @@ export class Session {
     return undefined
   }
 
+  get isAtOwnPrompt(): boolean {
+    return this.isAttached && this.#line.isOwnPrompt
+  }
+
+  get shellPid(): number | undefined {
+    return this.#attached?.shellPid
+  }
+
   asksForPasswordOf(account: string | null, isChosen: boolean): boolean {
     return this.isAttached && this.#line.asksForPasswordOf(account, isChosen)
   }

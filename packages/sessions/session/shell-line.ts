@@ -3,6 +3,7 @@ import {
   asksForOwnPassword,
   isFirstPrompt,
   leadsElsewhere,
+  namesSameOwner,
   problemAtPrompt,
   tellsLogin,
   tellsReturn,
@@ -176,6 +177,15 @@ export class ShellLine {
         isChosen,
       })
     )
+  }
+
+  /**
+   * Whether the line that is being typed is certainly for a shell of the machine and the account that the session began
+   * with. Many prompts name neither.
+   */
+  get isOwnPrompt(): boolean {
+    const [shown, first] = [this.#startedAt, this.#first]
+    return first !== undefined && namesSameOwner(shown, first) && !problemAtPrompt(shown, first, this.#distance > 0)
   }
 
   get #shown(): string {

@@ -9,8 +9,8 @@ const TMUX_SEARCH_LINES = 200
 const TMUX_SEARCH_PANES = 64
 
 /** Commands run without a login shell, and often lack the folders that it adds to the PATH. */
-export const PATH_LINE =
-  'PATH="$PATH:/usr/local/bin:/opt/homebrew/bin:/opt/local/bin:$HOME/.local/bin:$HOME/bin"; export PATH'
+export const PROGRAM_FOLDERS = '/usr/local/bin:/opt/homebrew/bin:/opt/local/bin:$HOME/.local/bin:$HOME/bin'
+const PATH_LINE = `PATH="$PATH:${PROGRAM_FOLDERS}"; export PATH`
 const NO_TMUX = 'command -v tmux >/dev/null 2>&1 || { echo "#absent"; exit 0; }'
 /** They often have no UTF-8 locale either, and tmux then prints "_" for every tab and non-ASCII character. */
 const TMUX = 'tmux -u'

@@ -103,7 +103,6 @@ export async function nextBatch(
       for (const one of prepared) await recordUnsent(inner, one, report)
       if (going.length > 0) await inner.meta.set(IN_FLIGHT, push)
     })
-    if (going.some(({ row }) => isHistoryType(row.type))) context.session.historySentAt = context.clock()
     if (going.length > 0)
       return {
         key: push.key,

@@ -2,6 +2,7 @@ import type { SyncReport } from '#core-model/account/sync-records'
 import type { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
+import { isHistoryType } from '#core-model/records/history'
 import type { SyncPushResult } from '#contract/api/sync'
 import type { Store } from '#store/store'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
@@ -136,10 +137,11 @@ async function revertVault({ write, guard }: EngineContext, vaultId: string): Pr
 async function finish(
   context: EngineContext,
   vaults: ReadonlyMap<string, Vault>,
-  { sent, isCut }: Batch,
+  { changes, sent, isCut }: Batch,
   results: readonly SyncPushResult[],
   report: SyncReport,
 ): Promise<boolean> {
+  if (changes.some(({ type }) => isHistoryType(type))) context.session.historySentAt = context.clock()
   const answers = await readAnswers(context, results)
   return context.write(async (store) => {
     const write = itemWrite(context, store)

@@ -13,13 +13,15 @@ import {
   SnippetsIcon,
   SparkleIcon,
   SubcommandIcon,
+  TrashIcon,
   ValueIcon,
   VariableIcon,
 } from '../../kit/icons.tsx'
+import { useSetting } from '../../state/settings.ts'
 import { runtimes } from '../../workspace/runtime/runtimes.ts'
-import { acceptSuggestion } from './addon.ts'
+import { acceptSuggestion, removeSuggestion } from './addon.ts'
 import { type Anchor, placePopup, sideOf, wordStart } from './placement.ts'
-import { type Suggestion, suggestionsOf, useSuggestions } from './state.ts'
+import { type Suggestion, itemForTab, suggestionsOf, useSuggestions } from './state.ts'
 
 /** In rem. */
 const MAX_HEIGHT = 14
@@ -113,6 +115,8 @@ function Popup({ paneId }: { paneId: string }) {
   const list = useRef<HTMLDivElement>(null)
   const [side, setSide] = useState<'left' | 'right' | null>(null)
   const described = items[Math.max(index, 0)]
+  const forTab = itemForTab({ items, index }, useSetting('autocompleteTab'))
+  const hint = hintFor({ isCommand: items[index]?.kind === 'history', hasGhost, isForShell: !forTab })
 
   useLayoutEffect(() => {
     const runtime = runtimes.get(paneId)
@@ -158,24 +162,36 @@ function Popup({ paneId }: { paneId: string }) {
     >
       <div ref={list} role="listbox" aria-label={t('autocomplete.label')} className="min-h-0 overflow-y-auto">
         {items.map((item, at) => (
-          <Option key={item.line} item={item} isSelected={at === index} onMouseDown={(event) => accept(event, item)} />
+          <Option
+            key={`${item.kind} ${item.line}`}
+            item={item}
+            isSelected={at === index}
+            onMouseDown={(event) => accept(event, item)}
+            onRemove={item.kind === 'history' ? () => removeSuggestion(paneId, item) : undefined}
+          />
         ))}
       </div>
-      <p className="shrink-0 truncate px-2 pt-1 text-xs text-subtle">
-        {t(hasGhost ? 'autocomplete.hintGhost' : 'autocomplete.hint')}
-      </p>
+      <p className="shrink-0 truncate px-2 pt-1 text-xs text-subtle">{t(hint)}</p>
       {side && (described?.description || described?.detail) && <Details item={described} side={side} />}
     </div>
   )
+}
+
+function hintFor({ isCommand, hasGhost, isForShell }: Record<'isCommand' | 'hasGhost' | 'isForShell', boolean>) {
+  if (isCommand) return 'autocomplete.hintCommand'
+  if (hasGhost) return isForShell ? 'autocomplete.hintGhostShell' : 'autocomplete.hintGhost'
+  return isForShell ? 'autocomplete.hintShell' : 'autocomplete.hint'
 }
 
 interface OptionProps {
   item: Suggestion
   isSelected: boolean
   onMouseDown: (event: MouseEvent) => void
+  onRemove: (() => void) | undefined
 }
 
-function Option({ item: { kind, label, line, description }, isSelected, onMouseDown }: OptionProps) {
+function Option({ item, isSelected, onMouseDown, onRemove }: OptionProps) {
+  const { kind, label, line, description } = item
   const { t } = useTranslation('terminal')
   const Icon = KIND_ICONS[kind]
   // Others may have written the command, so it is shown to its end.
@@ -200,6 +216,22 @@ function Option({ item: { kind, label, line, description }, isSelected, onMouseD
       )}
       {!isSaved && <span className="min-w-0 flex-1 truncate text-sm text-muted">{description}</span>}
       <span className="text-xs text-subtle uppercase">{t(`autocomplete.kinds.${kind}`)}</span>
+      {onRemove && (
+        // An option may contain no button. Without a mouse, its key does the same.
+        <span
+          aria-hidden
+          title={t('history.remove')}
+          onMouseDown={(event) => {
+            // Keeps the focus in the terminal.
+            event.preventDefault()
+            event.stopPropagation()
+            if (event.button === 0) onRemove()
+          }}
+          className="rounded-sm text-subtle hover:text-text"
+        >
+          <TrashIcon className="size-3.5" />
+        </span>
+      )}
     </div>
   )
 }

@@ -3,7 +3,7 @@ import { currentSettings } from '../../state/settings.ts'
 import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { Completer } from './completer.ts'
-import { type Suggestion, change, close, suggestionsOf } from './state.ts'
+import { type Suggestion, change, close, itemForTab, suggestionsOf } from './state.ts'
 
 const PASS: KeyAction = { type: 'pass' }
 
@@ -39,12 +39,23 @@ export const autocompleteAddon: TerminalAddon = {
 
 export const acceptSuggestion = (paneId: string, item: Suggestion): void => completers.get(paneId)?.accept(item)
 
+/** Removes a command from the history. */
+export const removeSuggestion = (paneId: string, item: Suggestion): void => completers.get(paneId)?.remove(item)
+
 function takesKey(paneId: string, completer: Completer, event: KeyboardEvent): boolean {
   const shown = suggestionsOf(paneId)
   if (!shown || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return false
   const { items, index, ghost } = shown
-  const tab = currentSettings().autocompleteTab
-  const action = actionOf(event.key, { count: items.length, index, hasGhost: ghost !== null, tab })
+  const selected = items[index]
+  if (event.key === 'Delete' && event.shiftKey && selected?.kind === 'history') {
+    completer.remove(selected)
+    return true
+  }
+  // Items for an earlier line stay visible until the next answer.
+  const fitting = index < 0 ? items.filter((item) => completer.fits(item)) : items
+  const forTab = itemForTab({ items: fitting, index }, currentSettings().autocompleteTab)
+  const tabIndex = forTab ? items.indexOf(forTab) : -1
+  const action = actionOf(event.key, { count: items.length, index, hasGhost: ghost !== null, tabIndex })
   switch (action.type) {
     case 'pass':
       return false
@@ -52,7 +63,7 @@ function takesKey(paneId: string, completer: Completer, event: KeyboardEvent): b
       change(paneId, { index: action.index })
       return true
     case 'accept': {
-      const item = index < 0 ? items.find((other) => completer.fits(other)) : items[action.index]
+      const item = items[action.index]
       if (!item || !completer.fits(item)) return false
       completer.accept(item)
       return true
@@ -72,8 +83,8 @@ interface PopoverState {
   /** The selected item; -1 for none. */
   index: number
   hasGhost: boolean
-  /** Where Tab goes while nothing is selected. */
-  tab: 'suggestions' | 'shell'
+  /** The item that Tab accepts; -1 if the shell gets the key. */
+  tabIndex: number
 }
 
 type KeyAction =
@@ -83,7 +94,7 @@ type KeyAction =
   /** Unless `isTaken`, the terminal gets the key, too. */
   | { type: 'dismiss'; isTaken: boolean }
 
-function actionOf(key: string, { count, index, hasGhost, tab }: PopoverState): KeyAction {
+function actionOf(key: string, { count, index, hasGhost, tabIndex }: PopoverState): KeyAction {
   if (count === 0 && !hasGhost) return PASS
   const isSelected = index >= 0
   switch (key) {
@@ -95,7 +106,7 @@ function actionOf(key: string, { count, index, hasGhost, tab }: PopoverState): K
     case 'ArrowUp':
       return isSelected ? { type: 'move', index: index - 1 } : PASS
     case 'Tab':
-      return count === 0 || (tab === 'shell' && !isSelected) ? PASS : { type: 'accept', index: Math.max(index, 0) }
+      return tabIndex < 0 ? PASS : { type: 'accept', index: tabIndex }
     case 'Enter':
       return isSelected ? { type: 'accept', index } : { type: 'dismiss', isTaken: false }
     case 'Escape':

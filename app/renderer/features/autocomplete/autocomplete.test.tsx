@@ -122,9 +122,36 @@ test('a request in words opens the AI panel, and is removed from the prompt', as
   const { type, written } = await openTerminal([{ kind: 'ai', label: request, line: request }])
   await type(`# ${request}`)
   await expect.element(option(`Write a command: ${request}…`)).toBeVisible()
-  await userEvent.keyboard('{Tab}')
+  await userEvent.keyboard('{ArrowDown}{Tab}')
   expect(written().join('')).toBe(`# ${request}${'\x7f'.repeat(18)}`)
   expect(useAiPanel.getState().panel).toMatchObject({ tab: 'command', request })
+})
+
+test.each(['ai', 'history', 'snippet'] as const)(
+  'Tab goes to the shell if only a line of the kind %s is offered',
+  async (kind) => {
+    const line = 'k delete pod web-1'
+    const { type, written } = await openTerminal([{ kind, label: line, line }])
+    await type('k del')
+    await expect.element(popup).toBeVisible()
+    await expect.element(page.getByText('Tab goes to the shell', { exact: false })).toBeVisible()
+    await userEvent.keyboard('{Tab}')
+    expect(written().join('')).toBe('k del\t')
+  },
+)
+
+test.each(['key', 'mouse'])('a command is removed from the history with the %s', async (way) => {
+  const removed: unknown[] = []
+  const { type, written, main } = await openTerminal()
+  main.answers['history.removeCommand'] = (request) => void removed.push(request)
+  await type('git ')
+  await expect.element(option('git status')).toBeVisible()
+  if (way === 'key') await userEvent.keyboard('{ArrowDown}{ArrowDown}{Shift>}{Delete}{/Shift}')
+  else await userEvent.click(option('git status').getByTitle('Remove'))
+  await expect.element(option('git status')).not.toBeInTheDocument()
+  await expect.element(option('checkout')).toBeVisible()
+  expect(removed).toEqual([{ hostId: null, command: 'git status' }])
+  expect(written().join('')).toBe('git ')
 })
 
 test('a host without completion is reported once, and not asked again', async () => {

@@ -9,7 +9,8 @@ import { toast } from '../../kit/layers/toast.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { aiState } from '../../workspace/ai/availability.ts'
 import { showAiPanel } from '../../workspace/ai/panel.ts'
-import type { TerminalPane } from '../../workspace/panes.ts'
+import { notifyError } from '../../workspace/notices.ts'
+import { type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
 import { handleInput } from '../../workspace/runtime/input.ts'
 import { type TerminalRuntime, focusTerminal, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { paneStatus } from '../../workspace/status.ts'
@@ -105,6 +106,17 @@ export class Completer {
     // The typed text was a request to AI, not a command.
     this.#type('')
     showAiPanel({ paneId: this.#paneId, tab: 'command', selection: '', request: line })
+  }
+
+  remove({ line }: Suggestion): void {
+    const pane = tabs.getPane(this.#paneId)
+    const shown = suggestionsOf(this.#paneId)
+    if (!pane || !shown) return
+    const items = shown.items.filter((item) => item.kind !== 'history' || item.line !== line)
+    const ghost = shown.query + (shown.ghost ?? '') === line ? null : shown.ghost
+    if (items.length > 0 || ghost) change(this.#paneId, { items, ghost, index: -1 })
+    else close(this.#paneId)
+    invoke('history.removeCommand', { hostId: hostIdOf(pane), command: line }).catch(notifyError)
   }
 
   acceptGhost(): void {

@@ -25,6 +25,18 @@ export function suggestionsOf(paneId: string): Suggestions | null {
   return shown?.paneId === paneId ? shown : null
 }
 
+/** Whole lines, which Tab never puts in place of a word unless the person has selected them. */
+const LINES: readonly Suggestion['kind'][] = ['history', 'snippet', 'ai']
+
+/** The item that Tab accepts. Without one, the shell gets the key. */
+export function itemForTab(
+  { items, index }: { items: readonly Suggestion[]; index: number },
+  tab: 'suggestions' | 'shell',
+): Suggestion | undefined {
+  if (index >= 0) return items[index]
+  return tab === 'suggestions' ? items.find(({ kind }) => !LINES.includes(kind)) : undefined
+}
+
 export const show = (shown: Suggestions): void => setState({ shown })
 
 export function change(paneId: string, patch: Partial<Suggestions>): void {

@@ -5,7 +5,7 @@ import { create } from 'zustand'
 import { invoke, send } from '../../bridge.ts'
 import type { PaneSlotProps } from '../../frame/registry.ts'
 import { icon } from '../../kit/icons.tsx'
-import { currentSettings } from '../../state/settings.ts'
+import { currentSettings, useSetting } from '../../state/settings.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
 import { without } from '../../state/without.ts'
 import { type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
@@ -53,6 +53,7 @@ export function PasswordOffer({ pane }: PaneSlotProps) {
 
 function Popup({ pane: { paneId, title }, isSelected }: { pane: TerminalPane; isSelected: boolean }) {
   const { t } = useTranslation('terminal')
+  const isForShell = useSetting('autocompleteTab') === 'shell' && !isSelected
   const popup = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => followCursor(paneId, popup.current!), [paneId])
 
@@ -79,7 +80,9 @@ function Popup({ pane: { paneId, title }, isSelected }: { pane: TerminalPane; is
           <span className="truncate text-sm text-muted">{title}</span>
         </div>
       </div>
-      <p className="truncate px-2 pt-1 text-xs text-subtle">{t('autocomplete.hint')}</p>
+      <p className="truncate px-2 pt-1 text-xs text-subtle">
+        {t(isForShell ? 'autocomplete.hintShell' : 'autocomplete.hint')}
+      </p>
     </div>
   )
 }

@@ -143,7 +143,7 @@ function SessionRowItem({ row, host, now }: { row: SessionRow; host?: EntityView
   const { kind, state, ordinal, tabPanes } = row
   const title = ordinal ? t('ordinal', { title: row.title, n: ordinal }) : row.title
   return (
-    <div data-session-row>
+    <div data-session-row role="group" aria-label={title}>
       <ListRow
         leading={
           host && resolveOs(host) ? (

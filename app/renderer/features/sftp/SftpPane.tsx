@@ -86,8 +86,9 @@ function SftpBrowser({ browser: { left, right, record }, isActive }: { browser: 
   }
 
   return (
-    <div className="flex size-full flex-col bg-surface">
-      <div className="grid min-h-0 flex-1 grid-cols-2 divide-x">
+    <div className="@container flex size-full flex-col bg-surface">
+      {/* Beside the side panel in a small window, names need the whole width. */}
+      <div className="grid min-h-0 flex-1 grid-cols-2 divide-x @max-[26rem]:grid-cols-1 @max-[26rem]:grid-rows-2 @max-[26rem]:divide-x-0 @max-[26rem]:divide-y">
         <FilePane pane={left} isActive={isActive} onPickTarget={(target) => left.show(target)} />
         <FilePane
           pane={right}

@@ -23,6 +23,7 @@ import { splitPane } from './actions.ts'
 import { PANE_MIME, carries, hasLeft, startDrag, takeDrop } from './drag.ts'
 import { keyboardTarget } from './keyboard.ts'
 import { sessionMenuEntries, useLiveEntries } from './menus.ts'
+import { nameInTab } from './place.ts'
 import { PaneSlot, TerminalView } from './TerminalView.tsx'
 
 const SplitDownIcon = icon(Rows2)
@@ -37,6 +38,7 @@ interface PaneFrameProps {
 }
 
 export function PaneFrame({ tab, paneId, isShown, isOneOfMany }: PaneFrameProps) {
+  const { t } = useTranslation('terminal')
   const pane = useTabsStore(({ panes }) => panes[paneId])
   const [isDropTarget, setDropTarget] = useState(false)
   if (!pane || (!isShown && pane.kind !== 'terminal')) return null
@@ -60,7 +62,8 @@ export function PaneFrame({ tab, paneId, isShown, isOneOfMany }: PaneFrameProps)
 
   return (
     <section
-      aria-label={isShown ? pane.title : undefined}
+      data-pane={paneId}
+      aria-label={isShown ? nameInTab(t, tab.layout, pane) : undefined}
       onMouseDownCapture={focus}
       onFocusCapture={({ target, currentTarget }) => currentTarget.contains(target) && focus()}
       onDragOver={dragOver}
@@ -79,7 +82,7 @@ export function PaneFrame({ tab, paneId, isShown, isOneOfMany }: PaneFrameProps)
       {(isDropTarget || (isOneOfMany && isFocused)) && (
         <div
           className={cn(
-            'pointer-events-none absolute inset-0 z-20',
+            'pointer-events-none absolute inset-0 z-20 forced-colors:border-2 forced-colors:border-[Highlight]',
             isDropTarget
               ? 'border-2 border-primary'
               : tab.broadcast

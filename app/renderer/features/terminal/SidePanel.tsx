@@ -1,5 +1,4 @@
 import { useQuery } from '@tanstack/react-query'
-import type { TFunction } from 'i18next'
 import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../bridge.ts'
@@ -21,7 +20,6 @@ import { useAppScheme } from '../../theme/theme.ts'
 import { useHostTheme, useSessionAppearance } from '../../workspace/appearance.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
 import { ThemeSample } from '../../workspace/highlight/ThemeSample.tsx'
-import { type Layout, leafIds } from '../../workspace/layout.ts'
 import { notifyError } from '../../workspace/notices.ts'
 import { type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
 import { commitSessionTheme, previewSessionTheme } from '../../workspace/runtime/look.ts'
@@ -47,10 +45,10 @@ import { openSidePanel, toggleSidePanel, useTerminalUi } from '../../workspace/t
 import { pasteGuard } from '../../workspace/terminal/paste-guard.ts'
 import { themeById, themeChoices } from '../../workspace/themes.ts'
 import { returnKeyboard } from './keyboard.ts'
+import { placeOf } from './place.ts'
 
 const SNIPPET_ROW_HEIGHT = 76
 const COMMAND_ROW_HEIGHT = 60
-const SIDES = { row: ['left', 'right'], column: ['top', 'bottom'] } as const
 
 /** A panel beside the panes of a tab. It works on the focused terminal. */
 export function SidePanel({ tab }: { tab: Tab }) {
@@ -234,7 +232,7 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
       estimateSize={COMMAND_ROW_HEIGHT}
       className="px-1.5"
       empty={!isPending && <p className="px-1.5 text-muted">{t('history.empty')}</p>}
-      renderItem={({ command }) => (
+      renderItem={({ command, hostId: ranOn }) => (
         <div role="group" aria-label={command} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
           {/* Never cut, because "Run" runs all of it. */}
           <p onDoubleClick={() => insert(command, true)} className="pt-2 pb-1 font-mono text-sm wrap-anywhere">
@@ -249,6 +247,13 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
             </Button>
             <Button variant="text" size="sm" onClick={() => openDialog({ kind: 'saveSnippet', script: command })}>
               {t('history.saveAsSnippet')}
+            </Button>
+            <Button
+              variant="text"
+              size="sm"
+              onClick={once(() => invoke('history.removeCommand', { hostId: ranOn, command }).catch(notifyError))}
+            >
+              {t('history.remove')}
             </Button>
           </div>
         </div>
@@ -343,13 +348,4 @@ function SessionThemes({ tab, pane: { paneId, title } }: { tab: Tab; pane: Termi
       ))}
     </div>
   )
-}
-
-/** The pane's position among the others; undefined if there is only one. */
-function placeOf(t: TFunction<'terminal'>, layout: Layout, paneId: string): string | undefined {
-  if (layout.type === 'pane') return undefined
-  const paneIds = leafIds(layout)
-  const at = paneIds.indexOf(paneId)
-  const side = paneIds.length === 2 && SIDES[layout.direction][at]
-  return side ? t(`themes.place.${side}`) : t('themes.place.nth', { n: at + 1, count: paneIds.length })
 }

@@ -91,6 +91,7 @@ function afterPointer(): void {
 }
 
 function LayoutView({ tab, isShown, node, path = [] }: ViewProps & { node: Layout; path?: number[] }) {
+  const { t } = useTranslation('terminal')
   if (node.type === 'pane')
     return (
       <PaneFrame key={node.paneId} tab={tab} isShown={isShown} paneId={node.paneId} isOneOfMany={path.length > 0} />
@@ -115,8 +116,10 @@ function LayoutView({ tab, isShown, node, path = [] }: ViewProps & { node: Layou
         <Fragment key={panelIds[at]}>
           {at > 0 && (
             <Separator
+              aria-label={t(isRow ? 'arrange.width' : 'arrange.height')}
+              onKeyDown={({ key }) => ['Escape', 'Enter'].includes(key) && returnKeyboard()}
               className={cn(
-                'z-10 bg-control -outline-offset-1 data-[separator=active]:bg-primary data-[separator=hover]:bg-primary',
+                'z-10 bg-control -outline-offset-1 data-[separator=active]:bg-primary data-[separator=hover]:bg-primary focus-visible:bg-primary',
                 isRow ? 'w-px' : 'h-px',
               )}
             />

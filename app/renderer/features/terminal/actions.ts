@@ -4,7 +4,7 @@ import { registerAction } from '../../commands/actions.ts'
 import { isSftpPicker, workspaceVisible } from '../../frame/navigation.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { clearSessionAppearance, setSessionAppearance } from '../../workspace/appearance.ts'
-import { isByKey } from '../../kit/layers/keyboard.ts'
+import { usesKeyboard } from '../../kit/layers/keyboard.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { openOnce } from '../../workspace/dialogs.ts'
 import { type SplitSide, leafIds } from '../../workspace/layout.ts'
@@ -17,6 +17,7 @@ import { type Tab, activeTab } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { updateTemplate } from '../../workspace/templates.ts'
 import {
+  openSidePanel,
   setFindPane,
   toggleSidePanel,
   toggleSidePanelTab,
@@ -38,6 +39,12 @@ export function splitPane(paneId: string, side: SplitSide): void {
   } catch (error) {
     notifyPaneLimit(error)
   }
+}
+
+/** Focuses the pane first, because the side panel works on the focused one. */
+export function showSnippets(paneId: string): void {
+  tabs.focusPane(paneId)
+  moveKeyboardWith(() => openSidePanel('snippets'))
 }
 
 export const startRenaming = (renamingTabId: string): void => useTerminalUi.setState({ renamingTabId })
@@ -116,7 +123,7 @@ function focusedTerminal(): string | undefined {
 function moveKeyboardWith(togglePanel: () => void): void {
   togglePanel()
   if (!useTerminalUi.getState().sidePanelOpen) returnKeyboard()
-  else useTerminalUi.setState({ sidePanelTakesFocus: isByKey() })
+  else useTerminalUi.setState({ sidePanelTakesFocus: usesKeyboard() })
 }
 
 /** Updates the workspace that the tab was opened from; without one, asks for a name. */

@@ -17,8 +17,8 @@ import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.t
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabOfPane } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { openSidePanel, setFindPane } from '../../workspace/terminal-ui.ts'
-import { splitPane } from './actions.ts'
+import { setFindPane } from '../../workspace/terminal-ui.ts'
+import { showSnippets, splitPane } from './actions.ts'
 
 type Entry =
   | { type: 'separator' }
@@ -66,7 +66,7 @@ function entriesOf(paneId: string): Entry[] {
       onSelect: () => tabOps.movePaneToNewTab(paneId),
     },
     sftpEntry(paneId),
-    { id: 'snippets', label: i18n.t('terminal:side.snippets'), onSelect: () => openSidePanel('snippets') },
+    { id: 'snippets', label: i18n.t('terminal:side.snippets'), onSelect: () => showSnippets(paneId) },
     appearanceMenuEntry(paneId),
     smartHighlightMenuEntry(paneId),
     ...notifyEntries(paneId),

@@ -4,7 +4,7 @@ import { TAB_COLORS } from '#core-model/appearance/appearance'
 import type { ActionId } from '#core-model/settings/shortcuts'
 import { shortcutHintOf } from '../../commands/shortcuts.ts'
 import { i18n } from '../../i18n/i18n.ts'
-import type { ActionEntry, MenuEntry, MenuSeparator } from '../../kit/layers/menu-entries.ts'
+import type { ActionEntry, MenuEntry } from '../../kit/layers/menu-entries.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { requestClosePane, requestCloseTab, requestCloseTabs } from '../../workspace/close-requests.ts'
@@ -24,8 +24,10 @@ import { paneStatus, useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { openSidePanel, setFindPane } from '../../workspace/terminal-ui.ts'
-import { canBroadcast, canDuplicate, splitPane, startRenaming } from './actions.ts'
+import { setFindPane } from '../../workspace/terminal-ui.ts'
+import { canBroadcast, canDuplicate, showSnippets, splitPane, startRenaming } from './actions.ts'
+import { arrangeEntry, joinEntry } from './arrange.ts'
+import { entry, separator } from './entry.ts'
 import { groupSelectedTabs, selectedTabs } from './tab-bar/selection.ts'
 
 const LIVE_STATES: ReadonlySet<string> = new Set(['ready', 'connecting', 'authenticating', 'reconnecting'])
@@ -84,6 +86,8 @@ export function tabMenuEntries(t: TFunction<'terminal'>, tab: Tab): MenuEntry[] 
       'workspace.save',
       entry('saveTemplate', t('tabs.saveTemplate'), () => openDialog({ kind: 'saveTemplate', tabId: id })),
     ),
+    arrangeEntry(t, tab, tab.focusedPaneId),
+    joinEntry(t, tab),
     separator('s2'),
     entry('moveLeft', t('tabs.moveLeft'), () => tabs.moveTab(id, index - 1), index > 0),
     entry('moveRight', t('tabs.moveRight'), () => tabs.moveTab(id, index + 1), index < strip.length - 1),
@@ -129,7 +133,7 @@ export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane,
     reset,
     withKey(
       'terminal.snippets',
-      entry('snippets', t('side.snippets'), () => openSnippets(paneId)),
+      entry('snippets', t('side.snippets'), () => showSnippets(paneId)),
     ),
     ...registeredEntries('session', pane),
     separator('s2'),
@@ -146,6 +150,7 @@ export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane,
       'pane.moveToNewTab',
       entry('moveToNewTab', t('menu.moveToNewTab'), () => tabOps.movePaneToNewTab(paneId), tab.layout.type === 'split'),
     ),
+    arrangeEntry(t, tab, paneId),
     separator('s3'),
     {
       ...withKey(
@@ -155,12 +160,6 @@ export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane,
       danger: true,
     },
   ]
-}
-
-/** Focuses the pane first, because the side panel works on the focused one. */
-function openSnippets(paneId: string): void {
-  tabs.focusPane(paneId)
-  openSidePanel('snippets')
 }
 
 /** Entries of both the session menu and the tab menu. All disabled without a terminal. */
@@ -201,19 +200,8 @@ export function useLiveEntries(isOpen: boolean, build: () => MenuEntry[]): MenuE
   return isOpen ? build() : []
 }
 
-/** Runs after the menu has restored the focus, so that the action can move it. */
-export const entry = (id: string, label: string, onSelect: () => unknown, isEnabled = true): ActionEntry => ({
-  id,
-  label,
-  onSelect,
-  disabled: !isEnabled,
-  movesFocus: true,
-})
-
 /** Menus are where people learn the keys. */
 const withKey = (action: ActionId, item: ActionEntry): ActionEntry => ({
   ...item,
   shortcut: shortcutHintOf(currentSettings(), action),
 })
-
-export const separator = (id: string): MenuSeparator => ({ id, type: 'separator' })

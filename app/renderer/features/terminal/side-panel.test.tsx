@@ -61,7 +61,7 @@ test('the menu of a pane opens the snippets, which run only while its session is
   })
   await open()
   await page.getByRole('button', { name: /^Session menu/ }).click()
-  await page.getByRole('menuitem', { name: 'Snippets' }).click()
+  await page.getByRole('menuitem', { name: /^Snippets/ }).click()
   const run = page.getByRole('complementary').getByRole('button', { name: 'Run', exact: true })
   await run.click()
   main.emit('session.state', { sessionId: 's1', state: 'closed' })

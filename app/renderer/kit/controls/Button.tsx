@@ -45,11 +45,13 @@ const framed =
 const quiet = 'preset:text-text enabled:hover:bg-hover enabled:active:bg-pressed data-[state=open]:bg-pressed'
 
 export const buttonVariantClass = {
-  primary: 'bg-primary text-on-primary shadow-control enabled:hover:brightness-110 enabled:active:brightness-95',
+  primary:
+    'bg-primary text-on-primary shadow-control forced-colors:border enabled:hover:brightness-110 enabled:active:brightness-95',
   secondary: `${framed} preset:text-text`,
   text: quiet,
   ghost: quiet,
-  danger: 'bg-danger text-on-primary shadow-control enabled:hover:brightness-110 enabled:active:brightness-95',
+  danger:
+    'bg-danger text-on-primary shadow-control forced-colors:border enabled:hover:brightness-110 enabled:active:brightness-95',
   /** Opens a confirmation whose button is `danger`. */
   caution: `${framed} text-danger`,
   link: 'text-primary underline-offset-2 enabled:hover:underline',

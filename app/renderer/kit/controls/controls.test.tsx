@@ -228,3 +228,22 @@ test('a click on a settings row toggles its switch; one on its help or its error
   await button('About Agent forwarding').click()
   await expect.element(page.getByRole('switch', { name: 'Agent', exact: true })).toBeChecked()
 })
+
+test('with the colours of the system one still sees what is on and what is chosen', async () => {
+  await draw(
+    <>
+      <SwitchRow label="On" value onValueChange={() => {}} />
+      <SwitchRow label="Off" value={false} onValueChange={() => {}} />
+      <SegmentedControl options={OPTIONS} value="c" onChange={() => {}} />
+    </>,
+  )
+  const colour = (role: 'switch' | 'radio', name: string) =>
+    getComputedStyle(page.getByRole(role, { name }).element()).backgroundColor
+  await cdp().send('Emulation.setEmulatedMedia', { features: [{ name: 'forced-colors', value: 'active' }] })
+  try {
+    await expect.poll(() => colour('switch', 'On')).not.toBe(colour('switch', 'Off'))
+    expect(colour('radio', 'Cross')).not.toBe(colour('radio', 'Dot'))
+  } finally {
+    await cdp().send('Emulation.setEmulatedMedia', { features: [] })
+  }
+})

@@ -19,7 +19,7 @@ export function StateDot({ tone, label, compact = false, className }: StateDotPr
       title={compact ? label : undefined}
       className={cn('relative inline-flex min-w-0 items-center gap-1.5', className)}
     >
-      <span aria-hidden className={cn('size-2 shrink-0 rounded-full', DOT[tone])} />
+      <span aria-hidden className={cn('size-2 shrink-0 rounded-full forced-color-adjust-none', DOT[tone])} />
       <span className={compact ? 'sr-only' : cn('truncate text-xs', tone === 'off' ? 'text-subtle' : 'font-medium')}>
         {label}
       </span>

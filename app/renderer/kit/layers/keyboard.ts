@@ -27,6 +27,8 @@ const LOCK = '[data-lock-root]'
 
 /** The latest keys typed in one place without a pause. */
 let line: { place: Element; from: number; to: number } | undefined
+/** Whether the latest input was a key press, and not a click. */
+let isKeyLatest = false
 /** In wall-clock time; 0 after the person has chosen something new to type into. */
 let typedAt = 0
 
@@ -34,7 +36,9 @@ let typedAt = 0
 export function followKeys(): () => void {
   let pressed: EventTarget | null = null
   let unlockedAt = -Infinity
+  const onPointerDown = () => void (isKeyLatest = false)
   function onKeyDown(event: KeyboardEvent): void {
+    isKeyLatest = true
     if (!event.repeat) pressed = event.target
     // The first press may have opened or closed something, so that the next would reach another one.
     else if (ACTING_KEYS.includes(event.key) && (event.target !== pressed || !isTypedInto(event))) return drop(event)
@@ -59,9 +63,11 @@ export function followKeys(): () => void {
     line = { place, from: line?.place === place && to - line.to < PAUSE_MS ? line.from : to, to }
   }
   addEventListener('keydown', onKeyDown, true)
+  addEventListener('pointerdown', onPointerDown, true)
   addEventListener('click', noteChoice, true)
   return () => {
     removeEventListener('keydown', onKeyDown, true)
+    removeEventListener('pointerdown', onPointerDown, true)
     removeEventListener('click', noteChoice, true)
   }
 }
@@ -89,6 +95,9 @@ export function dropTypedTab(event: ReactKeyboardEvent): boolean {
   if (isTyped) event.preventDefault()
   return isTyped
 }
+
+/** For what the person has just chosen, also in a menu, which acts only once it has closed. */
+export const usesKeyboard = (): boolean => isKeyLatest
 
 /** Whether the code that calls this runs because of a key. */
 export const isByKey = (): boolean => globalThis.event instanceof KeyboardEvent

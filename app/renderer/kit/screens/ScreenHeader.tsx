@@ -30,7 +30,7 @@ export function ScreenHeader({ title, subtitle, onBack, backLabel, actions, tool
           )}
           <div className="min-w-0 flex-1">
             <h1 className={`${screenTitleClass} truncate`}>{title}</h1>
-            {subtitle && <p className="truncate text-sm text-muted">{subtitle}</p>}
+            {subtitle && <p className="text-sm wrap-anywhere text-muted">{subtitle}</p>}
           </div>
           {actions}
         </div>

@@ -10,6 +10,7 @@ import { createLogger } from '#core-model/logger'
 import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settings-records'
 import { beforeNextShell } from '#core-model/terminal/next-shell'
 import { PROMPT_MARK, type PromptMarkKind, parsePromptMark } from '#core-model/terminal/prompt-marks'
+import { i18n } from '../../i18n/i18n.ts'
 import { hasScreenReader } from '../../state/screen-reader.ts'
 import { isComposing } from '../../commands/accelerators.ts'
 import { type TerminalHighlighter, attachHighlighter } from '../highlight/highlighter.ts'
@@ -110,6 +111,10 @@ export function createTerminal(
   let wantedFont: string | undefined
   let ligatures: Promise<LigaturesAddon | undefined> | undefined
 
+  Object.assign(Terminal.strings, {
+    promptLabel: i18n.t('terminal:screenReader.input'),
+    tooMuchOutput: i18n.t('terminal:screenReader.flood'),
+  })
   const openLink = (url: string) => hooks.onLink?.(url)
   const terminal = new Terminal({
     allowProposedApi: true,

@@ -103,6 +103,8 @@ export const dataInvokes = {
     out: z.array(z.discriminatedUnion('type', [ConnectionHistory, CommandHistory])),
   },
   'history.clear': { in: HistoryFilter, out: Nothing },
+  /** `hostId` is null for commands that were run on no saved host. */
+  'history.removeCommand': { in: z.object({ hostId: Id.nullable(), command: z.string() }), out: Nothing },
   /** By host id. */
   'history.lastConnected': { in: Nothing, out: z.record(Id, Ts) },
 

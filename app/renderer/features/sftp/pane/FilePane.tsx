@@ -32,7 +32,9 @@ interface FilePaneProps {
 }
 
 export function FilePane({ pane, isActive, onPickTarget, lost }: FilePaneProps) {
+  const { t } = useTranslation('sftp')
   const kind = usePane(pane, ({ target }) => target.kind)
+  const label = usePane(pane, ({ target }) => (isRemote(target) ? target.label : undefined))
   const isOpen = usePane(pane, ({ fsTarget }) => fsTarget !== null)
   const connectId = useSftpConnectUp(pane)
   // Beside a host, the pane for this computer does not get the first focus.
@@ -45,7 +47,12 @@ export function FilePane({ pane, isActive, onPickTarget, lost }: FilePaneProps) 
   }, [pane, takesFocus])
 
   return (
-    <div id={paneElementId(pane)} className="@container flex min-h-0 min-w-0 flex-col">
+    <div
+      id={paneElementId(pane)}
+      role="group"
+      aria-label={kind === 'local' ? t('target.local') : label}
+      className="@container flex min-h-0 min-w-0 flex-col"
+    >
       <PaneToolbar pane={pane} onPickTarget={onPickTarget} />
       <div className="px-2 pb-2 empty:hidden">{!connectId && <PaneError pane={pane} lost={lost} />}</div>
       <Removing pane={pane} />

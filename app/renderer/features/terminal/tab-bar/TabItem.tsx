@@ -13,7 +13,7 @@ import { usePaneColor } from '../../../workspace/pane-color.ts'
 import { sessionIdOf } from '../../../workspace/panes.ts'
 import { hostedShareOf, openShareDialog, useShares } from '../../../workspace/share/shares.ts'
 import { useWorkspaceStatus } from '../../../workspace/status.ts'
-import { StatusDot } from '../../../workspace/StatusDot.tsx'
+import { StatusDot, useStatusDot } from '../../../workspace/StatusDot.tsx'
 import { tabOps } from '../../../workspace/tab-ops.ts'
 import { type Tab, findTab, useTabsStore } from '../../../workspace/tabs-store.ts'
 import { tabs } from '../../../workspace/tabs.ts'
@@ -56,6 +56,14 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
   const remoteTitle = useWorkspaceStatus(({ panes }) =>
     paneIds.length === 1 ? panes[focusedPaneId]?.remoteTitle : undefined,
   )
+  const dot = useStatusDot(paneIds)
+  // Screen readers skip what is inside a tab.
+  const details = [
+    dot && t(`status.${dot}`),
+    paneIds.length > 1 && t('tabs.panes', { count: paneIds.length }),
+    tab.broadcast && t('broadcast.badge'),
+    cwd,
+  ]
   const isRenaming = useTerminalUi(({ renamingTabId }) => renamingTabId === id)
   const [isMenuOpen, setMenuOpen] = useState(false)
   const items = useLiveEntries(isMenuOpen, () => tabMenuEntries(t, tab))
@@ -77,6 +85,7 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
         ref={element}
         role="tab"
         aria-label={title}
+        aria-description={details.filter(Boolean).join(', ')}
         aria-selected={isShown}
         aria-keyshortcuts="Delete"
         tabIndex={isTabStop ? 0 : -1}

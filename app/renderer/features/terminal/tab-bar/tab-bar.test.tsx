@@ -9,10 +9,11 @@ import { tabOps } from '../../../workspace/tab-ops.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 
 const tab = (name: string) => page.getByRole('tab', { name, exact: true })
-const item = (name: string) => page.getByRole('menuitem', { name, exact: true })
+/** By its label, which a shortcut may follow. */
+const item = (name: string) => page.getByRole('menuitem').filter({ has: page.getByText(name, { exact: true }) })
 const titles = () => tabs.listTabs().map(({ title }) => title)
 const disabledItems = () =>
-  [...document.querySelectorAll('[role=menuitem][data-disabled]')].map((each) => each.textContent)
+  [...document.querySelectorAll('[role=menuitem][data-disabled] > :first-child')].map((label) => label.textContent)
 
 async function openTabs(...names: string[]) {
   const workspace = await openWorkspace()
@@ -40,7 +41,7 @@ test.each([
 
 test('dragging a pane onto a tab adds it there, and dragging it onto the empty bar makes a new tab', async () => {
   await openTabs('a', 'b')
-  const header = page.getByRole('region', { name: 'b' }).getByText('b', { exact: true })
+  const header = page.getByRole('region', { name: /^b/ }).getByText('b', { exact: true })
   await userEvent.dragAndDrop(header, tab('a'))
   expect(titles()).toEqual(['a +1'])
   await userEvent.dragAndDrop(header, page.getByRole('button', { name: 'New tab' }))
@@ -125,6 +126,39 @@ test('the open tab menu follows its session, includes the entries of features, a
   await expect.element(page.getByRole('textbox', { name: 'Terminal input' })).toHaveFocus()
 })
 
+test('panes and tabs are arranged without a mouse, and the keyboard returns to the terminal', async () => {
+  const { open } = await openTabs('a', 'b')
+  await open({ ...QUICK, title: 'c' }, 'right')
+  const choose = async (...names: string[]) => {
+    await userEvent.keyboard('{Control>}{Shift>}M{/Shift}{/Control}')
+    for (const name of names) {
+      await expect.element(item(name)).toBeVisible()
+      item(name).element().focus()
+      await userEvent.keyboard(name === names.at(-1) ? '{Enter}' : '{ArrowRight}')
+    }
+  }
+  const pane = (name: string) => page.getByRole('region', { name }).element().getBoundingClientRect()
+  const before = pane('c, right pane').width
+  await choose('Arrange panes', 'Change the width (arrow keys)')
+  await expect.element(page.getByRole('separator', { name: 'Change the width (arrow keys)' })).toHaveFocus()
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}')
+  await expect.poll(() => pane('c, right pane').width).toBeGreaterThan(before * 1.1)
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('textbox', { name: 'Terminal input' }).last()).toHaveFocus()
+
+  await choose('Arrange panes', 'Swap with b, left pane')
+  await expect.poll(() => pane('c, left pane').left).toBeLessThan(pane('b, right pane').left)
+  await choose('Join with tab', 'a')
+  await expect.poll(titles).toEqual(['a +2'])
+
+  page.getByRole('button', { name: 'Session menu for a' }).element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(item('Snippets')).toBeVisible()
+  item('Snippets').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('searchbox', { name: 'Search snippets' })).toHaveFocus()
+})
+
 test('closing the other tabs asks once and names the busy one; disconnecting asks and keeps the pane', async () => {
   const { main, print } = await openTabs('a', 'b', 'c')
   for (const sessionId of ['s1', 's3']) await print(sessionId, '\x1b]133;C\x07')
@@ -144,7 +178,7 @@ test('in a narrow window the tools move into the menu, and sixteen panes keep th
   await page.viewport(900, 600)
   openFullTab()
   await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument()
-  for (const pane of page.getByRole('region', { name: 'ada@web' }).all()) {
+  for (const pane of page.getByRole('region', { name: /^ada@web/ }).all()) {
     const { right } = pane.element().getBoundingClientRect()
     expect(
       pane.getByRole('button', { name: 'Close pane' }).element().getBoundingClientRect().right,
