@@ -50,6 +50,8 @@ test('CSV', async () => {
     mapping: { ' name': 'Label', server: 'address' },
   })
   expect(mapped.hosts).toMatchObject([{ label: 'A', address: 'right', dedupeKey: 'a|right|22' }])
+  const { hosts } = await parse('csv', 'label;address;tags\n"a;b, c";w1;"x;y"')
+  expect(hosts).toMatchObject([{ label: 'a;b, c', address: 'w1', tagNames: ['x', 'y'] }])
 })
 
 test('JSON', async () => {
@@ -77,6 +79,7 @@ test('MobaXterm', async () => {
   expect(outline(await parse('mobaxterm'))).toEqual({
     hosts: {
       gate: { address: 'Bastion', sshPort: 22, username: 'OPS', rules: 'web' },
+      plain: { address: '10.0.0.8', sshPort: 22 },
       'Prod/Web/db': { address: '10.0.0.7', sshPort: 2222, username: 'admin', via: 'gate,b2', key: 'KEY' },
       'Prod/Web/desk': { address: 'win', sshPort: 3389, username: 'bob' },
       b2: { address: 'b2', sshPort: 2201 },

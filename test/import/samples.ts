@@ -33,6 +33,7 @@ odd,odd.example,rdp,abc
 SubRep=ignored
 ImgNum=42
 gate=#109#0%Bastion%22%OPS%%-1
+plain= #109#0%10.0.0.8%22%<default>%%-1
 [Bookmarks_1]
 SubRep=Prod\\Web
 db=#109#0%10.0.0.7%2222%admin%%-1%-1%%bastion__PIPE__b2%__PIPE__2201%ops__PIPE__%0%0%0%_ProfileDir_\\key%#MobaFont%10

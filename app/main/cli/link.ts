@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
+import { existsSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { basename, delimiter, join } from 'node:path'
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { cliRunDir } from '#cli/bridge/endpoint-file'
@@ -15,6 +15,8 @@ export interface CliLinkStatus {
   endpoint: string | null
   /** The path of the program. */
   command: string | null
+  /** Whether its name is enough to run it: the package puts it on PATH, and brings its Node.js. */
+  isInstalled: boolean
   /** Why it did not start. */
   error: string | null
 }
@@ -28,12 +30,14 @@ export function cliDirFor({ env, isTestMode, smokeMode }: Launch): string | unde
 /** The server for the command line. It outlives profiles, and passes requests to the bridge of the open one. */
 export class CliLink {
   readonly #command: string
+  readonly #node: string
   readonly #server: CliServer | undefined
   #error: string | null = null
 
   /** Without a folder the server stays off. */
   constructor(dir: string | undefined, resources: string, bridge: () => CliBridge) {
     this.#command = join(resources, 'cli', process.platform === 'win32' ? 'velmarch-cli.cmd' : 'velmarch-cli')
+    this.#node = join(resources, '../bin/node')
     this.#server =
       dir === undefined
         ? undefined
@@ -57,10 +61,17 @@ export class CliLink {
 
   status(): CliLinkStatus {
     const command = existsSync(this.#command) ? this.#command : null
-    return { endpoint: this.#server?.endpoint ?? null, command, error: this.#error }
+    const isInstalled = command !== null && existsSync(this.#node) && isOnPath(command)
+    return { endpoint: this.#server?.endpoint ?? null, command, isInstalled, error: this.#error }
   }
 
   async close(): Promise<void> {
     await this.#server?.close()
   }
+}
+
+function isOnPath(command: string): boolean {
+  const folders = (process.env['PATH'] ?? '').split(delimiter).filter(Boolean)
+  const found = folders.map((folder) => join(folder, basename(command))).find((file) => existsSync(file))
+  return found !== undefined && realpathSync(found) === realpathSync(command)
 }

@@ -28,11 +28,12 @@ export function registerCertificateAuthorityHandlers(router: Router, container: 
 
 function signQuestion(summary: CertSignSummary, tr: Translator): Question {
   const none = tr('confirm.caSign.none')
+  const isHost = summary.certType === 'host'
   return {
     title: tr('confirm.caSign.title'),
     message: tr('confirm.caSign.message', { ca: summary.caLabel }),
-    detail: tr('confirm.caSign.detail', {
-      type: tr(summary.certType === 'host' ? 'confirm.caSign.typeHost' : 'confirm.caSign.typeUser'),
+    detail: tr(isHost ? 'confirm.caSign.hostDetail' : 'confirm.caSign.detail', {
+      type: tr(isHost ? 'confirm.caSign.typeHost' : 'confirm.caSign.typeUser'),
       subject: `${summary.subjectLabel} (${summary.subjectFingerprintSha256})`,
       principals: summary.principals.join(', '),
       validity: formatDuration(summary.validitySec * 1000, tr),

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { cn } from '../kit/cn.ts'
 import { EmptyState } from '../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../kit/display/LoadFailure.tsx'
+import { useScreenFocus } from '../kit/screens/screen-focus.ts'
 import { useUiStore } from '../state/ui.ts'
 import { activeTab, useTabsStore } from '../workspace/tabs-store.ts'
 import { Boundary } from './Boundary.tsx'
@@ -27,10 +28,18 @@ export function Content({ items }: { items: NavItem[] }) {
       </div>
       {!tabId && (
         <Page key={navId} name={navId ?? 'screen'}>
-          {screen ? createElement(screen) : <Waiting title={t('app.loading')} />}
+          {screen ? <Screen>{createElement(screen)}</Screen> : <Waiting title={t('app.loading')} />}
         </Page>
       )}
     </>
+  )
+}
+
+function Screen({ children }: { children: ReactNode }) {
+  return (
+    <div ref={useScreenFocus()} className="contents [&_h1]:outline-none">
+      {children}
+    </div>
   )
 }
 

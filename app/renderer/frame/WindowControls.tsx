@@ -32,7 +32,7 @@ export function WindowControls({ side }: { side: ControlsSide }) {
     <div
       role="group"
       aria-label={t('titleBar.windowControls')}
-      className="flex h-full shrink-0 transition-opacity in-data-dimmed:opacity-60"
+      className="relative z-1 flex h-full shrink-0 transition-opacity in-data-dimmed:opacity-60"
     >
       {side === 'left' ? buttons.toReversed() : buttons}
     </div>

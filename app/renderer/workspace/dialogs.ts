@@ -17,7 +17,8 @@ export type WorkspaceDialog =
   | { kind: 'saveSnippet'; script: string }
   | { kind: 'sharedSnippet'; name: string; script: string; approval: SnippetApproval; proceed: () => void }
   | { kind: 'telnetWarning'; hostId: string; label: string; proceed: () => void }
-  | { kind: 'paste'; paneId: string; text: string; lineCount: number; byteLength: number }
+  /** `isOwn`: the text is a saved one, and does not come from the clipboard. */
+  | { kind: 'paste'; paneId: string; text: string; lineCount: number; byteLength: number; isOwn?: true }
   /** `bracketed`: the program accepts several lines as one paste. */
   | {
       kind: 'aiInsert'

@@ -4,11 +4,17 @@ import { invoke } from '../bridge.ts'
 
 export type LocalShell = InvokeAnswer<'terminal.shells'>['shells'][number]
 
-/** The shells of this computer; empty while loading. */
-export function useLocalShells(enabled = true): LocalShell[] {
-  const queryFn = () => invoke('terminal.shells')
-  return useQuery({ queryKey: ['terminal', 'shells'], queryFn, staleTime: Infinity, enabled }).data?.shells ?? []
+const SHELLS_QUERY = {
+  queryKey: ['terminal', 'shells'],
+  queryFn: () => invoke('terminal.shells'),
+  staleTime: Infinity,
 }
+
+/** The shells of this computer; empty while loading. */
+export const useLocalShells = (enabled = true): LocalShell[] =>
+  useQuery({ ...SHELLS_QUERY, enabled }).data?.shells ?? []
+
+export const useAreShellsLoading = (): boolean => useQuery(SHELLS_QUERY).isPending
 
 /** The value to store for a shell: its path, or its id if several share the path, like the distributions of WSL. */
 export const shellValue = ({ id, path }: LocalShell, all: readonly LocalShell[]): string =>

@@ -41,9 +41,9 @@ test('a file above the size limit is refused before it is parsed', () => {
 test('an image is dimmed as far as necessary for readable text', () => {
   const theme = { background: '#000000ff', foreground: '#fff', red: '#330000' }
   expect(backgroundDim(theme, 0.3)).toEqual({ imageWeight: 0.3, overlayAlpha: 0 })
-  // White has a contrast of 4.5 on greys up to #767676.
+  // White has a contrast of 3 on greys up to #949494.
   const { imageWeight, overlayAlpha } = backgroundDim(theme, 0.8)
-  expect(imageWeight).toBeCloseTo(0x76 / 0xff, 2)
+  expect(imageWeight).toBeCloseTo(0x94 / 0xff, 2)
   expect(imageWeight).toBeCloseTo(0.8 * (1 - overlayAlpha), 10)
   // A colour that is readable on the plain background requires a darker image.
   expect(backgroundDim({ ...theme, red: '#ff5555' }, 0.8).imageWeight).toBeLessThan(0.4)

@@ -5,6 +5,7 @@ import {
 } from './background-limits.ts'
 import {
   MIN_TEXT_CONTRAST,
+  READABLE_CONTRAST_RATIO,
   THEME_COLOURS,
   channels,
   contrastRatio,
@@ -87,16 +88,19 @@ export interface BackgroundDim {
   overlayAlpha: number
 }
 
-/** How much an image must be dimmed so that the theme's text is readable on any part of it. */
+/**
+ * How much an image must be dimmed so that the theme's text is readable on any part of it. With the contrast of plain
+ * text, most themes would hide every image.
+ */
 export function backgroundDim(theme: TerminalTheme, opacity: number): BackgroundDim {
   const wanted = Math.min(1, Math.max(0, opacity))
   const background = opaque(theme.background)
   const foreground = opaque(theme.foreground)
   const hidden = { imageWeight: 0, overlayAlpha: 1 }
   if (!background || !foreground || wanted === 0) return hidden
+  if (contrastRatio(foreground, background) < READABLE_CONTRAST_RATIO) return hidden
   const reads = (colour: string | null): colour is string =>
     colour !== null && contrastRatio(colour, background) >= MIN_TEXT_CONTRAST
-  if (!reads(foreground)) return hidden
   // A colour that is hard to read even on the plain background does not limit the image.
   const colours = [foreground, ...THEME_COLOURS.map((name) => opaque(theme[name])).filter(reads)]
   const holdsAt = (weight: number): boolean => colours.every((colour) => readsOverAnyImage(colour, background, weight))
@@ -115,8 +119,8 @@ function readsOverAnyImage(colour: string, background: string, weight: number): 
   const brightest = backgroundComposite(background, '#ffffff', weight)
   const darkest = backgroundComposite(background, '#000000', weight)
   const luminance = relativeLuminance(colour)
-  if (luminance >= relativeLuminance(brightest)) return contrastRatio(colour, brightest) >= MIN_TEXT_CONTRAST
-  return luminance <= relativeLuminance(darkest) && contrastRatio(colour, darkest) >= MIN_TEXT_CONTRAST
+  if (luminance >= relativeLuminance(brightest)) return contrastRatio(colour, brightest) >= READABLE_CONTRAST_RATIO
+  return luminance <= relativeLuminance(darkest) && contrastRatio(colour, darkest) >= READABLE_CONTRAST_RATIO
 }
 
 function backgroundComposite(background: string, image: string, weight: number): string {

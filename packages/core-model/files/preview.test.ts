@@ -33,8 +33,8 @@ test.each([
   expect(Object.values(facts).join(' ')).toBe(expected)
 })
 
-test('text must be valid UTF-8 to its end', () => {
-  expect(previewText(utf8('é\n'))).toBe('é\n')
+test('text must be valid UTF-8 to its end, and has no byte order mark', () => {
+  expect(previewText(utf8('\ufeffé\n'))).toBe('é\n')
   expect(previewText(latin1('\xe9\n'))).toBeNull()
 })
 

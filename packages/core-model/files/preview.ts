@@ -110,7 +110,7 @@ function sniff(head: Uint8Array, isPartial: boolean): Container | null {
 }
 
 function isSvg(head: Uint8Array, isPartial: boolean): boolean {
-  let rest = decodeText(head, isPartial)?.replace(/^\ufeff/, '') ?? ''
+  let rest = decodeText(head, isPartial) ?? ''
   // One at a time, because a single expression for all of them could take exponential time.
   for (let before = ''; before !== rest;) {
     before = rest
@@ -122,7 +122,7 @@ function isSvg(head: Uint8Array, isPartial: boolean): boolean {
 /** In a part of a file, the last character may be incomplete. */
 function decodeText(bytes: Uint8Array, isPartial: boolean): string | null {
   try {
-    const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes, { stream: isPartial })
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isPartial })
     return /[\u0000-\u0008\u000b\u000e-\u001a\u001c-\u001f]/.test(text) ? null : text
   } catch {
     // Invalid UTF-8 is an expected result here.

@@ -133,6 +133,8 @@ export const NOTIFY_TEXT = {
   'confirm.caSign.message': 'Sign a certificate with the certificate authority “{{ca}}”?',
   'confirm.caSign.detail':
     '{{type}} for the key: {{subject}}\nPrincipals: {{principals}}\nValid for: {{validity}}\nForced command: {{forceCommand}}\nAllowed from: {{sourceAddress}}\nAllows: {{extensions}}\n\nWhoever holds this key can then log in as these principals on every server that trusts this CA, until the certificate expires.',
+  'confirm.caSign.hostDetail':
+    '{{type}} for the key: {{subject}}\nHost names: {{principals}}\nValid for: {{validity}}\n\nWhoever has this key can then pose as these hosts to everybody who trusts this CA, until the certificate ends.',
   'confirm.caSign.typeUser': 'User certificate',
   'confirm.caSign.typeHost': 'Host certificate',
   'confirm.caSign.none': 'none',

@@ -91,23 +91,24 @@ function addRow(draft: DraftBuilder, cell: (column: Column) => string, place: Pl
 }
 
 async function* rowsOf(text: string): AsyncGenerator<Row> {
+  const separator = separatorOf(text)
   let row: Row = { cells: [], line: 1, isCutOff: false }
   let cell = ''
   let line = 1
   let isQuoted = false
   let closedAt = -1
-  for (const { 0: token, index } of text.matchAll(/[^",\r\n]+|./gs)) {
+  for (const { 0: token, index } of text.matchAll(/[^",;\r\n]+|./gs)) {
     if (token === '\n') line++
     if (token === '"') {
       // Two consecutive quotes stand for one in the text.
       if (!isQuoted && closedAt === index) cell += token
       if (isQuoted) closedAt = index + 1
       isQuoted = !isQuoted
-    } else if (isQuoted || !',\r\n'.includes(token)) cell += token
+    } else if (isQuoted || !`${separator}\r\n`.includes(token)) cell += token
     else if (token !== '\r') {
       row.cells.push(csvCellValue(cell))
       cell = ''
-      if (token === ',') continue
+      if (token === separator) continue
       yield row
       await yieldIfOverdue()
       row = { cells: [], line, isCutOff: false }
@@ -115,6 +116,12 @@ async function* rowsOf(text: string): AsyncGenerator<Row> {
   }
   if (cell || isQuoted || row.cells.length > 0)
     yield { ...row, cells: [...row.cells, csvCellValue(cell)], isCutOff: isQuoted }
+}
+
+/** Where a comma is the decimal sign, spreadsheets put semicolons between the cells. */
+function separatorOf(text: string): ',' | ';' {
+  const header = /^[^\r\n]*/.exec(text)![0].replace(/"[^"]*"/g, '')
+  return header.includes(';') && !header.includes(',') ? ';' : ','
 }
 
 /**

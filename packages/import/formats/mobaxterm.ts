@@ -57,7 +57,7 @@ async function readSections(content: string): Promise<Section[]> {
     const name = /^\[(.+)\]$/.exec(text)?.[1]
     const entry = text.startsWith(';') ? undefined : splitOnce(text, '=')
     if (name) sections.push({ name, entries: [] })
-    else if (entry) sections.at(-1)?.entries.push([entry[0].trim(), entry[1]])
+    else if (entry) sections.at(-1)?.entries.push([entry[0].trim(), entry[1].trimStart()])
   }
   return sections
 }
@@ -74,7 +74,7 @@ async function addSession(
   if (list === undefined)
     return draft.skip(`MobaXterm entry '${name}' has an unrecognized bookmark format; skipped`, place)
   const fields = list.split('%').map((field) => field.trim())
-  const [address, port, user] = fields
+  const [address, port] = fields
   if (!address) return draft.skip(`Session '${name}' has no host; skipped`, place)
   const isSsh = protocol === SSH_PROTOCOL_ID
   if (!isSsh)
@@ -84,10 +84,13 @@ async function addSession(
   const keyPath = isSsh ? keyPathOf(fields[13] ?? '') : ''
   const keyDraftId = keyPath && (await draft.shareKey(keyPath))
   if (keyPath && !keyDraftId) draft.warn(`Key file '${keyPath}' for session '${name}' could not be read`, place)
-  const target = { host: address, port: portOf(port), user }
+  const target = { host: address, port: portOf(port), user: userOf(fields[2]) }
   const host = draft.addHost({ draftId, parentDraftId, label: name, address, config: loginConfig(target), keyDraftId })
   return host && { host, target, gateways: isSsh ? gatewaysOf(fields) : [] }
 }
+
+/** "<default>" stands for the user name of the settings. */
+const userOf = (written = ''): string => (written === '<default>' ? '' : written)
 
 function keyPathOf(written: string): string {
   const inHome = /^_ProfileDir_[/\\](.*)/s.exec(written)?.[1]
@@ -97,7 +100,7 @@ function keyPathOf(written: string): string {
 function gatewaysOf(fields: string[]): Target[] {
   const listAt = (index: number) => (fields[index] ?? '').split('__PIPE__').map((part) => part.trim())
   const [ports, users] = [listAt(8), listAt(9)]
-  return listAt(7).flatMap((host, at) => (host ? { host, port: portOf(ports[at]), user: users[at] } : []))
+  return listAt(7).flatMap((host, at) => (host ? { host, port: portOf(ports[at]), user: userOf(users[at]) } : []))
 }
 
 function parseTunnel(value: string): { name: string; server: Target; forward: ForwardSpec } | undefined {
@@ -112,5 +115,5 @@ function parseTunnel(value: string): { name: string; server: Target; forward: Fo
     ...(destHost && { destHost }),
     ...(destPort && { destPort }),
   }
-  return { name, server: { host, port: portOf(serverPort), user }, forward }
+  return { name, server: { host, port: portOf(serverPort), user: userOf(user) }, forward }
 }

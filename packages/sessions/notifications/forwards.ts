@@ -9,12 +9,19 @@ export function watchForwards(
   notify: Notify,
 ): () => void {
   const states = new Map<string, FwdStatus['state']>()
+  /** Rules that have run since they were started, or that nobody sees start. */
+  const watched = new Set<string>()
   return forwards.onStatus((status) => {
     const { ruleId, state } = status
-    if (states.get(ruleId) === state) return
+    const before = states.get(ruleId)
+    if (before === state) return
     states.set(ruleId, state)
     const report = reportOf(status)
-    if (!report) return
+    if (state === 'active' || status.auto) watched.add(ruleId)
+    else if (state === 'stopped') watched.delete(ruleId)
+    // The person who starts a rule is told by the switch that it fails.
+    if (!report || (before === 'starting' && !watched.has(ruleId))) return
+    if (state !== 'active') watched.delete(ruleId)
     // Reported even if the rule's name cannot be read.
     const named = ruleName(ruleId).catch(() => undefined)
     void named.then((name) => notify({ ...report, params: { name: name || null, ...report.params } }))

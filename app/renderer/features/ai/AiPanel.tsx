@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useId, useState } from 'react'
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { AI_MAX_PROMPT_CHARS } from '#core-model/ai/ai-redaction'
 import type { HelpId } from '#core-model/help/field-help'
@@ -42,35 +42,43 @@ export function AiPanel(panel: AiPanelRecord) {
         if (!dialogOpen()) focusTerminal(paneId)
       }}
     >
-      <Tabs
-        aria-label={t('ai.tabs')}
-        value={tab}
-        onValueChange={(value) => showAiPanel({ ...panel, tab: value })}
-        items={[
-          {
-            value: 'command',
-            label: t('ai.writeCommand'),
-            content: (
-              <div className="flex flex-col gap-4">
-                <HelpText>{t('ai.writeDesc')}</HelpText>
-                <AiCommandWriter initialRequest={request} onInsert={insert} />
-              </div>
-            ),
-          },
-          {
-            value: 'ask',
-            label: t('ai.askQuestion'),
-            content: (
-              <div className="flex flex-col gap-4">
-                <HelpText>{t('ai.askDesc')}</HelpText>
-                <AiAsk selection={selection} />
-              </div>
-            ),
-          },
-        ]}
-      />
+      {/* A click on a tab leads to its question field. The arrow keys stay on the tabs. */}
+      <div className="contents" onClick={focusQuestion}>
+        <Tabs
+          aria-label={t('ai.tabs')}
+          value={tab}
+          onValueChange={(value) => showAiPanel({ ...panel, tab: value })}
+          items={[
+            {
+              value: 'command',
+              label: t('ai.writeCommand'),
+              content: (
+                <div className="flex flex-col gap-4">
+                  <HelpText>{t('ai.writeDesc')}</HelpText>
+                  <AiCommandWriter initialRequest={request} onInsert={insert} />
+                </div>
+              ),
+            },
+            {
+              value: 'ask',
+              label: t('ai.askQuestion'),
+              content: (
+                <div className="flex flex-col gap-4">
+                  <HelpText>{t('ai.askDesc')}</HelpText>
+                  <AiAsk selection={selection} />
+                </div>
+              ),
+            },
+          ]}
+        />
+      </div>
     </SidePanel>
   )
+}
+
+function focusQuestion({ target, currentTarget }: MouseEvent<HTMLElement>): void {
+  if (!(target as Element).closest('[role=tab]')) return
+  currentTarget.querySelector<HTMLElement>('[role=tabpanel][data-state=active] textarea')?.focus()
 }
 
 const MAX_ROWS = 8

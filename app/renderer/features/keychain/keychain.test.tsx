@@ -287,10 +287,10 @@ test('a pasted certificate finds its key, and is saved in the vault of that key'
     caFingerprintSha256: 'SHA256:ca',
   }
   const main = await open({
-    'keys.parseCert': () => ({
+    'keys.parseCert': ({ data }) => ({
       ...said,
       keyId: 'name',
-      publicKeyFingerprintSha256: 'SHA256:shared',
+      publicKeyFingerprintSha256: data.endsWith('BBBB') ? 'SHA256:of nobody' : 'SHA256:shared',
       criticalOptions: {},
       extensions: [],
       expired: false,
@@ -298,8 +298,12 @@ test('a pasted certificate finds its key, and is saved in the vault of that key'
   })
   await section('Certificates')
   await button('Attach certificate…').click()
-  await field('Certificate').fill('ssh-ed25519-cert-v01@openssh.com AAAA')
+  await field('Certificate').fill('ssh-ed25519-cert-v01@openssh.com BBBB')
   await shows('were read from the certificate')
+  await dialogButton('Attach').click()
+  await shows('None of your keys fits this certificate')
+  await field('Certificate').fill('ssh-ed25519-cert-v01@openssh.com AAAA')
+  await expect.element(page.getByText('None of your keys fits')).not.toBeInTheDocument()
   await dialogButton('Attach').click()
   await expect
     .poll(() => main.asked('entities.save'))

@@ -85,8 +85,9 @@ export function KnownHostsScreen() {
         if (!extras) return
         report = await invoke('knownHosts.importFile', { path, extras })
       }
-      const { created } = report
-      toast({ title: t('import.success', { count: created.known_host ?? 0 }), variant: 'success' })
+      const count = report.created.known_host ?? 0
+      if (count === 0) toast({ title: t('import.nothingNew') })
+      else toast({ title: t('import.success', { count }), variant: 'success' })
     })
     setImporting(false)
   }
@@ -278,6 +279,8 @@ function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostD
   const { t } = useTranslation('knownhosts')
   const linked = useLinkedHosts(links, entry)
   const name = entryName(entry, linked)
+  // The hash of a hashed entry includes the port, so only a host that matches it tells which.
+  const port = isHashed(entry) ? linked?.[0] && (linked[0].config.sshPort ?? 22) : entry.port
   return (
     <DetailFrame label={name} onBack={onBack}>
       <DetailTitle
@@ -304,7 +307,7 @@ function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostD
             <span className="font-mono text-sm">{entry.hostPattern}</span>
           </Fact>
         )}
-        <Fact label={t('detail.port')}>{entry.port}</Fact>
+        {port !== undefined && <Fact label={t('detail.port')}>{port}</Fact>}
         <Fact label={t('detail.keyType')}>{entry.keyType}</Fact>
         <Fact label={t('detail.added')}>{formatDate(entry.createdAt, DATE_AND_TIME)}</Fact>
         {entry.comment && <Fact label={t('detail.comment')}>{entry.comment}</Fact>}

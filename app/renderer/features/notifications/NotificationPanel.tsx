@@ -23,6 +23,7 @@ import { BellIcon, SettingsIcon, CloseIcon } from '../../kit/icons.tsx'
 import { captionClass, sectionTitleClass } from '../../kit/styles.ts'
 import { useNow } from '../../state/clock.ts'
 import { notifications, useNotificationsStore } from '../../state/notifications.ts'
+import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { runNotificationAction } from './actions.ts'
 
 const MINUTE_MS = 60_000
@@ -96,7 +97,8 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
   const { t } = useTranslation('notifications')
   const { id, severity, title, body, time, read, count = 1, source } = record
   const main = defaultNotificationAction(record)
-  const actions = record.actions.filter(isNotificationAction).filter((action) => action !== 'dismiss')
+  const isAnswered = useIsAnswered(record)
+  const actions = isAnswered ? [] : record.actions.filter(isNotificationAction).filter((action) => action !== 'dismiss')
 
   function run(action: NotificationAction) {
     notifications.markRead([id])
@@ -107,7 +109,7 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
   return (
     <li className="group/row relative flex gap-2.5 py-2 pr-9 pl-3 hover:bg-hover">
       <span title={t(`severity.${severity}`)} className="flex h-5 items-center">
-        <SeverityIcon severity={severity} />
+        <SeverityIcon severity={isAnswered ? 'success' : severity} />
         <span className="sr-only">{t(`severity.${severity}`)}</span>
       </span>
       <div className="flex min-w-0 flex-1 flex-col gap-0.5">
@@ -129,7 +131,11 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
             {count > 1 && ` · ${t('panel.times', { count })}`}
           </span>
         </div>
-        {body && <p className="text-sm wrap-anywhere text-muted">{body}</p>}
+        {isAnswered ? (
+          <p className="text-sm text-muted">{t('panel.answered')}</p>
+        ) : (
+          body && <p className="text-sm wrap-anywhere text-muted">{body}</p>
+        )}
         {actions.length > 0 && (
           <div className="relative flex w-fit flex-wrap gap-x-4">
             {actions.map((action) => (
@@ -150,6 +156,12 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
       </IconButton>
     </li>
   )
+}
+
+/** Whether the session of this window that asked for something goes on. */
+function useIsAnswered({ kind, source: { sessionId } }: NotificationRecord): boolean {
+  const status = useWorkspaceStatus(({ panes, sessionToPane }) => panes[sessionToPane[sessionId ?? ''] ?? ''])
+  return kind === 'terminal.input' && status !== undefined && !status.asking && !status.awaitingInput
 }
 
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'long', month: 'short', day: 'numeric' }

@@ -110,7 +110,10 @@ function PaletteDialog({ mode, hasTerminals, onClose }: PaletteDialogProps) {
   return (
     <Dialog.Root open onOpenChange={() => closeThen()}>
       <Dialog.Portal>
-        <Dialog.Overlay className="fixed inset-x-0 top-titlebar bottom-0 z-dialog flex items-start justify-center bg-overlay p-4 pt-[10vh]">
+        <Dialog.Overlay
+          data-dims=""
+          className="fixed inset-x-0 top-titlebar bottom-0 z-dialog flex items-start justify-center bg-overlay p-4 pt-[10vh]"
+        >
           <Dialog.Content
             aria-describedby={undefined}
             onEscapeKeyDown={(event) => isEscapeTaken(event) && event.preventDefault()}
@@ -293,7 +296,7 @@ function PaletteRow({ id, entry, position, heading, isHighlighted, pick, onHighl
         ) : (
           <Icon className={isHighlighted ? 'text-primary' : 'text-subtle'} />
         )}
-        <span className="truncate tabular-nums">{label}</span>
+        <span className="truncate">{label}</span>
         <span className="min-w-0 flex-1 truncate text-sm text-muted">{detail}</span>
         {vaultId && <VaultBadge vaultId={vaultId} />}
         {shortcut && <Kbd accelerator={shortcut} platform={shortcutPlatform()} />}

@@ -9,6 +9,7 @@ import { errorText } from '../../format/connect.ts'
 import { useById, useGroups, useHosts } from '../../state/entities.ts'
 import { useEntities } from '../../state/queries.ts'
 import type { RuleFields } from '../../validation/forward-rule.ts'
+import { type FileConnection, useFileConnections } from '../../workspace/files/connections.ts'
 import { useForwardStatus } from '../../workspace/forwards.ts'
 import { leafIds } from '../../workspace/layout.ts'
 import { type Panes, type SftpPane, type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
@@ -24,6 +25,7 @@ export function useSessionRows(): SessionRow[] {
   const tabs = useTabsStore((workspace) => workspace.tabs)
   const panes = useTabsStore((workspace) => workspace.panes)
   const statuses = useWorkspaceStatus((status) => status.panes)
+  const fileConnections = useFileConnections()
   const forwards = useForwardStatus(({ all }) => all)
   const shares = useShares((state) => state.shares)
   const { data: rules } = useEntities('port_forward_rule')
@@ -34,9 +36,9 @@ export function useSessionRows(): SessionRow[] {
     const hostColor = (id: string) => (hosts.has(id) ? hostTabColor(hosts.get(id)!, groups) : null)
     const sharedSessionIds = new Set(Object.values(shares).flatMap(({ sessionId }) => sessionId ?? []))
     const ownRules = rules?.filter(({ vaultId, hostId }) => !isForeign(vaultId, hosts, hostId)) ?? []
-    const things = { tabs, panes, statuses, sharedSessionIds, rules: ownRules, forwards }
+    const things = { tabs, panes, statuses, fileConnections, sharedSessionIds, rules: ownRules, forwards }
     return buildSessionRows({ ...things, hostLabel, hostColor })
-  }, [tabs, panes, statuses, shares, rules, forwards, hosts, groups])
+  }, [tabs, panes, statuses, fileConnections, shares, rules, forwards, hosts, groups])
 }
 
 export type RowState = 'connecting' | 'connected' | 'reconnecting' | 'failed' | 'closed'
@@ -65,6 +67,7 @@ interface SessionRowsInput {
   tabs: readonly Tab[]
   panes: Panes
   statuses: Record<string, PaneStatus>
+  fileConnections: Record<string, FileConnection>
   sharedSessionIds: ReadonlySet<string>
   rules: readonly Rule[]
   forwards: Record<string, FwdStatus>
@@ -95,7 +98,7 @@ function buildSessionRows(input: SessionRowsInput): SessionRow[] {
 }
 
 function paneRow(pane: TerminalPane | SftpPane, tab: Tab, input: SessionRowsInput): SessionRow {
-  const { statuses, sharedSessionIds, hostColor } = input
+  const { statuses, fileConnections, sharedSessionIds, hostColor } = input
   const { kind, paneId, sessionId, title } = pane
   const hostId = hostIdOf(pane)
   const color = effectiveTabColor(tab.color, hostId ? hostColor(hostId) : null)
@@ -109,7 +112,8 @@ function paneRow(pane: TerminalPane | SftpPane, tab: Tab, input: SessionRowsInpu
     color,
     tabPanes: leafIds(tab.layout).length,
   }
-  if (pane.kind === 'sftp') return { ...row, protocol: 'sftp', state: pane.restored ? 'closed' : 'connected' }
+  if (pane.kind === 'sftp')
+    return { ...row, protocol: 'sftp', state: pane.restored ? 'closed' : (fileConnections[paneId] ?? 'connecting') }
   const status = statuses[paneId]
   const state = STATE_WORDS[status?.state ?? 'idle']
   return {

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import { reportError } from '../../kit/layers/toast.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { without } from '../../state/without.ts'
+import { useFileConnections } from '../../workspace/files/connections.ts'
 import { LOCAL, type PaneTarget, fsTargetsEqual, isRemote, releasePaneChannels } from '../../workspace/files/targets.ts'
 import { type FsTarget, type TransferItem, onTransferDone } from '../../workspace/files/transfers.ts'
 import { sftpLabel } from '../../workspace/open-sftp.ts'
@@ -10,6 +11,7 @@ import { paneStatus, useWorkspaceStatus } from '../../workspace/status.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { PaneModel, usePane } from './pane/pane-model.ts'
+import type { SftpPaneState } from './pane/pane-state.ts'
 
 /** The two sides of one SFTP pane. They exist as long as the pane, even while its tab is hidden. */
 export interface Browser {
@@ -94,12 +96,21 @@ function syncBrowser(record: SftpPane): void {
   if (known?.record === record) return
   const { left, right } = known ?? { left: new PaneModel(paneId, 'left'), right: new PaneModel(paneId, 'right') }
   useBrowsers.setState({ [paneId]: { left, right, record } })
-  if (!known) left.show(LOCAL)
+  if (!known) {
+    left.show(LOCAL)
+    right.store.subscribe((state) => reportConnection(paneId, state))
+  }
 
   const isSameHost = known?.record.hostId === record.hostId
   if (isSameHost && known.record.sessionId === record.sessionId)
     right.dispatch({ type: 'relabel', label: sftpLabel(record.title) })
   else right.replace(targetOf(record), isSameHost ? right.lastPath : undefined)
+}
+
+function reportConnection(paneId: string, { fsTarget, status, isChannelLost }: SftpPaneState): void {
+  const ended = status === 'error' ? 'failed' : 'closed'
+  const state = isChannelLost ? 'closed' : fsTarget ? 'connected' : status === 'connecting' ? 'connecting' : ended
+  if (useFileConnections.getState()[paneId] !== state) useFileConnections.setState({ [paneId]: state })
 }
 
 function closeBrowser(paneId: string): void {
@@ -108,6 +119,7 @@ function closeBrowser(paneId: string): void {
   awaitingSession.delete(paneId)
   left.dispose()
   right.dispose()
+  useFileConnections.setState((states) => without(states, paneId), true)
   releasePaneChannels(paneId)
 }
 

@@ -48,6 +48,14 @@ export function SnippetDetail({ row, context, onBack }: SnippetDetailProps) {
         </HelpText>
       </DetailTitle>
       {viewOnly && <ViewOnlyNotice />}
+      <DetailSection title={t('detail.runSection')}>
+        <HelpText>{target ? t('detail.runIn', { name: target.label }) : t('detail.noTarget')}</HelpText>
+        <div className="mt-1.5 flex flex-col">
+          <DetailActions actions={sendingEntries(t, snippet, context)} primaryId={isNote(snippet) ? 'paste' : 'run'} />
+        </div>
+        {!target && <HelpText>{t('detail.noTargetHint')}</HelpText>}
+        {isNote(snippet) && <HelpText>{t('detail.noteHint')}</HelpText>}
+      </DetailSection>
       <div className="flex flex-wrap items-start gap-2">
         {/* The script has its own button to copy it. */}
         <DetailActions actions={recordEntries(t, row, context).filter(({ id }) => id !== 'copy')} />
@@ -60,14 +68,6 @@ export function SnippetDetail({ row, context, onBack }: SnippetDetailProps) {
           }
         />
       </div>
-      <DetailSection title={t('detail.runSection')}>
-        <HelpText>{target ? t('detail.runIn', { name: target.label }) : t('detail.noTarget')}</HelpText>
-        <div className="mt-1.5 flex flex-col">
-          <DetailActions actions={sendingEntries(t, snippet, context)} primaryId={isNote(snippet) ? 'paste' : 'run'} />
-        </div>
-        {!target && <HelpText>{t('detail.noTargetHint')}</HelpText>}
-        {isNote(snippet) && <HelpText>{t('detail.noteHint')}</HelpText>}
-      </DetailSection>
       <DetailSection title={t('detail.script')}>
         <CodeBlock>{script}</CodeBlock>
       </DetailSection>

@@ -197,7 +197,7 @@ function PackageRail({ packages, counts, filter, onChoose, onManage }: PackageLi
               title={label}
               className={cn(
                 'flex h-control w-full items-center gap-2 rounded-md px-2 text-left -outline-offset-2',
-                value === filter ? 'bg-pressed font-semibold' : 'hover:bg-hover',
+                value === filter ? 'bg-primary-surface font-semibold' : 'hover:bg-hover',
               )}
               onClick={() => onChoose(value)}
             >

@@ -158,9 +158,9 @@ export async function importSnippets(): Promise<void> {
     const { vaultId } = await newPersonalRecord()
     const { snippets, skipped } = await invoke('snippets.importJson', { path, vaultId })
     toast({
-      title: t('exchange.imported', { count: snippets }),
+      title: snippets > 0 ? t('exchange.imported', { count: snippets }) : t('exchange.nothingNew'),
       description: skipped > 0 ? t('exchange.skipped', { count: skipped }) : undefined,
-      variant: 'success',
+      variant: snippets > 0 ? 'success' : 'info',
     })
   } catch (error) {
     toast({ title: t('exchange.importFailed'), description: messageOf(error), variant: 'error' })

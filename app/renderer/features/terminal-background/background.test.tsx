@@ -3,6 +3,7 @@ import { defaultSettings } from '#core-model/settings/settings'
 import { forThisTest } from '../../../../test/window/frame.tsx'
 import { openWorkspace } from '../../../../test/window/workspace.ts'
 import { runtimes } from '../../workspace/runtime/runtimes.ts'
+import { getTheme } from '../../workspace/themes.ts'
 import { refreshBackgroundImage, registerBackgroundPicture } from './background.ts'
 
 test('a background image is dimmed so that the theme stays readable, and one of another type is refused', async () => {
@@ -12,12 +13,18 @@ test('a background image is dimmed so that the theme stays readable, and one of 
   forThisTest(registerBackgroundPicture())
   const { el, ctl } = runtimes.get(await open())!
   const look = (terminalThemeId: string) => {
-    main.emit('settings.changed', { ...defaultSettings(), terminalThemeId, 'terminal.backgroundOpacity': 50 })
+    const customThemes = [{ ...getTheme('dracula').theme, id: 'custom-faint', name: 'Faint', foreground: '#44475a' }]
+    main.emit('settings.changed', {
+      ...defaultSettings(),
+      customThemes,
+      terminalThemeId,
+      'terminal.backgroundOpacity': 50,
+    })
     return [getComputedStyle(el, '::before').backgroundImage, ctl.raw.options.theme?.background]
   }
   expect(look('dracula')).toEqual([`url("${dataUrl}")`, '#282a3600'])
   expect(Number(getComputedStyle(el, '::before').opacity)).toBeLessThan(0.5)
-  expect(look('solarized-light')[1]).toBe('#fdf6e3')
+  expect(look('custom-faint')[1]).toBe('#282a36')
 
   dataUrl = 'data:image/svg+xml;base64,AAAA'
   await refreshBackgroundImage()

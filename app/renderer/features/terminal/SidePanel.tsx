@@ -273,7 +273,7 @@ const once =
 function typeCommand(paneId: string, command: string, run: boolean): void {
   if (/\p{Cc}/u.test(command)) {
     const { sanitized: text, lineCount, byteLength } = pasteGuard(command)
-    openDialog({ kind: 'paste', paneId, text, lineCount, byteLength })
+    openDialog({ kind: 'paste', paneId, text, lineCount, byteLength, isOwn: true })
   } else insertScript(paneId, command, run).catch(notifyError)
 }
 

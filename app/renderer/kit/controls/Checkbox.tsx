@@ -41,7 +41,7 @@ export function Checkbox({ onCheckedChange, label, help, ...props }: CheckboxPro
       </label>
       {help && (
         <span className="flex py-0.5">
-          <InfoTip help={help} />
+          <InfoTip help={help} label={label} />
         </span>
       )}
     </div>

@@ -225,7 +225,7 @@ test('a click on a settings row toggles its switch; one on its help or its error
   await page.getByRole('alert').click()
   expect(ownedValue()).toBe('false')
   await page.getByText('Why', { exact: true }).click()
-  await button('About Agent forwarding').click()
+  await button('About Agent').click()
   await expect.element(page.getByRole('switch', { name: 'Agent', exact: true })).toBeChecked()
 })
 

@@ -41,7 +41,7 @@ export function Field(props: FieldProps) {
             *
           </span>
         )}
-        {help && <InfoTip help={help} />}
+        {help && <InfoTip help={help} label={label} />}
       </div>
       <FieldContext value={{ describedBy: error || hint ? noteId : undefined, invalid: Boolean(error), required }}>
         {children}

@@ -20,7 +20,7 @@ export function RowText({ label, description, help, labelId, descriptionId, clas
         <span id={labelId} className="min-w-0 wrap-break-word">
           {label}
         </span>
-        {help && <InfoTip help={help} />}
+        {help && <InfoTip help={help} label={label} />}
       </span>
       {description && (
         <span id={descriptionId} className="text-sm text-muted">

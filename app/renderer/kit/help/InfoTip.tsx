@@ -1,4 +1,4 @@
-import { use, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, use, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { HelpId } from '#core-model/help/field-help'
 import { labelled } from '../../format/labelled.ts'
@@ -12,8 +12,8 @@ import { Popover } from '../layers/Popover.tsx'
 
 export interface InfoTipProps {
   help: HelpId
-  /** The name of the field, if the help entry has no label for it. */
-  label?: string
+  /** The name of the field. Without a text, the button has the name in the help entry. */
+  label?: ReactNode
 }
 
 type TipState = 'closed' | 'hover' | 'pinned'
@@ -30,8 +30,9 @@ const WIDE_CHARS = /[\p{sc=Hira}\p{sc=Kana}\p{sc=Han}]/gu
 export function InfoTip({ help, label }: InfoTipProps) {
   const { t } = useTranslation()
   const [state, setState] = useState<TipState>('closed')
+  const ownName = typeof label === 'string' ? label : undefined
   // A tip with its own label needs no texts until it opens, so they are not loaded when the window starts.
-  const entry = useFieldHelp(help, label === undefined || state !== 'closed')
+  const entry = useFieldHelp(help, ownName === undefined || state !== 'closed')
   const [side, setSide] = useState<'top' | 'bottom'>('bottom')
   const button = useRef<HTMLButtonElement>(null)
   const timer = useRef<number>(undefined)
@@ -54,7 +55,7 @@ export function InfoTip({ help, label }: InfoTipProps) {
     else clearTimeout(timer.current)
   }
 
-  const name = t('help.about', { label: label ?? entry?.label ?? '' })
+  const name = t('help.about', { label: ownName ?? entry?.label ?? '' })
   const spoken =
     entry &&
     [

@@ -90,6 +90,7 @@ export function DialogFrame({
     <Dialog.Root open onOpenChange={() => onDismiss()}>
       <Dialog.Portal>
         <Dialog.Overlay
+          data-dims={undimmed ? undefined : ''}
           className={cn(
             'fixed inset-x-0 top-titlebar bottom-0 z-dialog flex',
             !undimmed && 'bg-overlay',

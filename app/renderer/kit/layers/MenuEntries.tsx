@@ -23,6 +23,8 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
     const item = {
       disabled: entry.disabled,
       textValue: entry.label,
+      // Read after the name, which stays the label alone.
+      'aria-keyshortcuts': 'shortcut' in entry ? entry.shortcut : undefined,
       className: cn(entryClass, 'data-disabled:opacity-50', entry.danger && 'text-danger highlighted:bg-danger'),
     }
     const label = <span className="block min-w-0 flex-1 truncate">{entry.label}</span>
@@ -33,7 +35,11 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
           <Menu.ItemIndicator>
             <CheckIcon className="size-3.5 text-primary" />
           </Menu.ItemIndicator>
-          {entry.shortcut && <Shortcut text={entry.shortcut} />}
+          {entry.shortcut && (
+            <span aria-hidden className="flex">
+              <Shortcut text={entry.shortcut} />
+            </span>
+          )}
         </Menu.CheckboxItem>
       )
     if (isSubmenu(entry))
@@ -58,7 +64,11 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
           {label}
           {entry.description && <span className="block pb-0.5 text-sm text-muted">{entry.description}</span>}
         </span>
-        {entry.shortcut && <Shortcut text={entry.shortcut} />}
+        {entry.shortcut && (
+          <span aria-hidden className="flex">
+            <Shortcut text={entry.shortcut} />
+          </span>
+        )}
       </Menu.Item>
     )
   })

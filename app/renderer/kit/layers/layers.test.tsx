@@ -77,9 +77,9 @@ describe('a dialog', () => {
     await page.getByText('Minimise').click()
     toast({ title: 'Deleted', action: { label: 'Undo', onSelect } })
     await button('Undo').click()
-    await button('About SSH port').click()
-    await dialog('About SSH port').click()
-    await button('About SSH port').click()
+    await button('About Port').click()
+    await dialog('About Port').click()
+    await button('About Port').click()
     await page.getByRole('searchbox').click()
     await userEvent.keyboard('{Escape}')
     await expect.element(page.getByRole('searchbox')).toHaveValue('')
@@ -189,7 +189,7 @@ describe('a dialog', () => {
 })
 
 describe('field help', () => {
-  const tip = dialog('About SSH port')
+  const tip = dialog('About Port')
 
   test('is opened and read aloud by F1 without moving the focus, and Escape closes only the tip', async () => {
     await open()
@@ -207,14 +207,14 @@ describe('field help', () => {
 
   test('opens while the mouse rests on it and closes afterwards, unless a click has pinned it', async () => {
     await open()
-    await button('About SSH port').hover()
+    await button('About Port').hover()
     await expect.element(tip).toBeVisible()
     await page.getByText('Minimise').hover()
     await expect.element(tip).not.toBeInTheDocument()
 
-    await button('About SSH port').hover()
+    await button('About Port').hover()
     await expect.element(tip).toBeVisible()
-    await button('About SSH port').click()
+    await button('About Port').click()
     await page.getByText('Minimise').hover()
     await expect.element(dialog().getByRole('status')).toMatchTextContent('listens')
     await expect.element(page.getByRole('textbox')).toHaveFocus()

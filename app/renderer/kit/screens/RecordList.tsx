@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, useEffect, useMemo, useRef } from 'react'
+import { Fragment, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { Button } from '../controls/Button.tsx'
 import { EmptyState } from '../display/EmptyState.tsx'
 import { LoadFailure } from '../display/LoadFailure.tsx'
@@ -54,6 +54,9 @@ export interface RecordListProps<Row extends { id: string }> {
 
 const GAP = 6
 
+/** The row that was last looked at in each list, by the list's name. */
+const lastShown = new Map<string, string>()
+
 /** The body of a list screen: a list of any length beside the detail of one row, for pointer and keyboard. */
 export function RecordList<Row extends { id: string }>(props: RecordListProps<Row>) {
   const { list, name, label, rowHeight, renderRow, menuOf, canDelete, onDelete, onEdit, onOpen } = props
@@ -74,6 +77,16 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       opensDialog: true,
       onSelect: deleteSelected,
     })
+
+  // Until a row is chosen there is something to read beside the list, though nothing that a key could delete.
+  const shownId = lastShown.get(name)
+  const [wasChosen, setChosen] = useState(false)
+  const isUntouched = !wasChosen && selected.length === 0 && list.query === ''
+  const shown = single ?? (isUntouched ? (rows.find(({ id }) => id === shownId) ?? rows[0]) : undefined)
+  useEffect(() => {
+    if (selected.length > 0) setChosen(true)
+    if (single) lastShown.set(name, single.id)
+  }, [name, selected, single])
 
   function openDetail() {
     list.setDetailOpen(true)
@@ -124,7 +137,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     return (
       <div style={{ paddingBottom: GAP }}>
         {renderRow(row, {
-          selected: isSelected,
+          selected: isSelected || row === shown,
           current: nav.cursor === row.id,
           menu: hasMenu ? menu : undefined,
           rowProps,
@@ -200,11 +213,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       list={body}
       detail={
         <div ref={detailPane} className="contents">
-          {single ? (
-            <Fragment key={single.id}>{detail(single, () => list.setDetailOpen(false))}</Fragment>
-          ) : (
-            placeholder
-          )}
+          {shown ? <Fragment key={shown.id}>{detail(shown, () => list.setDetailOpen(false))}</Fragment> : placeholder}
         </div>
       }
     />

@@ -21,15 +21,15 @@ export function ScreenHeader({ title, subtitle, onBack, backLabel, actions, tool
   return (
     <header className={cn('shrink-0 border-b px-4 py-2', contained && 'overflow-hidden [scrollbar-gutter:stable]')}>
       <div className={cn('flex flex-col gap-2', contained && 'mx-auto max-w-content')}>
-        {/* The same height with and without a subtitle, so that the tool bars of all screens are in the same place. */}
+        {/* One line with and without a subtitle where there is room, so that titles and tool bars of all screens are in the same place. */}
         <div className="flex min-h-10 items-center gap-2">
           {onBack && (
             <IconButton label={backLabel ?? t('actions.back')} className="-ml-2" onClick={onBack}>
               <ChevronIcon direction="left" />
             </IconButton>
           )}
-          <div className="min-w-0 flex-1">
-            <h1 className={`${screenTitleClass} truncate`}>{title}</h1>
+          <div className="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-3">
+            <h1 className={`${screenTitleClass} max-w-full truncate`}>{title}</h1>
             {subtitle && <p className="text-sm wrap-anywhere text-muted">{subtitle}</p>}
           </div>
           {actions}

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react'
 import { commandLetter } from '../../commands/accelerators.ts'
 import { registerActionOverride } from '../../commands/actions.ts'
 import { isEditable, overlayOpen } from '../layers/key-target.ts'
+import { isOnTitle } from './screen-focus.ts'
 import type { useListNav } from './selection.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { isAppBlocked } from '../../state/lock.ts'
@@ -49,7 +50,7 @@ function handleKey(event: KeyboardEvent, options: ListScreenKeys): boolean {
   const focus = document.activeElement ?? document.body
 
   if (key === '/' && isPlain) options.focusSearch()
-  else if (focus !== document.body && !focus.closest(`[data-${options.listAttr}]`)) return false
+  else if (!isOnTitle(focus) && !focus.closest(`[data-${options.listAttr}]`)) return false
   else if ((key === 'ArrowDown' || key === 'ArrowUp') && !altKey) nav.move(key === 'ArrowDown' ? 1 : -1, shiftKey)
   else if (key === 'Home' || key === 'End') nav.move(key === 'Home' ? 'first' : 'last', shiftKey)
   else if (key === 'Enter' && nav.selectedIds.length === 1 && !focus.ariaHasPopup) options.openDetail()

@@ -31,7 +31,7 @@ export async function insertScript(paneId: string, script: string, run: boolean)
   const text = script.replace(/[\r\n]+$/, '')
   if (!run && LINE_BREAK.test(text) && !paneIds.every(takesPaste)) {
     const { sanitized, lineCount, byteLength } = pasteGuard(text)
-    return openDialog({ kind: 'paste', paneId, text: sanitized, lineCount, byteLength })
+    return openDialog({ kind: 'paste', paneId, text: sanitized, lineCount, byteLength, isOwn: true })
   }
   await typeIntoEach(paneIds, () => Promise.resolve(text), run)
 }

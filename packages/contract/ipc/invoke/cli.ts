@@ -21,6 +21,7 @@ export const cliInvokes = {
     out: z.object({
       endpoint: z.string().nullable(),
       command: z.string().nullable(),
+      isInstalled: z.boolean(),
       error: z.string().nullable(),
       defaultFolder: z.string(),
     }),

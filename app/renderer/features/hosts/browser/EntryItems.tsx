@@ -61,6 +61,8 @@ interface HostItemProps extends EntryProps, TableColumns {
   host: Host
   library: Library
   selected: boolean
+  /** Whether the detail beside the list shows it. */
+  isShown: boolean
   /** Shows the host's folder, in a list of hosts from all folders. */
   showsPath: boolean
   showsReach: boolean
@@ -200,6 +202,7 @@ interface EntryFrameProps extends EntryProps {
   entry: Group | Host
   menuLabel: string
   selected?: boolean
+  isShown?: boolean
   dropTarget?: boolean
   dragProps: ComponentProps<'div'> | undefined
   children: ReactNode
@@ -207,7 +210,8 @@ interface EntryFrameProps extends EntryProps {
 
 /** The row or card of a folder or host: an option of the list box, with its clicks and its menu. */
 function EntryFrame(props: EntryFrameProps) {
-  const { entry, view, current, selected = false, dropTarget, menuLabel } = props
+  const { entry, view, current, selected = false, isShown = false, dropTarget, menuLabel } = props
+  const isTinted = selected || isShown
   const getScreen = useGetScreen()
   const menu = () => (entry.type === 'host' ? hostMenu(getScreen(), entry) : folderMenu(getScreen(), entry))
   const id = entryDomId(entryKey(entry))
@@ -236,7 +240,7 @@ function EntryFrame(props: EntryFrameProps) {
         menu={menu}
         menuLabel={menuLabel}
         rowProps={rowProps}
-        selected={selected}
+        selected={isTinted}
         current={current}
         dropTarget={dropTarget}
         className="h-row"
@@ -253,10 +257,10 @@ function EntryFrame(props: EntryFrameProps) {
         !current && 'hidden group-hover/card:flex aria-expanded:flex',
       )}
       rowProps={rowProps}
-      selected={selected}
+      selected={isTinted}
       className={cn(
         'group/card relative flex min-w-0 gap-3 rounded-lg border px-3 py-2.5 -outline-offset-1 outline-primary',
-        selected || dropTarget
+        isTinted || dropTarget
           ? 'border-primary/60 bg-primary-surface'
           : 'bg-surface shadow-control hover:bg-surface-hover',
         dropTarget ? 'outline-2 outline-dashed' : current && 'outline-2',

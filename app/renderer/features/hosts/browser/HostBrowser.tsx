@@ -17,7 +17,7 @@ import { captionClass } from '../../../kit/styles.ts'
 import { isViewOnly } from '../../../state/entities.ts'
 import { entryCount, entryDomId } from '../model/entries.ts'
 import { useIsReachChecked } from '../reach/reachability.ts'
-import type { Screen } from '../screen/screen.ts'
+import { type Screen, liveStateOf } from '../screen/screen.ts'
 import { clearSelection } from '../screen/selecting.ts'
 import { CELL, FolderItem, HostItem, type TableColumns } from './EntryItems.tsx'
 import { type Caption, type Line, layOut, lineKey } from './lines.ts'
@@ -81,9 +81,10 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
         library={library}
         viewOnly={isViewOnly(screen.vaults, host.vaultId)}
         selected={screen.selection.ids.has(host.id)}
+        isShown={host === screen.shown}
         showsPath={result.flat}
         showsReach={showsReach}
-        live={screen.live.get(host.id)?.state}
+        live={liveStateOf(screen, host.id)}
         lastUsedAt={screen.lastUsed.get(host.id)}
         now={now}
       />

@@ -5,6 +5,7 @@ import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
 import type { Resolved, ValueSource } from '#core-model/hosts/resolve-host'
+import { findIn } from '#core-model/records/vault-records'
 import { invoke } from '../../../bridge.ts'
 import { hostTarget } from '../../../format/host-display.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -22,7 +23,7 @@ import { Menu } from '../../../kit/layers/Menu.tsx'
 import { DetailFrame } from '../../../kit/screens/DetailFrame.tsx'
 import { EmptyDetail } from '../../../kit/screens/EmptyDetail.tsx'
 import { detailTitleClass, sectionTitleClass } from '../../../kit/styles.ts'
-import { isViewOnly } from '../../../state/entities.ts'
+import { isViewOnly, useById, useKeysList } from '../../../state/entities.ts'
 import { type LinkedHost, linkedHost, shortPath } from '../../../state/ssh-config-link.ts'
 import { openSftpForHost } from '../../../workspace/open-sftp.ts'
 import { usageOf } from '../browser/usage.ts'
@@ -31,7 +32,7 @@ import { groupPath } from '../model/groups.ts'
 import { tagNamesOf } from '../model/tags.ts'
 import { activate, edit, wakeHost } from '../screen/actions.ts'
 import { detailEntries } from '../screen/menus.ts'
-import type { Screen } from '../screen/screen.ts'
+import { type Screen, liveStateOf } from '../screen/screen.ts'
 import { HostStatusCard } from './HostStatusCard.tsx'
 import { PresenceAvatars } from './presence.tsx'
 
@@ -44,12 +45,12 @@ const ENTRY_ICONS: Partial<Record<string, Icon>> = {
 
 export function HostDetail({ screen, now }: { screen: Screen; now: number }) {
   const { t } = useTranslation('hosts')
-  const { selected } = screen
+  const { selected, shown } = screen
   const count = selected.length
   return (
     <div className="@container flex min-h-0 flex-1 flex-col">
-      {count === 1 ? (
-        <OneHost screen={screen} host={selected[0]!} now={now} />
+      {shown ? (
+        <OneHost screen={screen} host={shown} now={now} />
       ) : (
         <EmptyDetail
           label={t('detail.label')}
@@ -63,7 +64,7 @@ export function HostDetail({ screen, now }: { screen: Screen; now: number }) {
 
 function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: number }) {
   const { t } = useTranslation('hosts')
-  const live = screen.live.get(host.id)?.state
+  const live = liveStateOf(screen, host.id)
   const viewOnly = isViewOnly(screen.vaults, host.vaultId)
   const entries = detailEntries(screen, host)
   return (
@@ -135,6 +136,12 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
     queryKey: ['hosts.resolve', host.id],
     queryFn: () => invoke('hosts.resolve', { hostId: host.id }),
   })
+  const keys = useById(useKeysList().data)
+  const hosts = useById(library.hosts)
+  const keyLabel = findIn(host.vaultId, keys, resolved?.effectiveKeyId.value)?.label
+  const hops = resolved?.hostChain.value ?? []
+  // A jump host that inherits the route through itself connects as far as that.
+  const route = hops.slice(0, hops.includes(host.id) ? hops.indexOf(host.id) : undefined)
   const tagNames = tagNamesOf(host, library.tagsById)
   const linked = linkedHost(link, host.id)
   return (
@@ -145,7 +152,13 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
         {(isPending || resolved?.sshPort.value) && (
           <Fact label={t('detail.port')}>{resolved ? portText(t, resolved.sshPort) : '…'}</Fact>
         )}
+        {keyLabel && <Fact label={t('editor.fields.keyId')}>{keyLabel}</Fact>}
         <Fact label={t('detail.group')}>{groupPath(host.parentGroupId, library.index) ?? t('detail.noGroup')}</Fact>
+        {route.length > 0 && (
+          <Fact label={t('detail.route')} className="col-span-full">
+            {route.map((id) => findIn(host.vaultId, hosts, id)?.label ?? t('editor.chainMissingHost')).join(' → ')}
+          </Fact>
+        )}
         {tagNames.length > 0 && (
           <Fact label={t('detail.tags')} className="col-span-full">
             <span className="mt-0.5 flex flex-wrap gap-1 overflow-hidden">

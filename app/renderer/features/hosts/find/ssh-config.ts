@@ -58,9 +58,11 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
 }
 
 function announce(report: Report): void {
+  const { created, refused, hostsRepaired } = report
+  if (!created['host'] && !refused && !hostsRepaired) return void toast({ title: t('import.nothingNew') })
   const title = importSummary(report)
   const files = missingKeyFiles(report.warnings)
-  if (files.length === 0) return void toast({ title, variant: report.refused > 0 ? 'warning' : 'success' })
+  if (files.length === 0) return void toast({ title, variant: refused > 0 ? 'warning' : 'success' })
   const listed = files.length > LISTED_KEY_FILES ? [...files.slice(0, LISTED_KEY_FILES), '…'] : files
   toast({
     title,

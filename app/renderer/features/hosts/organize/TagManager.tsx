@@ -1,4 +1,4 @@
-import { useId, useMemo, useState } from 'react'
+import { useCallback, useEffect, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Tag } from '#core-model/hosts/hosts'
 import { tagKey } from '#core-model/records/tags'
@@ -14,7 +14,7 @@ import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
-import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { Dialog, useRequestClose } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { useViewOnly } from '../../../state/entities.ts'
 import { tagCounts } from '../model/tags.ts'
@@ -23,17 +23,21 @@ import type { HostsDialogProps } from '../screen/dialog-props.ts'
 export function TagManager({ library: { hosts, tags }, onDeleted, onClose }: HostsDialogProps<'tags'>) {
   const { t } = useTranslation('hosts')
   const counts = useMemo(() => tagCounts(hosts), [hosts])
+  /** The ids of the tags with a typed name that is not saved yet. */
+  const [unsaved, setUnsaved] = useState<readonly string[]>([])
+  const noteUnsaved = useCallback(
+    (id: string, isUnsaved: boolean) =>
+      setUnsaved((ids) => [...ids.filter((other) => other !== id), ...(isUnsaved ? [id] : [])]),
+    [],
+  )
   return (
     <Dialog
       open
       onOpenChange={onClose}
+      dirty={unsaved.length > 0}
       title={t('tags.title')}
       description={t('tags.description')}
-      footer={
-        <Button variant="primary" onClick={onClose}>
-          {t('tags.close')}
-        </Button>
-      }
+      footer={<CloseButton />}
     >
       {tags.length === 0 ? (
         <p className="text-muted">{t('tags.empty')}</p>
@@ -44,11 +48,27 @@ export function TagManager({ library: { hosts, tags }, onDeleted, onClose }: Hos
             <InfoTip help="tag.name" />
           </div>
           {tags.toSorted(byName).map((tag) => (
-            <TagRow key={tag.id} tag={tag} tags={tags} count={counts.get(tag.id) ?? 0} onDeleted={onDeleted} />
+            <TagRow
+              key={tag.id}
+              tag={tag}
+              tags={tags}
+              count={counts.get(tag.id) ?? 0}
+              onUnsaved={noteUnsaved}
+              onDeleted={onDeleted}
+            />
           ))}
         </div>
       )}
     </Dialog>
+  )
+}
+
+function CloseButton() {
+  const { t } = useTranslation('hosts')
+  return (
+    <Button variant="primary" onClick={useRequestClose()}>
+      {t('tags.close')}
+    </Button>
   )
 }
 
@@ -57,10 +77,11 @@ interface TagRowProps {
   tags: readonly Tag[]
   /** The number of hosts with this tag. */
   count: number
+  onUnsaved: (tagId: string, isUnsaved: boolean) => void
   onDeleted: (tagId: string) => void
 }
 
-function TagRow({ tag, tags, count, onDeleted }: TagRowProps) {
+function TagRow({ tag, tags, count, onUnsaved, onDeleted }: TagRowProps) {
   const { t } = useTranslation('hosts')
   const errorId = useId()
   const isReadOnly = useViewOnly(tag.vaultId)
@@ -70,6 +91,12 @@ function TagRow({ tag, tags, count, onDeleted }: TagRowProps) {
   // list.
   if (draft && draft.from !== tag.name) setDraft(undefined)
   const name = (draft?.text ?? tag.name).trim()
+
+  const isUnsaved = name !== tag.name
+  useEffect(() => {
+    onUnsaved(tag.id, isUnsaved)
+    return () => onUnsaved(tag.id, false)
+  }, [onUnsaved, tag.id, isUnsaved])
 
   const rename = useSubmit(!isReadOnly && name !== '' && name !== tag.name, async () => {
     const clashes = tags.some(

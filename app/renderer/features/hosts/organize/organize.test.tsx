@@ -153,6 +153,8 @@ test('the name of a tag must be unique in its vault, and a deleted tag is remove
   await row.getByRole('button', { name: 'Delete' }).click()
   await button('Confirm').click()
   await dialog.getByRole('button', { name: 'Close' }).last().click()
+  // A typed name that was not saved.
+  await button('Discard').click()
   await expect.element(entry('b')).toBeVisible()
 })
 

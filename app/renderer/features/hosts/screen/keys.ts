@@ -3,6 +3,7 @@ import { commandLetter } from '../../../commands/accelerators.ts'
 import { registerActionOverride } from '../../../commands/actions.ts'
 import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
 import { openMenuOfRow } from '../../../kit/screens/list-screen-keys.ts'
+import { isOnTitle } from '../../../kit/screens/screen-focus.ts'
 import { isAppBlocked } from '../../../state/lock.ts'
 import { stopAll } from '../../../state/subscriptions.ts'
 import { entryAt, entryCount, entryDomId, entryKey } from '../model/entries.ts'
@@ -91,4 +92,4 @@ const isPlain = ({ ctrlKey, metaKey, altKey }: KeyboardEvent): boolean => !ctrlK
 
 /** The list may contain the button of an empty state, which handles its own keys. */
 const isForList = ({ target }: KeyboardEvent): boolean =>
-  !(target instanceof Element) || target === document.body || target.matches('[data-hosts-list]')
+  !(target instanceof Element) || isOnTitle(target) || target.matches('[data-hosts-list]')

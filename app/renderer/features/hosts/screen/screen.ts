@@ -8,6 +8,7 @@ import { useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import type { useTeamPolicy } from '../../../state/team-policy.ts'
 import { useLeftBehind } from '../../../workspace/left-behind.ts'
 import { type Panes, hostIdOf, sessionIdOf } from '../../../workspace/panes.ts'
+import { useFileConnections } from '../../../workspace/files/connections.ts'
 import { type PaneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { type BrowseInput, browse, libraryOf, prepareSearch } from '../model/browse.ts'
@@ -69,6 +70,13 @@ export function useScreen() {
     [library, query, tagIds, tagMatch, openGroupId, sort, lastUsed, groupByTag],
   )
   const selected = useMemo(() => hostsWithIds(library.hosts, selection.ids), [library, selection])
+  const only = selected.length === 1 ? selected[0] : undefined
+  const isUntouched = selected.length === 0 && !result.flat
+  const shown =
+    only ?? (isUntouched ? (result.hosts.find(({ id }) => id === lastShownId) ?? result.hosts[0]) : undefined)
+  useEffect(() => {
+    if (only) lastShownId = only.id
+  }, [only])
   const cursorIndex = useMemo(() => entryIndex(result, cursor), [result, cursor])
 
   return {
@@ -85,9 +93,12 @@ export function useScreen() {
     lastUsed,
     result,
     selected,
+    /** The host in the detail. There is always something to read, though nothing is selected that a key could delete. */
+    shown,
     /** Index among the visible entries; -1 without a cursor or while its entry is hidden. */
     cursorIndex,
     live: useLiveSessions(),
+    withFiles: useHostsWithFiles(),
     link: useSshConfigLink(),
   }
 }
@@ -120,6 +131,9 @@ export function patchHostsView(patch: Partial<Pick<Settings, 'hostsSort' | 'host
   patchSettings(patch).catch(reportError)
 }
 
+/** The host that was last looked at. */
+let lastShownId: string | undefined
+
 export type LiveState = 'connected' | 'connecting'
 
 /** The terminal of this window for each host, by host id. */
@@ -130,6 +144,20 @@ const LIVE_STATES: Partial<Record<PaneStatus['state'], LiveState>> = {
   connecting: 'connecting',
   authenticating: 'connecting',
   reconnecting: 'connecting',
+}
+
+/** A host is also connected while only its files are open. */
+export const liveStateOf = ({ live, withFiles }: Screen, hostId: string): LiveState | undefined =>
+  live.get(hostId)?.state ?? (withFiles.has(hostId) ? 'connected' : undefined)
+
+function useHostsWithFiles(): ReadonlySet<string | null> {
+  const panes = useTabsStore((workspace) => workspace.panes)
+  const connections = useFileConnections()
+  return useMemo(
+    () =>
+      new Set(Object.values(panes).map((pane) => (connections[pane.paneId] === 'connected' ? hostIdOf(pane) : null))),
+    [panes, connections],
+  )
 }
 
 function useLiveSessions(): LiveSessions {

@@ -33,13 +33,25 @@ export function CertificateEditor({ onSaved, onClose }: EditorProps) {
   const { data: keys } = useKeysList()
   const keyOptions = useKeyOptions(keys)
   const [parseState, setParseState] = useState<keyof typeof HINTS>('idle')
+  /** The fingerprint of the key in the certificate, once that was read. */
+  const [issuedFor, setIssuedFor] = useState<string>()
   const latest = useRef(0)
   const keyOf = (values: CertificateValues) => keys?.find((candidate) => candidate.id === values.keyId)
+  const ownerOf = (fingerprint: string) => keys?.find(({ fingerprintSha256 }) => fingerprintSha256 === fingerprint)
+
+  function keyError(values: CertificateValues): string | false {
+    const key = keyOf(values)
+    if (!key) return t('certificates.errors.required')
+    if (!issuedFor || key.fingerprintSha256 === issuedFor) return false
+    const owner = ownerOf(issuedFor)
+    return owner ? t('certificates.errors.otherKey', { label: owner.label }) : t('certificates.errors.noKey')
+  }
+
   const form = useForm({
     values: { ...NEW_CERTIFICATE, keyId: keys?.[0]?.id ?? '' },
     validate: (values) => ({
       certificate: isBlank(values.certificate) && t('certificates.errors.required'),
-      keyId: !keyOf(values) && t('certificates.errors.required'),
+      keyId: keyError(values),
     }),
     async submit(values) {
       const { vaultId } = keyOf(values)!
@@ -53,13 +65,15 @@ export function CertificateEditor({ onSaved, onClose }: EditorProps) {
   async function read(certificate: string) {
     const turn = ++latest.current
     form.change({ certificate })
+    setIssuedFor(undefined)
     if (isBlank(certificate)) return setParseState('idle')
     // The hint shows the error; the details can then be filled in by hand.
     const parsed = await invoke('keys.parseCert', { data: certificate.trim() }).catch(() => undefined)
     if (turn !== latest.current) return
     setParseState(parsed ? 'read' : 'failed')
     if (!parsed) return
-    const owner = keys?.find(({ fingerprintSha256 }) => fingerprintSha256 === parsed.publicKeyFingerprintSha256)
+    setIssuedFor(parsed.publicKeyFingerprintSha256)
+    const owner = ownerOf(parsed.publicKeyFingerprintSha256)
     form.change({ ...valuesOf(parsed), ...(owner && { keyId: owner.id }) })
   }
 

@@ -91,9 +91,15 @@ export function CliPage() {
         {status?.error && <Notice tone="warning">{t('cli.notListening', { reason: status.error })}</Notice>}
         {status?.command ? (
           <>
-            <p>{t('cli.setupBody')}</p>
-            <CodeBlock>{status.command}</CodeBlock>
-            <p>{t('cli.setupNode')}</p>
+            {status.isInstalled ? (
+              <p>{t('cli.installed')}</p>
+            ) : (
+              <>
+                <p>{t('cli.setupBody')}</p>
+                <CodeBlock>{status.command}</CodeBlock>
+                <p>{t('cli.setupNode')}</p>
+              </>
+            )}
             <CodeBlock>{EXAMPLE}</CodeBlock>
           </>
         ) : (

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { backgroundDim } from '#core-model/appearance/background'
 import { BACKGROUND_BLUR_MAX, BACKGROUND_OPACITY_MIN } from '#core-model/appearance/background-limits'
 import {
   FONT_SIZE_MAX,
@@ -11,7 +12,7 @@ import {
 import { TermType } from '#core-model/base'
 import { formatDecimal } from '#core-model/i18n/messages'
 import { SMART_HIGHLIGHT_SETS } from '#core-model/settings/settings-records'
-import { invoke } from '../../../bridge.ts'
+import { invoke, platform } from '../../../bridge.ts'
 import { uiLocale } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
@@ -26,7 +27,7 @@ import { isBlank } from '../../../validation/fields.ts'
 import { type RuleSetId, highlightSegments } from '../../../workspace/highlight/engine.ts'
 import { HIGHLIGHT_SAMPLES } from '../../../workspace/highlight/samples.ts'
 import { Segments } from '../../../workspace/highlight/Segments.tsx'
-import { shellOf, shellValue, useLocalShells } from '../../../workspace/local-shells.ts'
+import { shellOf, shellValue, useAreShellsLoading, useLocalShells } from '../../../workspace/local-shells.ts'
 import {
   announceBackgroundImage,
   refreshBackgroundImage,
@@ -81,13 +82,7 @@ export function TerminalPage() {
       </Group>
       <Group title={t('groups.background')}>
         <BackgroundImageRow />
-        <SettingStepper
-          settingKey="terminal.backgroundOpacity"
-          min={BACKGROUND_OPACITY_MIN * 100}
-          max={100}
-          step={5}
-          format={(value) => t('terminal.percent', { value })}
-        />
+        <BackgroundOpacityRow />
         <SettingStepper
           settingKey="terminal.backgroundBlur"
           min={0}
@@ -104,7 +99,7 @@ export function TerminalPage() {
         <TextSetting settingKey="wordSeparators" />
         <SettingSwitch settingKey="ligatures" />
         <LocalShellRows />
-        <SettingSwitch settingKey="optionAsMeta" />
+        {platform() === 'darwin' && <SettingSwitch settingKey="optionAsMeta" />}
       </AdvancedSection>
     </PageFrame>
   )
@@ -234,6 +229,28 @@ function BackgroundImageRow() {
   )
 }
 
+function BackgroundOpacityRow() {
+  const { t } = useTranslation('settings')
+  const { image } = useBackgroundImage()
+  const theme = useTerminalTheme()
+  const wanted = useSetting('terminal.backgroundOpacity')
+  const visible = Math.round(backgroundDim(theme, wanted / 100).imageWeight * 100)
+  return (
+    <SettingStepper
+      settingKey="terminal.backgroundOpacity"
+      min={BACKGROUND_OPACITY_MIN * 100}
+      max={100}
+      step={5}
+      format={(value) => t('terminal.percent', { value })}
+      description={
+        image &&
+        visible < wanted &&
+        (visible === 0 ? t('terminal.backgroundHidden') : t('terminal.backgroundDimmed', { value: visible }))
+      }
+    />
+  )
+}
+
 function SmartHighlightRows() {
   const { t } = useTranslation('settings')
   const { row, value, save } = useSettingRow('smartHighlight')
@@ -299,11 +316,13 @@ function LocalShellRows() {
     save,
   } = useSettingRow('localShellPath')
   const shells = useLocalShells()
+  const isLoading = useAreShellsLoading()
   const [isCustomPicked, setCustomPicked] = useState(false)
   const storedShell = shellOf(stored ?? undefined, shells)
-  const isCustom = isCustomPicked || (Boolean(stored) && !storedShell)
+  const isCustom = isCustomPicked || (Boolean(stored) && !storedShell && !isLoading)
   const defaultName = shells.find((shell) => shell.isDefault)?.name
-  const hasChoice = shells.length > 0
+  // One control from the start, so that it keeps the focus when the shells have been found.
+  const hasChoice = shells.length > 0 || isLoading
 
   function choose(value: string) {
     setCustomPicked(value === CUSTOM_SHELL)
@@ -322,7 +341,13 @@ function LocalShellRows() {
       {hasChoice && (
         <ChoiceRow
           {...row}
-          value={isCustom ? CUSTOM_SHELL : storedShell ? shellValue(storedShell, shells) : DEFAULT_SHELL}
+          value={
+            isCustom
+              ? CUSTOM_SHELL
+              : storedShell
+                ? shellValue(storedShell, shells)
+                : (isLoading && stored) || DEFAULT_SHELL
+          }
           options={[
             {
               value: DEFAULT_SHELL,
@@ -331,7 +356,7 @@ function LocalShellRows() {
                 : t('terminal.localShellPathDefault'),
             },
             ...shells.map((shell) => ({ value: shellValue(shell, shells), label: shell.name })),
-            { value: CUSTOM_SHELL, label: t('terminal.localShellCustom') },
+            ...(isLoading ? [] : [{ value: CUSTOM_SHELL, label: t('terminal.localShellCustom') }]),
           ]}
           onChange={choose}
         />

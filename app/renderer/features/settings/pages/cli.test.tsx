@@ -7,6 +7,7 @@ const DAY = 86_400_000
 const STATUS = {
   endpoint: '/run/cli.sock',
   command: '/opt/velmarch/cli/velmarch-cli',
+  isInstalled: false,
   error: 'Another Velmarch is already running: it answers the command line',
   defaultFolder: '/home/ann/Downloads/Velmarch',
 }

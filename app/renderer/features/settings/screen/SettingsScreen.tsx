@@ -11,7 +11,7 @@ import {
 } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PolicyLockView } from '#core-model/policy/policy-catalogue'
-import { invoke } from '../../../bridge.ts'
+import { invoke, platform } from '../../../bridge.ts'
 import { isComposing } from '../../../commands/accelerators.ts'
 import { Boundary } from '../../../frame/Boundary.tsx'
 import { SearchField } from '../../../kit/controls/SearchField.tsx'
@@ -62,7 +62,7 @@ function SideColumn({
   const [typed, setTyped] = useState('')
   const column = useRef<HTMLDivElement>(null)
   const query = typed.trim()
-  const hits = searchSettings(t, query)
+  const hits = searchSettings(t, query, platform())
 
   function chooseHit(hit: SearchHit) {
     setTyped('')
@@ -196,7 +196,8 @@ function SettingLocks({ locks }: { locks: PolicyLockView[] }) {
 
 const JUMP_RING_MS = 1600
 const RING_CLASSES = ['outline-2', '-outline-offset-2', 'outline-primary', 'rounded-lg']
-const CONTROL = ':is(input, textarea, button, select):not([data-help], [tabindex="-1"], :disabled)'
+/** A group of swatches passes the focus on to the chosen one. */
+const CONTROL = '[role=radiogroup], :is(input, textarea, button, select):not([data-help], [tabindex="-1"], :disabled)'
 
 /**
  * Scrolls to a setting's row, focuses its control and highlights it. Returns the function that ends the highlight

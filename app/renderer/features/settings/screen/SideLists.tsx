@@ -79,7 +79,7 @@ function Entry({ category, title, detail, isCurrent = false, onSelect }: EntryPr
       aria-current={isCurrent ? 'page' : undefined}
       className={cn(
         'flex min-h-row w-full shrink-0 items-center gap-2 rounded-md px-2 py-1 text-left -outline-offset-2',
-        isCurrent ? 'bg-pressed' : 'hover:bg-hover',
+        isCurrent ? 'bg-primary-surface' : 'hover:bg-hover',
       )}
       onClick={onSelect}
     >

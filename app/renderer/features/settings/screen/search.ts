@@ -11,7 +11,7 @@ export interface SearchHit {
 }
 
 /** In the order of the pages. A setting's key is searched, too, so that English words work in every language. */
-export function searchSettings(t: TFunction<'settings'>, query: string): SearchHit[] {
+export function searchSettings(t: TFunction<'settings'>, query: string, platform: string): SearchHit[] {
   const words = norm(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return []
   return CATEGORY_IDS.flatMap((category): SearchHit[] => {
@@ -22,6 +22,7 @@ export function searchSettings(t: TFunction<'settings'>, query: string): SearchH
       ...rows.map(([key, labelKey]) => ({ category, categoryTitle, key, label: t(labelKey) })),
     ]
   }).filter(({ label, categoryTitle, key = '' }) => {
+    if (key === 'optionAsMeta' && platform !== 'darwin') return false
     const text = norm(`${label} ${categoryTitle} ${key}`)
     return words.every((word) => text.includes(word))
   })

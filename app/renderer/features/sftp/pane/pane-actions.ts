@@ -14,6 +14,7 @@ import { type TransferDestination, type TransferSource, transfers } from '../../
 import { otherPane } from '../browsers.ts'
 import { openFileDialog, queueFileDialog } from '../dialogs/file-dialog.ts'
 import { reportFailure } from '../failures.ts'
+import { downloadFolder } from './download-folder.ts'
 import { isDirLike, isFileLike, pathsOf } from './entries.ts'
 import type { PaneModel } from './pane-model.ts'
 import { type Folder, selectedEntries } from './pane-state.ts'
@@ -56,7 +57,7 @@ export function copyToOtherPane(pane: PaneModel, { target }: Folder, entries: Fs
 
 export async function download(pane: PaneModel, { target }: Folder, entries: FsEntry[]): Promise<void> {
   const dir =
-    currentSettings()['sftp.downloadDir'] ||
+    (await downloadFolder()) ??
     (await pickPath({ directory: true, startIn: 'downloads', title: i18n.t('sftp:toast.downloadTo') }))
   if (dir) requestTransfer(pane, { target, paths: pathsOf(entries) }, { target: LOCAL, dir })
 }

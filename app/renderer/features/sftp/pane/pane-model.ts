@@ -17,6 +17,7 @@ import {
   sftpIdOf,
 } from '../../../workspace/files/targets.ts'
 import { type FsTarget, isActive, transfers, usesChannel } from '../../../workspace/files/transfers.ts'
+import { downloadFolder } from './download-folder.ts'
 import { type SftpPaneAction, type SftpPaneState, initialState, reducer, shownPath } from './pane-state.ts'
 import { expandHome, pathProblem } from './typed-path.ts'
 
@@ -184,7 +185,7 @@ async function listFolder(target: FsTarget, wanted: string, showHidden: boolean)
 }
 
 async function firstFolder(target: PaneTarget): Promise<string | null | undefined> {
-  if (target.kind === 'local') return currentSettings()['sftp.downloadDir']
+  if (target.kind === 'local') return downloadFolder()
   if (target.kind !== 'host') return undefined
   const { hostId } = target
   // If the host cannot be loaded, it has no start folder.

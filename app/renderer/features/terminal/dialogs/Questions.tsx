@@ -125,13 +125,13 @@ export function SharedSnippetDialog({ name, script, approval, proceed, close }: 
   )
 }
 
-export function PasteDialog({ paneId, text, lineCount, byteLength, close }: QueuedProps<'paste'>) {
+export function PasteDialog({ paneId, text, lineCount, byteLength, isOwn, close }: QueuedProps<'paste'>) {
   const { t } = useTranslation('terminal')
   const lines = text.split(LINE_BREAK, PREVIEW_LINES).map(shorten)
   return (
     <Question
       title={t('paste.title', { count: lineCount })}
-      description={t('paste.description', { bytes: byteLength, count: lineCount })}
+      description={t(isOwn ? 'paste.ownDescription' : 'paste.description', { bytes: byteLength, count: lineCount })}
       confirmLabel={t('paste.confirm')}
       onConfirm={() => pasteApproved(paneId, text)}
       close={close}
@@ -155,7 +155,8 @@ export function LinkDialog({ url, close }: QueuedProps<'link'>) {
       onConfirm={() => void invoke('shell.openExternal', { url }).catch(failed)}
       close={close}
     >
-      <Preview text={shorten(url)} />
+      {/* Whole, because its end may say what it does. */}
+      <Preview text={url} />
     </Question>
   )
 }

@@ -18,6 +18,7 @@ import { groupSelectedTabs, selectedTabs } from './selection.ts'
 import { keepsWidths, useWholeDoubleClicks } from './steady.ts'
 import { TabItem } from './TabItem.tsx'
 import { WorkspaceControls } from './WorkspaceControls.tsx'
+import './tab-bar.css'
 
 /** The window's tabs, with a button for a new one and the controls of the visible one. */
 export function TabBar() {
@@ -68,6 +69,7 @@ export function TabBar() {
       <OverviewButton isTabShown={shown !== undefined} showsText={titles.length === 0} />
       <div
         role="tablist"
+        data-tab-strip=""
         aria-label={t('common:app.tabs')}
         onWheel={scrollSideways}
         {...keepsWidths}

@@ -131,11 +131,12 @@ function ImportSection() {
 function DoneStep({ report, onAgain }: { report: ImportReport; onAgain: () => void }) {
   const { t } = useTranslation('settings')
   const { updated, skipped, warnings } = report
+  const created = createdCount(report)
   return (
     <>
       <p role="status" className="flex items-center gap-2 font-medium">
-        <SuccessIcon className="text-success" />
-        {t('importExport.report', { created: createdCount(report), updated, skipped })}
+        {created + updated > 0 && <SuccessIcon className="text-success" />}
+        {t('importExport.report', { created, updated, skipped })}
       </p>
       <Warnings label={t('importExport.warnings')} warnings={warnings} />
       <Button autoFocus className="self-start" onClick={onAgain}>
