@@ -2,7 +2,7 @@
 // number of processes must return to their initial level. VELMARCH_MINUTES sets the duration.
 import { existsSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
 import { showHosts, shows } from '../../test/application/window-steps.ts'
@@ -106,9 +106,8 @@ async function report(name: string): Promise<void> {
 }
 
 function nameOf(line: string): string {
-  return line.includes('core/main.ts')
-    ? 'core'
-    : (/--type=(\S+)/.exec(line)?.[1] ?? line.split(/[ /]/).at(-1)!.slice(0, 12))
+  if (line.includes('core/main.ts')) return 'core'
+  return /--type=(\S+)/.exec(line)?.[1] ?? basename(line.split(' ')[0]!)
 }
 
 /** Resident: heaps of workers and garbage that nobody collects count as well. */

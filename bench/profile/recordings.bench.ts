@@ -26,7 +26,7 @@ const { id: vaultId } = await app.vaults.personal()
 const startedAt = Date.now()
 const terminal = { hostId: null, hostLabel: 'web', protocol: 'ssh', cols: 80, rows: 24 } as const
 
-const logs = new SessionLogs(app.entities)
+const logs = new SessionLogs(app)
 const log = new LogRecorder(logs, logOf())
 await flood('a log', (bytes) => log.output(bytes, performance.now()))
 await time('its end', () => log.stop())

@@ -10,7 +10,7 @@ export function followSessions({ app, deps, sessions }: Pick<TestSessions, 'app'
   const failures: unknown[] = []
   /** The logs that a window shows. */
   const read = new Set<string>()
-  const sessionLogs = new SessionLogs(app.entities, (id) => read.has(id))
+  const sessionLogs = new SessionLogs(app, (id) => read.has(id))
   const recorders = new SessionRecorders({
     sessions,
     deps,

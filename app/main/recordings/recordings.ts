@@ -39,7 +39,7 @@ export class RecordingServices {
 
   get logs(): SessionLogs {
     const isRead = (id: string) => this.#read.values().some((ids) => ids.has(id))
-    return (this.#logs ??= new SessionLogs(this.#context.app.entities, isRead))
+    return (this.#logs ??= new SessionLogs(this.#context.app, isRead))
   }
 
   get stored(): RecordingService {

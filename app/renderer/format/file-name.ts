@@ -1,7 +1,13 @@
 import { UNSAFE_CHARS } from '#core-model/text/unsafe-text'
 
-/** Includes lone surrogates, which represent bytes of a path that are not valid UTF-8. */
-const UNSHOWABLE = new RegExp(`${UNSAFE_CHARS.source}|[\\udc80-\\udcff]`, 'gu')
+/**
+ * Includes characters without a width, except those that join letters and emoji, and lone surrogates, which represent
+ * bytes of a path that are not valid UTF-8.
+ */
+const UNSHOWABLE = new RegExp(
+  `${UNSAFE_CHARS.source}|[\\u061c\\u200b\\u200e\\u200f\\u2028\\u2029\\u2060\\ufeff\\udc80-\\udcff]`,
+  'gu',
+)
 const ESCAPED_BYTES = 0xdc00
 
 /** A name or path with invisible characters escaped, such as "\x0a", so that no file can look like another. */

@@ -3,6 +3,8 @@ import { Emitter } from '#core-model/emitter'
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { LOG_TRUNCATION_MARKER, logUploadedMetaKey, SessionLog } from '#core-model/terminal/session-log'
+import { recordingsToPrune } from '#core-model/terminal/recording-retention'
+import type { VelmarchApp } from '#services/app'
 import type { EntityService } from '#services/context'
 import type { Store } from '#store/store'
 import type { ChangeEvent } from '#store/types'
@@ -11,6 +13,8 @@ import { encodeLogEvent, eventsIn } from './log-events.ts'
 const UNFINISHED_META = 'device.sessionLogs.unfinished'
 /** The first chunk of a log whose beginning was dropped. */
 const MARKER = encodeLogEvent(0, Buffer.from(LOG_TRUNCATION_MARKER))
+
+const MB = 1_048_576
 
 const logger = createLogger('session-services.log')
 
@@ -36,6 +40,7 @@ interface Content {
 /** Manages the records of session logs, including those in progress. */
 export class SessionLogs {
   readonly #entities: EntityService
+  readonly #settings: VelmarchApp['settings']
   readonly #live = new Map<string, LiveLog>()
   /** Whether the list of unfinished logs is stored, from which they are completed after a crash. */
   #isNoted = true
@@ -43,8 +48,12 @@ export class SessionLogs {
   /** Whether a window shows this log. */
   readonly #isRead: (id: string) => boolean
 
-  constructor(entities: EntityService, isRead: (id: string) => boolean = () => false) {
+  constructor(
+    { entities, settings }: Pick<VelmarchApp, 'entities' | 'settings'>,
+    isRead: (id: string) => boolean = () => false,
+  ) {
     this.#entities = entities
+    this.#settings = settings
     this.#isRead = isRead
     // Ends with the profile, like this object.
     entities.context.onChange((change) => {
@@ -166,7 +175,7 @@ export class SessionLogs {
    * or still grow. A log without output, for example after a mistyped password, replaces no log that has some.
    */
   async #deleteReplacedBy(log: SessionLog): Promise<void> {
-    if (log.hostId === null) return
+    if (log.hostId === null) return this.#deleteAboveLimit(log)
     const replaced = (await this.#entities.list('session_log', log.vaultId)).filter(
       (other) =>
         other.hostId === log.hostId &&
@@ -180,6 +189,30 @@ export class SessionLogs {
         (log.byteLength > 0 || other.byteLength === 0),
     )
     await this.#entities.delete(replaced.map(({ id }) => id))
+  }
+
+  /**
+   * No later log replaces that of a terminal without a saved host. So all of this device may take as much space as its
+   * recordings, apart from those that somebody has marked or commented.
+   */
+  async #deleteAboveLimit({ vaultId, deviceName, authorUserId }: SessionLog): Promise<void> {
+    const logs = (await this.#entities.list('session_log', vaultId)).filter(
+      (other) =>
+        other.hostId === null &&
+        other.deviceName === deviceName &&
+        other.authorUserId === authorUserId &&
+        !other.bookmarked &&
+        !other.comment &&
+        !this.#isRead(other.id),
+    )
+    const sizes = logs.map(({ id, startedAt, byteLength, live }) => ({
+      id,
+      startedAt,
+      byteLength,
+      live: live === true || this.#live.has(id),
+    }))
+    const storageBytes = this.#settings.get()['recording.storageMb'] * MB
+    await this.#entities.delete(recordingsToPrune(sizes, { now: 0, retentionDays: 0, storageBytes }))
   }
 }
 

@@ -307,7 +307,7 @@ test('after the process was killed, the log and the recording exist and are comp
   const app = await openApp(path)
   onTestFinished(() => app.close())
   const recordings = new RecordingService(app, () => false)
-  await Promise.all([new SessionLogs(app.entities).finishInterrupted(), recordings.finishInterrupted()])
+  await Promise.all([new SessionLogs(app).finishInterrupted(), recordings.finishInterrupted()])
   const [log] = await readLogs(app)
   expect(log!.text).toContain('\n30000\nthe end\n')
   expect(log!.endedAt).toBeGreaterThan(log!.startedAt)
@@ -316,4 +316,38 @@ test('after the process was killed, the log and the recording exist and are comp
   expect(castOutput(cast)).toContain('\r\n10000\r\n')
   expect(recording).toMatchObject({ live: false, reason: 'session', byteLength: Buffer.byteLength(cast) })
   expect(recording!.durationMs).toBeGreaterThan(0)
+})
+
+test('the logs of local terminals take no more space than recordings may, and marked ones stay', async () => {
+  const { app, personal, sessionLogs } = await start()
+  await app.settings.set({ 'recording.storageMb': 16 })
+  for (const [startedAt, bookmarked] of [false, true, false, false].entries()) {
+    const id = newId()
+    sessionLogs.begin({
+      type: 'session_log',
+      id,
+      vaultId: personal.id,
+      createdAt: startedAt,
+      updatedAt: startedAt,
+      hostId: null,
+      hostLabel: '',
+      protocol: 'local',
+      startedAt,
+      endedAt: startedAt,
+      byteLength: 0,
+      chunkCount: 0,
+      truncated: false,
+      charset: 'UTF-8',
+      cols: 80,
+      rows: 24,
+      bookmarked,
+      comment: '',
+      authorUserId: null,
+      deviceName: 'test',
+    })
+    await sessionLogs.save(id, { sizes: [7 * 2 ** 20], isOver: true })
+    await sessionLogs.end(id)
+  }
+  const logs = await app.entities.list('session_log', personal.id)
+  expect(new Set(logs.map(({ startedAt }) => startedAt))).toEqual(new Set([1, 2, 3]))
 })

@@ -37,12 +37,14 @@ import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { VaultLoggingRows } from '../../logs/VaultLoggingRows.tsx'
 import { forgetKept } from '../../state/kept.ts'
 import { isViewOnly, useVaults } from '../../state/entities.ts'
+import { useSetting } from '../../state/settings.ts'
 import { useTeamPolicy } from '../../state/team-policy.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { type LogFormat, type LogSort, type LogView, exportLog, logName, useLogList, useLogs } from './logs.ts'
 import { LogViewer } from './LogViewer.tsx'
 
 const ALL_VAULTS = 'all'
+const MB = 1_048_576
 
 export function LogsScreen() {
   const { t } = useTranslation(['logs', 'common', 'teamPolicy'])
@@ -55,6 +57,9 @@ export function LogsScreen() {
   const [commented, setCommented] = useState<LogView>()
   const [toDelete, askDelete] = useState<LogView[]>()
   const [isLoggingOpen, setLoggingOpen] = useState(false)
+
+  const storageMb = useSetting('recording.storageMb')
+  const size = logs.data?.reduce((sum, { byteLength }) => sum + byteLength, 0) ?? 0
 
   const { single, selected } = list
   const count = selected.length
@@ -140,7 +145,10 @@ export function LogsScreen() {
     <div className="flex h-full flex-col">
       <ScreenHeader
         title={t('title')}
-        subtitle={t('intro')}
+        subtitle={joinSentences(
+          t('intro'),
+          size > 0 && t('space', { size: formatBytes(size), limit: formatBytes(storageMb * MB) }),
+        )}
         actions={<Button onClick={() => setLoggingOpen(true)}>{t('actions.logging')}</Button>}
         toolbar={
           (logs.isPending || !list.isEmpty || isFiltered) && (

@@ -82,7 +82,7 @@ test('a name stays inside its folder, and is shown with invisible characters esc
     nameProblem(name, (n) => n === 'taken'),
   )
   expect(problems).toEqual(['empty', 'dot', 'slash', 'slash', 'exists', null, null])
-  expect(shownName('a\nb\udce9\u202etxt 💩')).toBe('a\\x0ab\\xe9\\u202etxt 💩')
+  expect(shownName('a\nb\udce9\u202et\u200bxt 💩')).toBe('a\\x0ab\\xe9\\u202et\\u200bxt 💩')
 })
 
 test('only permissions that the person has changed are set', () => {

@@ -36,7 +36,7 @@ export const sessionRecordings = section(
     },
     'settings.recording.storageMb': {
       label: 'Space for recordings (MB)',
-      summary: `How much space all recordings on this device may take together, ${between(RECORDING_STORAGE_MB)} MB. Beyond that the oldest are deleted until the rest fit, but never one that is still running, nor the newest finished one.`,
+      summary: `How much space all recordings on this device may take together, ${between(RECORDING_STORAGE_MB)} MB. Beyond that the oldest are deleted until the rest fit, but never one that is still running, nor the newest finished one. The logs of local terminals have the same limit of their own.`,
       default: '1,024 MB.',
       apps: 'desktop',
       learnMore: 'docs/session-recording.md',
