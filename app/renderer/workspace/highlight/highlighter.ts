@@ -37,7 +37,7 @@ export interface TerminalHighlighter {
 interface Display {
   isOnScreen(): boolean
   /** Whether output arrives faster than it can be shown. */
-  isBehind(): boolean
+  isBehind: () => boolean
 }
 
 /** Keeps the colours of the lines in and around a terminal's viewport current. */
