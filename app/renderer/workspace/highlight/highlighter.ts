@@ -30,7 +30,7 @@ export interface TerminalHighlighter {
   /** Changes only what is given. */
   setOptions(patch: Partial<HighlightOptions>): void
   onPromptMark(kind: PromptMarkKind): void
-  stats(): { passes: number; totalMs: number; maxMs: number; decorations: number }
+  stats: () => { passes: number; totalMs: number; maxMs: number; decorations: number }
   dispose(): void
 }
 

@@ -113,8 +113,9 @@ export class CastScreen implements CastSink {
   }
 
   #showMatch(terminal: TerminalController, { text, later }: Find): void {
+    const { raw } = terminal
     this.#hasFound = true
-    terminal.raw.clearSelection()
+    raw.clearSelection()
     for (let skipped = 0; skipped <= later; skipped++) terminal.search(text, { direction: 'prev' })
     const { baseY, cursorY, viewportY } = raw.buffer.active
     // A text that was typed letter by letter is not complete yet.
