@@ -30,11 +30,11 @@ test('removing a command removes all its runs on that host, and fails where the 
 
   await app.history.removeCommand(web, 'login secret')
   await app.history.removeCommand(null, 'login secret')
-  expect((await left()).sort()).toEqual(
-    [
+  expect(new Set(await left())).toEqual(
+    new Set([
       [db, 'login secret'],
       [web, 'ls'],
-    ].sort(),
+    ]),
   )
   await run(web, 'login secret', viewed)
   await expect(app.history.removeCommand(web, 'login secret')).rejects.toThrow()

@@ -82,12 +82,12 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
   // records of a wide detail are only loaded for a person who chose them.
   const shownId = lastShown.get(name)
   const [wasChosen, setChosen] = useState(false)
+  if (selected.length > 0 && !wasChosen) setChosen(true)
   const isUntouched = !wideDetail && !wasChosen && selected.length === 0 && list.query === ''
   const shown = single ?? (isUntouched ? (rows.find(({ id }) => id === shownId) ?? rows[0]) : undefined)
   useEffect(() => {
-    if (selected.length > 0) setChosen(true)
     if (single) lastShown.set(name, single.id)
-  }, [name, selected, single])
+  }, [name, single])
 
   function openDetail() {
     list.setDetailOpen(true)

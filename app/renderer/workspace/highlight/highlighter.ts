@@ -30,14 +30,14 @@ export interface TerminalHighlighter {
   /** Changes only what is given. */
   setOptions(patch: Partial<HighlightOptions>): void
   onPromptMark(kind: PromptMarkKind): void
-  stats(): { passes: number; totalMs: number; maxMs: number; decorations: number }
+  stats: () => { passes: number; totalMs: number; maxMs: number; decorations: number }
   dispose(): void
 }
 
 interface Display {
   isOnScreen(): boolean
   /** Whether output arrives faster than it can be shown. */
-  isBehind(): boolean
+  isBehind: () => boolean
 }
 
 /** Keeps the colours of the lines in and around a terminal's viewport current. */

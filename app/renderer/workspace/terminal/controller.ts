@@ -58,7 +58,7 @@ export interface TerminalController {
   write(data: string | Uint8Array, done?: () => void): void
   isOnScreen(): boolean
   /** Whether output arrives faster than the widget can show it. */
-  isBehind(): boolean
+  isBehind: () => boolean
   highlightStats: TerminalHighlighter['stats']
   paste(text: string): void
   onInput(listener: (text: string) => void): () => void

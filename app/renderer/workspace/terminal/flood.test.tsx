@@ -76,7 +76,10 @@ test('a program that changes colours or resets the screen thousands of times doe
   onTestFinished(() => clock.mockRestore())
   let isWriting = true
   let turns = 0
-  const turn = () => void (turns++, isWriting && setTimeout(turn))
+  const turn = () => {
+    turns++
+    if (isWriting) setTimeout(turn)
+  }
   turn()
   await write('\x1bc\x1b[2J'.repeat(20))
   isWriting = false

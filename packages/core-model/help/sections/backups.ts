@@ -54,7 +54,8 @@ export const importExport = section('Import, export and backup', 'Settings › I
     label: 'Password of the backup to restore',
     summary:
       'The password the backup file was encrypted with. Items go back to the vault they came from, or to your personal vault when that one is not on this device.',
-    caution: 'An item that still exists here is overwritten by the copy from the backup.',
+    caution:
+      'An item that still exists here is overwritten by the copy from the backup. A file that comes from elsewhere does so only if you tick it.',
     apps: 'desktop',
   },
 })
@@ -73,7 +74,7 @@ export const backups = section(
     'backups.restore': {
       label: 'Restore',
       summary:
-        'Makes your vaults exactly what the snapshot holds: items deleted since come back, changed ones return to their old state, and added ones are removed. You first see how many of each. A snapshot "Before a restore" is taken, and restoring that one undoes it.',
+        'Makes your vaults exactly what the snapshot holds: items deleted since come back, changed ones return to their old state, and added ones are removed. You first see how many of each. A snapshot "Before a restore" is taken, and restoring that one undoes it. Vaults that you share with others change only if you tick them.',
       caution: 'With sync on, the restored state is sent to your other devices.',
     },
     'backups.export': {

@@ -2,21 +2,12 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { VelmarchError } from '#core-model/errors'
-import { newId } from '#core-model/ids'
 import { defaultSettings } from '#core-model/settings/settings'
 import { makeLibrary } from '../../../../../test/profile/library.ts'
-import { groupIn, hostIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
+import { groupIn, hostIn, tagIn } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { LOCKED, UNLOCKED } from '../../../../../test/window/frame.tsx'
-import {
-  PERSONAL,
-  TEAM,
-  VIEWED,
-  chooseInMenu,
-  entry,
-  lastToast,
-  openHostsScreen,
-} from '../../../../../test/window/hosts.ts'
+import { PERSONAL, VIEWED, chooseInMenu, entry, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
 import { button } from '../../../../../test/window/kit.tsx'
 import { requestIntent } from '../../../state/intents.ts'
 import { useUiStore } from '../../../state/ui.ts'

@@ -112,10 +112,11 @@ export class CastScreen implements CastSink {
     this.#isRunning = false
   }
 
-  #showMatch({ raw, search }: TerminalController, { text, later }: Find): void {
+  #showMatch(terminal: TerminalController, { text, later }: Find): void {
+    const { raw } = terminal
     this.#hasFound = true
     raw.clearSelection()
-    for (let skipped = 0; skipped <= later; skipped++) search(text, { direction: 'prev' })
+    for (let skipped = 0; skipped <= later; skipped++) terminal.search(text, { direction: 'prev' })
     const { baseY, cursorY, viewportY } = raw.buffer.active
     // A text that was typed letter by letter is not complete yet.
     const row = (raw.getSelectionPosition()?.start.y ?? baseY + cursorY) - viewportY

@@ -60,7 +60,7 @@ export function RestoreDialog({ plan, undoReason, busy, onRestore, onCancel, ...
             ) : (
               vaults.length > 1 && <h3 className="font-medium">{vault.name}</h3>
             )}
-            <Changes vault={vault} />
+            <Changes vault={vault} allowed={extras} />
             {isChosen(vault) && <FileExtras extras={vault.extras} allowed={extras} onChange={setExtras} />}
           </section>
         ))}
@@ -78,9 +78,11 @@ const PLAN_PARTS = [
   ['remove', 'backups.planRemove'],
 ] as const
 
-function Changes({ vault }: { vault: VaultPlan }): ReactNode {
+function Changes({ vault, allowed }: { vault: VaultPlan; allowed: readonly string[] }): ReactNode {
   const { t } = useTranslation('settings')
-  const parts = PLAN_PARTS.filter(([part]) => vault[part].total > 0)
+  // A file from elsewhere replaces nothing unless the person ticks it.
+  const isRefused = vault.extras.some(({ id, kind }) => kind === 'replacements' && !allowed.includes(id))
+  const parts = PLAN_PARTS.filter(([part]) => vault[part].total > 0 && !(part === 'change' && isRefused))
   return (
     <ul className="list-disc pl-5 empty:hidden">
       {parts.map(([part, text]) => (
