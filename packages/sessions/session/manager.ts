@@ -237,6 +237,10 @@ export class SessionManager implements SessionHooks {
     return this.#sessions.get(id)?.isFullScreen ?? false
   }
 
+  isInProgram(id: string): boolean {
+    return this.#sessions.get(id)?.isInProgram ?? false
+  }
+
   setVisible(id: string, visible: boolean): void {
     this.status.setVisible(id, visible)
   }

@@ -65,4 +65,6 @@ export interface SessionHooks {
   /** The session reached "closed" or "error", but can still be reconnected manually. */
   onClosed(sessionId: string, listener: (error?: RpcErrorData) => void): () => void
   isAwaitingSecret(sessionId: string): boolean
+  /** Whether the keys go to a full-screen program such as an editor, and not to a shell that it shows. */
+  isInProgram(sessionId: string): boolean
 }

@@ -116,6 +116,10 @@ export class Session {
     return this.#line.isFullScreen
   }
 
+  get isInProgram(): boolean {
+    return this.#line.isInProgram
+  }
+
   get streamSignal(): AbortSignal | undefined {
     return this.#attached && this.#generation.signal
   }

@@ -93,6 +93,11 @@ export class ShellLine {
     return this.#modes.isFullScreen
   }
 
+  /** Whether the keys go to a full-screen program such as an editor, and not to a shell that it shows. */
+  get isInProgram(): boolean {
+    return this.#modes.isFullScreen && !this.#showsShells
+  }
+
   /** Changes with each key and with each shell. */
   get mark(): number {
     return this.#mark

@@ -4,11 +4,12 @@ import { CommandCapture } from './command-capture.ts'
 
 function start() {
   const commands: string[] = []
-  const session = { type: (_text: string) => {}, print: (_text: string) => {}, isSecret: false }
-  const hooks: Pick<SessionHooks, 'onInput' | 'onOutput' | 'isAwaitingSecret'> = {
+  const session = { type: (_text: string) => {}, print: (_text: string) => {}, isSecret: false, isInProgram: false }
+  const hooks: Pick<SessionHooks, 'onInput' | 'onOutput' | 'isAwaitingSecret' | 'isInProgram'> = {
     onInput: (_, listener) => ((session.type = listener), () => {}),
     onOutput: (_, listener) => ((session.print = (text) => listener(Buffer.from(text))), () => {}),
     isAwaitingSecret: () => session.isSecret,
+    isInProgram: () => session.isInProgram,
   }
   return { session, commands, capture: new CommandCapture(hooks, 'id', (command) => commands.push(command)) }
 }
@@ -18,6 +19,7 @@ test.each<[string, string[], string[]]>([
   ['an echo that is late', ['git status', 'git stat', '\r', 'us\r\n'], ['git status']],
   ['lines typed ahead', ['ls\rpwd\r', 'ls\r\npwd\r\n'], ['ls', 'pwd']],
   ['a line begun anew', ['rm\x15lx\x7fs', 'ls', '\r', ''], ['ls']],
+  ['the end of a program', ['\x04ls', 'ls', '\r', ''], ['ls']],
   ['a paste between reports', ['\x1b[I\x1b[12;1R\x1b[200~top\x1b[201~', 'top', '\r', ''], ['top']],
   ['no echo, after output with all its letters', ['', 'open sesame\r\nCode? ', 'sesame\r', '\r\nsesame'], []],
   ['a completion', ['cd Doc\t', 'cd Documents/', '\r', '\r\n'], []],
@@ -27,6 +29,18 @@ test.each<[string, string[], string[]]>([
   const { session, commands } = start()
   turns.forEach((text, index) => (index % 2 === 0 ? session.type(text) : session.print(text)))
   expect(commands).toEqual(expected)
+})
+
+test('keys for a full-screen program are no part of a command', () => {
+  const { session, commands } = start()
+  session.isInProgram = true
+  session.type('two words\rq')
+  session.print('two words\r\n')
+  session.isInProgram = false
+  session.type('git status --short')
+  session.print('git status --short')
+  session.type('\r')
+  expect(commands).toEqual(['git status --short'])
 })
 
 test('a secret is not stored, even if it is echoed', () => {

@@ -27,7 +27,7 @@ export class CommandCapture {
   #reader: EchoReader | MarkReader
 
   constructor(
-    hooks: Pick<SessionHooks, 'onInput' | 'onOutput' | 'isAwaitingSecret'>,
+    hooks: Pick<SessionHooks, 'onInput' | 'onOutput' | 'isAwaitingSecret' | 'isInProgram'>,
     sessionId: string,
     onCommand: OnCommand,
   ) {
@@ -36,7 +36,9 @@ export class CommandCapture {
     this.#subscriptions = [
       hooks.onOutput(sessionId, (bytes) => this.#reader.output(bytes)),
       hooks.onInput(sessionId, (text) => {
-        if (this.#reader instanceof EchoReader) this.#reader.input(text, hooks.isAwaitingSecret(sessionId))
+        // The text in an editor is no command, and the key that closes a pager does not begin the next one.
+        if (this.#reader instanceof EchoReader && !hooks.isInProgram(sessionId))
+          this.#reader.input(text, hooks.isAwaitingSecret(sessionId))
       }),
     ]
   }
@@ -116,8 +118,8 @@ class EchoReader {
       if (key === '\r' || key === '\n') this.#endLine()
       else if (key === '\x03' || key === '\x15') this.#line = newLine()
       else if (key === '\x7f' || key === '\b') line.typed = cutText(line.typed, Math.max(line.typed.length - 1, 0))
-      // Ctrl-L only redraws the screen.
-      else if (key < ' ') line.isLost ||= key !== '\f'
+      // Ctrl-L only redraws the screen, and Ctrl-D without text ends a program or a shell.
+      else if (key < ' ') line.isLost ||= key !== '\f' && (key !== '\x04' || line.typed !== '')
       else if (line.typed.length < MAX_COMMAND_CHARS) line.typed += key
     }
   }
