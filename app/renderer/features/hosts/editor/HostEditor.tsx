@@ -11,7 +11,7 @@ import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { Wizard, type WizardProps, type WizardStep } from '../../../kit/forms/Wizard.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
-import { useTags } from '../../../state/entities.ts'
+import { useTags, useVaults } from '../../../state/entities.ts'
 import { shortPath } from '../../../state/ssh-config-link.ts'
 import { useSyncState } from '../../../state/sync.ts'
 import { DeletionNotes } from '../organize/Confirmations.tsx'
@@ -105,7 +105,8 @@ export function HostEditor(props: HostEditorProps) {
 function Notices({ editing, onClose }: { editing: HostEditing; onClose: () => void }) {
   const { t } = useTranslation(['hosts', 'account'])
   const { staleness, link, entry, records } = editing
-  const closed = useSyncState()?.closedVaults?.find(({ vaultId, isHidden }) => isHidden && vaultId === records.vaultId)
+  const isVaultGone = useVaults().data?.every(({ id }) => id !== records.vaultId)
+  const closed = useSyncState()?.closedVaults?.find(({ vaultId }) => vaultId === records.vaultId)
   const file = link && entry && shortPath(link, entry.file)
   const button = (label: string, onClick: () => void) => (
     <Button size="sm" onClick={onClick}>
@@ -115,9 +116,9 @@ function Notices({ editing, onClose }: { editing: HostEditing; onClose: () => vo
   return (
     <div className="mb-4 flex flex-col gap-2 empty:hidden">
       {staleness === 'deleted' &&
-        (closed ? (
-          <Notice tone="warning" title={t('account:sync.closed', { vaults: closed.name })}>
-            {syncReason(closed.code)}
+        (isVaultGone ? (
+          <Notice tone="warning" title={closed && t('account:sync.closed', { vaults: closed.name })}>
+            {syncReason(closed?.code ?? 'TEAM_ACCESS_ENDED')}
           </Notice>
         ) : (
           <Notice tone="warning" action={button(t('editor.staleClose'), onClose)}>

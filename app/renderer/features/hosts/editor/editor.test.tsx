@@ -103,12 +103,13 @@ test('the form says that an identity logs in, or that it is gone', async () => {
 test('a host whose vault closes meanwhile is not called deleted, and the form keeps what was typed', async () => {
   const { main, stored } = await edit({ host: web })
   await field('Label').fill('typed')
+  stored.splice(0)
+  main.answers['vaults.list'] = () => []
+  main.emit('entities.changed', { types: ['host'], ids: [web.id] })
+  await expect.element(page.getByText(/^Your access has ended/)).toBeVisible()
   const closed = { vaultId: vault.id, teamId: 't', name: 'Ops', code: 'TEAM_DEVICE_GATED', isHidden: true }
   main.emit('sync.state', { status: 'idle', pending: 0, closedVaults: [closed] })
-  stored.splice(0)
-  main.emit('entities.changed', { types: ['host'], ids: [web.id] })
   await expect.element(page.getByText('Closed on this device: Ops')).toBeVisible()
-  await expect.element(page.getByText('This host was deleted.')).not.toBeInTheDocument()
   await expect.element(field('Label')).toHaveValue('typed')
 })
 
