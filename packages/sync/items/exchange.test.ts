@@ -709,7 +709,7 @@ test('all passwords of a profile survive turning off the sync of credentials', a
   expect(copy).toMatchObject({ label: 'edited (conflict)', config: { password: 'of edited' } })
 })
 
-test('history waits for its batch while edits are sent, and yields to what the server has', async () => {
+test('history waits for its batch while edits are sent, and an entry that two devices have replaced becomes two', async () => {
   let ahead = 0
   const { first, second, vault } = await twoDevices({ clock: () => Date.now() + ahead })
   const run = (command: string, id = newId()): Entity => {
@@ -729,11 +729,23 @@ test('history waits for its batch while edits are sent, and yields to what the s
     ['web'],
     0,
   ])
-  await first.store.putItem({ ...run('free', shared.id), updatedAt: 5 })
-  await second.store.putItem({ ...run('df', shared.id), updatedAt: 6 })
-  await sync(second)
-  ahead = 10 * 60_000
-  const { conflicts } = await first.engine.syncNow()
-  await sync(second)
-  expect([conflicts, await commandsOf(first), await commandsOf(second)]).toEqual([0, ['df', 'ls'], ['df', 'ls']])
+  for (const [both, expected] of [
+    [
+      ['free', 'df'],
+      ['df', 'free', 'ls'],
+    ],
+    [
+      ['id', 'id'],
+      ['free', 'id', 'ls'],
+    ],
+  ] as const) {
+    for (const [at, device] of [first, second].entries())
+      await device.store.putItem({ ...run(both[at]!, shared.id), updatedAt: ahead + 5 + at })
+    let conflicts = 0
+    for (const device of [second, first, first, second]) {
+      ahead += 10 * 60_000
+      conflicts += (await device.engine.syncNow()).conflicts
+    }
+    expect([conflicts, await commandsOf(first), await commandsOf(second)]).toEqual([0, expected, expected])
+  }
 })

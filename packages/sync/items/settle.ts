@@ -1,5 +1,6 @@
 import type { SyncReport } from '#core-model/account/sync-records'
 import { VelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { isHistoryType } from '#core-model/records/history'
 import type { ItemWire, SyncPushResult } from '#contract/api/sync'
@@ -200,7 +201,10 @@ async function resolveConflict(
   if (type && isHistoryType(type)) {
     if (theirs) await putFromServer(write, vaults, [{ ...theirs, revision }])
     else await deleteFromSync(write, [{ ...key, revision, deletion }])
-    return 'settled'
+    if (!item || !theirs || isSameCommand(item, theirs.entity)) return 'settled'
+    // In a full list, new entries take the place of old ones. Both devices have chosen the same one.
+    await store.putItem({ ...item, id: newId(), seq: undefined })
+    return 'queued'
   }
   const mark = await marks.of(key)
   const relation = relationOf(mark, theirs ? versionOf(theirs) : deletion, context)
@@ -263,6 +267,9 @@ async function resolveConflict(
   }
   return isCopied ? 'queued' : 'settled'
 }
+
+const isSameCommand = (one: Entity, other: Entity): boolean =>
+  one.type === 'command_history' && other.type === 'command_history' && one.command === other.command
 
 /** Whether the item only waits to be sent again. */
 const isUnedited = ({ seq, updatedAt }: Entity, mark: Mark | undefined): boolean =>

@@ -12,12 +12,12 @@ import { amend, ensureSigned } from './signing.ts'
 import { upgradePreflight, upgradeTeam } from './upgrade.ts'
 
 /** A team that was used before it had statements. Ben has temporary access to its vault, Eve has none. */
-async function unsignedTeam() {
+async function unsignedTeam(clock = Date.now) {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const people = await Promise.all(['ada', 'ben', 'eve'].map((name) => signUp(server, name)))
   const [ada, ben, eve] = [people[0]!, people[1]!, people[2]!]
-  const device = await trustOf(proxy.url, ada)
+  const device = await trustOf(proxy.url, ada, clock)
   await device.engine.syncNow()
   const { vault, body } = await newVault(ada, 'Servers')
   const { id: teamId } = await ada.api['teams.create']({ body: { name: 'Ops', vault: body } })
@@ -122,4 +122,13 @@ test('a clock that is ahead dates no new team, and a team that it once dated can
   const other = await trustOf(server.url, await signInAgain(server, ada))
   expect(await other.read()).toEqual([])
   expect(other.get().headV3(teamId)!.statement).toMatchObject({ epoch: 4, name: 'Ops' })
+})
+
+test('the upgrade is dated no earlier than a team that a clock has dated a little ahead', async () => {
+  let ahead = HOUR_MS
+  const { device, teamId } = await unsignedTeam(() => Date.now() + ahead)
+  const first = await ensureSigned(device.get(), teamId)
+  ahead = 0
+  await upgradeTeam(device.get(), teamId, { closeLost: false, policy: [] })
+  expect(device.get().headV3(teamId)!.statement.issuedAt).toBe(first!.issuedAt)
 })

@@ -3,7 +3,7 @@ import type { TeamUpgradePreflightView } from '#core-model/account/team-views'
 import { VelmarchError } from '#core-model/errors'
 import type { PolicyItemInput } from '#core-model/policy/policy-catalogue'
 import type { TrustedStatement } from '#crypto/checker/accept'
-import { KNOWN_AUTHZ } from '#crypto/checker/check'
+import { FUTURE_MAX_MS, KNOWN_AUTHZ } from '#crypto/checker/check'
 import { verifierRev } from '#crypto/checker/drafts'
 import { SIGNING_CAP } from '#crypto/checker/size'
 import { encodeAnyTeamStatement } from '#crypto/statements/codec'
@@ -153,7 +153,8 @@ async function upgradeDraft(
     recordSessions,
     epoch: base.epoch + 1,
     prev: hash,
-    issuedAt: state.now,
+    // Older versions want it no earlier than the base, whose date may be from a clock that was ahead.
+    issuedAt: base.issuedAt > state.now + FUTURE_MAX_MS ? state.now : Math.max(state.now, base.issuedAt),
     signedBy: userId,
     signerRev: verifierRev,
     members: base.members.map((member) => ({
