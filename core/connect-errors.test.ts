@@ -90,3 +90,22 @@ test('a server that gives no terminal says so', async () => {
   const opening = core.methods['shell.open']({ connId, termType: 'xterm', cols: 80, rows: 24 })
   await expect(opening).rejects.toMatchObject({ code: 'TERMINAL_REFUSED' })
 })
+
+test('a line that starts to alter bytes is the reason why a connection is lost', async () => {
+  let isAltering = false
+  const endpoint = await listen((socket) => {
+    const target = connect(server.port, '127.0.0.1').on('error', () => {})
+    socket.on('close', () => target.destroy()).pipe(target)
+    target.on('data', (bytes: Buffer) => {
+      if (isAltering) bytes[bytes.length - 1]! ^= 1
+      socket.write(bytes)
+    })
+  })
+  const { connId } = await core.methods['conn.open']({ hops: [{ ...hopTo(server), endpoint }] })
+  const { sid } = await core.methods['shell.open']({ connId, termType: 'xterm', cols: 80, rows: 24 })
+  const stream = core.stream(sid)
+  isAltering = true
+  stream.write('\n')
+  const error = { kind: 'CONNECTION_LOST', details: { fault: { kind: 'DATA_ALTERED' } } }
+  expect(await stream.exited).toMatchObject({ reason: 'connection-lost', error })
+})

@@ -121,9 +121,11 @@ function greetingError({ message, code, level }: SshFailure, greeting: Buffer): 
 }
 
 /** A connection that stood has broken. `host` is the machine that went away, which may be a jump host. */
-export function lostError(host: string, { message, said }: SshFailure): RpcError {
-  const fault: ConnectFault = { kind: 'CONNECTION_LOST', host, said: wordsOf(said), raw: message }
-  return new RpcError(fault.kind, faultText(fault), { fault })
+export function lostError(host: string, { message, code, level, said }: SshFailure): RpcError {
+  // The library gives neither only for packets that it cannot decrypt.
+  const kind = code === undefined && !level ? 'DATA_ALTERED' : 'CONNECTION_LOST'
+  const fault: ConnectFault = { kind, host, said: wordsOf(said), raw: message }
+  return new RpcError('CONNECTION_LOST', faultText(fault), { fault })
 }
 
 export function withWords(

@@ -60,7 +60,7 @@ test.each([
     }
     const { certificate, info } = await core.methods['keys.signCert'](request(signing))
     expect(info).toMatchObject({ keyId: 'ann at home', criticalOptions: { 'force-command': 'echo "forced"' } })
-    const key = { keyRef: 'ann', privateKey: read(`ann-${type}`), certificate }
+    const key = { keyRef: 'ann', privateKey: read(`ann-${type}`), certificates: [certificate] }
     const hop = hopTo(certified)
     const { connId } = await core.methods['conn.open']({ hops: [{ ...hop, auth: { ...hop.auth, keys: [key] } }] })
     const { stdout } = await core.methods['exec.run']({ connId, command: 'echo asked' })

@@ -94,7 +94,7 @@ export class Connections {
       // What was reached through it ends with a jump host.
       const { label } = hops.find((hop) => !isConnected(hop.client)) ?? hops.at(-1)!
       for (const hop of hops) socketOf(hop.client).destroy()
-      const lost = lostError(label, cause ?? { message: 'The connection ended' })
+      const lost = lostError(label, cause ?? { message: 'The connection ended', level: 'client-socket' })
       if (this.#open.delete(connId)) connection.lost = lost.toData()
       this.#app.notify('conn.state', { connId, state: 'closed', ...(connection.lost && { error: connection.lost }) })
     })

@@ -348,7 +348,7 @@ export function isConnected({ _sock: sock }: Client): boolean {
 export function expectSignOfLife(client: Client, withinMs: number): void {
   const { _sock: sock } = client
   const onSilence = (): void => {
-    client.emit('error', new Error('The server no longer answers'))
+    client.emit('error', Object.assign(new Error('The server no longer answers'), { level: 'client-timeout' }))
     sock.destroy()
   }
   const timer = setTimeout(onSilence, withinMs)

@@ -26,8 +26,9 @@ export async function withoutHeld<Item extends StoredRecord>(context: Context, r
 }
 
 export async function getVault(context: Context, vaultId: string): Promise<Vault> {
-  const vault = (await visibleVaults(context)).find(({ id }) => id === vaultId)
+  const vault = (await context.store.listVaults()).find(({ id }) => id === vaultId)
   if (!vault) throw new VelmarchError('VAULT_NOT_FOUND', `No vault ${vaultId}`)
+  if (isHeld(vault)) throw new VelmarchError('VAULT_NOT_FOUND', 'The vault is closed on this device')
   return vault
 }
 

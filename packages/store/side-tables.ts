@@ -24,6 +24,7 @@ export type OutboxEntry = {
 
 /** Leaves out changes of these types, and those that failed with one of these errors. */
 export interface Without {
+  /** Their deletions are not left out. */
   types?: readonly EntityType[]
   errors?: readonly string[]
 }
@@ -62,7 +63,7 @@ export const outboxTable = (sql: SqlHandle) => ({
    */
   waiting: (vaultIds: readonly string[], limit: number, { errors = [], types = [] }: Without = {}) =>
     sql.all<OutboxEntry>(
-      `SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('vault_id')} AND NOT ${isAmong('type')}
+      `SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('vault_id')} AND (op = 'delete' OR NOT ${isAmong('type')})
        AND NOT ${isAmong("coalesce(last_error, '')")} ORDER BY attempts, seq LIMIT ?`,
       [JSON.stringify(vaultIds), JSON.stringify(types), JSON.stringify(errors), limit],
     ),
@@ -84,7 +85,7 @@ export const outboxTable = (sql: SqlHandle) => ({
 
   async count(vaultIds: readonly string[], { types = [] }: Pick<Without, 'types'> = {}): Promise<number> {
     const row = await sql.get<{ count: number }>(
-      `SELECT count(*) AS count FROM outbox WHERE ${isAmong('vault_id')} AND NOT ${isAmong('type')}`,
+      `SELECT count(*) AS count FROM outbox WHERE ${isAmong('vault_id')} AND (op = 'delete' OR NOT ${isAmong('type')})`,
       [JSON.stringify(vaultIds), JSON.stringify(types)],
     )
     return row?.count ?? 0

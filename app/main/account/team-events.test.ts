@@ -317,10 +317,10 @@ test('a vault that a requirement closes says which, on every device, and is back
   const closed = ({ container }: TestContainer) =>
     container.app.syncState.closedVaults?.map(({ name, code, isHidden }) => ({ name, code, isHidden }))
   await ada.invoke('teams.policy.set', { teamId, key: 'lock.required', value: true, mode: 'locked' })
+  await ben.invoke('sync.now')
   for (const person of [ada, ben]) {
-    await person.invoke('sync.now')
-    expect(await hosts(person)).toEqual([])
-    expect(closed(person)).toEqual([{ name: 'Ops', code: 'TEAM_DEVICE_GATED', isHidden: true }])
+    await expect.poll(() => hosts(person)).toEqual([])
+    await expect.poll(() => closed(person)).toEqual([{ name: 'Ops', code: 'TEAM_DEVICE_GATED', isHidden: true }])
     await person.invoke('lock.setPin', { pin: '123456' })
     await expect.poll(() => hosts(person)).toEqual(['Ops: web, secret'])
     await expect.poll(() => closed(person)).toBeUndefined()

@@ -40,7 +40,10 @@ test('after a signal, work counts but not the wait before it', async () => {
     import { spawn } from 'node:child_process'
     new LoopWatch(({ attrs }) => console.log(attrs.ms < 300 ? 'work' : 'wait')).start()
     // By processor time, which is what counts after a signal.
-    const spent = () => process.cpuUsage().user / 1000
+    const spent = () => {
+      const { user, system } = process.threadCpuUsage()
+      return (user + system) / 1000
+    }
     const work = () => {
       for (const end = spent() + 150; spent() < end; );
     }

@@ -14,6 +14,7 @@ import {
   type TestOptions,
 } from '../../../test/main/container.ts'
 import { ruleFor } from '../../../test/profile/records.ts'
+import { freePort } from '../../../test/servers/servers.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
 import { killCore } from '../../../test/system/processes.ts'
 
@@ -114,22 +115,21 @@ test('notifications contain no password, even if the host echoes it', async () =
   expect(JSON.stringify([system.shown, await main.invoke('notifications.list')])).not.toContain('hunter2')
 })
 
-test('a dropped session, a forward without its port and a finished transfer are reported', async () => {
+test('a dropped session, the forward that it ends and a finished transfer are reported', async () => {
   const server = await startSshServer()
   onTestFinished(server.stop)
   const { system, main } = await start()
-  const host = await addTrustedHost(main, server, { notify: ['bell', 'command'] })
+  const host = await addTrustedHost(main, server, { notify: ['bell', 'command'], autoReconnect: false })
   main.window.frame.current.focused = false
+  const rule = ruleFor(host, { bindPort: await freePort() })
+  await main.container.app.entities.save(rule)
+  await main.invoke('fwd.start', { ruleId: rule.id })
 
   const { sessionId } = await main.invoke('session.open', openRequest({ hostId: host.id }))
   await main.until('session.state', ({ state }) => state === 'ready')
   expect(await main.invoke('notifications.triggers', { sessionId })).toEqual(['command', 'bell'])
   server.dropConnections()
   await eventually(() => system.titles.includes(`Disconnected from ${host.label}`))
-
-  const rule = ruleFor(host, { bindPort: server.port })
-  await main.container.app.entities.save(rule)
-  await main.invoke('fwd.start', { ruleId: rule.id }).catch(() => {})
   await eventually(() => system.titles.includes(`Port forwarding stopped: ${rule.label}`))
 
   const [file, folder] = [join(main.dir, 'report.txt'), join(main.dir, 'copies')]

@@ -30,6 +30,7 @@ import {
 } from '../team-flows/vaults.ts'
 import { noteLeaving } from '../team-trust/notes.ts'
 import { currentStatement } from '../team-trust/signing.ts'
+import type { TrustState } from '../team-trust/state.ts'
 import type { AccountContext } from './context.ts'
 
 /**
@@ -70,10 +71,12 @@ const settingChanges = (account: AccountContext) =>
     'teams.deleted': async () => (await account.api())['teams.deleted'](),
     setTeamRoles: async (teamId, roles) => signRoles(await account.trust(), teamId, roles),
     setTeamGovernance: async (teamId, governance) => signGovernance(await account.trust(), teamId, governance),
-    setTeamPolicyItem: async (teamId, key, value, mode = 'locked', reason) =>
-      signPolicyItem(await account.trust(), teamId, key, value === null ? null : { value, mode, reason }),
-    cancelTeamRelaxation: async (teamId, key) => cancelRelaxation(await account.trust(), teamId, key),
-    revertTeamRelaxation: async (teamId, key) => revertRelaxation(await account.trust(), teamId, key),
+    setTeamPolicyItem: (teamId, key, value, mode = 'locked', reason) =>
+      changePolicy(account, (state) =>
+        signPolicyItem(state, teamId, key, value === null ? null : { value, mode, reason }),
+      ),
+    cancelTeamRelaxation: (teamId, key) => changePolicy(account, (state) => cancelRelaxation(state, teamId, key)),
+    revertTeamRelaxation: (teamId, key) => changePolicy(account, (state) => revertRelaxation(state, teamId, key)),
   }) satisfies Partial<AccountPort>
 
 const memberChanges = (account: AccountContext) =>
@@ -211,6 +214,14 @@ const accessChanges = (account: AccountContext) => {
     rotateVault: (vaultId) => rotate(vaultId, false),
     rotateVaultNow: (vaultId) => rotate(vaultId, true),
   } satisfies Partial<AccountPort>
+}
+
+/** The policy binds this device too, and may close or open the team's vaults here. The server tells only the others. */
+async function changePolicy(account: AccountContext, change: (state: TrustState) => Promise<void>): Promise<void> {
+  const engine = await account.requireEngine()
+  await change(engine.trust)
+  engine.markVaultsStale()
+  void engine.syncNow()
 }
 
 const teamsChanged = async (account: AccountContext) => (await account.trust()).teams.markChanged()

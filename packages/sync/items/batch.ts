@@ -36,7 +36,7 @@ const BATCH_MAX_LENGTH = 8 * 1024 * 1024
 const SENT_AGAIN_MAX_LENGTH = 15 * 1024 * 1024
 /**
  * Every typed command changes the history. A command that is repeated meanwhile is sent once, and a team of hundreds
- * sends one small batch a second.
+ * sends one small batch a second. Deletions do not wait: a person may have removed a command with a password in it.
  */
 const HISTORY_EVERY_MS = 10 * MINUTE_MS
 

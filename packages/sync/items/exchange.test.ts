@@ -709,7 +709,7 @@ test('all passwords of a profile survive turning off the sync of credentials', a
   expect(copy).toMatchObject({ label: 'edited (conflict)', config: { password: 'of edited' } })
 })
 
-test('history waits for its batch while edits are sent, and an entry that two devices have replaced becomes two', async () => {
+test('history waits for its batch while edits and deletions are sent, and an entry that two devices have replaced becomes two', async () => {
   let ahead = 0
   const { first, second, vault } = await twoDevices({ clock: () => Date.now() + ahead })
   const run = (command: string, id = newId()): Entity => {
@@ -748,6 +748,16 @@ test('history waits for its batch while edits are sent, and an entry that two de
     }
     expect([conflicts, await commandsOf(first), await commandsOf(second)]).toEqual([0, expected, expected])
   }
+
+  const secret = run('login hunter2')
+  await first.store.putItem(secret)
+  await sync(first, second)
+  expect(await commandsOf(second)).toContain('login hunter2')
+  await first.store.putItem(run('who'))
+  await first.store.deleteItem(secret.id)
+  expect(await first.engine.pendingCount()).toBe(1)
+  await sync(first, second)
+  expect(await commandsOf(second)).toEqual(['free', 'id', 'ls'])
 })
 
 test('an item that was deleted in a vault which has left its account arrives again in another one', async () => {

@@ -141,7 +141,8 @@ async function finish(
   results: readonly SyncPushResult[],
   report: SyncReport,
 ): Promise<boolean> {
-  if (changes.some(({ type }) => isHistoryType(type))) context.session.historySentAt = context.clock()
+  if (changes.some(({ type, deleted }) => isHistoryType(type) && !deleted))
+    context.session.historySentAt = context.clock()
   const answers = await readAnswers(context, results)
   return context.write(async (store) => {
     const write = itemWrite(context, store)

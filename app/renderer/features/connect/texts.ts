@@ -160,7 +160,7 @@ export function connectFailureView(progress: ConnectProgress): ConnectFailureVie
   const title = isLost ? 'fail.titleLost' : isAtJump ? 'fail.titleJump' : notConnected
   return {
     title: { key: title, params: { host: label || host, jump: blamed?.label ?? host } },
-    reason: isLost && kind === 'CONNECTION_LOST' ? undefined : faultReason(fault, translateConnect),
+    reason: isLost && fault.kind === 'CONNECTION_LOST' ? undefined : faultReason(fault, translateConnect),
     said: wordsOf(fault, failure.message),
     at: stage && { key: `fail.at.${stage.kind}`, params: { host } },
     actions: actionsOf(kind, isAtJump),

@@ -11,6 +11,11 @@ test.each<[Partial<PaneStatus>, string, string | undefined]>([
   [{ state: 'closed', error: error('CONNECTION_REFUSED') }, 'end.ended', 'end.endedBody'],
   [{ error: error('KEY_PASSPHRASE_WRONG') }, 'end.auth', 'end.authBody'],
   [{ error: error('KEEPALIVE_TIMEOUT') }, 'end.lost', 'end.lostBody'],
+  [
+    { error: { ...error('CONNECTION_LOST'), fault: { kind: 'DATA_ALTERED', host: 'web' } } },
+    'end.lost',
+    'reason.DATA_ALTERED',
+  ],
   [{ error: error(undefined, 'Session ended: gone') }, 'end.lost', 'end.lostBody'],
   [{ error: error('DNS_FAILED') }, 'end.failed', 'reason.DNS_FAILED'],
   [{ error: error('NEW_KIND') }, 'end.failed', 'reason.other'],

@@ -40,6 +40,8 @@ const LOST_KINDS: ReadonlySet<string> = new Set([
   'NETWORK_UNREACHABLE',
   'CONNECT_TIMEOUT',
 ])
+/** Losses whose cause is known. */
+const EXPLAINED_KINDS: ReadonlySet<string> = new Set(['SERIAL_DISCONNECTED', 'DATA_ALTERED'])
 const TARGET_ACTIONS = { host: ['editHost'], quick: ['saveHost'], device: [] } as const
 
 /** The texts and buttons for a session that is not running. */
@@ -66,15 +68,16 @@ function sessionEndReason({ state, byUser, error }: PaneStatus): Reason {
   if (!error) return 'ended'
   const { message, kind = '' } = { ...error, ...error.fault }
   if (LOGIN_KINDS.test(kind)) return 'auth'
-  if (LOST_KINDS.has(kind) || message.startsWith('Session ended')) return 'lost'
+  if (LOST_KINDS.has(kind) || error.kind === 'CONNECTION_LOST' || message.startsWith('Session ended')) return 'lost'
   return state === 'closed' ? 'ended' : 'failed'
 }
 
 function bodyOf(reason: Reason, input: SessionEndInput): ConnectMessage | undefined {
   const { label: host, steady, exitCode: code, error } = input
   if (reason === 'reconnecting') return steady ? { key: 'end.steady' } : undefined
-  if (reason === 'failed' || error?.kind === 'SERIAL_DISCONNECTED')
-    return faultReason(error?.fault ?? { kind: error?.kind ?? '', host }, translateConnect)
+  const fault = error?.fault ?? { kind: error?.kind ?? '', host }
+  if (reason === 'failed' || (reason === 'lost' && EXPLAINED_KINDS.has(fault.kind)))
+    return faultReason(fault, translateConnect)
   if (reason === 'ended' && code) return { key: 'end.endedStatus', params: { host, code } }
   return { key: `end.${reason}Body`, params: { host } }
 }

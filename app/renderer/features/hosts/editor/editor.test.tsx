@@ -100,6 +100,19 @@ test('the form says that an identity logs in, or that it is gone', async () => {
   await expect.element(page.getByText(/^The login is that of the identity deployer \(deploy\)/)).toBeVisible()
 })
 
+test('a host whose vault closes meanwhile is not called deleted, and the form keeps what was typed', async () => {
+  const { main, stored } = await edit({ host: web })
+  await field('Label').fill('typed')
+  stored.splice(0)
+  main.answers['vaults.list'] = () => []
+  main.emit('entities.changed', { types: ['host'], ids: [web.id] })
+  await expect.element(page.getByText(/^Your access has ended/)).toBeVisible()
+  const closed = { vaultId: vault.id, teamId: 't', name: 'Ops', code: 'TEAM_DEVICE_GATED', isHidden: true }
+  main.emit('sync.state', { status: 'idle', pending: 0, closedVaults: [closed] })
+  await expect.element(page.getByText('Closed on this device: Ops')).toBeVisible()
+  await expect.element(field('Label')).toHaveValue('typed')
+})
+
 test('an error in the collapsed advanced section is shown and focused', async () => {
   const { saved } = await edit({ host: web })
   await field('Connect timeout (s)').fill('500')
