@@ -27,7 +27,7 @@ export async function withoutHeld<Item extends StoredRecord>(context: Context, r
 
 export async function getVault(context: Context, vaultId: string): Promise<Vault> {
   const vault = (await context.store.listVaults()).find(({ id }) => id === vaultId)
-  if (!vault) throw new VelmarchError('VAULT_NOT_FOUND', `No vault ${vaultId}`)
+  if (!vault) throw new VelmarchError('VAULT_NOT_FOUND', 'The vault is no longer on this device')
   if (isHeld(vault)) throw new VelmarchError('VAULT_NOT_FOUND', 'The vault is closed on this device')
   return vault
 }

@@ -11,7 +11,7 @@ import type { SyncedSettings } from '#core-model/settings/synced-settings'
 import type { ItemWire } from '#contract/api/sync'
 import { sealItem } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
-import { base, groupIn, hostIn, identityIn, keyIn, tagIn } from '../../../test/profile/records.ts'
+import { base, groupIn, hostIn, identityIn, keyIn, tagIn, vaultWith } from '../../../test/profile/records.ts'
 import { crypto, openApp } from '../../../test/profile/profile.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { tryToLoseEdits } from '../../../test/servers/sync-trial.ts'
@@ -758,4 +758,17 @@ test('history waits for its batch while edits and deletions are sent, and an ent
   expect(await first.engine.pendingCount()).toBe(1)
   await sync(first, second)
   expect(await commandsOf(second)).toEqual(['free', 'id', 'ls'])
+})
+
+test('an item that was deleted in a vault which has left its account arrives again in another one', async () => {
+  const { first, second, vault } = await twoDevices()
+  const left = vaultWith('owner')
+  const host = hostIn(left)
+  await second.store.upsertVault(left)
+  await second.store.putItem(host, { fromSync: { revision: 7 } })
+  await second.store.deleteItem(host.id)
+  await first.store.putItem({ ...host, vaultId: vault.id })
+  await sync(first, second)
+  expect(await second.store.getItem(host.id)).toMatchObject({ vaultId: vault.id, dirty: false })
+  expect(await second.store.outbox.find([host.id])).toEqual(new Map())
 })

@@ -223,6 +223,13 @@ async function applyServed(
   if (served.length === 0) return
   const write = itemWrite(context, store)
   const waiting = await store.outbox.find(served.map(({ wire }) => wire.id))
+  // Nobody sends the deletions of a vault that has left its account or folder. The item may come back in another one.
+  const left = new Set((await store.listVaults()).flatMap(({ id, kind }) => (kind === 'local' ? id : [])))
+  const unsent = [...waiting.values()].filter(
+    ({ op, vaultId }) => op === 'delete' && left.has(vaultId) && !vaults.has(vaultId),
+  )
+  await store.outbox.ack(unsent.map(({ seq }) => seq))
+  for (const { itemId } of unsent) waiting.delete(itemId)
   const planned = new Map((await plannedDeletions(store)).map((deletion) => [deletion.id, deletion]))
   const plannedBefore = planned.size
   const live = new Map<string, ServedVersion>()

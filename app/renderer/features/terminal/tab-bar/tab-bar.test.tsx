@@ -118,7 +118,7 @@ test('the open tab menu follows its session, includes the entries of features, a
   forThisTest(registerSessionMenuEntries({ order: 1, menus: ['tab'], entriesFor }))
   await userEvent.keyboard('{Control>}{Shift>}M{/Shift}{/Control}')
   await expect.element(item('Record a')).toBeVisible()
-  expect(disabledItems().slice(0, 2)).toEqual(['Reconnect', 'Broadcast input to all panesCtrl+Alt+B'])
+  expect(disabledItems().slice(0, 2)).toEqual(['Reconnect', 'Broadcast input to all panes'])
   main.emit('session.state', { sessionId: 's1', state: 'closed' })
   await expect.poll(() => disabledItems()[0]).toBe('Disconnect')
   main.emit('session.state', { sessionId: 's1', state: 'ready' })
