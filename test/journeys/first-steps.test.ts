@@ -149,7 +149,8 @@ test('after a crash of the core, the pane reports it and gets a new session', as
   await page.keyboard.press('Control+Shift+K')
   await eventually(async () => expect((await lines()).join('')).toMatch(/^\S+[$#] unfinished$/))
   process.kill(descendants(application.pid).find(({ line }) => line.includes('core/main.ts'))!.pid, 'SIGKILL')
-  await page.getByRole('alert').getByRole('button', { name: 'Reconnect' }).click()
+  await page.getByText('The connection to Local terminal was lost').waitFor()
+  await button('Try again').click()
   await shows(page, /[$#]\s*$/)
 })
 

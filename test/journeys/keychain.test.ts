@@ -33,7 +33,7 @@ test('a new key is installed on a host with the password, and then logs in with 
   await button('Close').first().click()
 
   await button('Hosts').click()
-  await page.getByText('web', { exact: true }).dblclick()
+  await page.getByRole('option', { name: 'web' }).dblclick()
   await page.getByLabel('Passphrase', { exact: true }).fill('open sesame')
   await page.keyboard.press('Enter')
   await shows(page, /\$/)

@@ -91,7 +91,7 @@ const ANN = { first: 'ann@web:~$ ', prompt: 'ann@web:~$ ', entered: 'ann@web:~$ 
 const PLAIN = { ...ANN, first: '$ ', prompt: '$ ', entered: '$ sudo id' }
 const SWITCH = { ...ANN, first: 'switch1>', prompt: 'switch1>', entered: 'switch1>enable', line: 'Password: ' }
 const SUDO = '[sudo] password for ann: '
-type Question = Omit<Parameters<typeof asksForOwnPassword>[0], 'isAway' | 'isChosen'> & { isAway?: boolean }
+type Question = Omit<Parameters<typeof asksForOwnPassword>[0], 'typed' | 'isAway' | 'isChosen'> & { isAway?: boolean }
 test.each<[Question, isOwn: boolean, isOwnIfChosen: boolean]>([
   [{ ...ANN, prompt: 'root@web:~# ', line: '[sudo] Passwort für ann: ' }, true, true],
   [{ ...ANN, line: '[sudo: authenticate] Password: ' }, true, true],
@@ -108,7 +108,7 @@ test.each<[Question, isOwn: boolean, isOwnIfChosen: boolean]>([
   [{ ...ANN, first: undefined, prompt: '', entered: 'web login: root', line: 'Password: ' }, false, true],
   [{ ...ANN, first: undefined, prompt: '', entered: '', line: 'Password: ' }, false, true],
 ])('%j is the own machine’s question about the own account: %s; for a chosen password: %s', (question, ...expected) =>
-  expect([false, true].map((isChosen) => asksForOwnPassword({ isAway: false, ...question, isChosen }))).toEqual(
-    expected,
-  ),
+  expect(
+    [false, true].map((isChosen) => asksForOwnPassword({ typed: '', isAway: false, ...question, isChosen })),
+  ).toEqual(expected),
 )

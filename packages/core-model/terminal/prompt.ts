@@ -121,6 +121,8 @@ export interface PasswordQuestion {
   line: string
   /** The line that was entered before it. */
   entered: string
+  /** The keys of that line, without what completion and history have added. */
+  typed: string
   /** The prompt at which that command was typed. */
   prompt: string
   /** The prompt of the shell in which the session began; undefined during the login. */
@@ -145,7 +147,7 @@ const ASKS_FOR_OTHERS =
  * prompt.
  */
 export function asksForOwnPassword(question: PasswordQuestion): boolean {
-  const { line, entered, prompt, first, isAway, account, isChosen } = question
+  const { line, entered, typed, prompt, first, isAway, account, isChosen } = question
   if (!isSecretPromptLine(line)) return false
   if (first === undefined) {
     if (isAway || ownerOf(line)) return false
@@ -155,7 +157,8 @@ export function asksForOwnPassword(question: PasswordQuestion): boolean {
   if (account === null) return /passphrase/i.test(line)
 
   const [beforeSudo = '', ...sudo] = entered.slice(entered.startsWith(prompt) ? prompt.length : 0).split(/\bsudo\b/)
-  if (ASKS_FOR_OTHERS.test(beforeSudo)) return false
+  // A slow host may have shown another prompt first, and the command only after it.
+  if ([beforeSudo, typed.split('sudo', 1)[0]!].some((command) => ASKS_FOR_OTHERS.test(command))) return false
   if (!SUDO.test(line)) return isChosen
   if (line.startsWith('[sudo: authenticate] Password:')) return isChosen || sudo.length > 0
   return wordsOf(line).includes(account) && (isChosen || sudo.length > 0)

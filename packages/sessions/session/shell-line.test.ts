@@ -89,7 +89,7 @@ test('after ssh, a prompt that names no machine gets nothing until the connectio
     await type('\r')
     await isFree()
     await type(connect)
-    await until(/password: [^]*password: /)
+    await until(/ssh -o[^]*ssh -o[^]*password: $/)
     expect(sessions.asksForPasswordOf(id, server.username, { isChosen: true })).toBe(false)
     await type(`${TEST_PASSWORD}\r`)
     // Until then, ssh discards what is typed.
@@ -118,6 +118,20 @@ test.each([
     show(at % 2 === 0 ? `${turn}\r\n` : turn)
   }
   expect(line.problem()).toBe(problem)
+})
+
+test('the password of another machine is not asked for by this one, even if a late prompt hides the command', () => {
+  const line = new ShellLine(() => {})
+  const show = (text: string) => line.output(Buffer.from(text), text)
+  const type = (text: string) => {
+    for (const key of text) line.take(key, { hasStream: true, isShared: false })
+  }
+  show('$ ')
+  type('\r')
+  show('\r\n$ ')
+  type('ssh ada@db\r')
+  show("\r\n$ ssh ada@db\r\nada@db's password: ")
+  expect(line.asksForPasswordOf('ada', true)).toBe(false)
 })
 
 test('a line that is typed into several sessions goes on only where it was begun', () => {

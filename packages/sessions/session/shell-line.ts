@@ -175,6 +175,7 @@ export class ShellLine {
         line: this.#shown,
         // The end of a command that is longer than a row covers its beginning.
         entered: entered.startsWith(this.#startedAt) ? entered : this.#startedAt + this.#enteredKeys,
+        typed: this.#enteredKeys,
         prompt: this.#startedAt,
         first: this.#first,
         isAway: this.#distance > 0,

@@ -36,6 +36,8 @@ const OPENING: Record<ConnectProtocol, [underWay: ConnectTextKey, toDo: ConnectT
 }
 const DIALLING = { direct: 'step.dial', proxy: 'step.dialProxy', tunnel: 'step.dialTunnel' } as const
 
+/** How a running session is lost. */
+const LOSSES: ReadonlySet<string> = new Set(['CONNECTION_LOST', 'SERIAL_DISCONNECTED', 'CORE_CRASHED'])
 export const LOGIN_KINDS = /^(?:AUTH|KEY_|NEEDS_INPUT$)/
 /** Errors that a retry cannot avoid. */
 const HOPELESS_KINDS = /^(?:NOT_FOUND|MOSH_CHAIN_UNSUPPORTED|MOSH_CLIENT_MISSING)$/
@@ -155,7 +157,7 @@ export function connectFailureView(progress: ConnectProgress): ConnectFailureVie
   const isAtJump = blamed?.kind === 'jump'
   const stage = stages.find(({ id }) => id === failure.stageId)
   // No stage has failed when a running session drops.
-  const isLost = !stage && (kind === 'CONNECTION_LOST' || kind === 'SERIAL_DISCONNECTED')
+  const isLost = !stage && LOSSES.has(kind)
   const notConnected = progress.reconnect ? 'fail.titleReconnect' : 'fail.title'
   const title = isLost ? 'fail.titleLost' : isAtJump ? 'fail.titleJump' : notConnected
   return {
