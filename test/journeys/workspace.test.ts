@@ -70,9 +70,9 @@ test('a host is found by some of its letters, and shows its load', async () => {
   await shows(page, /\$/)
   await skipConnectScreen(page)
   await page.getByRole('meter', { name: 'Memory' }).waitFor()
-  // Waits until the shell integration is set up, because only a shell with it reports its folder.
-  await expect.poll(async () => (await rowsOf(page).innerText()).trim()).toMatch(/^\S+\$$/)
-  await type(`cd /usr/share; printf '\\033]7;file://%s\\007' "$PWD"\n`)
+  // Only a shell whose integration is set up reports its folder.
+  await expect.poll(() => tab('prod-web').textContent()).toMatch(/^prod-web./)
+  await type('cd /usr/share\n')
   await tab('prod-web').getByText('share').waitFor()
 })
 
