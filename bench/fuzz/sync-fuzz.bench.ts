@@ -1,5 +1,5 @@
-// Three devices edit while answers are lost and the account server is killed or restored from a backup. Pass a seed as argument to repeat the
-// edits, in roughly the same order.
+// Three devices edit while answers are lost and the account server is killed or restored from a backup. Pass a seed as
+// argument to repeat the edits, in roughly the same order.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

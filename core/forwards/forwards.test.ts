@@ -97,6 +97,13 @@ describe.each(['local', 'remote', 'dynamic'] as const)('a %s forward', (type) =>
   })
 })
 
+test('a connection that is closed while a forward uses it is not reported as damaged', async () => {
+  const connId = await connectTo(core, server)
+  const { fwdId } = await start(connId, 'local')
+  await core.methods['conn.close']({ connId, force: true })
+  await stateOf(fwdId).toMatchObject({ state: 'error', error: { details: { fault: { kind: 'CONNECTION_LOST' } } } })
+})
+
 test('an address that cannot be listened on is refused with its error code', async () => {
   const connId = await connectTo(core, server)
   for (const [type, more, code] of [

@@ -6,8 +6,7 @@ import type { JsonRpcPeer } from '#rpc/peer'
 import type { Endpoint, ForwardRule } from '#rpc/types'
 import { orAbort } from '../abort.ts'
 import type { Area } from '../area.ts'
-import { lostError } from '../connect-errors.ts'
-import type { Connection, Connections } from '../ssh/connections.ts'
+import { type Connection, type Connections, endError } from '../ssh/connections.ts'
 import { openTunnel } from '../ssh/route.ts'
 import { type ListenerContext, listenLocally, listenOnHost } from './listeners.ts'
 import { serveSocks } from './socks.ts'
@@ -113,8 +112,5 @@ class Forward implements ListenerContext {
     this.#app.notify('fwd.state', { fwdId: this.fwdId, state: 'active', activeConnections: this.#sockets.size })
   }
 
-  readonly #onConnectionEnd = (): void => {
-    const { lost, hops } = this.#connection
-    this.end(lost ? RpcError.fromData(lost) : lostError(hops.at(-1)!.label, { message: 'The connection was closed' }))
-  }
+  readonly #onConnectionEnd = (): void => this.end(endError(this.#connection, 'The connection was closed'))
 }

@@ -2,9 +2,8 @@ import { once } from 'node:events'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import { orAbort } from '../abort.ts'
-import { lostError } from '../connect-errors.ts'
 import type { FileSystem } from '../files/file-system.ts'
-import type { Connection } from '../ssh/connections.ts'
+import { type Connection, endError } from '../ssh/connections.ts'
 import { startSession } from '../ssh/session.ts'
 import { abandon, type Channel, type Program, RefusedRequest, widenWindow } from '../ssh/ssh2.ts'
 import { TimeLimit } from '../time-limit.ts'
@@ -18,8 +17,6 @@ import { ShellFiles } from './shell-files.ts'
 const START_MS = 20_000
 /** Adds half to the library's window, which limits downloads from distant hosts. `Pace` keeps the queue short. */
 const EXTRA_WINDOW_BYTES = 1024 * 1024
-
-const CLOSED = { message: 'The SFTP channel is closed' }
 
 export interface SftpChannel {
   files: FileSystem
@@ -66,7 +63,7 @@ async function openBy(way: Way, connection: Connection, signal: AbortSignal): Pr
   const end = new AbortController()
   const ended = once(end.signal, 'abort')
   const close = (): void => {
-    end.abort(connection.lost ? RpcError.fromData(connection.lost) : lostError(connection.hops.at(-1)!.label, CLOSED))
+    end.abort(endError(connection, 'The SFTP channel is closed'))
     abandon(channel)
   }
   // Unread output would fill the channel's window.

@@ -30,6 +30,11 @@ export interface Connection {
   lost?: RpcErrorData
 }
 
+/** The error of what ran over a connection and has ended, with it or alone. */
+export function endError({ lost, hops }: Connection, message: string): RpcError {
+  return lost ? RpcError.fromData(lost) : lostError(hops.at(-1)!.label, { message, level: 'client-socket' })
+}
+
 export class Connections {
   readonly #app: JsonRpcPeer
   readonly #open = new Map<string, Connection>()

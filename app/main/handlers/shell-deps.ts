@@ -35,7 +35,7 @@ export interface ShellDeps {
   windowChrome: WindowChrome
   menu: Pick<AppMenu, 'model' | 'run'>
   cli: Pick<CliLink, 'status'>
-  /** These two do nothing if the person would lose something and declines. */
+  /** Does nothing if the person would lose something and declines. */
   relaunch(): Promise<void>
 
   profiles: Pick<ProfileManager, 'list' | 'create'> & {

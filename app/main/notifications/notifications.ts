@@ -102,12 +102,12 @@ export class DesktopNotifications {
   /** Closing them could lose work, so open local terminals outlive the permission for new ones. */
   #reportLocalShells(manager: SessionManager): void {
     const { policy } = this.#context.app
-    const rule = policy.effectiveFor(OWN_SCOPE)['localShell.allowed']
+    const rule = effective(policy.effectiveFor(OWN_SCOPE), 'localShell.allowed')
     const wasForbidden = this.#areShellsForbidden
-    this.#areShellsForbidden = effective({ 'localShell.allowed': rule }, 'localShell.allowed')?.value === false
+    this.#areShellsForbidden = rule?.value === false
     if (!this.#areShellsForbidden || wasForbidden || !manager.list().some(({ protocol }) => protocol === 'local'))
       return
-    const [teamId] = (rule?.locked ?? rule?.default)?.teams ?? []
+    const [teamId] = rule?.by?.teams ?? []
     const name = policy.current().teams.find((team) => team.teamId === teamId)?.teamName ?? null
     const params = { name, detailKey: 'team.accessChanged.localShell' } as const
     this.hub.notify({ kind: 'team.accessChanged', params, source: { teamId }, actions: ['open-teams'] })
@@ -127,10 +127,9 @@ export class DesktopNotifications {
   /** The window that has the session performs the notification's action. */
   #onClick(id: string): void {
     const { options, isClosed } = this.#context
-    const pageOf = (progressId: string) => this.#context.pageOf(progressId)
     const { sessionId, connectId } = this.#hub?.store.get(id)?.source ?? {}
     const shownAs = sessionId ?? connectId
-    const pageId = options.activateWindow(shownAs === undefined ? undefined : pageOf(shownAs))
+    const pageId = options.activateWindow(shownAs === undefined ? undefined : this.#context.pageOf(shownAs))
     // Notifications on screen outlive their profile.
     if (pageId === undefined || isClosed || this.#context.isLocked()) return
     const clicked = this.#hub?.clicked(id)
