@@ -22,6 +22,7 @@ const MAX_VALUES = 2_000_000
 
 const port = parentPort!
 const waiting = new Map<number, PromiseWithResolvers<never>>()
+let lastId = 0
 const post = (message: ParseMessage): void => port.postMessage(message)
 
 port.on('message', (answer: ParseAnswer) => {
@@ -33,7 +34,7 @@ port.on('message', (answer: ParseAnswer) => {
 
 function ask<Answer>(question: 'read' | 'glob', text: string): Promise<Answer> {
   const asked = Promise.withResolvers<never>()
-  const id = waiting.size === 0 ? 0 : Math.max(...waiting.keys()) + 1
+  const id = ++lastId
   waiting.set(id, asked)
   post({ id, question, text })
   return asked.promise

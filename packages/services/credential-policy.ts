@@ -40,8 +40,8 @@ export async function finishCredentialPolicy(entities: EntityService): Promise<v
  */
 export function applyCredentialPolicy(entities: EntityService): Promise<void> {
   return entities.transaction(async (inner) => {
-    await inner.context.store.meta.set(APPLIED, inner.context.settings()['sync.syncCredentials'])
     const { store } = inner.context
+    await store.meta.set(APPLIED, inner.context.settings()['sync.syncCredentials'])
     for (const vault of (await visibleVaults(inner.context)).filter(isPersonalKind)) {
       const isActive = credentialPolicyActive(inner.context, vault)
       const withdrawn = []

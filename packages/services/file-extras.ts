@@ -2,7 +2,7 @@ import { createHmac } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { KnownHost, Tag } from '#core-model/hosts/hosts'
-import { bareKey, hostPatternMatches, knownHostPatternFor } from '#core-model/hosts/known-hosts'
+import { bareKey, hostPatternMatches, knownHostPatternFor, sameKey } from '#core-model/hosts/known-hosts'
 import type { Entity } from '#core-model/records/entities'
 import type { FileExtra } from '#core-model/records/file-extras'
 import type { ImportDraft } from '#core-model/records/import-records'
@@ -127,7 +127,7 @@ async function tagExtras(
   )
   return [...named].flatMap(([tag, { name }]) => {
     const joining = addresses.get(tag)
-    return joining ? { id: tagExtraId(tag), kind: 'tag' as const, name, addresses: shown(joining) } : []
+    return joining ? { id: tagExtraId(tag), kind: 'tag' as const, name, addresses: shownNames(joining) } : []
   })
 }
 
@@ -150,8 +150,8 @@ interface Level {
   config: ConfigOverrides
 }
 
-/** More addresses would not fit into the question. */
-const SHOWN_ADDRESSES = 8
+/** More names or addresses would not fit into the question. */
+const SHOWN_NAMES = 8
 
 /** One for each host or group that turns it on, with the hosts that inherit it. */
 function forwardingExtras(levels: readonly Level[]): FileExtra[] {
@@ -170,12 +170,12 @@ function forwardingExtras(levels: readonly Level[]): FileExtra[] {
     addresses.get(at?.id)?.push(address)
   }
   return [...addresses].map(([id = '', reached]) => {
-    return { id, kind: 'agentForwarding', name: byId.get(id)?.name ?? '', addresses: shown(reached) }
+    return { id, kind: 'agentForwarding', name: byId.get(id)?.name ?? '', addresses: shownNames(reached) }
   })
 }
 
-const shown = (addresses: readonly string[]): string[] =>
-  addresses.length > SHOWN_ADDRESSES ? [...addresses.slice(0, SHOWN_ADDRESSES), '…'] : [...addresses]
+export const shownNames = (names: readonly string[]): string[] =>
+  names.length > SHOWN_NAMES ? [...names.slice(0, SHOWN_NAMES), '…'] : [...names]
 
 type IncomingKey = KnownHostDraft & { id: string }
 
@@ -195,7 +195,7 @@ async function hostKeyExtras(entities: EntityService, incoming: readonly Incomin
     } else if (marker === 'cert-authority' || isGlob(host)) extras.push({ ...about, kind: 'authority' })
     else {
       const keys = await trusted.of(host)
-      if (keys.length > 0 && !keys.some((entry) => bareKey(entry.publicKey) === bareKey(publicKey)))
+      if (keys.length > 0 && !keys.some((entry) => sameKey(entry.publicKey, publicKey)))
         extras.push({ ...about, kind: 'hostKey' })
     }
   }

@@ -2,7 +2,7 @@ import type { HistoryType } from '#core-model/records/history'
 import { mapInSlices } from '#store/time-slice'
 import type { RecordOf } from '#store/types'
 
-type HistoryRecord = RecordOf<HistoryType>
+export type HistoryRecord = RecordOf<HistoryType>
 
 /**
  * On one host, by all who use it. Shells remember as many, and completion ranks a command that has dropped behind 500
@@ -17,7 +17,7 @@ const QUICK_CONNECTIONS_KEPT = 200
 export const connectionsKept = (hostId: string | null): number =>
   hostId === null ? QUICK_CONNECTIONS_KEPT : CONNECTIONS_KEPT
 
-export interface Surplus {
+interface Surplus {
   record: HistoryRecord
   /** The newest record of the same command, which also counts the uses of this one. */
   keptId?: string

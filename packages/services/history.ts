@@ -6,15 +6,14 @@ import { type CommandHistory, type ConnectionHistory, type HistoryType, usesAt }
 import { mapInSlices } from '#store/time-slice'
 import type { RecordOf } from '#store/types'
 import type { EntityService } from './context.ts'
-import { COMMANDS_KEPT, connectionsKept, newestFirst, surplusOf, timeOf } from './history-bounds.ts'
+import { COMMANDS_KEPT, connectionsKept, type HistoryRecord, newestFirst, surplusOf, timeOf } from './history-bounds.ts'
 import type { People } from './people.ts'
-import { getPersonalVault } from './personal-vault.ts'
+import { ownedBy } from './personal-vault.ts'
 import { visibleVaults } from './vault-rules.ts'
 
 const logger = createLogger('core-services.history')
 
 export type HistoryKind = 'connection' | 'command'
-type HistoryRecord = RecordOf<HistoryType>
 type Place = Pick<HistoryRecord, 'vaultId' | 'hostId'>
 
 /** More than anybody scrolls through, and a window gets them again after each command. */
@@ -172,10 +171,8 @@ export class HistoryService {
       .sort(newestFirst)
   }
 
-  /** Tells the person's own records in shared vaults from those of teammates. */
   async #ownership(): Promise<(record: HistoryRecord) => boolean> {
-    const [{ id: home }, me] = [await getPersonalVault(this.#entities.context), await this.#people.me()]
-    return ({ vaultId, updatedBy }) => vaultId === home || updatedBy === undefined || updatedBy === me
+    return ownedBy(this.#entities.context, await this.#people.me())
   }
 
   async #writableIds(): Promise<ReadonlySet<string>> {

@@ -2,6 +2,7 @@ import type { Vault } from '#core-model/records/entities'
 import { VelmarchError } from '#core-model/errors'
 import { visibleVaults } from './vault-rules.ts'
 import type { ServiceContext } from './context.ts'
+import type { StoredRecord } from '#store/types'
 
 /** The stored id of the local vault that is the personal one if there are several and no account. */
 export const PRIMARY_LOCAL_META = 'vaults.primaryLocal'
@@ -24,4 +25,13 @@ export async function getPersonalVault({ store }: Pick<ServiceContext, 'store'>)
 export async function listVaults(context: Pick<ServiceContext, 'store'>): Promise<Vault[]> {
   const primaryId = await context.store.meta.peek(PRIMARY_LOCAL_META)
   return (await visibleVaults(context)).toSorted((a, b) => Number(b.id === primaryId) - Number(a.id === primaryId))
+}
+
+/** Tells the person's own records, also those in shared vaults, from those of teammates. `me` is the signed-in user. */
+export async function ownedBy(
+  context: Pick<ServiceContext, 'store'>,
+  me: string | null,
+): Promise<(record: Pick<StoredRecord, 'vaultId' | 'updatedBy'>) => boolean> {
+  const home = await getPersonalVault(context)
+  return ({ vaultId, updatedBy }) => vaultId === home.id || updatedBy === undefined || updatedBy === me
 }

@@ -6,7 +6,7 @@ import { isHistoryType } from '#core-model/records/history'
 import type { RestoreChoices } from '#core-model/records/restore-plan'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
-import { extrasOfRecords, withoutRecordExtras } from '../file-extras.ts'
+import { extrasOfRecords, shownNames, withoutRecordExtras } from '../file-extras.ts'
 import { storeSettings } from '../settings-storage.ts'
 import { countsOf } from '../snapshots/file.ts'
 import { visibleVaults } from '../vault-rules.ts'
@@ -31,8 +31,6 @@ interface Plan extends Placement {
 }
 
 const REPLACEMENTS = 'replacements'
-/** More names would not fit into the question. */
-const SHOWN_NAMES = 8
 const BACKGROUND: FileExtra = { id: 'background', kind: 'background' }
 
 export async function previewRestore(
@@ -124,10 +122,8 @@ async function planRestore(
   }
   if (source === 'backup') {
     const extras = await extrasOfRecords(entities, foreign)
-    if (names.length > 0) {
-      const shown = names.length > SHOWN_NAMES ? [...names.slice(0, SHOWN_NAMES), '…'] : names
-      extras.unshift({ id: REPLACEMENTS, kind: 'replacements', count: names.length, names: shown })
-    }
+    if (names.length > 0)
+      extras.unshift({ id: REPLACEMENTS, kind: 'replacements', count: names.length, names: shownNames(names) })
     return { ...plan, extras }
   }
 

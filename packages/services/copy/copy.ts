@@ -15,13 +15,14 @@ import type { StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from '../cloud-secrets.ts'
 import type { EntityService } from '../context.ts'
 import { withoutSecrets } from '../credential-secrets.ts'
+import type { HistoryRecord } from '../history-bounds.ts'
 import { loadResolveSnapshot } from '../hosts.ts'
 import { type Place, routeLeftBehind } from '../inherited-route.ts'
-import { getPersonalVault } from '../personal-vault.ts'
+import { getPersonalVault, ownedBy } from '../personal-vault.ts'
 import { keepsItemsInTeam } from '../vault-policy.ts'
 import { sortForWrite } from '../write-order.ts'
 import { withInherited } from './inherited.ts'
-import { buildPlan, type CopyPlan, type HistoryRecord } from './plan.ts'
+import { buildPlan, type CopyPlan } from './plan.ts'
 import { type NewIds, remap } from './remap.ts'
 
 /**
@@ -119,13 +120,10 @@ async function historyToMove(
   targetVaultId: string,
   me: string | null,
 ): Promise<HistoryRecord[]> {
-  const home = await getPersonalVault(entities.context)
   const isShared = !isPersonalKind(await getVault(entities.context, targetVaultId))
   const connections = await entities.listAll('connection_history')
   const commands = isShared ? [] : await entities.listAll('command_history')
-  return [...connections, ...commands].filter(
-    ({ vaultId, updatedBy }) => vaultId === home.id || updatedBy === undefined || updatedBy === me,
-  )
+  return [...connections, ...commands].filter(await ownedBy(entities.context, me))
 }
 
 /** A copy takes no history along; a move does, even if it is empty. */

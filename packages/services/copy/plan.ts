@@ -4,13 +4,12 @@ import { newId } from '#core-model/ids'
 import { tagKey } from '#core-model/records/tags'
 import { isPersonalKind, validationError } from '../vault-rules.ts'
 import { yieldIfOverdue } from '#store/time-slice'
-import type { RecordOf, StoredRecord } from '#store/types'
+import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
 import { dependantsIn } from '../dependants.ts'
+import type { HistoryRecord } from '../history-bounds.ts'
 
 const CREDENTIAL_LINK_TYPES: readonly EntityType[] = ['identity', 'key', 'certificate']
-
-export type HistoryRecord = RecordOf<'connection_history' | 'command_history'>
 
 /** All ids in the plan are those of the originals, except for the values of `newIds`. */
 export interface CopyPlan {

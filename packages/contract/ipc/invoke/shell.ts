@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { type InvokeTable, Nothing } from '../conventions.ts'
+import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
 import { MenuNode } from '../views/menu.ts'
 import { TitleBarLook, WindowChromeView, WindowControlAction, WindowResizeDrag } from '../views/window.ts'
 
@@ -42,7 +42,7 @@ export const shellInvokes = {
   /** Whether closing the window would lose something that was typed in it. */
   'window.setUnsaved': { in: z.object({ unsaved: z.boolean() }), out: Nothing },
   /** In how many terminals of the window closing it would end a command. */
-  'window.setRunning': { in: z.object({ terminals: z.number().int().min(0) }), out: Nothing },
+  'window.setRunning': { in: z.object({ terminals: UInt }), out: Nothing },
   /** Some platforms cannot exclude a window from screenshots. */
   'window.setContentProtection': { in: Enabled, out: z.object({ isProtected: z.boolean() }) },
   'window.chrome': { in: Nothing, out: WindowChromeView },

@@ -3,10 +3,10 @@ import { TypingProblem } from '#core-model/terminal/prompt'
 import { LogLevel, RpcErrorData } from '#rpc/types'
 import { SessionId, UInt } from '../conventions.ts'
 
-/** "ready" means that a stream is open and attached, not that the shell has shown its prompt. */
 export const LeftBehind = z.object({ sessionIds: z.array(z.string()), sftpIds: z.array(z.string()) })
 export type LeftBehind = z.infer<typeof LeftBehind>
 
+/** "ready" means that a stream is open and attached, not that the shell has shown its prompt. */
 export const SessionState = z.enum(['connecting', 'authenticating', 'ready', 'reconnecting', 'closed', 'error'])
 export type SessionState = z.infer<typeof SessionState>
 
