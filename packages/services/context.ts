@@ -1,6 +1,6 @@
 import type { EntityType } from '#core-model/base'
 import type { Identity, SshKey } from '#core-model/keys/credentials'
-import type { Entity, Vault } from '#core-model/records/entities'
+import type { Entity } from '#core-model/records/entities'
 import type { Group, Host, Tag } from '#core-model/hosts/hosts'
 import type { ImportDraft, ImportKind } from '#core-model/records/import-records'
 import type { EffectivePolicy } from '#core-model/policy/policy'
@@ -50,7 +50,7 @@ export interface EntityService {
   readonly context: ServiceContext
   list<Type extends EntityType>(type: Type, vaultId: string): Promise<RecordOf<Type>[]>
   /** Also reads a vault that is neither shown nor used. */
-  listOf<Type extends EntityType>(vault: Pick<Vault, 'id'>, type: Type): Promise<RecordOf<Type>[]>
+  listEvenHeld<Type extends EntityType>(type: Type, vaultId: string): Promise<RecordOf<Type>[]>
   /** Of all vaults. Only for lists that show or change them all: a record acts only in its own vault. */
   listAll<Type extends EntityType>(type: Type): Promise<RecordOf<Type>[]>
   /**

@@ -64,7 +64,7 @@ class Entities implements EntityService {
     return record?.vaultId === vaultId && isOfType<Type>(record, type) ? record : undefined
   }
 
-  async listOf<Type extends EntityType>({ id: vaultId }: Pick<Vault, 'id'>, type: Type): Promise<RecordOf<Type>[]> {
+  async listEvenHeld<Type extends EntityType>(type: Type, vaultId: string): Promise<RecordOf<Type>[]> {
     return this.#secrets.mergeAll(await this.context.store.listItems({ type, vaultId }))
   }
 

@@ -50,7 +50,7 @@ export function readVaults(
     const contents = []
     for (const { held: _, ...vault } of vaults.sort(byId)) {
       const lists = []
-      for (const type of types) lists.push(await inner.listOf(vault, type))
+      for (const type of types) lists.push(await inner.listEvenHeld(type, vault.id))
       contents.push({ vault, entities: await mapInSlices(lists.flat().sort(byId), stripRowMeta) })
     }
     return contents
