@@ -34,9 +34,10 @@ export function SyncStatusRow({ title, state, problem, hasProblems, onReport, ch
     attempt(async () => {
       const report = await invoke('sync.now')
       const text = reportText(report, hasProblems(report))
+      const [reason] = report.errors.map(syncReason)
       toast(
         hasProblems(report)
-          ? { title: text, description: report.errors.slice(0, 1).map(syncReason).join(''), variant: 'warning' }
+          ? { title: text, description: reason, variant: 'warning' }
           : { title: text, variant: 'success' },
       )
       setResult(text)

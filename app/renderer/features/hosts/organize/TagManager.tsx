@@ -98,7 +98,7 @@ function TagRow({ tag, tags, count, onUnsaved, onDeleted }: TagRowProps) {
     return () => onUnsaved(tag.id, false)
   }, [onUnsaved, tag.id, isUnsaved])
 
-  const rename = useSubmit(!isReadOnly && name !== '' && name !== tag.name, async () => {
+  const rename = useSubmit(!isReadOnly && name !== '' && isUnsaved, async () => {
     const clashes = tags.some(
       (other) => other.id !== tag.id && other.vaultId === tag.vaultId && tagKey(other.name) === tagKey(name),
     )

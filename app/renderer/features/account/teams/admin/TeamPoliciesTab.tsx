@@ -19,7 +19,7 @@ import { useNow } from '../../../../state/clock.ts'
 import { explained, needsProposal } from '../refusals.ts'
 import { useStepUp } from '../step-up.tsx'
 import { refreshTeams } from '../team-queries.ts'
-import { nameOf } from '../team.ts'
+import { isProposing, nameOf } from '../team.ts'
 import { closedHereBy } from './closing.ts'
 import {
   type PolicyChange,
@@ -50,8 +50,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
   )
   const teamId = team.id
   const isOwner = view?.mine === true
-  /** An admin can only propose changes. */
-  const isOwnersAlone = !isOwner && view?.authz === 1
+  const canOnlyPropose = isProposing(view)
   const canManage = isOwner || view?.myPerms?.includes('policies.manage') === true
 
   const saml = useQuery({
@@ -81,7 +80,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
 
   async function save() {
     setProposed(false)
-    const codes = closing || isOwnersAlone ? [] : await closedHereBy(changes, isOwner)
+    const codes = closing || canOnlyPropose ? [] : await closedHereBy(changes, isOwner)
     setClosing(codes.length > 0 ? codes : undefined)
     if (codes.length > 0) return
     for (const change of inSigningOrder(changes)) {
@@ -92,7 +91,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
 
   async function sign(change: PolicyChange) {
     try {
-      if (!isOwnersAlone) return await stepUp.run(() => invoke('teams.policy.set', { teamId, ...change }))
+      if (!canOnlyPropose) return await stepUp.run(() => invoke('teams.policy.set', { teamId, ...change }))
     } catch (refusal) {
       if (isOwner || !needsProposal(refusal)) throw refusal
     }

@@ -123,11 +123,11 @@ export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose 
       end: ends[0] ?? 'never',
     },
     async submit({ userId, permission, end }) {
+      if (!userId) return
       const expiresAt = accessEndAt(end, Date.now())
-      const access = { vaultId: vault.id, userId: userId ?? '', permission }
+      const access = { vaultId: vault.id, userId, permission }
       const change = { kind: 'vaults.share' as const, op: { ...access, ...(expiresAt !== null && { expiresAt }) } }
-      if (userId)
-        await signOrPropose(team, view, change, () => invoke('teams.setVaultMember', { ...access, expiresAt }))
+      await signOrPropose(team, view, change, () => invoke('teams.setVaultMember', { ...access, expiresAt }))
       void refreshVaultMembers(vault.id)
       onClose()
     },
