@@ -27,20 +27,21 @@ import { rowClass } from '../../../kit/styles.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { errorIf, type FieldError, isBlank, validateSsoOrganization } from '../../../validation/fields.ts'
 import { explained } from './refusals.ts'
+import { samlQuery } from './team-queries.ts'
 
 /** The owner's row: whether members sign in through an identity provider of the team. */
 export function TeamSamlSettings({ team: { id: teamId } }: { team: TeamView }) {
   const { t } = useTranslation('account')
   const client = useQueryClient()
-  const queryKey = ['teams', 'saml', teamId]
-  const { data: saml } = useQuery({ queryKey, queryFn: () => invoke('teams.saml.get', { teamId }) })
+  const query = samlQuery(teamId)
+  const { data: saml } = useQuery(query)
   const [open, setOpen] = useState<'edit' | 'remove'>()
   const close = () => setOpen(undefined)
   const config = saml?.config
 
   /** Shows the state that the server has returned. */
   function take(answer: TeamSamlView, done: string) {
-    client.setQueryData(queryKey, answer)
+    client.setQueryData(query.queryKey, answer)
     close()
     toast({ title: done, variant: 'success' })
   }

@@ -1,4 +1,4 @@
-import { skipToken, useQuery } from '@tanstack/react-query'
+import { queryOptions, skipToken, useQuery } from '@tanstack/react-query'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import { VelmarchError } from '#core-model/errors'
@@ -19,6 +19,10 @@ export const useProposals = (teamId: string, isOwner: boolean) =>
     queryFn: isOwner ? () => explained(invoke('teams.proposals', { teamId })) : skipToken,
     refetchOnMount: 'always',
   })
+
+/** How members sign in through an identity provider of the team. Only the owner may ask. */
+export const samlQuery = (teamId: string) =>
+  queryOptions({ queryKey: ['teams', 'saml', teamId], queryFn: () => invoke('teams.saml.get', { teamId }) })
 
 /** This account's safety number, which teammates compare with the one that they see. */
 export const useMySafetyNumber = () =>

@@ -18,7 +18,7 @@ import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { useNow } from '../../../../state/clock.ts'
 import { explained, needsProposal } from '../refusals.ts'
 import { useStepUp } from '../step-up.tsx'
-import { refreshTeams } from '../team-queries.ts'
+import { refreshTeams, samlQuery } from '../team-queries.ts'
 import { isProposing, nameOf } from '../team.ts'
 import { closedHereBy } from './closing.ts'
 import {
@@ -53,11 +53,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
   const canOnlyPropose = isProposing(view)
   const canManage = isOwner || view?.myPerms?.includes('policies.manage') === true
 
-  const saml = useQuery({
-    queryKey: ['teams', 'saml', teamId],
-    queryFn: () => invoke('teams.saml.get', { teamId }),
-    enabled: isOwner,
-  })
+  const saml = useQuery({ ...samlQuery(teamId), enabled: isOwner })
   const entries = saml.data?.config === null ? KEYS_WITHOUT_SSO : POLICY_KEYS
   const rows = entries.map((entry) => {
     const item = view?.policy?.find(({ key }) => key === entry.key)
