@@ -5,7 +5,7 @@ import { notifyPaneLimit } from '../../workspace/notices.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { entry, separator } from './entry.ts'
+import { entry, separator } from './menu-entry.ts'
 import { nameInTab } from './place.ts'
 
 // Menu entries for what can be dragged with the mouse.

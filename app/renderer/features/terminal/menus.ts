@@ -27,7 +27,7 @@ import { tabs } from '../../workspace/tabs.ts'
 import { setFindPane } from '../../workspace/terminal-ui.ts'
 import { canBroadcast, canDuplicate, showSnippets, splitPane, startRenaming } from './actions.ts'
 import { arrangeEntry, joinEntry } from './arrange.ts'
-import { entry, separator } from './entry.ts'
+import { entry, separator } from './menu-entry.ts'
 import { groupSelectedTabs, selectedTabs } from './tab-bar/selection.ts'
 
 const LIVE_STATES: ReadonlySet<string> = new Set(['ready', 'connecting', 'authenticating', 'reconnecting'])
@@ -43,48 +43,34 @@ export function tabMenuEntries(t: TFunction<'terminal'>, tab: Tab): MenuEntry[] 
   const canGroup = selected.length > 1 && selected.includes(id)
 
   return [
-    withKey(
-      'tab.rename',
-      entry('rename', t('tabs.rename'), () => startRenaming(id)),
-    ),
-    withKey(
-      'tab.duplicate',
-      entry('duplicate', t('tabs.duplicate'), () => tabs.duplicateTab(id), canDuplicate(tab)),
-    ),
+    entryWithKey('tab.rename', 'rename', t('tabs.rename'), () => startRenaming(id)),
+    entryWithKey('tab.duplicate', 'duplicate', t('tabs.duplicate'), () => tabs.duplicateTab(id), canDuplicate(tab)),
     tabColorEntry(tab),
     separator('s0'),
     ...Object.values(terminalEntries(t, terminal)),
     ...(terminal ? registeredEntries('tab', terminal) : []),
     separator('s1'),
-    withKey(
+    entryWithKey(
       'broadcast.toggle',
-      entry(
-        'broadcast',
-        t(broadcast ? 'tabs.broadcastOff' : 'tabs.broadcastOn'),
-        () => tabs.setBroadcast(id, !broadcast),
-        canBroadcast(tab),
-      ),
+      'broadcast',
+      t(broadcast ? 'tabs.broadcastOff' : 'tabs.broadcastOn'),
+      () => tabs.setBroadcast(id, !broadcast),
+      canBroadcast(tab),
     ),
-    withKey(
+    entryWithKey(
       'workspace.toggleMode',
-      entry(
-        'mode',
-        t(tab.viewMode === 'split' ? 'tabs.focusMode' : 'tabs.splitMode'),
-        () => tabs.toggleViewMode(id),
-        isSplit,
-      ),
+      'mode',
+      t(tab.viewMode === 'split' ? 'tabs.focusMode' : 'tabs.splitMode'),
+      () => tabs.toggleViewMode(id),
+      isSplit,
     ),
     // Hidden for less than two tabs.
     ...(selected.length > 1
       ? [entry('group', t('tabs.groupSelected', { count: selected.length }), groupSelectedTabs, canGroup)]
       : []),
-    withKey(
-      'tab.splitIntoTabs',
-      entry('splitTabs', t('tabs.splitIntoTabs'), () => tabOps.splitTabIntoTabs(id), isSplit),
-    ),
-    withKey(
-      'workspace.save',
-      entry('saveTemplate', t('tabs.saveTemplate'), () => openDialog({ kind: 'saveTemplate', tabId: id })),
+    entryWithKey('tab.splitIntoTabs', 'splitTabs', t('tabs.splitIntoTabs'), () => tabOps.splitTabIntoTabs(id), isSplit),
+    entryWithKey('workspace.save', 'saveTemplate', t('tabs.saveTemplate'), () =>
+      openDialog({ kind: 'saveTemplate', tabId: id }),
     ),
     arrangeEntry(t, tab, tab.focusedPaneId),
     joinEntry(t, tab),
@@ -92,10 +78,7 @@ export function tabMenuEntries(t: TFunction<'terminal'>, tab: Tab): MenuEntry[] 
     entry('moveLeft', t('tabs.moveLeft'), () => tabs.moveTab(id, index - 1), index > 0),
     entry('moveRight', t('tabs.moveRight'), () => tabs.moveTab(id, index + 1), index < strip.length - 1),
     separator('s3'),
-    withKey(
-      'tab.close',
-      entry('close', t('tabs.close'), () => requestCloseTab(id)),
-    ),
+    entryWithKey('tab.close', 'close', t('tabs.close'), () => requestCloseTab(id)),
     entry('closeOthers', t('tabs.closeOthers'), () => requestCloseTabs(strip.toSpliced(index, 1)), strip.length > 1),
     entry('closeRight', t('tabs.closeRight'), () => requestCloseTabs(strip.slice(index + 1))),
   ]
@@ -125,40 +108,25 @@ export function sessionMenuEntries(t: TFunction<'terminal'>, pane: TerminalPane,
     sftp,
     separator('s1'),
     log,
-    withKey(
-      'terminal.find',
-      entry('find', t('sessionMenu.find'), () => setFindPane(paneId)),
-    ),
+    entryWithKey('terminal.find', 'find', t('sessionMenu.find'), () => setFindPane(paneId)),
     clear,
     reset,
-    withKey(
-      'terminal.snippets',
-      entry('snippets', t('side.snippets'), () => showSnippets(paneId)),
-    ),
+    entryWithKey('terminal.snippets', 'snippets', t('side.snippets'), () => showSnippets(paneId)),
     ...registeredEntries('session', pane),
     separator('s2'),
     share,
-    withKey(
-      'pane.splitRight',
-      entry('splitRight', t('menu.splitRight'), () => splitPane(paneId, 'right')),
-    ),
-    withKey(
-      'pane.splitDown',
-      entry('splitDown', t('menu.splitDown'), () => splitPane(paneId, 'down')),
-    ),
-    withKey(
+    entryWithKey('pane.splitRight', 'splitRight', t('menu.splitRight'), () => splitPane(paneId, 'right')),
+    entryWithKey('pane.splitDown', 'splitDown', t('menu.splitDown'), () => splitPane(paneId, 'down')),
+    entryWithKey(
       'pane.moveToNewTab',
-      entry('moveToNewTab', t('menu.moveToNewTab'), () => tabOps.movePaneToNewTab(paneId), tab.layout.type === 'split'),
+      'moveToNewTab',
+      t('menu.moveToNewTab'),
+      () => tabOps.movePaneToNewTab(paneId),
+      tab.layout.type === 'split',
     ),
     arrangeEntry(t, tab, paneId),
     separator('s3'),
-    {
-      ...withKey(
-        'pane.close',
-        entry('close', t('menu.closePane'), () => requestClosePane(paneId)),
-      ),
-      danger: true,
-    },
+    { ...entryWithKey('pane.close', 'close', t('menu.closePane'), () => requestClosePane(paneId)), danger: true },
   ]
 }
 
@@ -199,6 +167,9 @@ export function useLiveEntries(isOpen: boolean, build: () => MenuEntry[]): MenuE
   }, [isOpen])
   return isOpen ? build() : []
 }
+
+const entryWithKey = (action: ActionId, ...parts: Parameters<typeof entry>): ActionEntry =>
+  withKey(action, entry(...parts))
 
 /** Menus are where people learn the keys. */
 const withKey = (action: ActionId, item: ActionEntry): ActionEntry => ({

@@ -20,14 +20,20 @@ export const menuClass = `${floatingClass} max-h-(--radix-popper-available-heigh
 export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) {
   return (typeof items === 'function' ? items() : items).map((entry) => {
     if (isSeparator(entry)) return <Menu.Separator key={entry.id} className="-mx-1 my-1 border-t" />
+    const keys = 'shortcut' in entry ? entry.shortcut : undefined
     const item = {
       disabled: entry.disabled,
       textValue: entry.label,
       // Read after the name, which stays the label alone.
-      'aria-keyshortcuts': 'shortcut' in entry ? entry.shortcut : undefined,
+      'aria-keyshortcuts': keys,
       className: cn(entryClass, 'data-disabled:opacity-50', entry.danger && 'text-danger highlighted:bg-danger'),
     }
     const label = <span className="block min-w-0 flex-1 truncate">{entry.label}</span>
+    const shortcut = keys && (
+      <span aria-hidden className="flex">
+        <Shortcut text={keys} />
+      </span>
+    )
     if (isCheck(entry))
       return (
         <Menu.CheckboxItem key={entry.id} {...item} checked={entry.checked} onSelect={() => entry.onSelect()}>
@@ -35,11 +41,7 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
           <Menu.ItemIndicator>
             <CheckIcon className="size-3.5 text-primary" />
           </Menu.ItemIndicator>
-          {entry.shortcut && (
-            <span aria-hidden className="flex">
-              <Shortcut text={entry.shortcut} />
-            </span>
-          )}
+          {shortcut}
         </Menu.CheckboxItem>
       )
     if (isSubmenu(entry))
@@ -64,11 +66,7 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
           {label}
           {entry.description && <span className="block pb-0.5 text-sm text-muted">{entry.description}</span>}
         </span>
-        {entry.shortcut && (
-          <span aria-hidden className="flex">
-            <Shortcut text={entry.shortcut} />
-          </span>
-        )}
+        {shortcut}
       </Menu.Item>
     )
   })

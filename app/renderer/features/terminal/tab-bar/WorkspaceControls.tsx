@@ -30,7 +30,7 @@ import { useTerminalUi } from '../../../workspace/terminal-ui.ts'
 import { TransfersToggle } from '../../sftp/transfers/TransfersToggle.tsx'
 import { canBroadcast } from '../actions.ts'
 import { keyboardTarget } from '../keyboard.ts'
-import { entry, separator } from '../entry.ts'
+import { entry, separator } from '../menu-entry.ts'
 import { tabMenuEntries, useLiveEntries } from '../menus.ts'
 import type { Density } from './density.ts'
 
