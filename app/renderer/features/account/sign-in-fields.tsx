@@ -31,6 +31,13 @@ export function ServerUrlField(props: BoundProps) {
   )
 }
 
+export function InviteLinkField(props: BoundProps) {
+  const { t } = useTranslation('account')
+  return (
+    <TextField autoFocus required spellCheck={false} label={t('teams.inviteLink')} help="teams.inviteLink" {...props} />
+  )
+}
+
 export function EmailField(props: BoundProps) {
   const { t } = useTranslation('account')
   return (

@@ -7,7 +7,6 @@ import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
-import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { errorTexts } from '../../../validation/error-text.ts'
 import {
@@ -25,6 +24,7 @@ import {
   NewPasswordField,
   ServerUrlField,
   PasswordField,
+  InviteLinkField,
 } from '../sign-in-fields.tsx'
 import { FolderSyncSection } from '../sync/FolderSyncSection.tsx'
 import { inviteToken } from '../teams/invite-token.ts'
@@ -123,16 +123,7 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
       <DisplayNameField autoFocus={account.isFilled} {...form.field('name')} />
       <NewPasswordField {...form.field('password')} />
       <ConfirmPasswordField {...form.field('repeated')} />
-      {isForInvited && (
-        <TextField
-          autoFocus
-          required
-          spellCheck={false}
-          label={t('teams.inviteLink')}
-          help="teams.inviteLink"
-          {...form.field('inviteLink')}
-        />
-      )}
+      {isForInvited && <InviteLinkField {...form.field('inviteLink')} />}
     </FormDialog>
   )
 }

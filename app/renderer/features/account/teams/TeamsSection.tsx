@@ -17,6 +17,7 @@ import { useVaults } from '../../../state/entities.ts'
 import { TEAMS_OPEN_STALE_MS, useAccountStatus, useTeams } from '../../../state/queries.ts'
 import { errorTexts } from '../../../validation/error-text.ts'
 import { errorIf, validateName } from '../../../validation/fields.ts'
+import { InviteLinkField } from '../sign-in-fields.tsx'
 import type { SubPageProps } from '../sub-page.ts'
 import { inviteToken } from './invite-token.ts'
 import { PendingOwnerBanner } from './ownership/TransferOwnership.tsx'
@@ -158,14 +159,7 @@ function JoinTeamDialog({ onClose }: { onClose: () => void }) {
       onOpenChange={onClose}
       {...form.dialog}
     >
-      <TextField
-        autoFocus
-        required
-        spellCheck={false}
-        label={t('teams.inviteLink')}
-        help="teams.inviteLink"
-        {...form.field('link')}
-      />
+      <InviteLinkField {...form.field('link')} />
     </FormDialog>
   )
 }

@@ -5,7 +5,7 @@ import { counted } from '../../../i18n/i18n.ts'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
-import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { ConfirmDialog, type ConfirmDialogProps } from '../../../kit/layers/ConfirmDialog.tsx'
 import { linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
@@ -60,39 +60,37 @@ export function ConfirmConnectMany({ hosts, onClose }: HostsDialogProps<'connect
 }
 
 /** Sharing hosts with a team includes their keys and passwords. */
-export function ConfirmSharing({
-  count,
-  vaultName,
-  jumpsLeft,
-  onConfirm,
-  onClose,
-}: Omit<HostsDialogProps<'confirmSharing'>, 'library'>) {
+export function ConfirmSharing({ count, vaultName, ...move }: Omit<HostsDialogProps<'confirmSharing'>, 'library'>) {
   const { t } = useTranslation('hosts')
   return (
-    <ConfirmDialog
-      open
+    <ConfirmLeaving
+      {...move}
       title={t('confirm.shareTitle', { vault: vaultName })}
       description={t('confirm.shareDescription', { count })}
       confirmLabel={t('confirm.share')}
-      onConfirm={() => {
-        onClose()
-        onConfirm()
-      }}
-      onCancel={onClose}
-    >
-      <JumpHostsLeft hosts={jumpsLeft} />
-    </ConfirmDialog>
+    />
   )
 }
 
 /** Before hosts move to another vault of the person's own, without all that they need. */
-export function ConfirmMove({ count, jumpsLeft, onConfirm, onClose }: HostsDialogProps<'confirmMove'>) {
+export function ConfirmMove({ count, ...move }: Omit<HostsDialogProps<'confirmMove'>, 'library'>) {
   const { t } = useTranslation('hosts')
+  return <ConfirmLeaving {...move} title={t('moveCopy.moveTitle', { count })} confirmLabel={t('moveCopy.move')} />
+}
+
+interface ConfirmLeavingProps extends Pick<ConfirmDialogProps, 'title' | 'description' | 'confirmLabel' | 'onConfirm'> {
+  jumpsLeft?: readonly Host[] | undefined
+  onClose: () => void
+}
+
+function ConfirmLeaving(props: ConfirmLeavingProps) {
+  const { title, description, confirmLabel, jumpsLeft, onConfirm, onClose } = props
   return (
     <ConfirmDialog
       open
-      title={t('moveCopy.moveTitle', { count })}
-      confirmLabel={t('moveCopy.move')}
+      title={title}
+      description={description}
+      confirmLabel={confirmLabel}
       onConfirm={() => {
         onClose()
         onConfirm()
