@@ -58,9 +58,7 @@ export const outboxTable = (sql: SqlHandle) => ({
     )
   },
 
-  /**
-   * The waiting changes of these vaults. Those that failed come last, so that they never block the rest.
-   */
+  /** The waiting changes of these vaults. Those that failed come last, so that they never block the rest. */
   waiting: (vaultIds: readonly string[], limit: number, { errors = [], types = [] }: Without = {}) =>
     sql.all<OutboxEntry>(
       `SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('vault_id')} AND (op = 'delete' OR NOT ${isAmong('type')})

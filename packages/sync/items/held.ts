@@ -155,13 +155,12 @@ async function applyDeletions(
   store: Store,
   deletions: readonly PlannedDeletion[],
 ): Promise<number> {
-  const changed = await store.outbox.find(deletions.map(({ id }) => id))
-  const due = []
-  for (const deletion of deletions) {
-    // Somebody may have restored the item while the deletion waited for a person.
-    const isRestored = ((await store.getItem(deletion.id))?.revision ?? 0) > deletion.revision
-    if (!changed.has(deletion.id) && !isRestored) due.push(deletion)
-  }
+  const ids = deletions.map(({ id }) => id)
+  const changed = await store.outbox.find(ids)
+  const items = await store.getItems(ids)
+  // Somebody may have restored the item while the deletion waited for a person.
+  const isRestored = ({ id, revision }: PlannedDeletion) => (items.get(id)?.revision ?? 0) > revision
+  const due = deletions.filter((deletion) => !changed.has(deletion.id) && !isRestored(deletion))
   const write = itemWrite(context, store)
   await deleteFromSync(write, due)
   await write.marks.save()

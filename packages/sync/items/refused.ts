@@ -7,19 +7,18 @@ import { serverDetails } from '../client/errors.ts'
 import { type Batch, forgetPushInFlight, HOSTS_REFUSED } from './batch.ts'
 import type { EngineContext } from './context.ts'
 import { idList } from './quarantine.ts'
+import { mayAdd } from './source.ts'
 
 /** Names are shown in one line. */
 const NAMES_MAX = 5
 
 /** Sends hosts again that a team refused, once this device knows that it allows them. */
-export async function retryHosts({ store, write, syncedVaults, mayAddHosts }: EngineContext): Promise<void> {
+export async function retryHosts(context: EngineContext): Promise<void> {
+  const { store, write, syncedVaults } = context
   const refused = (await store.outbox.failed()).filter(({ lastError }) => lastError === HOSTS_REFUSED)
   if (refused.length === 0) return
   const vaults = await syncedVaults()
-  const allowed = refused.filter(({ vaultId }) => {
-    const teamId = vaults.get(vaultId)?.teamId
-    return !teamId || mayAddHosts(teamId)
-  })
+  const allowed = refused.filter((row) => mayAdd(context, vaults.get(row.vaultId), row))
   if (allowed.length > 0) await write((inner) => inner.outbox.retry(allowed.map(({ seq }) => seq)))
 }
 
@@ -65,6 +64,6 @@ export async function unsentInTeams(store: Store): Promise<string[]> {
 
 /** Leaves out what has no name, such as the history of commands. */
 async function namesOf(store: Store, rows: readonly Pick<OutboxEntry, 'itemId'>[]): Promise<string[]> {
-  const items = await Promise.all(rows.map(({ itemId }) => store.getItem(itemId)))
-  return items.flatMap((item) => (!item ? [] : 'label' in item ? item.label : 'name' in item ? item.name : []))
+  const items = await store.getItems(rows.map(({ itemId }) => itemId))
+  return [...items.values()].flatMap((item) => ('label' in item ? item.label : 'name' in item ? item.name : []))
 }

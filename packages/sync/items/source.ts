@@ -92,8 +92,11 @@ async function withdrawDeletions(store: Store, lost: ReadonlySet<string>): Promi
 }
 
 /** If only signers may add hosts, their devices send lost ones. */
-export const mayAdd = ({ mayAddHosts }: EngineContext, vault: Vault | undefined, { type }: StoredRecord): boolean =>
-  type !== 'host' || !vault?.teamId || mayAddHosts(vault.teamId)
+export const mayAdd = (
+  { mayAddHosts }: Pick<EngineContext, 'mayAddHosts'>,
+  vault: Vault | undefined,
+  { type }: Pick<StoredRecord, 'type'>,
+): boolean => type !== 'host' || !vault?.teamId || mayAddHosts(vault.teamId)
 
 async function setSource(store: Store, vaultId: string, source: string): Promise<void> {
   await store.meta.set(SOURCES, { ...Object(await store.meta.get(SOURCES)), [vaultId]: source })

@@ -3,13 +3,7 @@ import { fromB64U, toB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { ListTeamStatementsResponse, TeamStatementItemWire } from '#contract/api/team-chain'
-import {
-  checkStatement,
-  type EarlierKeysOf,
-  type PublicKeys,
-  signersKeys,
-  type TrustedStatement,
-} from '#crypto/checker/accept'
+import { checkStatement, type PublicKeys, signersKeys, type TrustedStatement } from '#crypto/checker/accept'
 import {
   type LinkContext,
   jumpRefusal,
@@ -306,8 +300,7 @@ class ChainReading {
     if (!head && isStrict && signed.signerId !== me.userId) throw notOwner()
     if (!head) this.#read.mustAskAgain = await checkFirstSigner(this.#state, this.#teamId, signed)
     const seenDeleted = new Set(chain.seenDeleted.keys())
-    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.allEarlier(userId, fingerprint)
-    const context = { now, ownerSignerRev: chain.ownerSignerRev, seenDeleted, bytes, earlierKeysOf }
+    const context = { now, ownerSignerRev: chain.ownerSignerRev, seenDeleted, bytes, earlierKeysOf: keys.allEarlier }
     const keysOf = (userId: string) => keys.of(userId)
     const self = head ? me : await firstSelf(this.#state, me, signed, bytes)
     const next = await checkStatement(ports.crypto, this.#teamId, head, signed, keysOf, self, context)
@@ -359,8 +352,7 @@ class ChainReading {
     const { ports, keys } = this.#state
     const { ownerId: signerId } = statement
     const current = await keys.of(signerId)
-    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.allEarlier(userId, fingerprint)
-    return signersKeys(ports.crypto, statement, { ...signed, signerId }, bytes, current, earlierKeysOf)
+    return signersKeys(ports.crypto, statement, { ...signed, signerId }, bytes, current, keys.allEarlier)
   }
 
   #linkContext(presentedFp: string, now: number): LinkContext {

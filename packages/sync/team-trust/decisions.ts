@@ -1,6 +1,6 @@
 import { fromB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
-import { checkStatement, type EarlierKeysOf, signersKeys, type TrustedStatement } from '#crypto/checker/accept'
+import { checkStatement, signersKeys, type TrustedStatement } from '#crypto/checker/accept'
 import { keyOf } from '#crypto/checker/compare'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { chainStateOf, fieldsOf, noteAccepted } from './chain-state.ts'
@@ -84,9 +84,8 @@ async function takeNewKey(state: TrustState, teamId: string, fingerprint: string
   const changedAgain = new VelmarchError(KEY_CHANGED, 'The safety number changed again; compare it once more')
   if (fingerprint !== presented || fingerprintOf(keys) !== presented) throw changedAgain
   const { ports, now, userId, me = null } = state
-  const earlierKeysOf: EarlierKeysOf = (id, listed) => state.keys.allEarlier(id, listed)
   const signers = head
-    ? await signersKeys(ports.crypto, head.statement, signed, fromB64U(signed.body), keys, earlierKeysOf)
+    ? await signersKeys(ports.crypto, head.statement, signed, fromB64U(signed.body), keys, state.keys.allEarlier)
     : keys
   const next = await checkStatement(ports.crypto, teamId, null, signed, async () => signers, me, { now })
   if (next.statement.ownerId !== ownerId) throw changedAgain

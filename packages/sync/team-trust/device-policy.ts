@@ -57,10 +57,9 @@ export function mayAddHosts(state: TrustState, teamId: string): boolean {
 }
 
 /**
- * The policies of the teams that the person has accepted. If the account is no longer in a team, only the rules for the
- * team's own data remain. Uses only data on this device, without any request.
+ * The policies of the teams that the person has accepted, without those that do not bind this account. If it is no
+ * longer in a team, only the rules for the team's own data remain. Uses only data on this device, without any request.
  */
-/** Without those that do not bind this account. */
 export async function policiesOfTeams(state: TrustState): Promise<DevicePolicies['teams']> {
   await state.load()
   return [...state.heads.values()].flatMap(({ statement: { v, teamId, name } }) => {

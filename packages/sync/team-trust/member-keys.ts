@@ -2,7 +2,7 @@ import { createLogger } from '#core-model/logger'
 import { fromB64U } from '#core-model/bytes'
 import type { RouteResponse } from '#contract/api/routes'
 import { areEarlierKeys, decodePublicKeys, publicKeyFingerprint } from '#crypto/member-keys'
-import type { PublicKeys } from '#crypto/checker/accept'
+import type { EarlierKeysOf, PublicKeys } from '#crypto/checker/accept'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { concernsAccount, isMissingRoute, toVelmarchError } from '../client/errors.ts'
 import type { TeamTrustPorts } from './ports.ts'
@@ -68,8 +68,7 @@ export class MemberKeys {
     return keys && fingerprintOf(keys) === fingerprint ? keys : this.#readEarlier(userId, fingerprint)
   }
 
-  /** The keys that an account had before its present ones, from those with this fingerprint on. */
-  async allEarlier(userId: string, fingerprint: string): Promise<PublicKeys[]> {
+  readonly allEarlier: EarlierKeysOf = async (userId, fingerprint) => {
     const first = await this.earlier(userId, fingerprint)
     return first ? [first, ...((await this.#since(userId, fingerprint)) ?? []).slice(0, -1)] : []
   }

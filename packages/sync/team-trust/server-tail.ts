@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { TeamStatementItemWire } from '#contract/api/team-chain'
-import { checkStatement, type EarlierKeysOf, type TrustedStatement } from '#crypto/checker/accept'
+import { checkStatement, type TrustedStatement } from '#crypto/checker/accept'
 import { authorizeChange, ownerSigned } from '#crypto/checker/check'
 import { keyOf } from '#crypto/checker/compare'
 import { isSigner } from '#crypto/checker/permissions'
@@ -101,8 +101,13 @@ class TailReading {
     const { ports, keys, now } = this.#state
     const { base } = this.#tail
     const { ownerSignerRev, seenDeleted } = this.#chain
-    const earlierKeysOf: EarlierKeysOf = (userId, fingerprint) => keys.allEarlier(userId, fingerprint)
-    const context = { now, ownerSignerRev, seenDeleted: new Set(seenDeleted.keys()), bytes, earlierKeysOf }
+    const context = {
+      now,
+      ownerSignerRev,
+      seenDeleted: new Set(seenDeleted.keys()),
+      bytes,
+      earlierKeysOf: keys.allEarlier,
+    }
     const { teamId } = base.statement
     try {
       const keysOf = (userId: string) => keys.fresh(userId)
