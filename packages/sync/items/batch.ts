@@ -20,7 +20,7 @@ import { Marks } from './marks.ts'
 import { addError } from './report.ts'
 import type { SentChange } from './settle.ts'
 import { type Deletion, nextDeletion, nextVersion } from './versions.ts'
-import { encodeDeletion, encodeItem, encodeWithheld, type ServedItem } from './wire.ts'
+import { encodeItem, encodeReplacement, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
 const IN_FLIGHT = 'sync.inflightPush'
@@ -183,7 +183,7 @@ async function prepare(
   const change = { id, vaultId, type, baseRevision: String(row.baseRevision), keyVersion: key.keyVersion }
   if (op === 'delete') {
     const deletion = nextDeletion(row.createdAt, await marks.of({ id, vaultId }))
-    const data = deletion ? encodeDeletion(crypto, key, { id, type, vaultId }, deletion) : null
+    const data = deletion ? encodeReplacement(crypto, key, { id, type, vaultId }, deletion) : null
     return { row, change: { ...change, deleted: true, data }, payload: null, deletion, secrets: {}, isWithheld: false }
   }
 
@@ -191,7 +191,8 @@ async function prepare(
   // Nobody should send again what another device has deleted.
   if (!item && (await marks.of({ id, vaultId }))?.deleted) return { row, isGone: true }
   if (row.baseRevision > 0 && CREDENTIAL_TYPES.has(type) && (!item || item.localOnly)) {
-    const data = encodeWithheld(crypto, key, { id, type, vaultId }, !item && context.syncCredentials())
+    const content = { withheld: true, isWanted: !item && context.syncCredentials() } as const
+    const data = encodeReplacement(crypto, key, { id, type, vaultId }, content)
     return {
       row,
       change: { ...change, deleted: false, data },

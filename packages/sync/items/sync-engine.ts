@@ -382,22 +382,19 @@ class AccountSync implements SyncEngine {
       this.#timers.delete(name)
       if (due !== null) this.#after(name, Math.min(due - clock() + 1, LONGEST_TIMER_MS), act)
     }
+    const readAgain = () => {
+      this.markVaultsStale()
+      return this.syncNow()
+    }
     waitFor('accessEnd', nextEnd(this.trust), async () => {
       await this.#vaults.holdEnded()
       // Another access may expire before the server can be reached.
       this.#awaitTeams()
-      this.markVaultsStale()
-      return this.syncNow()
+      return readAgain()
     })
     // Listeners read the policies again at each new state.
-    waitFor('policy', nextPolicyChange(this.trust), () => {
-      this.markVaultsStale()
-      return this.syncNow()
-    })
-    waitFor('checkpoint', nextCheckpoint(this.trust), () => {
-      this.markVaultsStale()
-      return this.syncNow()
-    })
+    waitFor('policy', nextPolicyChange(this.trust), readAgain)
+    waitFor('checkpoint', nextCheckpoint(this.trust), readAgain)
   }
 
   /** Does nothing if a timer with this name is already running. */

@@ -24,6 +24,7 @@ const Withheld = z.object({
   /** The author would like to have the item again from whoever has kept it. */
   isWanted: z.boolean(),
 })
+type Withheld = z.infer<typeof Withheld>
 
 export const versionOf = ({ entity, origin }: ServedItem): Version => ({
   updatedAt: entity.updatedAt,
@@ -41,27 +42,16 @@ export function encodeItem(
 }
 
 /**
- * Replaces an item on the server without deleting it elsewhere. Versions of the application that do not know this
- * cannot read it, and keep the item too.
+ * Seals what the server gets in place of an item. Versions of the application that do not know `Withheld` cannot read
+ * it, and keep the item.
  */
-export function encodeWithheld(
+export function encodeReplacement(
   crypto: CryptoProvider,
   { key, keyVersion }: { key: Uint8Array; keyVersion: number },
   item: Pick<Entity, 'id' | 'type' | 'vaultId'>,
-  isWanted: boolean,
+  content: Deletion | Withheld,
 ): string {
-  const { id, type, vaultId } = item
-  const content: z.infer<typeof Withheld> = { withheld: true, isWanted }
-  return toB64U(sealItem(crypto, key, keyVersion, { id, type, vaultId }, content))
-}
-
-export function encodeDeletion(
-  crypto: CryptoProvider,
-  { key, keyVersion }: { key: Uint8Array; keyVersion: number },
-  { id, type, vaultId }: Pick<Entity, 'id' | 'type' | 'vaultId'>,
-  deletion: Deletion,
-): string {
-  return toB64U(sealItem(crypto, key, keyVersion, { id, type, vaultId }, deletion))
+  return toB64U(sealItem(crypto, key, keyVersion, item, content))
 }
 
 /** Undefined if the author or the server is an older version of the application. */
