@@ -76,18 +76,29 @@ export class KeyAges {
 
 /** Called whenever a vault was read to its end. `isWhole`: from the beginning. */
 export async function noteKeyInUse(
-  { session, clock }: EngineContext,
+  context: EngineContext,
   store: Store,
   vaultId: string,
   isWhole = false,
 ): Promise<void> {
+  const next = await changedKeyInUse(context, store, vaultId, isWhole)
+  if (next) await store.meta.set(metaKey(vaultId), next)
+}
+
+/** Undefined if nothing has changed, which is so after nearly every poll. */
+export async function changedKeyInUse(
+  { session, clock }: EngineContext,
+  store: Store,
+  vaultId: string,
+  isWhole = false,
+): Promise<KeyInUse | undefined> {
   const keyVersion = session.writeVersions.get(vaultId)
-  if (!keyVersion) return
+  if (!keyVersion) return undefined
   const known = await readKeyInUse(store, vaultId)
   const isSame = known?.keyVersion === keyVersion
   const since = isSame ? known.since : clock()
   const learned = clock() - since > LEARNED_AFTER_MS ? keyVersion : (known?.learned ?? 0)
   const types = known && !isWhole ? known.types : [...EntityType.options]
   const next: KeyInUse = { keyVersion, since, learned, types }
-  if (!isDeepStrictEqual(next, known)) await store.meta.set(metaKey(vaultId), next)
+  return isDeepStrictEqual(next, known) ? undefined : next
 }

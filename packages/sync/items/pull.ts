@@ -13,7 +13,7 @@ import type { EngineContext } from './context.ts'
 import { hasWithheldEdit } from './credentials.ts'
 import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions, unhold } from './held.ts'
 import { deleteFromSync, itemWrite, putFromServer, queueOn, type ServedVersion } from './item-write.ts'
-import { KeyAges, noteKeyInUse } from './key-age.ts'
+import { changedKeyInUse, KeyAges, noteKeyInUse } from './key-age.ts'
 import { backfillMarks } from './marks.ts'
 import {
   clearQuarantine,
@@ -167,10 +167,9 @@ async function storePage(
 
 /** Shows that nothing new was written until now, whatever the next page has. */
 async function noteKeysInUse(context: EngineContext, reads: readonly VaultRead[]): Promise<void> {
-  if (context.session.writeVersions.size === 0) return
-  await context.write(async (store) => {
-    for (const { vault } of reads) await noteKeyInUse(context, store, vault.id)
-  })
+  for (const { vault } of reads)
+    if (await changedKeyInUse(context, context.store, vault.id))
+      await context.write((store) => noteKeyInUse(context, store, vault.id))
 }
 
 async function openServed(
