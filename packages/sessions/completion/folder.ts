@@ -51,7 +51,7 @@ export interface Foreground {
   folder: string | null
 }
 
-/** \`shellPid\` is given for local shells. */
+/** `shellPid` is given for local shells. */
 export const foregroundProbe = (shellPid: number | undefined): Probe<Foreground> => ({
   key: 'foreground',
   script: scriptFor(shellPid),

@@ -36,7 +36,7 @@ export function causeOf({ kind, details }: RpcErrorData): RpcErrorData | undefin
 }
 
 /** The machines on a route. */
-export interface RouteNames {
+interface RouteNames {
   hops: readonly Pick<HopSpec, 'label' | 'endpoint' | 'auth'>[]
   proxy?: Pick<ProxySpec, 'host' | 'port'>
 }

@@ -183,9 +183,10 @@ export class Forward {
 
   async #differsFromSaved(): Promise<boolean> {
     const { rule, connection } = this
-    const saved = rule && (await this.#context.deps.entities.get(rule.id))
-    if (saved?.type !== 'port_forward_rule' || !connection) return false
-    const [now, then] = [saved, rule!].map((one) => ({ ...toForwardRule(one), hostId: one.hostId }))
+    if (!rule || !connection) return false
+    const saved = await this.#context.deps.entities.get(rule.id)
+    if (saved?.type !== 'port_forward_rule') return false
+    const [now, then] = [saved, rule].map((one) => ({ ...toForwardRule(one), hostId: one.hostId }))
     return !isDeepStrictEqual(now, then) || !(await this.#context.pool.isCurrent(connection))
   }
 

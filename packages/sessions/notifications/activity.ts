@@ -63,8 +63,8 @@ export class SessionActivity {
   #remote = new RemoteNotificationParser()
   readonly #search: RuleSearch
   /**
-   * By trigger: the time, as of `performance.now`, until which it is not reported again. Checked before the store's own limits, because it is
-   * cheap enough for every bell.
+   * By trigger: the time, as of `performance.now`, until which it is not reported again. Checked before the store's own
+   * limits, because it is cheap enough for every bell.
    */
   readonly #restsUntil = new Map<string, number>()
   #triggers: ReadonlySet<NotifyTrigger> = new Set()

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { FwdStatus } from '#contract/ipc/views/forwards'
 import { watchForwards } from './forwards.ts'
@@ -34,5 +35,7 @@ test.for<[string, Event[], string[]]>([
       return null
     },
   )
-  await expect.poll(() => kinds).toEqual(expected)
+  // By then, the names of the rules are read. An empty list before that would prove nothing.
+  await setImmediate()
+  expect(kinds).toEqual(expected)
 })

@@ -15,6 +15,7 @@ import type { LimitedSearch } from '#core-model/text/safe-regex'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { SessionManager } from '../session/manager.ts'
 import type { SessionInfo } from '../session/records.ts'
+import { isMoving } from '../transfers/service.ts'
 import { type AccountSnapshot, AccountWatcher } from './account.ts'
 import { SessionActivity } from './activity.ts'
 import { watchForwards } from './forwards.ts'
@@ -176,8 +177,7 @@ export class NotificationHub {
 
   locked(): void {
     this.service.hideDetails()
-    const transfers = this.#sessions?.transfers.list() ?? []
-    const count = transfers.filter(({ status }) => status === 'running' || status === 'queued').length
+    const count = this.#sessions?.transfers.list().filter(isMoving).length ?? 0
     if (count > 0) this.notify(lockedWithTransfers(count))
   }
 

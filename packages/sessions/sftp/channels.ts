@@ -124,8 +124,9 @@ export class SftpChannels {
 
   /** The newest channel to the host that does not have root's rights. With a route, only one that leads there. */
   liveSftpForHost(hostId: string, route?: string): string | undefined {
-    const leadsThere = (channel: SftpChannelInfo) => channel.hostId === hostId && route === (route && channel.route)
-    return [...this.#open.values()].findLast((channel) => leadsThere(channel) && !channel.asRoot)?.sftpId
+    return [...this.#open.values()].findLast(
+      (channel) => channel.hostId === hostId && !channel.asRoot && (route === undefined || channel.route === route),
+    )?.sftpId
   }
 
   /** Where a channel without root's rights leads, or led before it closed. */
