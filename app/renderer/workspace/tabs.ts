@@ -99,12 +99,10 @@ export const tabs = {
       return newId === undefined ? spec : { ...spec, target: { hostId: newId } }
     }
     const panes = allPanes().flatMap((pane): Pane[] => {
-      const newId = newIds[hostIdOf(pane) ?? '']
-      if (newId === undefined) return []
       if (pane.kind === 'terminal') return [{ ...pane, spec: follow(pane.spec) }]
-      return pane.kind === 'sftp'
-        ? [{ ...pane, hostId: newId, ...(pane.origin && { origin: follow(pane.origin) }) }]
-        : []
+      if (pane.kind !== 'sftp') return []
+      const hostId = newIds[pane.hostId ?? ''] ?? pane.hostId
+      return [{ ...pane, hostId, ...(pane.origin && { origin: follow(pane.origin) }) }]
     })
     commit({ panes })
   },
