@@ -47,6 +47,7 @@ import { ADVANCED_FIELDS } from './config/fields.ts'
 import { type EditorRecords, resolveDraft, useEditorRecords } from './config/records.ts'
 import { PortField, SignInFields } from './config/SignInFields.tsx'
 import { DeleteButton } from './DeleteButton.tsx'
+import { GoneNotice } from './GoneNotice.tsx'
 import { GroupPicker } from './GroupPicker.tsx'
 
 export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'groupEditor'>, 'library'>) {
@@ -74,6 +75,7 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
     viewOnly: useViewOnly(vaultId),
   })
   const { viewOnly } = form.panel
+  const isGone = group !== null && !viewOnly && !form.isBusy && !records.groups.has(id)
   const { values: draft, change } = form
   const resolved = resolveDraft(records, { ...draft, id, vaultId, label: draft.name })
 
@@ -127,6 +129,7 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
           }
           {...form.fullForm}
         >
+          {isGone && <GoneNotice vaultId={vaultId} text="staleGroupDeleted" onClose={onClose} />}
           <FormSection title={t('groupEditor.sectionGroup')}>
             <TextField label={t('groupEditor.name')} help="group.name" required autoFocus {...form.field('name')} />
             <Field

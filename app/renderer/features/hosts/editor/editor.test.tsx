@@ -173,6 +173,15 @@ test('renaming a folder keeps what another device has changed meanwhile', async 
   expect(await save()).toMatchObject({ name: 'Live', config: { sshPort: 22, username: 'ops' } })
 })
 
+test('the form of a group that was deleted meanwhile says what saving does', async () => {
+  const { main, stored, save } = await edit({ group: production })
+  await expect.element(page.getByRole('textbox', { name: 'Name' })).toBeVisible()
+  stored.splice(0, 1)
+  main.emit('entities.changed', { types: ['group'], ids: [production.id] })
+  await expect.element(page.getByRole('alert')).toMatchTextContent('This group was deleted.')
+  expect(await save()).toMatchObject({ id: production.id, name: 'Production' })
+})
+
 test('a group cannot be moved into its own subgroup', async () => {
   const { saved } = await edit({ group: production })
   await field('Parent group').click()
