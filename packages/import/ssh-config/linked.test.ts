@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { readLinkedConfig } from './linked.ts'
+import { parseLinkedConfig } from './linked.ts'
 
 function read(main: string, others: Record<string, string> = {}) {
   const files = new Map(Object.entries({ '/ssh/config': main, ...others }))
-  return readLinkedConfig('/ssh/config', { read: async (path) => files.get(path) ?? null, glob: async () => [] })
+  return parseLinkedConfig('/ssh/config', { read: async (path) => files.get(path) ?? null, glob: async () => [] })
 }
 
 test('every line of a host is used, or has a reason why not', async () => {

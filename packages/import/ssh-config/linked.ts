@@ -86,7 +86,8 @@ const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Pa
   ['serveralivecountmax', (line) => valid('serverAliveCountMax', intArg(line, 1, 100))],
 ])
 
-export async function readLinkedConfig(mainPath: string, reader: ConfigReader): Promise<LinkedConfig> {
+/** May take minutes: the application calls `readLinkedConfig`. */
+export async function parseLinkedConfig(mainPath: string, reader: ConfigReader): Promise<LinkedConfig> {
   const files = new Map<string, string>()
   const missingIncludes: LinkedConfig['missingIncludes'] = []
   const includeRoots = new Set<string>()
