@@ -33,6 +33,15 @@ Host *
   )
 })
 
+test.each([
+  ['ProxyJump gate\nProxyCommand nc', { proxyJump: 'gate', proxyCommand: undefined }],
+  ['ProxyJump none\nProxyCommand nc', { proxyJump: undefined, proxyCommand: 'nc' }],
+  ['ProxyCommand none\nProxyJump gate', { proxyJump: undefined, proxyCommand: undefined }],
+])('%j leads the way that ssh takes', async (lines, way) => {
+  const { hosts } = await read(`Host db\n${lines}`)
+  expect({ proxyJump: undefined, proxyCommand: undefined, ...hosts[0] }).toMatchObject(way)
+})
+
 test('Include paths are relative to the main file, and only its own hosts can be edited', async () => {
   const { hosts, missingIncludes } = await read('Include d/a\nHost own', {
     '/ssh/d/a': 'Include d/b no*',

@@ -149,7 +149,9 @@ function resolveHost(alias: string, naming: Header, blocks: BlockIndex<ConfigDir
       if (!read) return whyUnused(keyword)
       if (seen.has(keyword)) return 'overridden'
       seen.add(keyword)
-      if (keyword.startsWith('proxy') && seen.has('proxyjump') && seen.has('proxycommand')) return 'proxy-conflict'
+      // "ProxyJump none" leaves a later ProxyCommand in force, but not the other way round.
+      const isOutdone = keyword === 'proxyjump' ? seen.has('proxycommand') : values.proxyJump !== undefined
+      if (keyword.startsWith('proxy') && isOutdone) return 'proxy-conflict'
       const result = read(directive, alias)
       if (typeof result === 'string') return result
       Object.assign(values, result)
