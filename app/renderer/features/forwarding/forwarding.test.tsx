@@ -6,8 +6,8 @@ import { hostIn, ruleFor, vaultWith, viewOf } from '../../../../test/profile/rec
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, openWindow } from '../../../../test/window/frame.tsx'
-import { lastToast } from '../../../../test/window/hosts.ts'
 import { resolvedAlone } from '../../../../test/window/workspace.ts'
+import { useToastStore } from '../../kit/layers/toast.ts'
 import './index.ts'
 
 const [own, theirs] = [vaultWith('owner'), vaultWith('view')]
@@ -73,7 +73,7 @@ test('a refused start shows its reason at the rule, until the forward reports a 
   })
   await row('database').getByRole('switch').click()
   await expect.element(row('database').getByRole('alert')).toHaveTextContent('Port taken')
-  expect(lastToast()).toBeUndefined()
+  expect(useToastStore.getState().toasts).toEqual([])
   main.emit('fwd.state', status('error', { error: { code: 1, kind: 'CONNECTION_LOST', message: 'Link lost' } }))
   await expect.element(row('database').getByRole('alert')).toHaveTextContent('Link lost')
 })
