@@ -165,7 +165,7 @@ export class VaultList {
       closeVault(context, vaultId, code)
       teams.set(vaultId, teamId)
     }
-    await noteClosedVaults(context, teams)
+    await noteClosedVaults(context, teams, (teamId) => trust.heads.get(teamId ?? '')?.statement.name)
   }
 
   async #known(): Promise<Map<string, Vault>> {

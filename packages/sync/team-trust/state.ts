@@ -8,7 +8,7 @@ import type { PublicKeys, TrustedStatement } from '#crypto/checker/accept'
 import type { UserKeys } from '#crypto/keys'
 import { decodeAnyTeamStatement, teamStatementHash, type TeamStatementWire } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
-import { PassedTime } from '#services/clock'
+import { PassedTime, SettledTime } from '#services/clock'
 import { fingerprintOf, MemberKeys } from './member-keys.ts'
 import type { TeamTrustPorts } from './ports.ts'
 import type { Moment } from './chain-state.ts'
@@ -96,6 +96,11 @@ export class TrustState {
 
   get moment(): Moment {
     return { now: this.now, passed: this.#passed.now }
+  }
+
+  /** For what is deleted because of its age. */
+  settledTime(): Promise<number> {
+    return new SettledTime(this.ports.store.meta, () => this.now).now()
   }
 
   /** To be called regularly, see `PassedTime`. */

@@ -181,7 +181,7 @@ function HostWizard({ editing, ...wizard }: HostWizardProps) {
       {...wizard}
       steps={[
         step('address', ['label', 'address', 'sshPort'], <AddressFields editing={editing} />),
-        step('auth', ['username'], <SignInFields />),
+        step('auth', ['username', 'password'], <SignInFields />),
         step('organise', [], <OrganiseFields editing={editing} />),
         step('advanced', ADVANCED_FIELDS, <AdvancedFields />),
       ]}

@@ -7,7 +7,7 @@ import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
 import { groupIn, hostIn, identityIn, tagIn, vaultWith, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import type { Answers } from '../../../../../test/window/bridge.ts'
-import { destination, forThisTest, openWindow } from '../../../../../test/window/frame.tsx'
+import { LOCKED, UNLOCKED, destination, forThisTest, openWindow } from '../../../../../test/window/frame.tsx'
 import { registerNav } from '../../../frame/registry.ts'
 import { GroupEditor } from './GroupEditor.tsx'
 import { HostEditor } from './HostEditor.tsx'
@@ -111,6 +111,20 @@ test('a host whose vault closes meanwhile is not called deleted, and the form ke
   main.emit('sync.state', { status: 'idle', pending: 0, closedVaults: [closed] })
   await expect.element(page.getByText('Closed on this device: Ops')).toBeVisible()
   await expect.element(field('Label')).toHaveValue('typed')
+})
+
+test('a password that the lock has cleared must be entered again, and a stored one stays', async () => {
+  const proxy = { type: 'http', host: 'proxy', port: 3128 } as const
+  const { main, saved, save } = await edit({ host: { ...web, config: { ...web.config, proxy } } })
+  await field('Proxy password').fill('new')
+  main.emit('lock.state', LOCKED)
+  await expect.element(field('Proxy password')).toHaveValue('')
+  main.emit('lock.state', UNLOCKED)
+  await button('Save').click()
+  await expect.element(page.getByText(/^Cleared when Velmarch locked/)).toBeVisible()
+  expect(saved()).toEqual([])
+  await field('Proxy password').fill('again')
+  expect(await save()).toMatchObject({ config: { password: SECRET_PLACEHOLDER, proxy: { password: 'again' } } })
 })
 
 test('an error in the collapsed advanced section is shown and focused', async () => {
