@@ -34,15 +34,6 @@ const { group, ...others } = ENTITY_SCHEMAS
 export const Entity = z.discriminatedUnion('type', [group, ...Object.values(others)])
 export type Entity = z.infer<typeof Entity>
 
-/** The fields that never leave the main process, by record type. */
-export const SECRET_FIELDS: Readonly<Partial<Record<EntityType, readonly string[]>>> = {
-  key: ['privateKey', 'passphrase'],
-  identity: ['password'],
-  personal_credential: ['password'],
-  host: ['config.password', 'config.proxy.password'],
-  group: ['config.password', 'config.proxy.password'],
-}
-
 /** The metadata that the local store adds to a record. */
 export const RowMeta = z.object({
   /** The record's revision on the server; 0 if it was never synced. */
