@@ -10,6 +10,9 @@ export interface CodeBlockProps {
   onCopy?: (text: string) => Promise<boolean>
 }
 
+/** An option such as "-p" or "--no-pager". A longer word may have to wrap in a narrow pane. */
+const OPTION = /(?<!\S)(-\S{1,18})(?!\S)/
+
 export function CodeBlock({ children: text, onCopy = copyText }: CodeBlockProps) {
   const { t } = useTranslation()
   const id = useId()
@@ -21,7 +24,7 @@ export function CodeBlock({ children: text, onCopy = copyText }: CodeBlockProps)
   return (
     <div className={`${codeClass} flex items-start gap-2`}>
       <code id={id} className="min-w-0 flex-1">
-        {text}
+        {text.split(OPTION).map(keepTogether)}
       </code>
       <Button
         size="sm"
@@ -35,3 +38,13 @@ export function CodeBlock({ children: text, onCopy = copyText }: CodeBlockProps)
     </div>
   )
 }
+
+/** Browsers would wrap after the hyphen. The text is split at the options, so these have the odd indices. */
+const keepTogether = (part: string, index: number) =>
+  index % 2 === 0 ? (
+    part
+  ) : (
+    <span key={index} className="whitespace-nowrap">
+      {part}
+    </span>
+  )
