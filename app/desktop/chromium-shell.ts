@@ -120,7 +120,8 @@ class ChromiumShell implements DesktopShell {
       headers: { 'Content-Type': 'text/javascript' },
       body: Buffer.from(receiverScript()),
     }
-    const startBrowser = (hasScreenReader: boolean): Promise<string> => {
+    const startBrowser = async (hasScreenReader: boolean): Promise<string> => {
+      const windowSystem = await this.#system.windowSystem()
       const browser = new BrowserHost({
         name: this.name,
         userData: this.folder('userData'),
@@ -131,6 +132,7 @@ class ChromiumShell implements DesktopShell {
         devServer,
         languages: languages(),
         hasScreenReader,
+        windowSystem,
         answer: async (url) => (url.pathname === RECEIVER_PATH ? receiver : answer(url)),
         failed: (error) => {
           console.error(error.message)

@@ -188,6 +188,11 @@ export interface ShellWindow {
   /** Where it is, or returns to when it is no longer maximised, minimised or in full screen. */
   normalBounds(): Promise<Rect>
   setBounds(bounds: Partial<Rect>): Promise<void>
+  /**
+   * Resizes it by the top edge or a corner until the button is released. False where it has to be done with `setBounds`;
+   * where this works, the compositor may ignore those.
+   */
+  followPointer(edge: 'n' | 'nw' | 'ne'): Promise<boolean>
   show(): void
   focus(): void
   minimize(): void

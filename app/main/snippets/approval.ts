@@ -1,6 +1,7 @@
 import type { SnippetApproval } from '#contract/ipc/views/fleet'
 import { isSharedVault } from '#core-model/records/approvals'
-import { entityStamp, isOwnWork, OWN_EDITS_META, textHash } from '#core-model/records/stamps'
+import { isOwnWork, OWN_EDITS_META } from '#core-model/records/own-edits'
+import { entityStamp, textHash } from '#core-model/records/stamps'
 import type { Snippet } from '#core-model/snippets/snippets'
 import { TaskQueue } from '#core-model/task-queue'
 import { readRecord } from '#sessions/connect/ports'

@@ -29,6 +29,13 @@ test.each(SHELLS)('%s runs a script of several lines whole and in order', async 
   expect(read(file)).toBe(`one\ntwo\n${long}\n`)
 })
 
+test.each(['/bin/bash', '/bin/zsh', '/bin/dash'])('%s keeps the tabs of a here-document', async (shell) => {
+  const { run } = await openShell(shell)
+  const file = join(temporaryFolder(), 'Makefile')
+  await run(`cat > ${file} <<END\nall:\n\techo\tbuilt\nEND`)
+  await eventually(() => read(file) === 'all:\n\techo\tbuilt\n')
+})
+
 test.each(SHELLS)('%s gets nothing into a started line, a program or a secret', async (shell) => {
   const { id, type, run, isFree, sessions, until: shows } = await openShell(shell)
   const until = (problem: string) => eventually(() => sessions.typingProblem(id) === problem)

@@ -132,6 +132,9 @@ function saveWorkspace({ id, templateId }: Tab): void {
   else openOnce({ kind: 'saveTemplate', tabId: id })
 }
 
+/** At its limit, the size stays the one of the settings. */
 function zoom(paneId: string, steps: number): void {
-  setSessionAppearance(paneId, { fontSize: stepFontSize(effectiveAppearanceOf(paneId).fontSize, steps, 'desktop') })
+  const { fontSize: before } = effectiveAppearanceOf(paneId)
+  const fontSize = stepFontSize(before, steps, 'desktop')
+  if (fontSize !== before) setSessionAppearance(paneId, { fontSize })
 }

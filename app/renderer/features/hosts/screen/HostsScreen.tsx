@@ -324,6 +324,7 @@ const DIALOGS: { [Kind in DialogKind]: JSXElementConstructor<HostsDialogProps<Ki
   pull: lazyNamed(() => import('../fleet/PullFileDialog.tsx'), 'PullFileDialog'),
   inventory: lazyNamed(() => import('../fleet/InventoryDialog.tsx'), 'InventoryDialog'),
   installKey: lazyNamed(() => import('../../../keys/KeyInstallDialog.tsx'), 'KeyInstallDialog'),
+  runSnippet: lazyNamed(() => import('../../snippets/runs/RunSnippetDialog.tsx'), 'RunSnippetDialog'),
   tmux: lazyNamed(() => import('../tmux/TmuxPickerDialog.tsx'), 'TmuxPickerDialog'),
   tags: lazyNamed(() => import('../organize/TagManager.tsx'), 'TagManager'),
   bulkEdit: lazyNamed(() => import('../organize/BulkEditDialog.tsx'), 'BulkEditDialog'),
