@@ -6,6 +6,7 @@ interface Inner {
   _core: {
     _renderService: { _isPaused: boolean; _renderer: { value: Renderer } }
     _themeService: { _onChangeColors: { fire(colours: unknown): void } }
+    _oscLinkService: Links
     _syncTextArea(): void
     _viewport: { _sync(top?: number): void }
     _inputHandler: {
@@ -13,6 +14,18 @@ interface Inner {
     }
     buffer: { lines: { get(row: number): InnerLine }; scrollTop: number; scrollBottom: number }
   }
+}
+
+interface Links {
+  /** Returns the number by which the cells of the link refer to it. */
+  registerLink(link: InnerLink): number
+  addLineToLink(id: number, row: number): void
+  getLinkData(id: number): InnerLink | undefined
+}
+
+export interface InnerLink {
+  uri: string
+  id?: string
 }
 
 interface Renderer {
@@ -55,6 +68,7 @@ export function innerParts(terminal: Terminal) {
     core,
     renderer: _renderService._renderer.value,
     isOffScreen: () => _renderService._isPaused,
+    links: core._oscLinkService,
     colourChanges: core._themeService._onChangeColors,
     viewport,
     inputHandler,
