@@ -27,6 +27,7 @@ import { limitWork } from './limits.ts'
 import { keepLinksWithoutMarkers } from './links.ts'
 import { searchWrappedLinesOnce } from './long-line-search.ts'
 import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
+import { printPlainTextFast } from './plain-text.ts'
 import './terminal.css'
 
 const logger = createLogger('terminal-ui')
@@ -181,6 +182,7 @@ export function createTerminal(
   paintGround()
   limitWork(terminal)
   keepLinksWithoutMarkers(terminal)
+  printPlainTextFast(terminal)
   searchWrappedLinesOnce(search, terminal)
   joinBoxLines(terminal)
   blurCheaply(terminal)
