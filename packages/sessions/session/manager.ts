@@ -260,7 +260,7 @@ export class SessionManager implements SessionHooks {
   }
 
   loginShellOf(id: string): Promise<LoginShell> {
-    return this.osDetect.loginShell(this.connectionOf(id))
+    return this.osDetect.loginShell(this.#sessions.get(id)?.origin)
   }
 
   async loginShellForHost(hostId: string): Promise<LoginShell> {

@@ -9,7 +9,7 @@ import { i18n } from '../../../i18n/i18n.ts'
 import { Disclosure } from '../../../kit/controls/Disclosure.tsx'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
-import { useForm } from '../../../kit/forms/form-state.ts'
+import { editedFields, useForm } from '../../../kit/forms/form-state.ts'
 import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
@@ -92,7 +92,7 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
     setAsking(false)
     const found = stored && (await invoke('entities.get', { id }))
     const newest = found?.type === 'group' ? found : undefined
-    const merged = newest && group ? rebaseDraft(draft, initial, groupDraftFrom(newest)) : draft
+    const merged = newest && group ? rebaseGroup(draft, initial, groupDraftFrom(newest)) : draft
     const { cloud, name, parentGroupId, ...config } = merged
     const cloudSync = cloudSyncFromDraft(cloud, newest?.cloudSync)
     const entity: Group = {
@@ -189,6 +189,12 @@ interface GroupDraft extends ConfigDraft, Pick<Group, 'name' | 'parentGroupId'> 
 function groupDraftFrom(group: Partial<Group> & Pick<Group, 'parentGroupId'>): GroupDraft {
   const { name = '', parentGroupId, config, cloudSync } = group
   return { name, parentGroupId, cloud: initialCloudDraft(cloudSync), ...splitConfig(config) }
+}
+
+/** The settings of the cloud are edited one by one, too. */
+function rebaseGroup(draft: GroupDraft, opened: GroupDraft, stored: GroupDraft): GroupDraft {
+  const cloud = { ...stored.cloud, ...editedFields(draft.cloud, opened.cloud) }
+  return { ...rebaseDraft(draft, opened, stored), cloud }
 }
 
 function groupDraftErrors(id: string, draft: GroupDraft, opened: GroupDraft, { groups, hosts }: EditorRecords): Errors {

@@ -222,10 +222,13 @@ test('retrying a cloud group after refused credentials does not create a second 
   expect(saved()).toHaveLength(2)
 })
 
-test('a cloud group that is synced by a teammate can be renamed without credentials', async () => {
+test('a cloud group that a teammate syncs and edits can be edited without credentials', async () => {
   const cloudSync: CloudSyncConfig = { provider: 'aws-ec2', enabled: true, regions: ['eu-west-1'], refreshMinutes: 60 }
   const unset = { 'cloud.credentials.status': () => ({ configured: false }) }
-  const { save } = await edit({ group: { ...production, cloudSync } }, unset)
+  const group = { ...production, cloudSync }
+  const { stored, save } = await edit({ group }, unset)
   await page.getByRole('textbox', { name: 'Name' }).fill('Live')
-  expect(await save()).toMatchObject({ name: 'Live', cloudSync })
+  await field('Name filter').fill('web-*')
+  stored[0] = viewOf({ ...group, cloudSync: { ...cloudSync, regions: ['us-west-1'] } })
+  expect(await save()).toMatchObject({ name: 'Live', cloudSync: { regions: ['us-west-1'], filter: 'web-*' } })
 })
