@@ -26,6 +26,7 @@ import { keyInput } from './keys.ts'
 import { limitWork } from './limits.ts'
 import { searchWrappedLinesOnce } from './long-line-search.ts'
 import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
+import { printPlainTextFast } from './plain-text.ts'
 import './terminal.css'
 
 const logger = createLogger('terminal-ui')
@@ -179,6 +180,7 @@ export function createTerminal(
   terminal.textarea?.setAttribute('autocomplete', 'off')
   paintGround()
   limitWork(terminal)
+  printPlainTextFast(terminal)
   searchWrappedLinesOnce(search, terminal)
   joinBoxLines(terminal)
   blurCheaply(terminal)

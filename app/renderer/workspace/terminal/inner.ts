@@ -8,11 +8,27 @@ interface Inner {
     _themeService: { _onChangeColors: { fire(colours: unknown): void } }
     _syncTextArea(): void
     _viewport: { _sync(top?: number): void }
-    _inputHandler: {
-      registerCsiHandler(id: { final: string }, handle: (sequence: { params: Int32Array }) => boolean): void
+    _inputHandler: InputHandler
+    buffer: {
+      lines: { get(row: number): InnerLine }
+      scrollTop: number
+      scrollBottom: number
+      /** The row at the top of the screen. */
+      ybase: number
+      x: number
+      y: number
     }
-    buffer: { lines: { get(row: number): InnerLine }; scrollTop: number; scrollBottom: number }
   }
+}
+
+interface InputHandler {
+  registerCsiHandler(id: { final: string }, handle: (sequence: { params: Int32Array }) => boolean): void
+  /** Prints code points that are no control characters. */
+  print(codes: Uint32Array, start: number, end: number): void
+  _curAttrData: { fg: number; bg: number }
+  _charsetService: { charset?: unknown }
+  _coreService: { modes: { insertMode: boolean } }
+  _optionsService: { rawOptions: { screenReaderMode: boolean } }
 }
 
 interface Renderer {
@@ -27,6 +43,9 @@ interface Renderer {
 
 export interface InnerLine {
   length: number
+  /** Three words for each cell: the character and its width, the foreground, and the background. */
+  _data: Uint32Array
+  getWidth(column: number): number
   isWrapped: boolean
   clone(): InnerLine
   getString(column: number): string
