@@ -302,13 +302,16 @@ function LogItem({ log, readOnly, onBookmark, ...row }: LogItemProps) {
             )}
           </span>
         ) : (
-          <PointerButton
-            label={t(bookmarked ? 'actions.unbookmark' : 'actions.bookmark')}
-            className={bookmarked ? 'text-warning' : 'text-subtle'}
-            onClick={onBookmark}
-          >
-            <StarIcon filled={bookmarked} />
-          </PointerButton>
+          <>
+            {bookmarked && <span className="sr-only">{t('actions.bookmarked')}</span>}
+            <PointerButton
+              label={t(bookmarked ? 'actions.unbookmark' : 'actions.bookmark')}
+              className={bookmarked ? 'text-warning' : 'text-subtle'}
+              onClick={onBookmark}
+            >
+              <StarIcon filled={bookmarked} />
+            </PointerButton>
+          </>
         )
       }
     />

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../controls/Button.tsx'
 import { copyText } from '../clipboard.ts'
@@ -15,6 +15,7 @@ const OPTION = /(?<!\S)(-\S{1,18})(?!\S)/
 
 export function CodeBlock({ children: text, onCopy = copyText }: CodeBlockProps) {
   const { t } = useTranslation()
+  const id = useId()
   // Stores the copied text, so that the mark disappears when the block shows another one.
   const [copied, setCopied] = useState<string>()
   async function copy() {
@@ -22,8 +23,16 @@ export function CodeBlock({ children: text, onCopy = copyText }: CodeBlockProps)
   }
   return (
     <div className={`${codeClass} flex items-start gap-2`}>
-      <code className="min-w-0 flex-1">{text.split(OPTION).map(keepTogether)}</code>
-      <Button size="sm" className="-my-1 -mr-2 min-w-14 font-sans select-none" onClick={() => void copy()}>
+      <code id={id} className="min-w-0 flex-1">
+        {text.split(OPTION).map(keepTogether)}
+      </code>
+      <Button
+        size="sm"
+        // Read with the button, unless it is a secret.
+        aria-describedby={onCopy === copyText ? id : undefined}
+        className="-my-1 -mr-2 min-w-14 font-sans select-none"
+        onClick={() => void copy()}
+      >
         {t(copied === text ? 'actions.ok' : 'actions.copy')}
       </Button>
     </div>
