@@ -144,6 +144,16 @@ test('a batch is refused as a whole, and the error names the vaults that caused 
   expect((await bob.api['sync.pull']({ body: { cursors: { [ada.vault.id]: '0' } } })).cursors).toEqual({})
 })
 
+test('an item keeps its type, on which policies and the audit log of a team rely', async () => {
+  const { ada } = await twoDevices()
+  const host = changeIn(ada)
+  const [stored] = await push(ada, [host])
+  const disguised = { ...host, type: 'command_history', baseRevision: stored!.revision }
+  for (const change of [disguised, { ...disguised, deleted: true, data: null }])
+    await expect(push(ada, [change])).rejects.toMatchObject({ code: 'VALIDATION' })
+  expect((await pull(ada)).items).toMatchObject([{ type: 'host', deleted: false }])
+})
+
 test('a device that missed deletions that are no longer stored starts again, but one that is still reading goes on', async () => {
   const { server, ada, other } = await twoDevices()
   const [gone, kept, last] = [changeIn(ada), changeIn(ada), changeIn(ada)]
