@@ -2,6 +2,7 @@ import tailwindcss from '@tailwindcss/vite'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { defaultSettings } from '#core-model/settings/settings'
+import { firstFrame } from './scripts/first-frame.ts'
 import { licenses } from './scripts/licenses.ts'
 
 /** Only a failing test waits this long; a loaded machine can be twenty times as slow as a quiet one. */
@@ -14,7 +15,7 @@ function languageFile(id: string): string | null {
 
 export default defineConfig({
   root: 'app/renderer',
-  plugins: [tailwindcss(), licenses()],
+  plugins: [tailwindcss(), licenses(), firstFrame()],
   // Worked out here, so that a window does not build the whole schema of the settings before it first draws.
   define: { DEFAULT_SETTINGS: JSON.stringify(defaultSettings()) },
   build: {

@@ -98,6 +98,17 @@ Keywords=ssh;sftp;telnet;terminal;
 StartupWMClass=velmarch
 `,
 )
+// Under Wayland, the browser calls our windows by this name. Desktops take their title and icon from the entry.
+put(
+  '/usr/share/applications/chrome-velmarch.invalid__-Default.desktop',
+  `[Desktop Entry]
+Type=Application
+Name=Velmarch
+Exec=velmarch
+Icon=velmarch
+NoDisplay=true
+`,
+)
 const notices = licenseGroups().map(({ title, packages, text }) => `${title}\n\n${packages.join(', ')}\n\n${text}`)
 copy('docs', '/usr/share/doc/velmarch')
 put('/usr/share/doc/velmarch/copyright', notices.join('\n\n\n'))
@@ -113,7 +124,7 @@ Installed-Size: ${kilobytes}
 Section: net
 Priority: optional
 Depends: chromium | google-chrome-stable | microsoft-edge-stable | brave-browser, libatomic1, libc6, libstdc++6, xdg-utils, zenity
-Recommends: mosh, openssh-client
+Recommends: mosh, openssh-client, wl-clipboard
 Description: Terminals, files and keys of remote machines
  Encrypted vaults hold hosts, keys and snippets; from them Velmarch opens
  terminals, moves files, forwards ports and runs commands on many hosts.

@@ -1,9 +1,22 @@
 // Runs before `npm start`, `npm test` and `npm run server` with the system's Node.js. The arguments are names of lists
 // in this folder, with the Debian packages to install; with "server", only the server's libraries are installed. Prints
 // which steps take long, and their full output only if they fail.
-import { spawnSync } from 'node:child_process'
-import { copyFileSync, existsSync, readFileSync, readdirSync, realpathSync, symlinkSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { execFile, spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
 
 const { npm_node_execpath: node, npm_execpath: npm, npm_config_node_gyp: gyp } = process.env
 const read = (file) => existsSync(file) && readFileSync(file, 'utf8')
@@ -39,19 +52,42 @@ if (missing.length > 0) {
 
 const lock = read('package-lock.json')
 const ours = 'node_modules/.bin/node'
+const nodePackage = `node-${process.platform}-${process.arch}`
 const all = 'node_modules/.installed-lock.json'
 const serverOnly = 'node_modules/.installed-server-lock.json'
 const isForServer = lists.includes('server')
 if (read(all) !== lock && !(isForServer && read(serverOnly) === lock)) {
   console.log('Installing libraries …')
   // `npm ci` would delete node_modules while somebody else runs a test in this folder.
-  const install = [existsSync('node_modules') ? 'install' : 'ci', '--ignore-scripts', '--loglevel=error']
+  const isFirst = !existsSync('node_modules')
+  const install = [isFirst ? 'ci' : 'install', '--ignore-scripts', '--loglevel=error']
   if (isForServer) install.push('--workspace=velmarch-server')
+  const downloading = isForServer && isFirst && downloadNode()
+  // The server has no other optional library.
+  if (downloading) install.push('--omit=optional')
   run(node, npm, ...install)
+  await downloading
   // The npm of Debian 12 does not link the program of an optional package.
-  if (!existsSync(ours)) symlinkSync(`../node-${process.platform}-${process.arch}/bin/node`, ours)
+  if (!existsSync(ours)) symlinkSync(`../${nodePackage}/bin/node`, ours)
   if (!isForServer) buildCiphers()
   copyFileSync('package-lock.json', isForServer ? serverOnly : all)
+}
+
+/**
+ * The server needs only the program of the package. To unpack the rest, headers and manuals, npm takes longer than for
+ * all other libraries together.
+ */
+async function downloadNode() {
+  const folder = mkdtempSync(join(tmpdir(), 'node-'))
+  const { version, integrity } = JSON.parse(lock).packages[`node_modules/${nodePackage}`]
+  const pack = [npm, 'pack', `${nodePackage}@${version}`, `--pack-destination=${folder}`, '--loglevel=error']
+  const { stdout } = await promisify(execFile)(node, pack)
+  const archive = join(folder, stdout.trim())
+  const hash = createHash('sha512').update(readFileSync(archive)).digest('base64')
+  if (integrity !== `sha512-${hash}`) throw new Error(`${nodePackage} differs from the one in package-lock.json`)
+  mkdirSync(`node_modules/${nodePackage}`, { recursive: true })
+  run('tar', '-xzf', archive, `--directory=node_modules/${nodePackage}`, '--strip-components=1', 'package/bin/node')
+  rmSync(folder, { recursive: true })
 }
 
 /** Without its native part, ssh2 runs at half speed or less. */

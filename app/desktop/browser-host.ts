@@ -6,6 +6,7 @@ import { ignoreGone } from './gone.ts'
 import type { Answer } from './page-files.ts'
 import { PRINT_DIALOG } from './print-dialog.ts'
 import type { Schemes } from './schemes.ts'
+import type { WindowSystem } from './system/system.ts'
 import { TaskQueue } from './task-queue.ts'
 import { withTimeout } from './timeout.ts'
 
@@ -19,6 +20,7 @@ export interface HostOptions {
   /** The languages that pages are told of. By itself, the browser names only those that it is translated into. */
   languages: string[]
   hasScreenReader: boolean
+  windowSystem: WindowSystem | undefined
   /** The one address to which a page may open a socket: edits to its source are announced there. */
   devServer: string | undefined
   answer(url: URL): Promise<Answer>
@@ -121,8 +123,12 @@ export class BrowserHost {
   }
 
   async #start(): Promise<Browser> {
-    const { name, userData, languages, hasScreenReader, devServer } = this.#options
-    const flags = [`--class=${name}`, ...displayFlags()]
+    const { name, userData, languages, hasScreenReader, windowSystem, devServer } = this.#options
+    const flags = [`--class=${name}`]
+    if (windowSystem) flags.push(`--ozone-platform=${windowSystem}`)
+    // Weston leaves an X window where it first appears, and at the default position its title bar would be below the
+    // panel.
+    if (windowSystem === 'x11' && process.env['WAYLAND_DISPLAY']) flags.push('--window-position=80,80')
     if (languages.length > 0) flags.push(`--accept-lang=${languages.join(',')}`)
     // Without it, a screen reader finds an empty window.
     if (hasScreenReader) flags.push('--force-renderer-accessibility')
@@ -258,14 +264,4 @@ export class BrowserHost {
       if (!this.#isEnding) this.#options.failed(error)
     })
   }
-}
-
-function displayFlags(): string[] {
-  if (process.platform !== 'linux') return []
-  const { DISPLAY, WAYLAND_DISPLAY } = process.env
-  if (!WAYLAND_DISPLAY) return DISPLAY ? ['--ozone-platform=x11'] : []
-  // Only X lets a window be placed and have no frame. Weston leaves it where it first appears, and at the default
-  // position its title bar would be below the panel.
-  if (DISPLAY) return ['--ozone-platform=x11', '--window-position=80,80']
-  return ['--ozone-platform=wayland']
 }

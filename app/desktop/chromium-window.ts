@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type {
   EditCommand,
   MenuEntry,
@@ -18,6 +17,7 @@ import { Listeners } from './listeners.ts'
 import { drawnMenu, entryForKeys, leavesOf, runEntry } from './menus.ts'
 import { decorScript } from './page-script.ts'
 import { Page } from './page.ts'
+import type { Drag } from './page/decor/frame.ts'
 import type { DecorNews } from './page/decor/start.ts'
 import { Placement } from './placement.ts'
 import type { DialogPlace } from './system/dialogs.ts'
@@ -66,7 +66,7 @@ export class ChromiumWindow implements ShellWindow {
     this.#options = options
     this.#host = host
     this.#placement = new Placement(options, () => this.#modeChanged())
-    this.address = `${host.origin}/?${new URLSearchParams({ ...options.query, ticket: randomUUID() }).toString()}`
+    this.address = `${host.origin}/?${new URLSearchParams({ ...options.query, ticket: crypto.randomUUID() }).toString()}`
     // It may fail before anybody waits for it.
     this.firstRequest.catch(() => {})
   }
@@ -166,6 +166,11 @@ export class ChromiumWindow implements ShellWindow {
 
   setBounds(bounds: Partial<Rect>): Promise<void> {
     return this.#placement.setBounds(bounds)
+  }
+
+  async followPointer(edge: 'n' | 'nw' | 'ne'): Promise<boolean> {
+    await this.#native?.follow?.(edge)
+    return Boolean(this.#native?.follow)
   }
 
   show(): void {
@@ -309,7 +314,7 @@ export class ChromiumWindow implements ShellWindow {
         this.#isFocused = news.isFocused
         return this.#listeners.emit('state')
       case 'drag':
-        return void this.#placement.drag(news.drag).catch(ignoreGone)
+        return void this.#drag(news.drag).catch(ignoreGone)
       case 'zoom':
         return this.#runEntry({ kind: 'item', role: 'zoom' })
       case 'keys':
@@ -317,6 +322,11 @@ export class ChromiumWindow implements ShellWindow {
       case 'contextMenu':
         return this.#listeners.emit('contextMenu')
     }
+  }
+
+  async #drag(drag: Drag): Promise<void> {
+    if (!this.#native?.follow) await this.#placement.drag(drag)
+    else if (drag.isFirst) await this.#native.follow(drag.grip)
   }
 
   #modeChanged(): void {

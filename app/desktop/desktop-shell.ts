@@ -107,6 +107,8 @@ export interface StartOptions {
   policy: string
   /** Every other permission is refused without a question. */
   allowedPermissions: string[]
+  /** The browser's process has been started. Work that would hold up the event loop waits for this. */
+  launched?: () => void
 }
 
 export interface ShellEvents {
@@ -188,6 +190,11 @@ export interface ShellWindow {
   /** Where it is, or returns to when it is no longer maximised, minimised or in full screen. */
   normalBounds(): Promise<Rect>
   setBounds(bounds: Partial<Rect>): Promise<void>
+  /**
+   * Resizes it by the top edge or a corner until the button is released. False where it has to be done with `setBounds`;
+   * where this works, the compositor may ignore those.
+   */
+  followPointer(edge: 'n' | 'nw' | 'ne'): Promise<boolean>
   show(): void
   focus(): void
   minimize(): void

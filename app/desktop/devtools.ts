@@ -21,7 +21,8 @@ interface Message {
 /** One end of the control protocol: the browser itself, or a page or worker in it. */
 export interface Session {
   send<M extends keyof Commands>(method: M, params?: Commands[M]): Promise<Answers[M]>
-  on<E extends keyof Protocol.Events>(event: E, listener: (params: Protocol.Events[E]) => void): void
+  /** Returns the unsubscribe function. */
+  on<E extends keyof Protocol.Events>(event: E, listener: (params: Protocol.Events[E]) => void): () => void
 }
 
 /** The browser's control protocol over two pipes, in its binary form or, when the browser does not know that, as JSON. */
@@ -29,7 +30,7 @@ export class DevTools {
   readonly root: Session
   readonly closed: Promise<void>
   readonly #writer: Writable
-  readonly #listeners = new Map<string, Map<string, ((params: never) => void)[]>>()
+  readonly #listeners = new Map<string, Map<string, Set<(params: never) => void>>>()
   readonly #waiting = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>()
   #lastId = 0
   #chunks: Buffer[] = []
@@ -59,12 +60,15 @@ export class DevTools {
   }
 
   session(sessionId: string): Session {
-    const listeners = new Map<string, ((params: never) => void)[]>()
+    const listeners = new Map<string, Set<(params: never) => void>>()
     this.#listeners.set(sessionId, listeners)
     return {
       send: (method, params) => this.#send(method, params, sessionId),
       on: (event, listener) => {
-        listeners.set(event, [...(listeners.get(event) ?? []), listener])
+        const ofEvent = listeners.get(event) ?? new Set()
+        listeners.set(event, ofEvent)
+        ofEvent.add(listener)
+        return () => void ofEvent.delete(listener)
       },
     }
   }

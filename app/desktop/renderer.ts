@@ -11,14 +11,20 @@ interface TraceEvent {
 export async function endRenderer(page: Session, frameId: string): Promise<void> {
   const events: TraceEvent[] = []
   // The published types know only texts in events.
-  page.on('Tracing.dataCollected', ({ value }: { value: unknown[] }) => events.push(...(value as TraceEvent[])))
-  const complete = new Promise((resolve) => page.on('Tracing.tracingComplete', resolve))
+  const stopCollecting = page.on(
+    'Tracing.dataCollected',
+    ({ value }: { value: unknown[] }) => void events.push(...(value as TraceEvent[])),
+  )
+  const { promise: complete, resolve } = Promise.withResolvers<unknown>()
+  const stopWaiting = page.on('Tracing.tracingComplete', resolve)
   await page.send('Tracing.start', {
     traceConfig: { includedCategories: [CATEGORY], excludedCategories: ['*'] },
     transferMode: 'ReportEvents',
   })
   await page.send('Tracing.end')
   await complete
+  stopCollecting()
+  stopWaiting()
   const frames = events.flatMap(({ name, args }) =>
     name === 'TracingStartedInBrowser' ? (args.data?.frames ?? []) : [],
   )

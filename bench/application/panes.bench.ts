@@ -23,7 +23,7 @@ await shows(page, /zcat/)
 await delay(30_000)
 const before = processorSeconds()
 await delay(REST_SECONDS * 1000)
-console.log(`at rest  ${((100 * (processorSeconds() - before)) / REST_SECONDS).toFixed(1)} % of a core (bar: 3 %)`)
+console.log(`at rest  ${((100 * (processorSeconds() - before)) / REST_SECONDS).toFixed(1)} % of a core (bar: 1 %)`)
 await reportTyping('one pane')
 
 for (let count = 2; count <= PANES; count++) {

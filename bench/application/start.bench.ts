@@ -120,7 +120,7 @@ async function medians(measure: () => Promise<number[]>): Promise<number[]> {
 }
 
 function report(name: string, [painted = 0, settled = 0]: number[]): void {
-  const ratio = `${(painted / bare).toFixed(2)} of the bare browser (bar: 1.8)`
+  const ratio = `${(painted / bare).toFixed(2)} of the bare browser (bar: 1.5)`
   console.log(`${name.padEnd(20)}${seconds(painted)}, ${ratio}; all loaded ${seconds(settled)}`)
 }
 

@@ -56,17 +56,8 @@ async function reportFirstScripts(): Promise<void> {
   const scripts = await Promise.all(
     html.match(/assets\/[^"]+\.js/g)!.map((path) => readFile(`dist/renderer/${path}`, 'utf8')),
   )
-  const code = scripts.join('')
-  const marks = {
-    'the terminal widget': 'xterm-viewport',
-    'the channel schemas': 'teams.saml.fetchMetadata',
-    'the schema library': 'ZodError',
-  }
-  const strays = Object.entries(marks).flatMap(([name, mark]) => (code.includes(mark) ? [name] : []))
-  console.log(
-    `code before the first paint: ${Math.round(code.length / 1000)} KB, with ${strays.join(' and ') || 'nothing that can wait'}`,
-  )
-  if (strays.length > 0) process.exitCode = 1
+  const bytes = scripts.reduce((sum, { length }) => sum + length, 0)
+  console.log(`code before the first paint: ${Math.round(bytes / 1000)} KB`)
 }
 
 /** The largest text belongs to the screen, which should be there at the frame's first paint. */

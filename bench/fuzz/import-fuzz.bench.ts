@@ -6,7 +6,7 @@ import { ImportDraft, ImportKind } from '#core-model/records/import-records'
 import { parseDescribeInstancesXml } from '#import/cloud/ec2'
 import { parseImport } from '#import/parse'
 import { addHostToConfig, editHostInConfig, removeHostFromConfig, SshConfigEditError } from '#import/ssh-config/edit'
-import { readLinkedConfig } from '#import/ssh-config/linked'
+import { parseLinkedConfig } from '#import/ssh-config/linked'
 import { SAMPLES } from '../../test/import/samples.ts'
 import { random } from '../shared/random.ts'
 
@@ -32,7 +32,7 @@ function damaged(text: string, repeatTo = 0): string {
 }
 
 const readLinked = (text: string) =>
-  readLinkedConfig('config', { read: async (path) => (path === 'config' ? text : null), glob: async () => [] })
+  parseLinkedConfig('config', { read: async (path) => (path === 'config' ? text : null), glob: async () => [] })
 
 async function fuzz(name: string, sample: string, read: (text: string) => Promise<unknown>): Promise<void> {
   for (let count = 0; count < CASES; count++) {

@@ -4,31 +4,38 @@ import type { ImportDraft, ImportKind } from '#core-model/records/import-records
 import type { ImportInput } from '#services/context'
 import { validationError } from '#services/vault-rules'
 import { parseImport } from './parse.ts'
+import { type LinkedConfig, parseLinkedConfig } from './ssh-config/linked.ts'
 
-export interface ParseRequest {
-  kind: ImportKind
-  input: Omit<ImportInput, 'glob'>
-  hasGlob: boolean
+/** What can be parsed, and its result. */
+export interface ParseJobs {
+  import: ImportDraft
+  /** The hosts are in JSON, some hundred in each text: to take over all at once would hold up the event loop. */
+  link: Omit<LinkedConfig, 'hosts' | 'files'> & { hosts: string[] }
 }
 
-export type ParseMessage =
+export type ParseRequest =
+  | { job: 'import'; kind: ImportKind; input: Omit<ImportInput, 'glob'>; hasGlob: boolean }
+  | { job: 'link'; path: string }
+
+export type ParseMessage<Job extends keyof ParseJobs> =
   | { id: number; question: 'read' | 'glob'; text: string }
-  | { draft: ImportDraft }
+  | { result: ParseJobs[Job] }
   | { code: string; message: string; details?: unknown }
 export type ParseAnswer = { id: number; value: string | string[] | null } | { id: number; problem: string }
 
-/** All that the lists of a draft can hold. More is in a single field, and would hold up everyone who checks the draft. */
+/** All that the lists of a draft can hold. More is in a single field, and would hold up everyone who reads the result. */
 const MAX_VALUES = 2_000_000
+const HOSTS_PER_TEXT = 500
 
 const port = parentPort!
 const waiting = new Map<number, PromiseWithResolvers<never>>()
 let lastId = 0
-const post = (message: ParseMessage): void => port.postMessage(message)
+const post = (message: ParseMessage<keyof ParseJobs>): void => port.postMessage(message)
 
 port.on('message', (answer: ParseAnswer) => {
   const asked = waiting.get(answer.id)
   waiting.delete(answer.id)
-  if ('problem' in answer) asked?.reject(new Error(answer.problem))
+  if ('problem' in answer) asked?.reject(validationError(answer.problem))
   else asked?.resolve(answer.value as never)
 })
 
@@ -40,21 +47,33 @@ function ask<Answer>(question: 'read' | 'glob', text: string): Promise<Answer> {
   return asked.promise
 }
 
-function checkSize(draft: ImportDraft): void {
+const read = (path: string) => ask<string | null>('read', path)
+const glob = (pattern: string) => ask<string[]>('glob', pattern)
+
+async function parse(request: ParseRequest): Promise<ParseJobs[keyof ParseJobs]> {
+  if (request.job === 'link') {
+    const { hosts, files: _files, ...config } = await parseLinkedConfig(request.path, { read, glob })
+    checkSize(hosts)
+    const parts = Map.groupBy(hosts.entries(), ([index]) => Math.floor(index / HOSTS_PER_TEXT))
+    return { ...config, hosts: Array.from(parts.values(), (part) => JSON.stringify(part.map(([, host]) => host))) }
+  }
+  const { kind, input, hasGlob } = request
+  const draft = await parseImport(kind, { ...input, ...(hasGlob && { glob }) }, read)
+  checkSize(draft)
+  return draft
+}
+
+function checkSize(result: unknown): void {
   let values = 0
   const count = (value: unknown): void => {
     if (++values > MAX_VALUES) throw validationError('The file holds too much to import')
     if (typeof value === 'object' && value !== null) Object.values(value).forEach(count)
   }
-  count(draft)
+  count(result)
 }
 
-const { kind, input, hasGlob } = workerData as ParseRequest
 try {
-  const glob = hasGlob ? { glob: (pattern: string) => ask<string[]>('glob', pattern) } : {}
-  const draft = await parseImport(kind, { ...input, ...glob }, (path) => ask<string | null>('read', path))
-  checkSize(draft)
-  post({ draft })
+  post({ result: await parse(workerData as ParseRequest) })
 } catch (error) {
   if (!(error instanceof VelmarchError)) throw error
   post(error.toJSON())

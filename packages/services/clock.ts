@@ -1,12 +1,20 @@
 import os from 'node:os'
 import { z } from 'zod'
-import { DAY_MS } from '#core-model/expiry'
+import { MINUTE_MS } from '#core-model/expiry'
+import { NOTHING_SEEN, seeClock } from '#core-model/settled-clock'
 import type { Store } from '#store/store'
 
+// The computer's date may be wrong for a while: an empty battery, a second system, a virtual machine. So
+// - what is deleted for its age is compared with `SettledTime`,
+// - what takes effect after a delay, with `PassedTime`,
+// - and what is counted while the application runs, by `elapsedMs`.
+
 const SEEN_META_KEY = 'clock.seen'
+const PASSED_META_KEY = 'clock.passed'
+/** As much as a restart of the computer may forget. Saving more often would keep the disk awake. */
+const PASSED_SAVED_MS = 10 * MINUTE_MS
 
 const Seen = z.object({ settled: z.number(), latest: z.number() })
-type Seen = z.infer<typeof Seen>
 
 /**
  * For durations that must include the time asleep: milliseconds by a clock that nobody can set. Where sleep must not
@@ -17,14 +25,10 @@ export function elapsedMs(): number {
   return os.uptime() * 1000
 }
 
-/**
- * The time to compare with before anything is deleted because of its age: one that the clock showed a day ago or
- * earlier, and has not gone back behind since. A clock that has just jumped ahead therefore makes nothing old.
- */
+/** The time to compare with before anything is deleted because of its age, see `seeClock`. */
 export class SettledTime {
   readonly #meta: Store['meta']
   readonly #clock: () => number
-  #seen: Promise<Seen> | undefined
 
   constructor(meta: Store['meta'], clock: () => number) {
     this.#meta = meta
@@ -32,22 +36,48 @@ export class SettledTime {
   }
 
   async now(): Promise<number> {
-    const before = await (this.#seen ??= this.#read())
-    const seen = look(before, this.#clock())
-    if (seen !== before) {
-      this.#seen = Promise.resolve(seen)
-      await this.#meta.set(SEEN_META_KEY, seen)
-    }
+    const before = Seen.catch(NOTHING_SEEN).parse(await this.#meta.get(SEEN_META_KEY))
+    const seen = seeClock(before, this.#clock())
+    if (seen !== before) await this.#meta.set(SEEN_META_KEY, seen)
     return seen.settled
-  }
-
-  async #read(): Promise<Seen> {
-    return Seen.catch({ settled: 0, latest: 0 }).parse(await this.#meta.get(SEEN_META_KEY))
   }
 }
 
-function look(seen: Seen, now: number): Seen {
-  // The clock was set back, so what it showed meanwhile was wrong.
-  if (now < seen.latest) return { settled: Math.min(seen.settled, now), latest: now }
-  return now - seen.latest >= DAY_MS ? { settled: seen.latest, latest: now } : seen
+/** `uptime` is by `elapsedMs`. */
+const Passed = z.object({ time: z.number(), uptime: z.number() })
+type Passed = z.infer<typeof Passed>
+
+/**
+ * Measures delays over restarts: it never goes back, and grows by no more than has surely passed, even if the clock has
+ * just jumped ahead. The time for which the computer was off counts once the clock has gone on for a day.
+ */
+export class PassedTime {
+  readonly #meta: Store['meta']
+  readonly #clock: () => number
+  #last: Passed | undefined
+
+  constructor(meta: Store['meta'], clock: () => number) {
+    this.#meta = meta
+    this.#clock = clock
+  }
+
+  get now(): number {
+    return this.#last ? timeSince(this.#last) : this.#clock()
+  }
+
+  /** To be called at the start, and regularly. */
+  async note(): Promise<void> {
+    const stored = Passed.safeParse(await this.#meta.get(PASSED_META_KEY)).data
+    const settled = await new SettledTime(this.#meta, this.#clock).now()
+    const known = this.#last ?? stored
+    const time = known ? Math.max(timeSince(known), settled) : this.#clock()
+    this.#last = { time, uptime: elapsedMs() }
+    if (!stored || time - stored.time >= PASSED_SAVED_MS) await this.#meta.set(PASSED_META_KEY, this.#last)
+  }
+}
+
+/** After a restart of the computer, at least its new uptime has passed. */
+function timeSince({ time, uptime }: Passed): number {
+  const now = elapsedMs()
+  return Math.round(time + (now < uptime ? now : now - uptime))
 }

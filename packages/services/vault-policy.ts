@@ -19,13 +19,11 @@ export function keepsItemsInTeam(context: Context, vault: Vault): boolean {
 
 /** The account server refuses new hosts of members whom the team does not let add any. */
 export function assertMayAddHost(context: Context, vault: Vault): void {
-  const entry = vault.teamId === null ? undefined : policyOfVault(context, vault)['hosts.membersMayAdd']
-  if ((entry?.locked ?? entry?.default)?.value !== false) return
+  if (vault.teamId === null || effective(policyOfVault(context, vault), 'hosts.membersMayAdd')?.value !== false) return
   const message = "This team's policy doesn't let members add hosts to its vaults."
   throw new VelmarchError('TEAM_POLICY_HOSTS', message, { vaultId: vault.id })
 }
 
 export function blocksPlaintext(context: Context, vault: Vault | undefined): boolean {
-  const entry = policyOfVault(context, vault)['export.plaintext']
-  return (entry?.locked ?? entry?.default)?.value === 'blocked'
+  return effective(policyOfVault(context, vault), 'export.plaintext')?.value === 'blocked'
 }

@@ -1,4 +1,5 @@
 import type { Vault } from '#core-model/records/entities'
+import { FIRST_VAULT_NAME } from '#core-model/records/personal-vault'
 import { newId } from '#core-model/ids'
 import { createVaultKey } from '#crypto/keys'
 import { assertWritable, getVault } from './vault-rules.ts'
@@ -15,7 +16,7 @@ export async function bootstrapLocalVault({ store, crypto }: Pick<ServiceContext
   const vault: Vault = {
     id: newId(),
     kind: 'local',
-    name: 'Personal',
+    name: FIRST_VAULT_NAME,
     teamId: null,
     permission: 'owner',
     keyVersion: LOCAL_VAULT_KEY_VERSION,

@@ -1,4 +1,5 @@
 import { VelmarchError } from '#core-model/errors'
+import { elapsedMs } from '#services/clock'
 
 export const GRANT_TTL_MS = 600_000
 
@@ -7,7 +8,7 @@ export class SaveGrants {
   readonly #grants = new Map<string, { senderId: number; expiresAt: number }>()
   readonly #clock: () => number
 
-  constructor(clock: () => number = Date.now) {
+  constructor(clock: () => number = elapsedMs) {
     this.#clock = clock
   }
 

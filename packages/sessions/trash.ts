@@ -118,8 +118,8 @@ export class SftpTrash {
     const info = { originalPath: path, name, type, size, deletedAt: this.#clock() }
     const item = { id: `${info.deletedAt}-${randomSuffix()}`, ...info }
     const folder = joinPath(this.root, item.id)
-    await this.#core.request('fs.mkdir', { target, path: folder, mode: PRIVATE })
     try {
+      await this.#core.request('fs.mkdir', { target, path: folder, mode: PRIVATE })
       await this.#core.request('fs.rename', { target, from: path, to: this.#pathOf(item) })
     } catch (error) {
       // An empty folder that remains is not listed.

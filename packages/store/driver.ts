@@ -18,6 +18,8 @@ export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDri
     // Committing a large batch copies page by page: with pages of twice the default size, it takes half the time. An
     // existing file keeps its page size.
     translated(() => database.exec('PRAGMA page_size = 8192'))
+    // Lets the file shrink. An existing one is converted in a quiet moment.
+    translated(() => database.exec('PRAGMA auto_vacuum = INCREMENTAL'))
     // Each write within a transaction has a savepoint, whose pages would otherwise go to a temporary file. That took a
     // sixth of the time of a large import.
     translated(() => database.exec('PRAGMA temp_store = MEMORY'))

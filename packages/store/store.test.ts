@@ -1,7 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { utf8 } from '#core-model/bytes'
 import type { Vault } from '#core-model/records/entities'
@@ -325,6 +326,19 @@ test('the journal restarts even if writes never pause', async () => {
     .toBeGreaterThan(1)
     .finally(() => (isWriting = false))
   await writing
+})
+
+test.each(['NONE', 'INCREMENTAL'])('deleted data leaves the file (auto_vacuum = %s)', async (mode) => {
+  const path = join(folder, newId())
+  const earlier = new DatabaseSync(path)
+  earlier.exec(`PRAGMA auto_vacuum = ${mode}; PRAGMA journal_mode = WAL; CREATE TABLE logs (id INTEGER, log BLOB)`)
+  earlier.exec('INSERT INTO logs VALUES (1, zeroblob(40000000)), (2, zeroblob(1000000))')
+  earlier.close()
+  const driver = openNodeSqlite(path, 10)
+  onTestFinished(() => driver.close())
+  await driver.exec('DELETE FROM logs WHERE id = 1')
+  await expect.poll(() => statSync(path).size, { timeout: 10_000 }).toBeLessThan(10_000_000)
+  expect(await driver.all('SELECT id, length(log) AS size FROM logs')).toEqual([{ id: 2, size: 1_000_000 }])
 })
 
 test('a write resolves only when it is on the disk, without blocking others', async () => {

@@ -1,4 +1,5 @@
 import { Vault } from '#core-model/records/entities'
+import { FIRST_VAULT_NAME } from '#core-model/records/personal-vault'
 import { ROW_TYPES } from '#crypto/labels'
 import { readable, type RowSeal } from './row-seal.ts'
 import type { SqlHandle } from './types.ts'
@@ -29,7 +30,7 @@ export async function restoreOwnVaults(sql: SqlHandle, rows: RowSeal): Promise<b
   if (damaged.length === found.length && !(await opensVaultKey(sql, rows))) damaged.forEach(readerOf(rows))
   const own = damaged.filter(({ kind }) => kind !== 'team')
   for (const { enc: _enc, ...plain } of own) {
-    const unknown = { name: 'Personal', loggingEnabled: false, rotationRequired: false }
+    const unknown = { name: FIRST_VAULT_NAME, loggingEnabled: false, rotationRequired: false }
     await writeVault(sql, rows, Vault.parse({ ...plain, ...unknown }))
   }
   return own.length > 0

@@ -47,6 +47,8 @@ export function push(
       results.push({ id: change.id, status: 'conflict', revision: String(current.revision), server: toWire(current) })
       continue
     }
+    // The policy on hosts and the audit log go by it. A deletion of a host must not pass as one of history.
+    if (current && current.type !== change.type) refuse('VALIDATION', 'An item keeps its type')
     const revision = String(store(context, session, change))
     stored[change.id] = revision
     hasStored = true

@@ -146,6 +146,7 @@ export class MemoryWindow implements ShellWindow {
   bounds = async () => this.rect
   normalBounds = this.bounds
   setBounds = async (bounds: Partial<Rect>) => void (this.rect = { ...this.rect, ...bounds })
+  followPointer = async () => false
   show = () => {}
   focus = () => this.#change({ focused: true })
   minimize = () => this.#change({ minimized: true, focused: false })

@@ -148,7 +148,7 @@ test('a file is renamed, gets new permissions, and is moved to the trash and res
   await press('F2')
   await typeInDialog('kept.txt\n')
   await row('kept.txt').hover()
-  await choose(button('Actions for kept.txt'), 'Permissions')
+  await choose(page.getByTitle('Actions for kept.txt'), 'Permissions')
   await page.getByLabel('Octal').fill('640')
   await press('Enter')
   await expect.poll(() => statSync(file).mode & 0o777).toBe(0o640)

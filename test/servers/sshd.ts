@@ -47,8 +47,8 @@ export interface SshServerOptions {
   pam?: readonly string[]
   /** The command of the SFTP subsystem; false for none. */
   sftp?: string | false
-  /** Uses the account of this server instead of creating one. */
-  sharedWith?: Pick<SshServer, 'username'>
+  /** Uses the account of this server instead of creating one, and accepts its key, too. */
+  sharedWith?: Pick<SshServer, 'username' | 'publicKey'>
   /** What the server's account may run with sudo. "USER" is replaced by its name. Needs root. */
   sudo?: string
   /** The login shell of the server's account. Needs root. */
@@ -78,7 +78,8 @@ export async function startSshServer({
   execFileSync('chown', [`${username}:`, home])
   const hostKey = makeKey(join(folder, 'host_ed25519'))
   const loginKey = makeKey(join(folder, 'login_ed25519'))
-  writeFileSync(join(folder, 'authorized_keys'), readFileSync(`${loginKey}.pub`))
+  const publicKey = readFileSync(`${loginKey}.pub`, 'utf8').trim()
+  writeFileSync(join(folder, 'authorized_keys'), `${publicKey}\n${sharedWith?.publicKey ?? ''}\n`)
   // The server's account has to read the keys, too.
   execFileSync('chmod', ['-R', 'go+rX', folder])
   execFileSync('chmod', ['600', hostKey, loginKey])
@@ -141,7 +142,7 @@ export async function startSshServer({
     username,
     folder,
     privateKey: readFileSync(loginKey, 'utf8'),
-    publicKey: readFileSync(`${loginKey}.pub`, 'utf8').trim(),
+    publicKey,
     log: () => log,
     accepted: () => log.match(/^Accepted (?!key |certificate )/gm)?.length ?? 0,
     children: () => descendants(server.pid!).filter(({ line }) => /^\S*sshd/.test(line)),

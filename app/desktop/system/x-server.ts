@@ -82,11 +82,16 @@ export class XServer {
     return Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(data.toString())?.[1] ?? USUAL_DPI) / USUAL_DPI
   }
 
-  /** The server lists the primary screen first; the window manager gives one work area that spans all. */
-  async displays(): Promise<Display[]> {
+  /** In pixels, the primary one first. */
+  async screens(): Promise<Rect[]> {
     const xinerama = await this.ask<Xinerama>((reply) => this.client.require('xinerama', reply))
+    return this.ask((reply) => xinerama.QueryScreens(reply))
+  }
+
+  /** The window manager gives one work area that spans all screens. */
+  async displays(): Promise<Display[]> {
     const [screens, [x = 0, y = 0, width = Infinity, height = Infinity], scale] = await Promise.all([
-      this.ask<Rect[]>((reply) => xinerama.QueryScreens(reply)),
+      this.screens(),
       this.numbers(this.root, '_NET_WORKAREA'),
       this.scale(),
     ])

@@ -1,9 +1,11 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import type { XPointer } from 'x11'
 import type { Dispose, Size } from '../desktop-shell.ts'
 import type { XServer } from './x-server.ts'
 
 const FIND_ATTEMPTS = 250
 const FIND_PAUSE_MS = 20
+const SUPPORTED = '_NET_SUPPORTED'
 const CLIENT_LIST = '_NET_CLIENT_LIST'
 const MOTIF_HINTS = '_MOTIF_WM_HINTS'
 const NO_DECORATIONS = [2, 0, 0, 0, 0]
@@ -12,6 +14,15 @@ const SIZE_HINTS = 'WM_NORMAL_HINTS'
 const SIZE_HINTS_LENGTH = 18
 const HAS_MIN_SIZE = 16
 const MIN_SIZE_AT = 5
+const FOLLOW_POINTER = '_NET_WM_MOVERESIZE'
+/** What the window manager calls each grip. */
+const DIRECTIONS = { nw: 0, n: 1, ne: 2, e: 3, se: 4, s: 5, sw: 6, w: 7, bar: 8 }
+const LEFT_BUTTON = 1
+const LEFT_BUTTON_HELD = 0x1_00
+const FROM_APPLICATION = 1
+
+/** The title bar, or an edge or corner by its compass direction. */
+export type Grip = keyof typeof DIRECTIONS
 
 export interface XWindowLook {
   min: Size
@@ -42,8 +53,23 @@ export async function findXWindow(
 
 /** Whether there is a window manager, and one that keeps no list of its windows. */
 export async function hidesItsWindows(server: XServer): Promise<boolean> {
-  const supported = await server.numbers(server.root, '_NET_SUPPORTED')
+  const supported = await server.numbers(server.root, SUPPORTED)
   return supported.length > 0 && !supported.includes(await server.atom(CLIENT_LIST))
+}
+
+export async function letsWindowsFollowPointer(server: XServer): Promise<boolean> {
+  return (await server.numbers(server.root, SUPPORTED)).includes(await server.atom(FOLLOW_POINTER))
+}
+
+/** The window manager moves or resizes the window with the pointer until the button is released. */
+export async function followPointer(server: XServer, id: number, grip: Grip): Promise<void> {
+  const { rootX, rootY, keyMask } = await server.ask<XPointer>((reply) =>
+    server.client.QueryPointer(server.root, reply),
+  )
+  // After a quick flick, the window would stick to the pointer.
+  if (!(keyMask & LEFT_BUTTON_HELD)) return
+  const request = [rootX, rootY, DIRECTIONS[grip], LEFT_BUTTON, FROM_APPLICATION]
+  server.client.SendClientMessage(server.root, id, await server.atom(FOLLOW_POINTER), 32, request)
 }
 
 /**

@@ -17,6 +17,11 @@ declare module 'x11' {
     type: number
     data: Buffer
   }
+  interface XPointer {
+    rootX: number
+    rootY: number
+    keyMask: number
+  }
   interface Xinerama {
     QueryScreens(reply: Reply<{ x: number; y: number; width: number; height: number }[]>): void
   }
@@ -44,6 +49,8 @@ declare module 'x11' {
     SetSelectionOwner(owner: number, selection: number): void
     GetSelectionOwner(selection: number, reply: Reply<number>): void
     ConvertSelection(requestor: number, selection: number, target: number, property: number, time: number): void
+    QueryPointer(id: number, reply: Reply<XPointer>): void
+    SendClientMessage(destination: number, about: number, type: number, bits: number, data: number[]): void
     SendEvent(destination: number, propagate: number, mask: number, event: Partial<XEvent>): void
   }
   interface XDisplay {

@@ -334,7 +334,7 @@ test('a vault that a requirement closes says which, on every device, and is back
   const laptop = await sit('laptop of ben', 'ben')
   await laptop.invoke('sync.now')
   await laptop.invoke('teams.acceptTeam', { teamId })
-  expect(closed(laptop)).toEqual([{ name: null, code: 'TEAM_2FA_REQUIRED', isHidden: true }])
+  expect(closed(laptop)).toEqual([{ name: 'Ops', code: 'TEAM_2FA_REQUIRED', isHidden: true }])
 })
 
 test('a host that the team does not let a member add is refused, and one from before holds nothing else back', async () => {

@@ -34,6 +34,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   constructor(context: ProfileContext, snippets: SnippetService) {
     this.#context = context
     this.#snippets = snippets
+    context.onClose('services', () => this.#tokens?.saveDates())
   }
 
   get tokens(): CliTokenStore {

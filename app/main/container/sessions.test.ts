@@ -145,6 +145,24 @@ test.each(['while unlocked', 'while locked'])(
   },
 )
 
+test('after a crash of the core, the log from before stays beside that of the next try', async () => {
+  main = await startContainer()
+  const { vaults } = main.container.app
+  await vaults.setLogging((await vaults.personal()).id, true)
+  const { id: hostId } = await addTrustedHost(main, server)
+  const logSizes = async () => (await main.invoke('logs.list', {})).map(({ byteLength }) => byteLength > 0)
+  for (const word of ['before', 'after']) {
+    const { sessionId } = await main.invoke('session.open', openRequest({ hostId }))
+    await main.until('session.state', (event) => event.sessionId === sessionId && event.state === 'ready')
+    await main.send('session.write', { sessionIds: [sessionId], data: `echo ${word[0]}""${word.slice(1)}\r` })
+    await eventually(() => Buffer.concat(main.heard('session.data').map(({ data }) => data)).includes(word))
+    if (word === 'before') killCore()
+    else await main.invoke('session.close', { sessionId })
+    await eventually(() => !main.container.liveSessions?.list().length)
+  }
+  await expect.poll(logSizes).toEqual([true, true])
+})
+
 test('questions go to the window that asked; closing it ends everything that belongs to it, and nothing else', async () => {
   main = await startContainer()
   const { container } = main

@@ -223,6 +223,7 @@ export class SessionLayer {
       manager.connections.onConnected(() => {
         if (this.#leftBehind.sessionIds.length > 0) void this.#reportLeftBehind()
       }),
+      manager.onSftpLost((sftpId) => events.emit('sftp.lost', { sftpId })),
       manager.forwards.onStatus((status) => events.emit('fwd.state', status)),
       core.onNotification('auth.touch', (touch) => {
         void touches.touchNotice(touch).then((notice) => notice && events.emit('auth.touch', notice))

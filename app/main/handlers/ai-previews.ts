@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
+import { elapsedMs } from '#services/clock'
 
 const MAX_AGE_MS = 600_000
 const MAX_KEPT = 32
@@ -14,7 +15,7 @@ export class AiPreviews {
   readonly #kept = new Map<string, { digest: string; at: number }>()
   readonly #now: () => number
 
-  constructor(now = Date.now) {
+  constructor(now = elapsedMs) {
     this.#now = now
   }
 

@@ -13,7 +13,7 @@ const KEYS = { accessKeyId: 'AKID', secretAccessKey: 'secret', region: 'eu-west-
 async function start() {
   const aws = { status: 200, pages: [page(instance('i-1'))] }
   const { fetch } = await startHttpServer(({ url = '', headers }, response) => {
-    const isSigned = /AKID\/\d{8}\/eu-west-1\/ec2/.test(headers.authorization ?? '')
+    const isSigned = /AKID\/\d{8}\/(eu|us)-west-1\/ec2/.test(headers.authorization ?? '')
     response.writeHead(isSigned ? aws.status : 401).end(aws.pages[Number(/NextToken=(\d)/.exec(url)?.[1] ?? 0)])
   })
   const { invoke, container } = await containerForTest({ fetch })
@@ -68,6 +68,24 @@ test('an instance has one host, wherever the person moves it, and takes no copy 
   // Another device that refreshes at the same time creates the same record.
   aws.pages = at('192.0.2.1')
   expect(await sync()).toEqual({ added, removed: [] })
+})
+
+test('a changed filter or region brings other hosts, and deletes none that still exists', async () => {
+  const { aws, entities, groupId, hosts, sync } = await start()
+  const named = (name: string) => `<tagSet><item><key>Name</key><value>${name}</value></item></tagSet>`
+  aws.pages = [page(instance('i-1', named('db-1')))]
+  await sync()
+  const choose = async (choice: { filter?: string; regions?: string[] }) => {
+    const group = await entities.require(groupId)
+    if (group.type === 'group') await entities.save({ ...group, cloudSync: { ...group.cloudSync!, ...choice } })
+    return sync()
+  }
+  aws.pages = [page(instance('i-1', named('db-1')) + instance('i-2', named('web-1')) + instance('i-3'))]
+  expect((await choose({ filter: 'wbe-*' })).added).toEqual([])
+  expect((await choose({ filter: 'web-?' })).added).toHaveLength(1)
+  aws.pages = [page('')]
+  expect(await choose({ regions: ['us-west-1'] })).toEqual({ added: [], removed: [] })
+  expect(await hosts()).toEqual(['db-1 i-1', 'web-1 i-2'])
 })
 
 test('an answer that is an error, truncated or no list deletes no host', async () => {

@@ -1,7 +1,7 @@
 import { copyEntities } from '#services/copy/copy'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
 import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
-import { allowAutoStart } from '#sessions/forwards/approval'
+import { allowAutoStart, keepApprovals } from '#sessions/forwards/approval'
 import { mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
 import { profileDeps } from '../container/session-deps.ts'
@@ -14,6 +14,22 @@ import { maskResolved, redactEntity, restoreSecrets } from '../ipc/secret-mask.t
  */
 export function registerEntityHandlers(router: Router, container: AppContainer): void {
   const entities = () => container.app.entities
+  const deps = profileDeps(() => container.app)
+
+  /** What starts by itself along a route that the person edits here goes on doing so. */
+  async function editRoutes<Result>(edit: () => Promise<Result>): Promise<Result> {
+    const rules = await entities().listAll('port_forward_rule')
+    const edited = Promise.withResolvers<Result>()
+    await keepApprovals(
+      deps,
+      rules.filter(({ autoStart }) => autoStart !== 'none'),
+      async () => {
+        edited.resolve(await edit())
+        return new Map()
+      },
+    )
+    return edited.promise
+  }
 
   router.handle('vaults.list', () => container.app.vaults.list())
   router.handle('entities.list', async ({ type, vaultId }) =>
@@ -28,14 +44,12 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
   router.handle('entities.save', async ({ entity }) => {
     await checkKeysOnly(container.app, entity)
     // In one transaction, or a secret that another window saves between the two would be lost.
-    const saved = await entities().transaction(async (inner) =>
-      inner.save(restoreSecrets(entity, await inner.get(entity.id)), { ownEdit: true }),
-    )
-    if (saved.type === 'port_forward_rule')
-      await allowAutoStart(
-        profileDeps(() => container.app),
-        saved,
+    const save = () =>
+      entities().transaction(async (inner) =>
+        inner.save(restoreSecrets(entity, await inner.get(entity.id)), { ownEdit: true }),
       )
+    const saved = await (entity.type === 'host' || entity.type === 'group' ? editRoutes(save) : save())
+    if (saved.type === 'port_forward_rule') await allowAutoStart(deps, saved)
     return redactEntity(saved)
   })
   router.handle('entities.duplicate', async ({ id }) => redactEntity(await entities().duplicate(id)))
@@ -51,7 +65,9 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
     return copyEntities(entities(), input)
   })
-  router.handle('entities.moveToGroup', ({ ids, parentGroupId }) => moveToGroup(entities(), ids, parentGroupId))
-  router.handle('entities.bulkEditHosts', ({ ids, edit }) => bulkEditHosts(entities(), ids, edit))
-  router.handle('entities.undo', ({ op }) => undo(entities(), op))
+  router.handle('entities.moveToGroup', ({ ids, parentGroupId }) =>
+    editRoutes(() => moveToGroup(entities(), ids, parentGroupId)),
+  )
+  router.handle('entities.bulkEditHosts', ({ ids, edit }) => editRoutes(() => bulkEditHosts(entities(), ids, edit)))
+  router.handle('entities.undo', ({ op }) => editRoutes(() => undo(entities(), op)))
 }

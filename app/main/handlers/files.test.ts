@@ -74,6 +74,14 @@ asRoot('where the home folder takes no trash, the window learns what it may offe
   })
 })
 
+test('a file in the place of the trash leaves it to the person whether to delete', async () => {
+  shell('touch .velmarch-trash a')
+  onTestFinished(() => void shell('rm .velmarch-trash a'))
+  const entry = { path: join(home, 'a'), name: 'a', type: 'file', size: 0 } as const
+  const move = main.invoke('sftp.trash.move', { sftpId, entries: [entry] })
+  await expect(move).rejects.toMatchObject({ code: 'TRASH_MOVE_FAILED', details: { path: entry.path } })
+})
+
 test('a long deletion reports its progress, and can be stopped', async () => {
   shell('mkdir many && cd many && seq 6000 | xargs touch')
   const target = { kind: 'sftp', sftpId } as const

@@ -85,6 +85,17 @@ test('a rule does not start automatically if the route to its host has changed',
   expect(await until('fwd.state', ({ state }) => state !== 'starting')).toMatchObject({ state: 'needs-approval' })
 })
 
+test('a rule still starts automatically after the person has edited its host here', async () => {
+  const { app, echo, main, host } = await withHost()
+  await main.invoke('entities.save', { entity: await echo.ruleVia(host, 'remote', { autoStart: 'on-app-start' }) })
+  await main.invoke('entities.save', { entity: { ...host, address: 'localhost' } })
+  const known = (await main.container.app.entities.listAll('known_host'))[0]!
+  await main.container.app.entities.save({ ...known, hostPattern: known.hostPattern.replace('127.0.0.1', 'localhost') })
+  await main.close()
+  const { until } = await app.start()
+  expect(await until('fwd.state', ({ state }) => state !== 'starting')).toMatchObject({ state: 'active' })
+})
+
 test('deleting a rule ends its forward, even if it is deleted with its host', async () => {
   const { echo, main, host } = await withHost()
   const rule = await main.container.app.entities.save(await echo.ruleVia(host, 'local'))

@@ -51,6 +51,7 @@ export const MENU_TEXT = {
     'tab.menu': 'Tab Menu',
     'pane.moveToNewTab': 'Move Pane to New Tab',
     'tab.splitIntoTabs': 'Split Tab into Separate Tabs',
+    'pane.leave': 'Leave the Terminal',
   } satisfies Record<ActionId, string>,
   role: {
     about: 'About Velmarch',

@@ -7,7 +7,8 @@ import { TaskQueue } from '#core-model/task-queue'
 import { type Change, findChanges } from '#import/ssh-config/link/changes'
 import { isWritableEntry, type LinkedFolder, type LinkEntry } from '#import/ssh-config/link/entries'
 import { reconcile, removeFolder } from '#import/ssh-config/link/folder'
-import { type LinkedConfig, readLinkedConfig } from '#import/ssh-config/linked'
+import { readLinkedConfig } from '#import/ssh-config/link/read'
+import type { LinkedConfig } from '#import/ssh-config/linked'
 import type { EntityService } from '#services/context'
 import type { LinkedConnect } from '#sessions/connect/ports'
 import type { ProfileContext } from '../context/context.ts'
@@ -118,18 +119,19 @@ export class SshConfigLink {
   }
 
   #flushWrites(): Promise<void> {
-    return this.#synchronize((changes) => changes.length > 0)
+    return this.#synchronize()
   }
 
-  #reread(): Promise<void> {
-    return this.#synchronize(() => true)
+  /** The file is parsed before the transaction, in which nobody else could save anything. */
+  async #reread(): Promise<void> {
+    if (this.#isEnabled) await this.#synchronize(await readLinkedConfig(this.#file.path, this.#file))
   }
 
   /**
    * Writes the folder's edits to the file, then the file's changes to the folder. One transaction, so that no other
    * edit can come in between and be overwritten, and a failure leaves the folder as `#linked` describes it.
    */
-  async #synchronize(isNeeded: (changes: Change[]) => boolean): Promise<void> {
+  async #synchronize(config?: LinkedConfig): Promise<void> {
     if (!this.#isEnabled) return
     const { entities, settings } = this.#context.app
     const before = this.#linked
@@ -137,7 +139,7 @@ export class SshConfigLink {
     const outcome = await entities.transaction(async (inner) => {
       if (before && !(await inner.get(before.folder.groupId))) return 'folder deleted'
       const changes = before ? await findChanges(inner, before.folder) : []
-      return isNeeded(changes) ? this.#exchange(inner, changes) : 'unchanged'
+      return config || changes.length > 0 ? this.#exchange(inner, changes, config) : 'unchanged'
     })
     if (outcome === 'folder deleted') await settings.set({ 'ssh.configLink': false })
     if (typeof outcome === 'string') return
@@ -150,11 +152,15 @@ export class SshConfigLink {
     this.#emit()
   }
 
-  async #exchange(entities: EntityService, changes: Change[]): Promise<Linked | 'unchanged'> {
+  async #exchange(
+    entities: EntityService,
+    changes: Change[],
+    parsed: LinkedConfig | undefined,
+  ): Promise<Linked | 'unchanged'> {
     const before = this.#linked
     const refusal = changes.length > 0 ? await this.#file.edit(changes) : undefined
     if (refusal) logger.warn('the ~/.ssh/config link failed', { error: refusal.message })
-    const config = await readLinkedConfig(this.#file.path, this.#file)
+    const config = parsed && changes.length === 0 ? parsed : await readLinkedConfig(this.#file.path, this.#file)
     const isAsBefore = changes.length === 0 && isDeepStrictEqual(config.files, before?.config.files)
     // This happens after each of our own writes, which the watcher reports too.
     if (isAsBefore && !this.#failure) return 'unchanged'

@@ -91,6 +91,7 @@ export function menuModel({ platform, shortcuts, devTools, tr }: MenuOptions): M
         'pane.close',
         'pane.moveToNewTab',
         'tab.splitIntoTabs',
+        'pane.leave',
       ),
       actions('broadcast.toggle', 'tab.menu'),
       ...(isMac ? [roles('minimize', 'zoom')] : []),

@@ -13,9 +13,11 @@ import {
   type TestContainer,
   type TestOptions,
 } from '../../../test/main/container.ts'
+import { UNFINISHED_META } from '#sessions/transfers/unfinished'
 import { ruleFor } from '../../../test/profile/records.ts'
 import { freePort } from '../../../test/servers/servers.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import { killCore } from '../../../test/system/processes.ts'
 
 const PIN = '4711'
@@ -181,4 +183,24 @@ test('a crash of the core is told for the session that it has ended', async () =
   await openShell(main, [])
   killCore()
   await eventually(() => system.titles.includes('Disconnected from Local terminal'))
+})
+
+test('an unfinished transfer is reported at the next start, and not again', async () => {
+  const dir = temporaryFolder()
+  let titles: string[] = []
+  let before: string[] = []
+  for (const ids of [['one'], ['one'], ['one', 'two', 'three'], []]) {
+    const { main } = await start({ dir })
+    const { app, notifications } = main.container
+    const { meta } = app.store
+    await expect.poll(async () => (await meta.get('device.notifications.unfinishedReported')) ?? []).toEqual(before)
+    titles = notifications.hub.store.list().map(({ title }) => title)
+    await meta.set(
+      `device.${UNFINISHED_META}`,
+      ids.map((id) => ({ id })),
+    )
+    before = ids
+    await main.close()
+  }
+  expect(titles).toEqual(['2 unfinished transfers', '1 unfinished transfer'])
 })

@@ -89,7 +89,7 @@ export class DesktopNotifications {
     hub.onTriggers((sessionId, triggers) => events.emit('notifications.triggersChanged', { sessionId, triggers }))
     void hub.checkAccount()
     const unfinished = await meta.get(UNFINISHED_META)
-    if (Array.isArray(unfinished)) hub.unfinishedTransfers(unfinished.length)
+    if (Array.isArray(unfinished)) await hub.unfinishedTransfers(unfinished.map(({ id }) => id))
   }
 
   async #notifyWindows(): Promise<void> {

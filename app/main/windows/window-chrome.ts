@@ -25,6 +25,8 @@ import { resizeFromTop } from './geometry.ts'
 
 const ChromePrefs = z.object({ systemTitleBar: z.boolean() })
 
+const COMPASS = { top: 'n', 'top-left': 'nw', 'top-right': 'ne' } as const
+
 interface Decision extends Pick<WindowChromeView, 'style' | 'controls' | 'forced' | 'systemTitleBar'> {
   look: TitleBarLook
 }
@@ -105,6 +107,7 @@ export class WindowChrome {
     const { maximized, fullscreen } = windowState(framed?.window)
     if (!framed || this.decision.style !== 'frameless' || maximized || fullscreen) return
     await framed.drags.run(async () => {
+      if (phase === 'start' && (await framed.window.followPointer(COMPASS[edge]))) return
       const start = phase === 'start' ? await framed.window.bounds() : framed.dragStart
       framed.dragStart = phase === 'end' ? undefined : start
       if (start) await framed.window.setBounds(resizeFromTop(start, edge, dx, dy, framed.min))

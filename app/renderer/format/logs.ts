@@ -13,6 +13,10 @@ export function formatBytes(bytes: number): string {
   return `${formatDecimal(bytes / size, 1, locale)} ${byteUnit(unit, locale)}`
 }
 
+/** A limit in whole MiB, as it is set. */
+export const formatLimit = (mib: number): string =>
+  `${formatDecimal(mib, 0, uiLocale())} ${byteUnit('MiB', uiLocale())}`
+
 export const formatDuration = (startedAt: number, endedAt: number): string => formatEta(endedAt - startedAt)
 
 /** "web-1-2026-03-09-0705": a name that every file system accepts. */

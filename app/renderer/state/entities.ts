@@ -6,7 +6,7 @@ import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
-import { personalVault } from '#core-model/records/personal-vault'
+import { FIRST_VAULT_NAME, personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { entitiesQuery, queryKeys, useAccountStatus, useEntities } from './queries.ts'
@@ -35,7 +35,7 @@ export function useVaults() {
 export function useVaultName() {
   const { t } = useTranslation()
   return useCallback(
-    (name: string, isShared: boolean) => (name === 'Personal' && !isShared ? t('vault.personal') : name),
+    (name: string, isShared: boolean) => (name === FIRST_VAULT_NAME && !isShared ? t('vault.personal') : name),
     [t],
   )
 }

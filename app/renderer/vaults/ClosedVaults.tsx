@@ -52,7 +52,8 @@ function ClosedNotice({ vaults, isOnTeamPage }: { vaults: readonly ClosedVault[]
   const { t } = useTranslation(['account', 'settings', 'teamPolicy'])
   const [{ code, isHidden }] = vaults as [ClosedVault]
   const remedy = REMEDIES[code] ?? (isOnTeamPage ? undefined : TEAMS)
-  const names = vaults.map(({ name }) => name ?? t('teamPolicy:gates.unnamedVault'))
+  // Vaults that were never open here have the name of their team.
+  const names = new Set(vaults.map(({ name }) => name ?? t('teamPolicy:gates.unnamedVault')))
   return (
     <Notice
       tone="warning"

@@ -80,6 +80,8 @@ const controls = new Map<string, ConnectScreenControl>()
 const summaryTimers = new Map<string, ReturnType<typeof setTimeout>>()
 /** Attempts that became ready while their screen was still visible. */
 const dueSummaries = new Set<string>()
+/** The progress ids of the first connections since the window opened, by route. */
+const firstToReach = new Map<string, string>()
 
 /** Called by the feature that provides connect screens, so that a window without it does not load their animation. */
 export function registerConnectScreen(createControl: CreateControl): () => void {
@@ -90,6 +92,7 @@ export function registerConnectScreen(createControl: CreateControl): () => void 
   return () => {
     stop()
     for (const id of controls.keys()) forget(id)
+    firstToReach.clear()
     setState({ createControl: null })
   }
 }
@@ -102,6 +105,8 @@ export function applyConnectProgress(id: string, progress: ConnectProgress | nul
   if (before?.startedAt === progress.startedAt && before.seq > progress.seq) return
   setState({ byId: { ...byId, [id]: progress } })
 
+  const route = routeOf(progress.waypoints)
+  if (progress.phase === 'ready' && !firstToReach.has(route)) firstToReach.set(route, id)
   const config = screenConfig(progress)
   if (progress.phase === 'ready' && before && before.phase !== 'ready' && config.mode !== 'never') dueSummaries.add(id)
   const control = controls.get(id) ?? createControl?.(config, () => publish(id))
@@ -124,16 +129,13 @@ function screenConfig(progress?: ConnectProgress): ConnectScreenConfig {
   // The route is known within milliseconds. Until then, nobody can tell whether there is a way to sail.
   const hasRoute = progress?.waypoints.some(({ kind }) => kind === 'destination')
   if (hasRoute === false && progress?.phase === 'connecting') return { ...config, pace: 'off' }
-  if (!progress || !isElsewhereConnected(progress)) return config
+  if (!progress || !wasReachedBefore(progress)) return config
   return { ...config, mode: mode === 'always' ? 'slow' : mode, pace: 'off' }
 }
 
-/** Whoever has a terminal on a machine already gets the next one, or its files, without an animation. */
-function isElsewhereConnected({ id, waypoints }: ConnectProgress): boolean {
-  const route = routeOf(waypoints)
-  return Object.values(getState().byId).some(
-    (other) => other.id !== id && other.phase === 'ready' && routeOf(other.waypoints) === route,
-  )
+/** Only the first terminal on a machine sails there: people connect to the same ones all day. */
+function wasReachedBefore({ id, waypoints }: ConnectProgress): boolean {
+  return (firstToReach.get(routeOf(waypoints)) ?? id) !== id
 }
 
 const routeOf = (waypoints: readonly ConnectWaypoint[]): string =>

@@ -116,7 +116,7 @@ export const THEME_DEFINITIONS: readonly ThemeDefinition[] = [
   define('catppuccin-latte', 'Catppuccin Latte', 'light', 'Catppuccin', {
     background: '#eff1f5',
     foreground: '#4c4f69',
-    cursor: '#dc8a78',
+    cursor: '#b97163',
     cursorAccent: '#eff1f5',
     selectionBackground: '#acb0be',
     selectionForeground: '#4c4f69',
@@ -168,7 +168,7 @@ export const THEME_DEFINITIONS: readonly ThemeDefinition[] = [
   define('rose-pine', 'Rosé Pine', 'dark', 'Rosé Pine', {
     background: '#191724',
     foreground: '#e0def4',
-    cursor: '#524f67',
+    cursor: '#6e6a86',
     cursorAccent: '#e0def4',
     selectionBackground: '#403d52',
     selectionForeground: '#e0def4',
@@ -178,7 +178,7 @@ export const THEME_DEFINITIONS: readonly ThemeDefinition[] = [
   define('rose-pine-moon', 'Rosé Pine Moon', 'dark', 'Rosé Pine', {
     background: '#232136',
     foreground: '#e0def4',
-    cursor: '#56526e',
+    cursor: '#6e6a86',
     cursorAccent: '#e0def4',
     selectionBackground: '#44415a',
     selectionForeground: '#e0def4',
@@ -188,8 +188,8 @@ export const THEME_DEFINITIONS: readonly ThemeDefinition[] = [
   define('rose-pine-dawn', 'Rosé Pine Dawn', 'light', 'Rosé Pine', {
     background: '#faf4ed',
     foreground: '#575279',
-    cursor: '#cecacd',
-    cursorAccent: '#575279',
+    cursor: '#797593',
+    cursorAccent: '#faf4ed',
     selectionBackground: '#dfdad9',
     selectionForeground: '#575279',
     normal: '#f2e9e1 #b4637a #286983 #ea9d34 #56949f #907aa9 #d7827e #575279',

@@ -1,16 +1,20 @@
-import { expect, test } from 'vitest'
+import os from 'node:os'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { CliTokenStore, type NewToken } from './tokens.ts'
 
 const HOUR = 3_600_000
 const NEW: NewToken = { name: ' Backup ', scopes: ['sftp', 'hosts'], ttlMs: HOUR, folder: '/files' }
 
 function makeStore() {
-  const world = { now: 1_000_000, stored: [] as unknown[] }
+  const world = { now: 1_000_000, stored: [] as unknown[], clockIsOffBy: 0 }
+  const uptime = vi.spyOn(os, 'uptime').mockImplementation(() => world.now / 1000)
+  onTestFinished(() => uptime.mockRestore())
   const persistence = {
     load: async () => structuredClone(world.stored),
     save: async (list: unknown[]) => void (world.stored = list),
   }
-  return { world, tokens: new CliTokenStore(persistence, () => world.now) }
+  const open = () => new CliTokenStore(persistence, () => world.now + world.clockIsOffBy)
+  return { world, tokens: open(), open }
 }
 
 test('a token is shown once, works until it expires or is revoked, and is stored as a hash', async () => {
@@ -28,6 +32,20 @@ test('a token is shown once, works until it expires or is revoked, and is stored
   await tokens.revoke(view.id)
   expect(await tokens.verify(token)).toEqual({ ok: false, reason: 'unknown' })
   await expect(tokens.revoke(view.id)).rejects.toThrow('There is no such token')
+})
+
+test.each([-400, 400])('a token lasts as long as was chosen if the clock was %i days off', async (days) => {
+  const { world, tokens, open } = makeStore()
+  world.clockIsOffBy = days * 24 * HOUR
+  const { token } = await tokens.create(NEW)
+  world.clockIsOffBy = 0
+  await tokens.saveDates()
+  for (const each of [tokens, open()]) {
+    world.now += HOUR / 2 - 1
+    expect(await each.verify(token)).toMatchObject({ ok: true })
+  }
+  world.now += 2
+  for (const each of [tokens, open()]) expect(await each.verify(token)).toEqual({ ok: false, reason: 'expired' })
 })
 
 test.each([

@@ -3,8 +3,10 @@ import { isAbsolute } from 'node:path'
 import { z } from 'zod'
 import { CliScopeView, CliTokenView } from '#contract/ipc/views/cli'
 import { MAX_TOKEN_NAME, TOKEN_PREFIX } from '#core-model/settings/cli-tokens'
+import { MINUTE_MS } from '#core-model/expiry'
 import { TaskQueue } from '#core-model/task-queue'
 import { hasUnsafeChars } from '#core-model/text/unsafe-text'
+import { elapsedMs } from '#services/clock'
 import { CliUsageError } from '../errors.ts'
 import { sortScopes, validScopes } from './scopes.ts'
 
@@ -48,6 +50,8 @@ export class CliTokenStore {
   readonly #persistence: TokenPersistence
   readonly #clock: () => number
   readonly #turns = new TaskQueue()
+  /** When the tokens of this run were created, by `elapsedMs`. */
+  readonly #createdAt = new Map<string, number>()
 
   constructor(persistence: TokenPersistence, clock: () => number = Date.now) {
     this.#persistence = persistence
@@ -77,6 +81,7 @@ export class CliTokenStore {
         hash: hashToken(token),
       }
       await this.#persistence.save([...records, record])
+      this.#createdAt.set(record.id, elapsedMs())
       return { token, view: this.#view(record) }
     })
   }
@@ -110,10 +115,28 @@ export class CliTokenStore {
     })
   }
 
+  /** To be called at the end, because the next run cannot tell whether the clock was wrong in this one. */
+  saveDates(): Promise<void> {
+    return this.#turns.run(async () => {
+      if (this.#createdAt.size > 0) await this.#persistence.save(await this.#load())
+    })
+  }
+
   async #load(): Promise<CliTokenRecord[]> {
     const stored = await this.#persistence.load()
     // Damaged records are skipped, and removed by the next save.
-    return Array.isArray(stored) ? stored.flatMap((element) => CliTokenRecord.safeParse(element).data ?? []) : []
+    const records = Array.isArray(stored) ? stored.flatMap((one) => CliTokenRecord.safeParse(one).data ?? []) : []
+    return records.map((record) => this.#redate(record))
+  }
+
+  /** If the clock was set since a token was created, its dates move too, and it lasts as long as the person chose. */
+  #redate(record: CliTokenRecord): CliTokenRecord {
+    const begun = this.#createdAt.get(record.id)
+    if (begun === undefined) return record
+    const shift = Math.round(this.#clock() - (elapsedMs() - begun) - record.createdAt)
+    // Clocks never agree exactly.
+    if (Math.abs(shift) < MINUTE_MS) return record
+    return { ...record, createdAt: record.createdAt + shift, expiresAt: record.expiresAt + shift }
   }
 
   #view({ id, name, scopes, createdAt, expiresAt, lastUsedAt, folder }: CliTokenRecord): CliTokenView {

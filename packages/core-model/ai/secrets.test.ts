@@ -55,6 +55,7 @@ test('stored secrets are found in the forms in which people paste them', () => {
   const found = (text: string): string[] => valueMatches(text, matcher).map(({ start, end }) => text.slice(start, end))
   expect(found(`x ${key.trim().replaceAll('\n', '\r\n')} y`)[0]).toBe(key.trim().replaceAll('\n', '\r\n'))
   expect(found(`${word(64)} short -----BEGIN PRIVATE KEY-----`)).toEqual([word(64)])
+  expect(found('a pass\r\nword')).toEqual(['pass', 'pass\r\nword'])
   expect(found('password, pass, abc, [REDACTED]').toSorted()).toEqual(['pass', 'pass', 'password'])
   expect(matcher.longest).toBe(key.length + 2)
 })

@@ -34,11 +34,17 @@ export function patternMatches(text: string): SecretRange[] {
   return [...found, ...assignedSecrets(text)]
 }
 
-/**
- * Finds all stored secrets in the text. The ranges are unsorted and may overlap. The index is built for the text,
- * because that is small compared to a large library.
- */
-export function valueMatches(text: string, { needles }: SecretMatcher): SecretRange[] {
+/** Finds all stored secrets in the text, also across line breaks. The ranges are unsorted and may overlap. */
+export function valueMatches(text: string, matcher: SecretMatcher): SecretRange[] {
+  // A program may have wrapped its lines, in the middle of a secret.
+  const kept = Array.from(text.matchAll(/[^\r\n]/g), ({ index }) => index)
+  const wrapped = kept.length < text.length ? matchesIn(text.replace(/[\r\n]/g, ''), matcher) : []
+  const across = wrapped.map((range) => ({ ...range, start: kept[range.start]!, end: kept[range.end - 1]! + 1 }))
+  return [...matchesIn(text, matcher), ...across.filter(({ start, end }) => /[\r\n]/.test(text.slice(start, end)))]
+}
+
+/** The index is built for the text, because that is small compared to a large library. */
+function matchesIn(text: string, { needles }: SecretMatcher): SecretRange[] {
   /** Positions in the text, by the characters that are there. */
   const places = new Map<string, number[]>()
   for (let at = 0; at <= text.length - AI_MIN_SECRET_LENGTH; at++) {

@@ -1,5 +1,5 @@
 import { interpolate } from '../i18n/messages.ts'
-import { ConnectFault } from './connect-progress.ts'
+import type { ConnectFault } from './connect-progress.ts'
 import { CONNECT_TEXT, type ConnectTextKey, REASONS } from './connect-text.ts'
 
 type Params = Record<string, string | number>
@@ -7,10 +7,31 @@ type Translate = (key: ConnectTextKey, params: Params) => string
 
 const SSH_PORT = 22
 
+/** Checked without a schema, because a window needs this before its first frame and the schema library only later. */
+const FIELD_TYPES: Record<keyof ConnectFault, 'string' | 'number' | 'boolean'> = {
+  kind: 'string',
+  variant: 'string',
+  host: 'string',
+  isProxy: 'boolean',
+  address: 'string',
+  port: 'number',
+  user: 'string',
+  from: 'string',
+  said: 'string',
+  raw: 'string',
+}
+
 /** The fault in the details of an error, whichever process it comes from. */
 export function faultOf(error: { details?: unknown } | undefined): ConnectFault | undefined {
   const { fault }: { fault?: unknown } = Object(error?.details)
-  return ConnectFault.safeParse(fault).data
+  return isFault(fault) ? fault : undefined
+}
+
+function isFault(value: unknown): value is ConnectFault {
+  const fields: Record<string, unknown> = { ...Object(value) }
+  const types: Record<string, string> = FIELD_TYPES
+  const isTyped = Object.entries(fields).every(([name, field]) => field === undefined || typeof field === types[name])
+  return isTyped && fields['kind'] !== undefined && fields['host'] !== undefined
 }
 
 /** The reason, without the other side's words. */

@@ -3,7 +3,8 @@ import { byId, contextOf, makeLibrary } from '../../../test/profile/library.ts'
 import type { PersonalCredential } from '../keys/credentials.ts'
 import { Entity } from '../records/entities.ts'
 import { INHERITABLE_FIELDS, type ConfigOverrides } from './host-config.ts'
-import { hostResolver, ResolvedHostConfig, resolveHostConfig, type ResolveContext } from './resolve-host.ts'
+import { hostResolver, type ResolvedHostConfig, resolveHostConfig, type ResolveContext } from './resolve-host.ts'
+import { ResolvedHost } from './resolved-host.ts'
 import { defaultSettings } from '../settings/settings.ts'
 
 const library = makeLibrary(200, 10)
@@ -137,6 +138,6 @@ test('resolving all hosts gives the same results as resolving each alone', () =>
     const resolved = resolveOne(host)
     expect(resolved).toEqual(resolveHostConfig(host, context))
     expect(resolved.missingRefs).toEqual([])
-    expect(ResolvedHostConfig.parse(resolved)).toEqual(resolved)
+    expect(ResolvedHost.parse(resolved)).toEqual(resolved)
   }
 })

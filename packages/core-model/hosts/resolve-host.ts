@@ -1,6 +1,5 @@
-import { z } from 'zod'
 import type { Certificate, Identity, PersonalCredential, SshKey } from '../keys/credentials.ts'
-import { ConfigOverrides, INHERITABLE_FIELDS, type InheritableField } from './host-config.ts'
+import type { ConfigOverrides, InheritableField } from './host-config.ts'
 import type { Group, Host } from './hosts.ts'
 import { KNOCK_DELAY_DEFAULT_MS } from './knock.ts'
 import { findIn, isForeign } from '../records/vault-records.ts'
@@ -8,27 +7,25 @@ import type { Settings } from '../settings/settings.ts'
 import type { Snippet } from '../snippets/snippets.ts'
 import { WAKE_DEFAULT_PORT, WAKE_WAIT_DEFAULT_SEC } from './wake.ts'
 
-export const ValueSource = z.object({
-  kind: z.enum(['host', 'group', 'identity', 'personal', 'default']),
-  id: z.string().optional(),
-  name: z.string().optional(),
-})
-export type ValueSource = z.infer<typeof ValueSource>
+export interface ValueSource {
+  kind: 'host' | 'group' | 'identity' | 'personal' | 'default'
+  id?: string | undefined
+  name?: string | undefined
+}
 
 /** A reference to a record that does not exist. */
-const MissingRef = z.object({
-  field: z.enum([...INHERITABLE_FIELDS, 'identity.keyId', 'parentGroupId']),
-  id: z.string(),
-})
-export type MissingRef = z.infer<typeof MissingRef>
+export interface MissingRef {
+  field: InheritableField | 'identity.keyId' | 'parentGroupId'
+  id: string
+}
 
 /** Read-only, because the hosts of a group share inherited values. */
 export interface Resolved<Value> {
   readonly value: Value | null
   readonly source: ValueSource
 }
-type FieldValue<Field extends InheritableField> = NonNullable<ConfigOverrides[Field]>
-type ResolvedFields = { [Field in InheritableField]: Resolved<FieldValue<Field>> }
+export type FieldValue<Field extends InheritableField> = NonNullable<ConfigOverrides[Field]>
+export type ResolvedFields = { [Field in InheritableField]: Resolved<FieldValue<Field>> }
 
 export type ResolvedHostConfig = ResolvedFields & {
   effectiveUsername: Resolved<string>
@@ -36,19 +33,6 @@ export type ResolvedHostConfig = ResolvedFields & {
   effectiveKeyId: Resolved<string>
   missingRefs: MissingRef[]
 }
-
-const resolvedOf = <Value>(value: z.ZodType<Value, Value>) => z.object({ value: value.nullable(), source: ValueSource })
-const fields = INHERITABLE_FIELDS.map((field) => [field, resolvedOf<unknown>(ConfigOverrides.shape[field].unwrap())])
-const resolvedFields: {
-  [Field in InheritableField]: z.ZodType<Resolved<FieldValue<Field>>, Resolved<FieldValue<Field>>>
-} = Object.fromEntries(fields)
-export const ResolvedHostConfig: z.ZodType<ResolvedHostConfig, ResolvedHostConfig> = z.object({
-  ...resolvedFields,
-  effectiveUsername: resolvedOf(z.string()),
-  effectivePassword: resolvedOf(z.string()),
-  effectiveKeyId: resolvedOf(z.string()),
-  missingRefs: z.array(MissingRef),
-})
 
 /** The fields of a host that are needed for resolving. Unsaved hosts and groups have them too. */
 export type Resolvable = Pick<Host, 'id' | 'vaultId' | 'label' | 'parentGroupId' | 'config'>
@@ -94,15 +78,17 @@ export function resolveHostConfig(host: Resolvable, context: ResolveContext): Re
  * personal identity, and have its password sent to an address of their choice.
  */
 export function hostResolver(context: ResolveContext): (host: Resolvable) => ResolvedHostConfig {
-  const defaults = defaultLevel(context.defaults)
+  const values = defaultConfigValues(context.defaults)
+  const fields = Object.keys(values) as InheritableField[]
+  const defaults = defaultLevel(values)
   const inherited = new Map<string, ResolvedHostConfig>()
 
   return (host) => {
     const { vaultId, parentGroupId } = host
     const place = `${vaultId}/${parentGroupId}`
     let above = inherited.get(place)
-    if (!above) inherited.set(place, (above = groupLevel(host, defaults, context)))
-    const resolved = mergeLevel(above, host, { kind: 'host', id: host.id, name: host.label }, context)
+    if (!above) inherited.set(place, (above = groupLevel(host, defaults, fields, context)))
+    const resolved = mergeLevel(above, host, { kind: 'host', id: host.id, name: host.label }, fields, context)
     let loginVaultId = vaultId
     if (resolved.credentialsFromPersonal.value) {
       // Without a personal credential the host has no login: the saved one is never used instead.
@@ -182,12 +168,9 @@ function defaultConfigValues(settings: Settings): ConfigValues {
   }
 }
 
-function defaultLevel(settings: Settings): ResolvedHostConfig {
+function defaultLevel(values: ConfigValues): ResolvedHostConfig {
   const none = { value: null, source: DEFAULT_SOURCE }
-  const fields = Object.entries(defaultConfigValues(settings)).map(([field, value]) => [
-    field,
-    { value, source: DEFAULT_SOURCE },
-  ])
+  const fields = Object.entries(values).map(([field, value]) => [field, { value, source: DEFAULT_SOURCE }])
   return {
     ...Object.fromEntries(fields),
     effectiveUsername: none,
@@ -201,6 +184,7 @@ function defaultLevel(settings: Settings): ResolvedHostConfig {
 function groupLevel(
   { vaultId, parentGroupId }: Resolvable,
   defaults: ResolvedHostConfig,
+  fields: readonly InheritableField[],
   context: ResolveContext,
 ): ResolvedHostConfig {
   const groups = new Map<string, Group>()
@@ -215,7 +199,7 @@ function groupLevel(
     id = group.parentGroupId
   }
   const level = [...groups.values()].reduceRight(
-    (above, group) => mergeLevel(above, group, { kind: 'group', id: group.id, name: group.name }, context),
+    (above, group) => mergeLevel(above, group, { kind: 'group', id: group.id, name: group.name }, fields, context),
     defaults,
   )
   return { ...level, missingRefs: missing }
@@ -226,10 +210,11 @@ function mergeLevel(
   above: ResolvedHostConfig,
   { config, vaultId }: Resolvable | Group,
   source: ValueSource,
+  fields: readonly InheritableField[],
   { identitiesById }: ResolveContext,
 ): ResolvedHostConfig {
   const level = { ...above }
-  for (const field of INHERITABLE_FIELDS) setField(level, field, config[field], source)
+  for (const field of fields) setField(level, field, config[field], source)
   const { identityId: id } = config
   if (id) {
     const identity = findIn(vaultId, identitiesById, id)

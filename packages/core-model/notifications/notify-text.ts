@@ -288,7 +288,9 @@ export function notificationText(
       return text(tr(`${kind}.title`, { host }), duration && tr(`${kind}.body`, { duration }))
     case 'terminal.input': {
       const input = waiting ? (`${kind}.${waiting}` as const) : kind
-      return text(capitalize(tr(`${input}.title`, { host })), tr(`${input}.body`))
+      const title = tr(`${input}.title`, { host })
+      // With a capital letter, "root@web" would name another login.
+      return text(host.includes('@') ? title : capitalize(title), tr(`${input}.body`))
     }
     case 'terminal.match':
       return text(tr(`${kind}.title`, { host, name: isBlank(name) ? tr('fallback.ruleStart') : name }), detail)

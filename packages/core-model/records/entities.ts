@@ -34,15 +34,6 @@ const { group, ...others } = ENTITY_SCHEMAS
 export const Entity = z.discriminatedUnion('type', [group, ...Object.values(others)])
 export type Entity = z.infer<typeof Entity>
 
-/** The fields that never leave the main process, by record type. */
-export const SECRET_FIELDS: Readonly<Partial<Record<EntityType, readonly string[]>>> = {
-  key: ['privateKey', 'passphrase'],
-  identity: ['password'],
-  personal_credential: ['password'],
-  host: ['config.password', 'config.proxy.password'],
-  group: ['config.password', 'config.proxy.password'],
-}
-
 /** The metadata that the local store adds to a record. */
 export const RowMeta = z.object({
   /** The record's revision on the server; 0 if it was never synced. */
@@ -54,6 +45,14 @@ export const RowMeta = z.object({
 })
 export type RowMeta = z.infer<typeof RowMeta>
 export type EntityWithMeta = Entity & RowMeta
+
+/** What people call the record, or undefined for one without a name, such as a command in the history. */
+export function recordName(record: Readonly<Entity> | undefined): string | undefined {
+  if (!record) return undefined
+  if ('label' in record) return record.label
+  if ('name' in record) return record.name
+  return record.type === 'known_host' ? record.hostPattern : undefined
+}
 
 /** "local" is a vault without an account, "personal" is the account's own. */
 export const VaultKind = z.enum(['local', 'personal', 'team'])

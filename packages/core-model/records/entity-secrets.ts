@@ -1,5 +1,5 @@
 import type { EntityType } from '../base.ts'
-import { SECRET_FIELDS, type Entity } from './entities.ts'
+import type { Entity } from './entities.ts'
 
 /** Replaces a saved secret in windows. They send it back if the person has not typed a new one. */
 export const SECRET_PLACEHOLDER = '••••••••'
@@ -12,6 +12,15 @@ export const AI_SECRET_ENTITY_TYPES = [
   'key',
   'personal_credential',
 ] as const satisfies readonly EntityType[]
+
+/** The fields that never leave the main process, by record type. */
+const SECRET_FIELDS: Readonly<Partial<Record<EntityType, readonly string[]>>> = {
+  key: ['privateKey', 'passphrase'],
+  identity: ['password'],
+  personal_credential: ['password'],
+  host: ['config.password', 'config.proxy.password'],
+  group: ['config.password', 'config.proxy.password'],
+}
 
 /** All secrets of a record. */
 export function entitySecretValues(entity: Entity): string[] {

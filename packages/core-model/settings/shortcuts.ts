@@ -51,6 +51,7 @@ const ACTIONS = [
   ['tab.menu', 'Ctrl+Shift+M', 'Cmd+Shift+O', 'local'],
   ['pane.moveToNewTab', '', '', 'local'],
   ['tab.splitIntoTabs', '', '', 'local'],
+  ['pane.leave', '', '', 'local'],
 ] as const satisfies readonly (readonly [id: string, pc: string, mac: string, local?: 'local'])[]
 
 export type ActionId = (typeof ACTIONS)[number][0]

@@ -34,6 +34,10 @@ test.each(CHARSETS)('%s is decoded and encoded, even if a character is split', (
   expect(missingCharacter(charset, `ls ?\x1b ${text}😀`)).toBe(charset === 'UTF-8' ? undefined : '😀')
 })
 
+test('a character that comes back as another one is missing', () => {
+  expect(missingCharacter('Shift_JIS', 'echo ¥5')).toBe('¥')
+})
+
 test('only an unknown charset throws', () => {
   const cut = createDecoder('UTF-8')
   expect([cut.write(Uint8Array.of(0x61, 0xc3)), cut.end()]).toEqual(['a', '\ufffd'])

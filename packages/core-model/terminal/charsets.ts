@@ -26,24 +26,18 @@ export function decode(charset: string, bytes: Uint8Array): string {
     : iconv.decode(bytes, charset)
 }
 
-/** Whether the charset has every character of the text. Others are sent as "?", which a shell takes for a wildcard. */
-export function canEncode(charset: string, text: string): boolean {
-  return charset === 'UTF-8' || decode(charset, encode(charset, text)) === text
-}
-
 export function encode(charset: string, text: string): Uint8Array {
   assertSupported(charset)
   return charset === 'UTF-8' ? utf8(text) : iconv.encode(text, charset)
 }
 
-const QUESTION_MARK = 0x3f
-
-/** The first character that the charset lacks. `encode` puts "?" in its place, which is a wildcard to a shell. */
+/**
+ * The first character that the charset lacks. `encode` puts another in its place: "?", which is a wildcard to a shell,
+ * or in Shift_JIS a backslash for "¥".
+ */
 export function missingCharacter(charset: string, text: string): string | undefined {
   if (charset === 'UTF-8') return undefined
-  const isReplaced = (character: string) =>
-    character !== '?' && iconv.encode(character, charset).every((byte: number) => byte === QUESTION_MARK)
-  return [...new Set(text)].find(isReplaced)
+  return [...new Set(text)].find((character) => decode(charset, encode(charset, character)) !== character)
 }
 
 export function assertSupported(charset: string): void {

@@ -5,6 +5,7 @@ import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import { cutText } from '#core-model/text/cut-text'
+import { globMatches } from '#core-model/text/glob'
 import { idFromText } from '#core-model/records/stamps'
 import { cloudCredentialSecretNames } from '#services/cloud-secrets'
 import type { EntityService } from '#services/context'
@@ -27,7 +28,12 @@ const TICK_MS = 60_000
 const logger = createLogger('cloud')
 
 type PassResult = InvokeAnswer<'cloud.group.sync'>
-type Listed = ReadonlyMap<string, Ec2Instance & { region: string }>
+
+interface Listed {
+  regions: readonly string[]
+  /** All that exist there, by id. */
+  instances: ReadonlyMap<string, Ec2Instance & { region: string }>
+}
 
 /**
  * Keeps the hosts of cloud groups in sync with the instances of their accounts. Never changes anything in the cloud.
@@ -112,12 +118,12 @@ export class CloudSyncService {
   async #listInstances({ id, cloudSync }: CloudGroup): Promise<Listed> {
     const credentials = await this.#getCredentials(id)
     if (!credentials) throw validationError(`No cloud credentials set for group ${id}`)
-    const options = { nameFilter: cloudSync.filter, signal: this.#ending.signal }
+    const regions = cloudSync.regions?.length ? cloudSync.regions : [DEFAULT_REGION]
     const listed = []
-    for (const region of cloudSync.regions?.length ? cloudSync.regions : [DEFAULT_REGION])
-      for (const instance of await describeInstances(this.#fetch, credentials, region, options))
+    for (const region of regions)
+      for (const instance of await describeInstances(this.#fetch, credentials, region, { signal: this.#ending.signal }))
         listed.push({ ...instance, region })
-    return new Map(listed.map((instance) => [instance.instanceId, instance]))
+    return { regions, instances: new Map(listed.map((instance) => [instance.instanceId, instance])) }
   }
 
   async #getCredentials(groupId: string): Promise<AwsCredentials | undefined> {
@@ -132,8 +138,11 @@ export class CloudSyncService {
 
 type CloudGroup = Group & { cloudSync: CloudSyncConfig }
 
-/** Only hosts directly in the group are deleted: the person has sorted the others. */
-async function mirror(entities: EntityService, group: CloudGroup, listed: Listed): Promise<PassResult> {
+/**
+ * Only hosts directly in the group are deleted: the person has sorted the others. A host stays while its instance exists,
+ * even if the group's filter or region no longer includes it: it may hold work, and a filter may be mistyped.
+ */
+async function mirror(entities: EntityService, group: CloudGroup, { regions, instances }: Listed): Promise<PassResult> {
   const now = entities.context.clock()
   const { id: groupId, vaultId } = group
   const hosts = await entities.list('host', vaultId)
@@ -145,18 +154,20 @@ async function mirror(entities: EntityService, group: CloudGroup, listed: Listed
   )
   const addressOf = ({ publicIp, privateIp, instanceId }: Ec2Instance) => publicIp ?? privateIp ?? instanceId
   for (const host of hosts) {
-    const instance = own.has(host.parentGroupId) ? listed.get(host.cloudRef?.instanceId ?? '') : undefined
+    const instance = own.has(host.parentGroupId) ? instances.get(host.cloudRef?.instanceId ?? '') : undefined
     // The host of a stopped instance keeps what the person has written, for when it is started again.
     if (!instance || instance.isStopped || host.address === addressOf(instance)) continue
     await entities.save({ ...host, address: addressOf(instance) })
   }
 
+  const { filter } = group.cloudSync
   const added = []
-  for (const instance of listed.values()) {
+  for (const instance of instances.values()) {
     const { instanceId, name, region, isStopped } = instance
     // Devices that find the same instance at the same time must not create two hosts.
     const id = idFromText(`${vaultId} ${instanceId}`)
-    if (isStopped || known.has(instanceId) || known.has(id)) continue
+    const isWanted = !isStopped && (!filter || (name !== undefined && globMatches(filter, name)))
+    if (!isWanted || known.has(instanceId) || known.has(id)) continue
     const host: Host = {
       ...newRecord(vaultId, now),
       id,
@@ -173,7 +184,10 @@ async function mirror(entities: EntityService, group: CloudGroup, listed: Listed
     added.push(id)
   }
   const isGone = ({ parentGroupId, cloudRef }: Host) =>
-    parentGroupId === groupId && cloudRef !== undefined && !listed.has(cloudRef.instanceId)
+    parentGroupId === groupId &&
+    cloudRef !== undefined &&
+    regions.includes(cloudRef.region) &&
+    !instances.has(cloudRef.instanceId)
   const removed = hosts.filter(isGone).map(({ id }) => id)
   await entities.delete(removed)
   await entities.save({ ...group, cloudSync: { ...group.cloudSync, lastRefreshAt: now } })

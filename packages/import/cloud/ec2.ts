@@ -25,8 +25,6 @@ export interface Ec2Instance {
 
 export interface Ec2Options {
   now?: () => number
-  /** A pattern for the Name tag, with * and ? as wildcards. */
-  nameFilter?: string
   signal?: AbortSignal
 }
 
@@ -42,7 +40,7 @@ export async function describeInstances(
   http: typeof fetch,
   credentials: AwsCredentials,
   region: string,
-  { now = Date.now, nameFilter, signal }: Ec2Options = {},
+  { now = Date.now, signal }: Ec2Options = {},
 ): Promise<Ec2Instance[]> {
   assertAwsRegion(region)
   const host = `ec2.${region}.amazonaws.com${region.startsWith('cn-') ? '.cn' : ''}`
@@ -58,7 +56,6 @@ export async function describeInstances(
       'Filter.1.Value.2': 'pending',
       'Filter.1.Value.3': 'stopping',
       'Filter.1.Value.4': 'stopped',
-      ...(nameFilter && { 'Filter.2.Name': 'tag:Name', 'Filter.2.Value.1': nameFilter }),
       ...(nextToken && { NextToken: nextToken }),
     }
     const { url, headers } = signAwsRequestV4({ host, query, region, service: 'ec2', credentials, time: now() })

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { readLinkedConfig } from './linked.ts'
+import { parseLinkedConfig } from './linked.ts'
 
 function read(main: string, others: Record<string, string> = {}) {
   const files = new Map(Object.entries({ '/ssh/config': main, ...others }))
-  return readLinkedConfig('/ssh/config', { read: async (path) => files.get(path) ?? null, glob: async () => [] })
+  return parseLinkedConfig('/ssh/config', { read: async (path) => files.get(path) ?? null, glob: async () => [] })
 }
 
 test('every line of a host is used, or has a reason why not', async () => {
@@ -31,6 +31,15 @@ Host *
     '2 invalid,3 overridden,5 proxy-conflict,6 forward-agent-path,7 invalid,10 match-block,12 pattern-forward,' +
       '15 host-keys,16 connection-sharing,17 not-used',
   )
+})
+
+test.each([
+  ['ProxyJump gate\nProxyCommand nc', { proxyJump: 'gate', proxyCommand: undefined }],
+  ['ProxyJump none\nProxyCommand nc', { proxyJump: undefined, proxyCommand: 'nc' }],
+  ['ProxyCommand none\nProxyJump gate', { proxyJump: undefined, proxyCommand: undefined }],
+])('%j leads the way that ssh takes', async (lines, way) => {
+  const { hosts } = await read(`Host db\n${lines}`)
+  expect({ proxyJump: undefined, proxyCommand: undefined, ...hosts[0] }).toMatchObject(way)
 })
 
 test('Include paths are relative to the main file, and only its own hosts can be edited', async () => {

@@ -86,7 +86,8 @@ const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Pa
   ['serveralivecountmax', (line) => valid('serverAliveCountMax', intArg(line, 1, 100))],
 ])
 
-export async function readLinkedConfig(mainPath: string, reader: ConfigReader): Promise<LinkedConfig> {
+/** May take minutes: the application calls `readLinkedConfig`. */
+export async function parseLinkedConfig(mainPath: string, reader: ConfigReader): Promise<LinkedConfig> {
   const files = new Map<string, string>()
   const missingIncludes: LinkedConfig['missingIncludes'] = []
   const includeRoots = new Set<string>()
@@ -148,7 +149,9 @@ function resolveHost(alias: string, naming: Header, blocks: BlockIndex<ConfigDir
       if (!read) return whyUnused(keyword)
       if (seen.has(keyword)) return 'overridden'
       seen.add(keyword)
-      if (keyword.startsWith('proxy') && seen.has('proxyjump') && seen.has('proxycommand')) return 'proxy-conflict'
+      // "ProxyJump none" leaves a later ProxyCommand in force, but not the other way round.
+      const isOutdone = keyword === 'proxyjump' ? seen.has('proxycommand') : values.proxyJump !== undefined
+      if (keyword.startsWith('proxy') && isOutdone) return 'proxy-conflict'
       const result = read(directive, alias)
       if (typeof result === 'string') return result
       Object.assign(values, result)

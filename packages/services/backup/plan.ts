@@ -1,6 +1,6 @@
 import type { RestorePlanView } from '#contract/ipc/views/data'
 import { isSharedVault } from '#core-model/records/approvals'
-import type { Entity, Vault } from '#core-model/records/entities'
+import { type Entity, recordName, type Vault } from '#core-model/records/entities'
 import type { FileExtra } from '#core-model/records/file-extras'
 import { isHistoryType } from '#core-model/records/history'
 import type { RestoreChoices } from '#core-model/records/restore-plan'
@@ -118,7 +118,7 @@ async function planRestore(
     // A shared vault comes back only if it is chosen.
     if (!stored || stored.type === 'synced_settings' || sharedIds.has(stored.vaultId)) continue
     plan.replacedIds.add(target.id)
-    names.push(nameOf(stored))
+    names.push(recordName(stored) ?? stored.type)
   }
   if (source === 'backup') {
     const extras = await extrasOfRecords(entities, foreign)
@@ -159,10 +159,4 @@ async function standingIn(
     if (source === 'snapshot' || (await hasOwnOrigin(context, content, payload.device))) own.add(vault)
   }
   return { isHere: ({ id }) => byId.has(id), isShared, isOwn: (vault) => own.has(vault) }
-}
-
-function nameOf(record: Readonly<Entity>): string {
-  if ('label' in record) return record.label
-  if ('name' in record) return record.name
-  return record.type === 'known_host' ? record.hostPattern : record.type
 }

@@ -18,15 +18,21 @@ export function snapshotsToPrune<Snapshot extends Summary>(all: Snapshot[], now:
   // Uses the calendar, because not every day has 24 hours.
   firstDay.setDate(firstDay.getDate() - KEEP_DAYS + 1)
   const recent = automatic.filter(({ createdAt }) => createdAt >= firstDay.getTime())
-  const kept = new Set([
-    ...automatic.slice(0, KEEP_NEWEST_AUTOMATIC),
-    ...Map.groupBy(recent, ({ createdAt }) => localDay(createdAt))
+  const newestOfDay = new Set(
+    Map.groupBy(recent, ({ createdAt }) => localDay(createdAt))
       .values()
       .map(([newest]) => newest!),
+  )
+  const kept = new Set([
+    ...automatic.slice(0, KEEP_NEWEST_AUTOMATIC),
+    ...newestOfDay,
     ...automatic.filter(({ reason }) => reason === 'update').slice(0, KEEP_UPDATES),
   ])
   let total = all.reduce((sum, each) => (each.reason === 'manual' || kept.has(each) ? sum + each.size : sum), 0)
-  for (const snapshot of automatic.slice(1).reverse())
+  // A day without any snapshot is worse than a day with one.
+  const oldestFirst = automatic.slice(1).reverse()
+  const surplus = oldestFirst.filter((snapshot) => !newestOfDay.has(snapshot))
+  for (const snapshot of [...surplus, ...oldestFirst])
     if (total > maxBytes && kept.delete(snapshot)) total -= snapshot.size
   return automatic.filter((snapshot) => !kept.has(snapshot))
 }

@@ -176,6 +176,7 @@ test.each([
   ],
   ['and three updates', [...aged('sync', TEN), ...aged('update', [500, 600, 700, 800])], Infinity, [800]],
   ['the oldest make room', [...aged('sync', [0, 1, 2]), ...aged('manual', [900])], 30, [2]],
+  ['but not of a day before a busy one', aged('sync', [0, 1, 2, 24, 48]), 30, [1, 2]],
   ["but never the newest, nor a person's", [...aged('sync', [1, 2]), ...aged('manual', [0, 900])], 1, [2]],
 ])('%s', (_rule, all, maxBytes, pruned) => {
   expect(snapshotsToPrune(all, NOW, maxBytes).map(({ age }) => age)).toEqual(pruned)

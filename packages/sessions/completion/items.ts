@@ -1,5 +1,5 @@
 import type { CompletionKindView, CompletionResultView } from '#contract/ipc/views/sessions'
-import { canEncode } from '#core-model/terminal/charsets'
+import { missingCharacter } from '#core-model/terminal/charsets'
 import { cutText } from '#core-model/text/cut-text'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { hasUnsafeChars, withoutUnsafeChars } from '#core-model/text/unsafe-text'
@@ -108,7 +108,7 @@ export const isSafeToType = (text: string): boolean => text.length <= MAX_LINE_C
 
 /** Whether the host receives the same text. Bytes that could not be decoded belong to a name that cannot be typed. */
 export const isTypeable = (text: string, charset: string): boolean =>
-  isSafeToType(text) && !text.includes('\ufffd') && canEncode(charset, text)
+  isSafeToType(text) && !text.includes('\ufffd') && missingCharacter(charset, text) === undefined
 
 function withCleanTexts({ description, detail, ...item }: CompletionItem): CompletionItem {
   const details = Object.entries(detail ?? {}).map(([name, text]) => [name, clean(text)])

@@ -58,7 +58,7 @@ asRoot(
   },
 )
 
-test('a host that was edited is not shared with connections to where it led before', async () => {
+asRoot('a host that was edited is not shared with connections to where it led before', async () => {
   const { pool, addHost, save, sessions } = await start()
   const host = await addHost(server)
   const share = () => pool.open({ hostId: host.id }, { shared: true })
@@ -178,20 +178,23 @@ asRoot('a policy for keys only lets neither a saved nor a remembered password pa
   expect(prompts.asked).toHaveLength(asked)
 })
 
-test("a host key that a team revokes is refused for the team's hosts, even if the person has accepted it", async () => {
-  const { pool, addHost, entities, save, team } = await start()
-  const bastion = await addHost(jump, {}, team)
-  const { id: hostId } = await addHost(server, { hostChain: [bastion.id] }, team)
-  const logins = server.accepted() + 1
-  await pool.open({ hostId })
-  // The server may log a login only after it has let it in.
-  await expect.poll(server.accepted).toBe(logins)
-  const accepted = (await entities.listAll('known_host')).find(({ port }) => port === server.port)!
-  await save({ ...accepted, id: newId(), vaultId: team.id, hostPattern: 'elsewhere', marker: 'revoked' })
-  await expect(pool.open({ hostId })).rejects.toMatchObject({ code: 'HOSTKEY_REVOKED' })
-  expect(server.accepted()).toBe(logins)
-  await pool.open({ quick: quickTo(server) })
-})
+asRoot(
+  "a host key that a team revokes is refused for the team's hosts, even if the person has accepted it",
+  async () => {
+    const { pool, addHost, entities, save, team } = await start()
+    const bastion = await addHost(jump, {}, team)
+    const { id: hostId } = await addHost(server, { hostChain: [bastion.id] }, team)
+    const logins = server.accepted() + 1
+    await pool.open({ hostId })
+    // The server may log a login only after it has let it in.
+    await expect.poll(server.accepted).toBe(logins)
+    const accepted = (await entities.listAll('known_host')).find(({ port }) => port === server.port)!
+    await save({ ...accepted, id: newId(), vaultId: team.id, hostPattern: 'elsewhere', marker: 'revoked' })
+    await expect(pool.open({ hostId })).rejects.toMatchObject({ code: 'HOSTKEY_REVOKED' })
+    expect(server.accepted()).toBe(logins)
+    await pool.open({ quick: quickTo(server) })
+  },
+)
 
 test('a wrong passphrase is asked for again, and a right one is remembered until it is forgotten', async () => {
   const { pool, prompts, addHost, save, personal } = await start()

@@ -1,3 +1,4 @@
+import { faultText } from '#core-model/connect/connect-fault'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
 import { VelmarchError } from '#core-model/errors'
 import type { Host } from '#core-model/hosts/hosts'
@@ -37,7 +38,10 @@ export async function resolveTarget(deps: SessionDeps, target: RemoteTarget): Pr
   }
   const { hostId } = target
   const host = await deps.entities.get(hostId)
-  if (host?.type !== 'host') throw new VelmarchError('NOT_FOUND', `Host ${hostId} not found`, { id: hostId })
+  if (host?.type !== 'host') {
+    const fault = { kind: 'NOT_FOUND', host: '', raw: `Host ${hostId} not found` }
+    throw new VelmarchError(fault.kind, faultText(fault), { id: hostId, fault })
+  }
   const ctx = await expandConnectContext(hostId, await deps.connectContext(hostId), (id) => deps.connectContext(id))
   return { label: host.label, address: host.address, hostId, vaultId: host.vaultId, host, ctx }
 }

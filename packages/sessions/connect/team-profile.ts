@@ -1,5 +1,5 @@
 import { canonicalJson } from '#core-model/canonical-json'
-import type { Entity } from '#core-model/records/entities'
+import { type Entity, recordName } from '#core-model/records/entities'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import type { Host, KnownHost } from '#core-model/hosts/hosts'
 import { loginPlaceOf } from '#core-model/hosts/login-place'
@@ -100,15 +100,15 @@ export function shown(field: TeamHostField, value: ProfileValue, records: Source
     if (field !== 'chain') return value.join(', ')
     return value
       .map((entry) => splitAt(entry, '@'))
-      .map(([id, address]) => `${nameOf(records.get(id)) ?? id} (${address})`)
+      .map(([id, address]) => `${recordName(records.get(id)) ?? id} (${address})`)
       .join(' → ')
   }
   const text = String(value ?? '')
   if (text && field === 'startupSnippet') {
     const [id, digest] = splitAt(text, ':')
-    return `${nameOf(records.get(id)) ?? id} (${digest.slice(0, 12)})`
+    return `${recordName(records.get(id)) ?? id} (${digest.slice(0, 12)})`
   }
-  const name = field === 'identityId' || field === 'keyId' ? nameOf(records.get(text)) : undefined
+  const name = field === 'identityId' || field === 'keyId' ? recordName(records.get(text)) : undefined
   return name === undefined ? text : `${name} (${text.slice(0, 8)})`
 }
 
@@ -139,11 +139,6 @@ function keysOf({ host, port }: Machine, records: readonly Entity[]): KnownHost[
 
 function keyText({ keyType, fingerprintSha256, marker }: KnownHost): string {
   return `${keyType} ${fingerprintSha256}${marker === 'none' ? '' : ` (${marker})`}`
-}
-
-function nameOf(record: Entity | undefined): string | undefined {
-  if (record?.type === 'snippet') return record.name
-  return record && 'label' in record ? record.label : undefined
 }
 
 function splitAt(text: string, mark: string): [string, string] {

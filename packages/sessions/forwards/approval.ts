@@ -94,8 +94,8 @@ async function autoStartKey(deps: AutoStartDeps, rule: PortForwardRule): Promise
 }
 
 /**
- * Rules that were moved by the person need no new approval if they needed none before. `move` returns the new ids of
- * the rules.
+ * Rules that the person moves, or whose route they edit, need no new approval if they needed none before. `move` returns
+ * the new ids of rules that got one.
  */
 export async function keepApprovals(
   deps: ApprovalDeps,
@@ -107,7 +107,8 @@ export async function keepApprovals(
     if (!(await pendingApproval(deps, rule)) && (await mayStartUnattended(deps, rule))) allowed.push(rule.id)
   const newIds = await move()
   for (const id of allowed) {
-    const rule = await readRule(deps.entities, newIds.get(id) ?? id)
+    const rule = await deps.entities.get(newIds.get(id) ?? id)
+    if (rule?.type !== 'port_forward_rule') continue
     const pending = await pendingApproval(deps, rule)
     if (pending) await approve(deps, rule, pending.key)
     await allowAutoStart(deps, rule)

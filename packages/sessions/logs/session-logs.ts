@@ -42,6 +42,8 @@ export class SessionLogs {
   readonly #entities: EntityService
   readonly #settings: VelmarchApp['settings']
   readonly #live = new Map<string, LiveLog>()
+  /** Logs whose sessions go on in another one, which must not replace them. */
+  readonly #continued = new Set<string>()
   /** Whether the list of unfinished logs is stored, from which they are completed after a crash. */
   #isNoted = true
   readonly #deletions = new Emitter<[SessionLog]>(logger.warn, 'log listener threw')
@@ -83,6 +85,11 @@ export class SessionLogs {
     if (last?.isSaved && last.log.live) await this.#entities.transaction(noteEnd(id))
     this.#isNoted = false
     await this.noteUnfinished()
+  }
+
+  /** The core has crashed. When the person tries again, a new session begins a new log. */
+  keepBeside(id: string): void {
+    this.#continued.add(id)
   }
 
   isWanted(id: string): boolean {
@@ -186,6 +193,7 @@ export class SessionLogs {
         !other.live &&
         !this.#live.has(other.id) &&
         !this.#isRead(other.id) &&
+        !this.#continued.has(other.id) &&
         (log.byteLength > 0 || other.byteLength === 0),
     )
     await this.#entities.delete(replaced.map(({ id }) => id))

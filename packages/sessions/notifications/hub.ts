@@ -33,6 +33,8 @@ const ACCOUNT_POLL_MS = 15 * 60_000
 const UPDATE_FIRST_MS = 60_000
 const UPDATE_EVERY_MS = 24 * 3_600_000
 
+const UNFINISHED_REPORTED_KEY = 'notifications.unfinishedReported'
+
 const logger = createLogger('session-services:notifications')
 
 export interface HubPorts extends Omit<ServicePorts, 'store'> {
@@ -170,9 +172,14 @@ export class NotificationHub {
     this.#shares.controlRequest(shareId, name)
   }
 
-  /** Transfers that an earlier run of the application left unfinished. */
-  unfinishedTransfers(count: number): void {
-    if (count > 0) this.notify(unfinishedTransfers(count))
+  /** Reports each transfer once that an earlier run of the application left unfinished. */
+  async unfinishedTransfers(ids: readonly string[]): Promise<void> {
+    const { meta } = this.#ports
+    const reported = await meta.get(UNFINISHED_REPORTED_KEY)
+    const count = ids.filter((id) => !Array.isArray(reported) || !reported.includes(id)).length
+    if (count === 0) return
+    this.notify(unfinishedTransfers(count))
+    await meta.set(UNFINISHED_REPORTED_KEY, ids)
   }
 
   locked(): void {

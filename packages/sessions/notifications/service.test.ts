@@ -171,6 +171,16 @@ test('at most 30 events a minute are recorded, but never fewer for a revoked hos
   expect(kept).toEqual([true, false, true, false])
 })
 
+test('a question is settled once it is answered, and by the end of the application', async () => {
+  const { service, store, reopen } = await open()
+  const [answered, waiting] = ['a', 'b'].map(
+    (sessionId) => service.notify({ kind: 'terminal.input', params: { host: 'web' }, source: { sessionId } })!.id,
+  )
+  service.settle(answered!)
+  expect([store.get(answered!)?.settled, store.get(waiting!)?.settled]).toEqual([true, undefined])
+  expect((await reopen()).get(waiting!)).toMatchObject({ read: true, settled: true })
+})
+
 test('the history survives a restart, without damaged, old or excess records', async () => {
   const { service, store, time, meta, reopen, createStore } = await open()
   for (let minute = 0; minute < 210; minute++, time.now += 60_000) service.notify(bell(`${minute}`))

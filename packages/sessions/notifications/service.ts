@@ -113,7 +113,7 @@ export class NotificationService {
 
   /** Marks the record as read because its subject is done, such as a question that was answered. */
   settle(id: string): void {
-    this.#ports.store.markRead([id])
+    this.#ports.store.settle(id)
   }
 
   /** Replaces everything on the screen by its public title, because the application has been locked. */

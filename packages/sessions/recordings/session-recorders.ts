@@ -289,9 +289,10 @@ export class SessionRecorders {
     return recorder?.output(bytes, at)
   }
 
-  #onState({ sessionId, state }: SessionEvent): void {
+  #onState({ sessionId, state, error }: SessionEvent): void {
     const entry = this.#entries.get(sessionId)
     if (!entry) return
+    if (error?.kind === 'CORE_CRASHED' && entry.log) this.#ports.logs.keepBeside(entry.log.id)
     if (IS_DOWN.includes(state)) this.#save(entry)
     if (entry.recorder) this.#announce(sessionId)
   }

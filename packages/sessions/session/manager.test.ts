@@ -259,7 +259,7 @@ test('a local shell starts even if its folder was deleted, but not if a policy f
   await expect(sessions.reconnect(terminal.id)).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
 })
 
-test('mosh is refused behind a jump host before connecting, and works on a direct connection', async () => {
+test('mosh is refused behind a jump host before connecting, and goes on when its direct connection ends', async () => {
   const { sessions, prompts, addHost, openTerminal } = await startSessions()
   const { id: hostId } = await addHost(server, { hostChain: [(await addHost(jump)).id] })
   await expect(sessions.open(openRequest({ hostId }, 'mosh'))).rejects.toMatchObject({ code: 'MOSH_CHAIN_UNSUPPORTED' })
@@ -267,6 +267,10 @@ test('mosh is refused behind a jump host before connecting, and works on a direc
   expect(prompts.asked).toEqual([])
 
   const terminal = await openTerminal({ hostId: (await addHost(server, { moshPortRange: '61100:61900' })).id }, 'mosh')
+  expect(await sessions.loginShellOf(terminal.id)).toBe('posix')
+  server.dropConnections()
+  await eventually(() => !sessions.connectionOf(terminal.id))
+  expect(await sessions.loginShellOf(terminal.id)).toBe('posix')
   await terminal.type('echo "<$((6 * 7))>"\r')
   await terminal.until('<42>')
 })

@@ -170,13 +170,14 @@ export class SessionManager implements SessionHooks {
   }
 
   /**
-   * Called when the core has crashed. Whoever follows sessions, forwards or transfers hears how they have ended. Returns
+   * Called when the core has crashed. Whoever follows sessions, forwards, files or transfers hears how they have ended. Returns
    * the events about transfers that the core would have sent.
    */
   failAll(error: RpcErrorData): ReturnType<TransferService['failAll']> {
     this.#isOver = true
     for (const session of this.#sessions.values()) session.fail(error)
     this.forwards.failAll(error)
+    this.#sftps.failAll()
     return this.transfers.failAll(error)
   }
 
@@ -259,7 +260,7 @@ export class SessionManager implements SessionHooks {
   }
 
   loginShellOf(id: string): Promise<LoginShell> {
-    return this.osDetect.loginShell(this.connectionOf(id))
+    return this.osDetect.loginShell(this.#sessions.get(id)?.origin)
   }
 
   async loginShellForHost(hostId: string): Promise<LoginShell> {
@@ -437,6 +438,10 @@ export class SessionManager implements SessionHooks {
 
   listSftps(): SftpChannelInfo[] {
     return this.#sftps.list()
+  }
+
+  onSftpLost(listener: (sftpId: string) => void): () => void {
+    return this.#sftps.onLost(listener)
   }
 
   async leftBehind(): Promise<LeftBehind> {

@@ -126,8 +126,12 @@ export class Session {
 
   /** Undefined once the SSH connection has ended. A mosh session continues without it. */
   get connection(): PoolConnection | undefined {
-    const connection = this.#attached?.connection
-    return connection?.closed ? undefined : connection
+    return this.origin?.closed ? undefined : this.origin
+  }
+
+  /** The SSH connection that the stream was opened on, also after its end. */
+  get origin(): PoolConnection | undefined {
+    return this.#attached?.connection
   }
 
   info(): SessionInfo {

@@ -30,7 +30,7 @@ const WINDOW_KEYS = /[\x01\x02](?:\x1b\[[\d;]*[A-Z]|[^])/g
 const MAX_COMMAND = 4096
 
 /** Called when nothing prevents the typing. */
-export type TypedKeys = (shell: Pick<ShellLine, 'takesPaste' | 'isZsh'>) => string
+export type TypedKeys = (shell: Pick<ShellLine, 'takesPaste' | 'isZsh' | 'isContinued'>) => string
 
 export interface TypingPlace {
   /**
@@ -103,6 +103,11 @@ export class ShellLine {
     return this.#mark
   }
 
+  /** Whether a POSIX shell waits for the rest of a command, such as a here-document. */
+  get isContinued(): boolean {
+    return this.#shown === CONTINUATION_PROMPT
+  }
+
   get isZsh(): boolean {
     return this.#tail.includes(ZSH_PROMPT)
   }
@@ -158,7 +163,7 @@ export class ShellLine {
     if (this.#typed.isStarted && !this.#isErased(shown)) return 'line'
     if (isNewShell) return undefined
     if (shown === undefined) return 'program'
-    if (isContinued && shown === CONTINUATION_PROMPT) return undefined
+    if (isContinued && this.isContinued) return undefined
     const first = this.#firstPrompt(shown)
     return first === undefined ? 'login' : problemAtPrompt(shown, first, this.#distanceNow > 0)
   }

@@ -51,10 +51,13 @@ test('where a server allows one session to a connection, files and commands get 
 test('the channels of a broken connection are removed', async () => {
   const { sessions, addHost, openTerminal } = await startSessions()
   const terminal = await openTerminal({ hostId: (await addHost(server, { autoReconnect: false })).id })
-  await Promise.all([sessions.openSftp(terminal.id), sessions.openSftp(terminal.id)])
+  const files = await Promise.all([sessions.openSftp(terminal.id), sessions.openSftp(terminal.id)])
+  const lost: string[] = []
+  sessions.onSftpLost((sftpId) => lost.push(sftpId))
   await terminal.type('kill -9 $PPID\r')
   await eventually(() => sessions.info(terminal.id)?.state === 'error')
   expect(sessions.listSftps()).toEqual([])
+  expect(lost).toEqual(files.map(({ sftpId }) => sftpId))
   await expect(sessions.openSftp(terminal.id)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
 })
 

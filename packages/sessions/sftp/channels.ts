@@ -33,6 +33,8 @@ export interface SftpOptions {
   signal?: AbortSignal
 }
 
+const logger = createLogger('session-services:session')
+
 /** The open SFTP channels. Each holds one reference to its connection. */
 export class SftpChannels {
   readonly #deps: SessionDeps
@@ -47,7 +49,8 @@ export class SftpChannels {
   readonly #origins = new Map<string, Pick<SftpChannelInfo, 'hostId' | 'route'>>()
   readonly #connects = new Map<string, AbortController>()
   readonly #connIds = new Map<string, Set<string>>()
-  readonly #changes = new Emitter(createLogger('session-services:session').warn, 'sftp listener threw')
+  readonly #changes = new Emitter(logger.warn, 'sftp listener threw')
+  readonly #lost = new Emitter<[sftpId: string]>(logger.warn, 'sftp listener threw')
 
   constructor(deps: SessionDeps, pool: ConnectionPool, progress: ConnectTracker, osDetect: OsDetectionService) {
     this.#deps = deps
@@ -145,6 +148,16 @@ export class SftpChannels {
     return this.#changes.on(listener)
   }
 
+  /** Called when the core has crashed. */
+  failAll(): void {
+    for (const sftpId of this.#open.keys()) this.#lost.emit(sftpId)
+  }
+
+  /** Called when a channel ends with its connection, not when it is closed. */
+  onLost(listener: (sftpId: string) => void): () => void {
+    return this.#lost.on(listener)
+  }
+
   #openWithRoom(
     connection: PoolConnection,
     options: SftpOptions,
@@ -182,5 +195,6 @@ export class SftpChannels {
     const lost = this.list().filter((channel) => channel.connId === connId)
     for (const { sftpId } of lost) this.#open.delete(sftpId)
     if (lost.length > 0) this.#changes.emit()
+    for (const { sftpId } of lost) this.#lost.emit(sftpId)
   }
 }

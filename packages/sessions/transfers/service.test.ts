@@ -7,6 +7,7 @@ import type { FsTarget } from '#rpc/types'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { startSlowLine } from '../../../test/servers/servers.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
 import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 
 const LOCAL = { kind: 'local' } as const
@@ -234,7 +235,8 @@ test('what another transfer has brought is no longer unfinished', async () => {
   expectWhole()
 })
 
-test('a transfer of a quick connection goes on over the next one to the same machine', async () => {
+// Logs in by password.
+asRoot('a transfer of a quick connection goes on over the next one to the same machine', async () => {
   const { sessions, transfers, line, openTerminal, reaches, upload, cut, expectWhole } = await setUp()
   const connect = async () => {
     const { id } = await openTerminal({ quick: { username: server.username, address: '127.0.0.1', port: line.port } })

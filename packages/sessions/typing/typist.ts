@@ -119,7 +119,9 @@ export class Typist {
         do {
           await this.settle()
           if (isInterrupted) return 'interrupted'
-          problem = this.#sessions.type(this.sessionId, () => plainLine(line), { isContinued: true })
+          problem = this.#sessions.type(this.sessionId, ({ isContinued }) => plainLine(line, isContinued), {
+            isContinued: true,
+          })
           if (problem === 'secret' || problem === 'charset') return problem
         } while (problem)
       }
@@ -130,10 +132,14 @@ export class Typist {
   }
 }
 
+/** After Ctrl-V, a tab completes nothing. */
+const LITERAL_TAB = '\x16\t'
+
 /**
  * A terminal without line editing drops what exceeds 4096 bytes, unless Ctrl-D passes on the part before that. Line
- * editors ignore the key at the end of a text.
+ * editors ignore the key at the end of a text. `isContinued`: the tabs may be those of a file.
  */
-function plainLine(line: string): string {
-  return `${line.replace(/[^]{1000}(?=[^])/gu, '$&\x04')}\r`
+function plainLine(line: string, isContinued = false): string {
+  const keys = line.replace(/[^]{1000}(?=[^])/gu, '$&\x04')
+  return `${keys.replaceAll('\t', isContinued ? LITERAL_TAB : ' ')}\r`
 }

@@ -3,6 +3,7 @@ import { fromB64U, toB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { Vault } from '#core-model/records/entities'
+import { FIRST_VAULT_NAME } from '#core-model/records/personal-vault'
 import type { PasskeyReauth } from '#contract/api/sign-in'
 import type { WrappedPersonalVaultKey } from '#contract/api/account'
 import type { VaultWire } from '#contract/api/vaults'
@@ -89,7 +90,7 @@ export async function resetAccount(context: AccountContext, password?: string): 
 
 const NEW_VAULT: Omit<Vault, 'id' | 'loggingEnabled'> = {
   kind: 'personal',
-  name: 'Personal',
+  name: FIRST_VAULT_NAME,
   teamId: null,
   permission: 'owner',
   keyVersion: FIRST_KEY_VERSION,

@@ -1,3 +1,4 @@
+import { FIRST_VAULT_NAME } from '#core-model/records/personal-vault'
 import { assertNewPassword } from '#core-model/account/account-password'
 import type { AccountStatus } from '#core-model/account/account-records'
 import { fromB64U, toB64U } from '#core-model/bytes'
@@ -155,7 +156,7 @@ export async function newPersonalVault(
   const { loggingEnabled } = await getPersonalVault({ store })
   return {
     id,
-    encName: sealVaultName(crypto, key, FIRST_KEY_VERSION, id, 'Personal'),
+    encName: sealVaultName(crypto, key, FIRST_KEY_VERSION, id, FIRST_VAULT_NAME),
     wrappedKey: toB64U(wrapVaultKey(crypto, kek, id, FIRST_KEY_VERSION, key)),
     loggingEnabled,
   }

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { MINUTE_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
-import type { Vault } from '#core-model/records/entities'
+import { recordName, type Vault } from '#core-model/records/entities'
 import { HISTORY_TYPES, isHistoryType } from '#core-model/records/history'
 import { ITEM_DATA_MAX, type SyncPushChange } from '#contract/api/sync'
 import { CREDENTIAL_TYPES } from '#services/credential-policy'
@@ -221,12 +221,7 @@ async function prepare(
   const origin = past && { past: [...past], ...(isWithheld && { withheld: true }) }
   const payload = { entity: stripped.entity, origin }
   const data = encodeItem(crypto, key, payload)
-  if (data.length > ITEM_DATA_MAX)
-    return {
-      row,
-      failure: 'SYNC_ITEM_TOO_LARGE',
-      tooLarge: 'label' in item ? item.label : 'name' in item ? item.name : type,
-    }
+  if (data.length > ITEM_DATA_MAX) return { row, failure: 'SYNC_ITEM_TOO_LARGE', tooLarge: recordName(item) ?? type }
   const hasSecrets = !syncCredentials && Object.values(secrets).some((text) => text !== null)
   return { row, change: { ...change, deleted: false, data }, payload, secrets, isWithheld: hasSecrets }
 }

@@ -59,11 +59,12 @@ export async function closedVaults({ meta }: Pick<Store, 'meta'>): Promise<Close
 
 /**
  * Stores the reasons of all closed vaults, except for deleted ones, which the owner finds among the team's. `teams` has
- * the teams of vaults that were never open on this device.
+ * the teams of vaults that were never open on this device. Their names cannot be read, so the team's stands for them.
  */
 export async function noteClosedVaults(
   { store, session, write }: Pick<EngineContext, 'store' | 'session' | 'write'>,
   teams: ReadonlyMap<string, string | null> = new Map(),
+  teamName: (teamId: string | null) => string | undefined = () => undefined,
 ): Promise<void> {
   const before = await closedVaults(store)
   const known = await store.listVaults()
@@ -72,7 +73,8 @@ export async function noteClosedVaults(
     const vault = known.find(({ id }) => id === vaultId)
     const last = before.find((row) => row.vaultId === vaultId)
     const teamId = vault?.teamId ?? teams.get(vaultId) ?? last?.teamId ?? null
-    return { vaultId, teamId, name: vault?.name ?? last?.name ?? null, code, isHidden: !vault || isHeld(vault) }
+    const name = vault?.name ?? last?.name ?? teamName(teamId) ?? null
+    return { vaultId, teamId, name, code, isHidden: !vault || isHeld(vault) }
   })
   if (!isDeepStrictEqual(closed, before)) await write((inner) => inner.meta.set(CLOSED_VAULTS, closed))
 }

@@ -1,5 +1,6 @@
 import type { SyncState } from '#core-model/account/sync-records'
 import type { VelmarchError } from '#core-model/errors'
+import { recordName } from '#core-model/records/entities'
 import type { SyncPushChange } from '#contract/api/sync'
 import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
@@ -65,5 +66,5 @@ export async function unsentInTeams(store: Store): Promise<string[]> {
 /** Leaves out what has no name, such as the history of commands. */
 async function namesOf(store: Store, rows: readonly Pick<OutboxEntry, 'itemId'>[]): Promise<string[]> {
   const items = await store.getItems(rows.map(({ itemId }) => itemId))
-  return [...items.values()].flatMap((item) => ('label' in item ? item.label : 'name' in item ? item.name : []))
+  return [...items.values()].flatMap((item) => recordName(item) ?? [])
 }

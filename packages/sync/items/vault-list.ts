@@ -3,6 +3,7 @@ import { fromB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
+import { FIRST_VAULT_NAME } from '#core-model/records/personal-vault'
 import { TaskQueue } from '#core-model/task-queue'
 import type { VaultKeyWire, VaultWire } from '#contract/api/vaults'
 import { signedVaultPolicy } from '#crypto/checker/vault-trust'
@@ -164,7 +165,7 @@ export class VaultList {
       closeVault(context, vaultId, code)
       teams.set(vaultId, teamId)
     }
-    await noteClosedVaults(context, teams)
+    await noteClosedVaults(context, teams, (teamId) => trust.heads.get(teamId ?? '')?.statement.name)
   }
 
   async #known(): Promise<Map<string, Vault>> {
@@ -217,7 +218,9 @@ export class VaultList {
       keyVersion: vault.keyVersion,
       rotationRequired: vault.rotationRequired,
       name:
-        openVaultName(crypto, ring, id, vault.encName) ?? known?.name ?? (teamId === null ? 'Personal' : 'Team vault'),
+        openVaultName(crypto, ring, id, vault.encName) ??
+        known?.name ??
+        (teamId === null ? FIRST_VAULT_NAME : 'Team vault'),
       // Unsent changes of a read-only vault are discarded, so the server must not be able to declare the person's own
       // vault read-only.
       permission: teamId === null ? 'owner' : isPending ? 'view' : (signed?.permission ?? vault.permission),

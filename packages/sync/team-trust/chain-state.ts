@@ -27,13 +27,18 @@ export interface ChainState {
   deletedCopies: Map<string, DeletedCopy>
 }
 
+export interface Moment {
+  now: number
+  /** By `PassedTime`. */
+  passed: number
+}
+
 /** How a statement reached this device. */
-export interface Arrival {
+export interface Arrival extends Moment {
   patchBytes: number
   /** The statements between the previous head and this one were not read. */
   isJump: boolean
   userId: string
-  now: number
 }
 
 export const chainStateOf = (record: TeamRecord): ChainState => ({
@@ -60,9 +65,18 @@ export const fieldsOf = (chain: ChainState) => ({
   deletedCopies: [...chain.deletedCopies.values()],
 })
 
-/** When a relaxation takes effect on this device. Dating a statement back does not shorten the delay. */
-export const endOf = ({ effectiveAt, firstSeen, delayMs }: FirstSeen): number =>
-  Math.max(effectiveAt, firstSeen + delayMs)
+/**
+ * When a relaxation takes effect on this device. Dating a statement back does not shorten the delay, and neither does a
+ * clock that is ahead for a while.
+ */
+export function endOf(seen: FirstSeen, { now, passed }: Moment): number {
+  const { effectiveAt, firstSeen, delayMs } = seen
+  // If it was first seen in the future, the clock was wrong then.
+  const end = Math.max(effectiveAt, firstSeen > now ? 0 : firstSeen + delayMs)
+  const counted = seen.passed === undefined ? end : now + seen.passed + delayMs - passed
+  // No two clocks agree exactly.
+  return counted - end < MINUTE_MS ? end : Math.ceil(counted / MINUTE_MS) * MINUTE_MS
+}
 
 /** Updates the chain for a new head. Called for every statement, whoever signed it. */
 export function noteAccepted(
@@ -148,7 +162,7 @@ function noteRelaxations(
   chain: ChainState,
   prev: TeamStatement | undefined,
   next: TeamStatementV3,
-  { isJump, now }: Arrival,
+  { isJump, now, passed }: Arrival,
 ): void {
   const { epoch, issuedAt, signedBy } = next
   const items = indexBy(next.policy.items, ({ key }) => key)
@@ -174,7 +188,7 @@ function noteRelaxations(
   const fresh = next.policy.items.flatMap((item): FirstSeen[] => {
     const { key, prior, effectiveAt } = item
     if (!prior || effectiveAt === undefined || isSeen(key, effectiveAt)) return []
-    return [{ key, effectiveAt, firstSeen: now, delayMs, prior, to: targetOf(item) }]
+    return [{ key, effectiveAt, firstSeen: now, passed, delayMs, prior, to: targetOf(item) }]
   })
   chain.firstSeen = [...chain.firstSeen, ...fresh].filter(({ key, effectiveAt, to }) => {
     const item = items.get(key)

@@ -310,7 +310,7 @@ class ChainReading {
   #take(next: TrustedStatement, patchBytes: number, isJump: boolean): void {
     const { chain, me, onTaken } = this.#options
     const { head, seen } = this.#read
-    noteAccepted(chain, head?.statement, next, { patchBytes, isJump, userId: me.userId, now: this.#state.now })
+    noteAccepted(chain, head?.statement, next, { patchBytes, isJump, userId: me.userId, ...this.#state.moment })
     seen.set(next.statement.epoch, next.hash)
     if (!head) this.#read.firstSigner = next.signed.signerId
     this.#read.head = next

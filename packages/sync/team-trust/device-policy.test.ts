@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
-import { HOUR_MS, MINUTE_MS } from '#core-model/expiry'
+import os from 'node:os'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '#core-model/expiry'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { crypto } from '../../../test/profile/profile.ts'
 import { admin, signedBy, team } from '../../../test/profile/team.ts'
@@ -9,12 +10,16 @@ import { chainStateOf, fieldsOf, noteAccepted } from './chain-state.ts'
 import { devicePolicy, nextPolicyChange } from './device-policy.ts'
 import { TrustState } from './state.ts'
 
-test('a relaxation waits for the whole delay, even if it was dated back or a later statement omits the delay', async () => {
+test('a relaxation waits for the whole delay, whatever later statements and the clock say', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   const { api, store, session } = await deviceOf(server.url, ada)
   let now = Date.now()
-  const ports = { api, store, session, crypto, clock: () => now }
+  const start = now
+  const uptime = vi.spyOn(os, 'uptime').mockImplementation(() => (now - start) / 1000)
+  onTestFinished(() => uptime.mockRestore())
+  let isAhead = false
+  const ports = { api, store, session, crypto, clock: () => (isAhead ? now + 400 * DAY_MS : now) }
   const state = new TrustState({ ...ports, deviceGate: () => ({ appLock: true }), live: () => false })
   await state.load()
   const { teamId } = team
@@ -22,7 +27,7 @@ test('a relaxation waits for the whole delay, even if it was dated back or a lat
     const signed = { epoch: statement.epoch, signerId: admin.userId, body: '', signature: '' }
     const head = { signed, statement, hash: 'a'.repeat(64), bytes: new Uint8Array() }
     const chain = chainStateOf(state.record(teamId))
-    noteAccepted(chain, prev, head, { patchBytes: 0, isJump: false, userId: ada.userId, now })
+    noteAccepted(chain, prev, head, { patchBytes: 0, isJump: false, userId: ada.userId, ...state.moment })
     state.takeHead(head)
     await state.update(teamId, () => fieldsOf(chain))
   }
@@ -44,10 +49,18 @@ test('a relaxation waits for the whole delay, even if it was dated back or a lat
     [relaxed, cleaned],
   ] as const) {
     await take(prev, next)
-    expect(nextPolicyChange(state)).toBe(now + HOUR_MS)
-    const waiting = { key, state: strict, pendingUntil: now + HOUR_MS }
-    expect(devicePolicy(state, teamId, now + 59 * MINUTE_MS)).toEqual([waiting])
-    expect(devicePolicy(state, teamId, now + HOUR_MS)).toEqual([{ key, state: loose }])
+    expect(nextPolicyChange(state)).toBe(start + HOUR_MS)
+    now = start + 59 * MINUTE_MS
+    expect(devicePolicy(state, teamId)).toEqual([{ key, state: strict, pendingUntil: start + HOUR_MS }])
+    isAhead = true
+    expect(devicePolicy(state, teamId)).toMatchObject([{ key, state: strict }])
+    expect(nextPolicyChange(state)! - state.now).toBeGreaterThan(0)
+    now = start + HOUR_MS + MINUTE_MS
+    expect(devicePolicy(state, teamId)).toEqual([{ key, state: loose }])
+    isAhead = false
+    now = start + HOUR_MS
+    expect(devicePolicy(state, teamId)).toEqual([{ key, state: loose }])
+    now = start
   }
   expect(state.record(teamId).relaxedBy[key]).toMatchObject({ userId: admin.userId, from: strict, to: loose })
 

@@ -14,18 +14,20 @@ interface AppliedState {
 }
 
 /**
- * A team's policy as it applies on this device now. A relaxation waits for the whole delay by this device's clock, even
- * if its statement was dated back or a later one omits the delay.
+ * A team's policy as it applies on this device now. A relaxation waits for the whole delay, even if its statement was
+ * dated back, a later one omits the delay, or this device's clock is ahead for a while.
  */
-export function devicePolicy(state: TrustState, teamId: string, at = state.now): AppliedState[] {
+export function devicePolicy(state: TrustState, teamId: string): AppliedState[] {
   const head = state.headV3(teamId)
   if (!head) return []
-  const { firstSeen } = state.record(teamId)
-  const waiting = new Map(firstSeen.filter((seen) => endOf(seen) > at).map((seen) => [seen.key, seen]))
+  const { moment } = state
+  const { now: at } = moment
+  const ends = state.record(teamId).firstSeen.map((seen) => ({ ...seen, end: endOf(seen, moment) }))
+  const waiting = new Map(ends.filter(({ end }) => end > at).map((seen) => [seen.key, seen]))
   const items = indexBy(head.statement.policy.items, ({ key }) => key)
   return [...new Set([...items.keys(), ...waiting.keys()])].toSorted().flatMap((key): AppliedState[] => {
     const seen = waiting.get(key)
-    if (seen) return [{ key, state: seen.prior, pendingUntil: endOf(seen) }]
+    if (seen) return [{ key, state: seen.prior, pendingUntil: seen.end }]
     const item = items.get(key)
     const inForce = effectiveItem(item, at)
     if (inForce.mode === 'unset') return []

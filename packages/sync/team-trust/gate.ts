@@ -163,7 +163,7 @@ export async function keepsDeletedCopy(
   const deletion = statement.deletedVaults.find((row) => row.vaultId === vaultId)
 
   let kept = copy && { ...copy, name: copy.name ?? name }
-  if (isRestored || (copy && now >= copy.purgeAfter)) kept = undefined
+  if (isRestored || (copy && (await state.settledTime()) >= copy.purgeAfter)) kept = undefined
   else if (!copy && deletion && !isPurged(deletion) && deletion.signedBy !== userId) {
     const purgeAfter = Math.max(deletion.purgeAfter, now + PURGE_AFTER_MS)
     kept = { vaultId, deletedBy: deletion.signedBy, at: now, purgeAfter, name }

@@ -307,8 +307,14 @@ test("the owner's device keeps a hidden copy of a vault for a month after anothe
   expect([await held(owner), await held(member)]).toEqual([['deleted'], []])
   const copy = { vaultId: vault.id, deletedBy: ben.userId, name: 'Servers' }
   expect(await owner.engine.teamTrust()).toMatchObject([{ deletedCopies: [copy] }])
-  ahead = 31 * DAY_MS
-  owner.engine.markVaultsStale()
-  await owner.engine.syncNow()
-  expect(await held(owner)).toEqual([])
+  // A clock that has just jumped is not believed before the next day.
+  for (const [days, left] of [
+    [31, ['deleted']],
+    [32, []],
+  ] as const) {
+    ahead = days * DAY_MS
+    owner.engine.markVaultsStale()
+    await owner.engine.syncNow()
+    expect(await held(owner)).toEqual(left)
+  }
 })

@@ -34,7 +34,7 @@ export async function signerOf(state: TrustState): Promise<Me> {
  * false if another device was faster.
  */
 export async function post(state: TrustState, draft: TeamStatement): Promise<boolean> {
-  const { ports, now } = state
+  const { ports } = state
   const { teamId } = draft
   const { userId, keys } = await signerOf(state)
   const before = state.heads.get(teamId)
@@ -55,7 +55,7 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
   const head = { signed, statement: decodeAnyTeamStatement(bytes), hash: teamStatementHash(bytes), bytes }
   const chain = chainStateOf(state.record(teamId))
   const isJump = before !== undefined && draft.epoch !== before.statement.epoch + 1
-  noteAccepted(chain, before?.statement, head, { patchBytes: 0, isJump, userId, now })
+  noteAccepted(chain, before?.statement, head, { patchBytes: 0, isJump, userId, ...state.moment })
   state.takeHead(head)
   state.setStatus(teamId, { isAtLatest: true })
   const listed = new Set(head.statement.members.map((member) => member.userId))

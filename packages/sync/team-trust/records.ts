@@ -14,14 +14,13 @@ const PolicyState = z.union([
 export const RefusedStatement = z.object({ epoch: z.int(), signerId: z.string(), code: z.string() })
 export type RefusedStatement = z.infer<typeof RefusedStatement>
 
-/**
- * When this device first saw a pending relaxation. By this device's clock, the stricter value stays in force for the
- * whole delay.
- */
+/** When this device first saw a pending relaxation. The stricter value stays in force for the whole delay. */
 export const FirstSeen = z.object({
   key: z.string(),
   effectiveAt: z.number(),
   firstSeen: z.number(),
+  /** The same moment by `PassedTime`. Missing in records of earlier versions. */
+  passed: z.number().optional(),
   delayMs: z.number(),
   prior: z.object({ mode: AppliedPolicyMode, value: PolicyValue }),
   to: PolicyState,

@@ -28,6 +28,7 @@ const NAMES_MAX = 2000
  */
 export async function refresh(state: TrustState, vaults: readonly VaultWire[], report: SyncReport): Promise<void> {
   await state.load()
+  await state.notePassed()
   state.keys.refresh()
   const { me } = state
   if (!me) {

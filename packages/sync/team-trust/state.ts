@@ -8,8 +8,10 @@ import type { PublicKeys, TrustedStatement } from '#crypto/checker/accept'
 import type { UserKeys } from '#crypto/keys'
 import { decodeAnyTeamStatement, teamStatementHash, type TeamStatementWire } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { PassedTime, SettledTime } from '#services/clock'
 import { fingerprintOf, MemberKeys } from './member-keys.ts'
 import type { TeamTrustPorts } from './ports.ts'
+import type { Moment } from './chain-state.ts'
 import { newRecord, limitRestorable, TeamRecord } from './records.ts'
 import { TeamList } from './team-list.ts'
 import { TeamVaults } from './team-vaults.ts'
@@ -79,15 +81,31 @@ export class TrustState {
   readonly #indexed = new Set<string>()
   readonly #queues = new Map<string, TaskQueue>()
   #loading: { userId: string; done: Promise<void> } | undefined
+  readonly #passed: PassedTime
 
   constructor(ports: TeamTrustPorts) {
     this.ports = ports
     this.teams = new TeamList(ports)
     this.keys = new MemberKeys(ports, this.teams)
+    this.#passed = new PassedTime(ports.store.meta, () => this.now)
   }
 
   get now(): number {
     return this.ports.clock()
+  }
+
+  get moment(): Moment {
+    return { now: this.now, passed: this.#passed.now }
+  }
+
+  /** For what is deleted because of its age. */
+  settledTime(): Promise<number> {
+    return new SettledTime(this.ports.store.meta, () => this.now).now()
+  }
+
+  /** To be called regularly, see `PassedTime`. */
+  notePassed(): Promise<void> {
+    return this.#passed.note()
   }
 
   /** Undefined while the account's keys are locked. */
@@ -277,6 +295,7 @@ export class TrustState {
 
   async #load(userId: string): Promise<void> {
     const { meta } = this.ports.store
+    await this.notePassed()
     const served = await Promise.all(this.#servedKeys(userId).map((key) => meta.get(key)))
     const index = z.array(z.string()).safeParse(await meta.get(indexKey(userId))).data ?? []
     const stored = await Promise.all(index.map((teamId) => meta.get(recordKey(userId, teamId))))

@@ -135,7 +135,7 @@ function ConnectView(props: ConnectViewProps) {
       data-screen={screen}
       data-compact={compact || undefined}
       data-skippable={skippable || undefined}
-      data-takes-keys={(!isUp && !prompt) || undefined}
+      data-takes-keys={!isUp || undefined}
       style={{ transitionDuration: motion && `${motion.leaveMs}ms` }}
       className="connect-view"
       onKeyDown={onKeyDown}

@@ -48,10 +48,8 @@ export function FailureCard({ failure, anchor }: { failure: ConnectFailureView; 
     <Card tone="danger" anchor={anchor}>
       <div className="flex gap-2.5">
         <WarningIcon className="mt-0.5 text-danger" />
-        <div className="flex min-w-0 flex-col gap-1.5">
-          <p role="alert" className="text-lg font-semibold">
-            {formatConnectText(failure.title)}
-          </p>
+        <div role="alert" className="flex min-w-0 flex-col gap-1.5">
+          <p className="text-lg font-semibold">{formatConnectText(failure.title)}</p>
           <Reason failure={failure} />
         </div>
       </div>

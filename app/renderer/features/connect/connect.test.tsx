@@ -7,7 +7,7 @@ import { type UntimedEvent, failing, progressAfter, planThrough, progressOf } fr
 import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
 import type { Prompt } from '../../state/prompts.ts'
-import { useConnectProgress } from '../../workspace/connect-progress.ts'
+import { applyConnectProgress, useConnectProgress } from '../../workspace/connect-progress.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -89,7 +89,7 @@ test('keys typed before and on the connect screen arrive in order, and the next 
   expect(written()).toBe('echo a\rls')
 })
 
-test('only the first terminal on a machine sails there, and the next one is visible as soon as it is up', async () => {
+test('only the first terminal on a machine sails there; the next one, also a later one, is visible as soon as it is up', async () => {
   const { main, happen } = await connecting()
   happen({ type: 'step', hop: 0, step: 'dial' })
   await expect.element(screen).toBeVisible()
@@ -99,6 +99,9 @@ test('only the first terminal on a machine sails there, and the next one is visi
   expect(useConnectProgress.getState().views).toMatchObject({ s1: { screen: 'shown' } })
   main.emit('session.progress', { id: 's2', progress: { ...progressAfter(second, { type: 'ready' }), id: 's2' } })
   expect(Object.keys(useConnectProgress.getState().views)).toEqual(['s1'])
+  for (const id of ['s1', 's2']) applyConnectProgress(id, null)
+  main.emit('session.progress', { id: 's3', progress: { ...second, id: 's3' } })
+  expect(useConnectProgress.getState().views).toEqual({})
 })
 
 test('the rest of a line for a dropped session is not run in the next one', async () => {
@@ -206,7 +209,7 @@ test('half an answer outlives a look at another tab, but not the lock', async ()
   }
   await look()
   await expect.element(field).toHaveValue('hunt')
-  await field.click()
+  await expect.element(field).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await button('Keep going').click()
   main.emit('lock.state', LOCKED)
@@ -277,7 +280,7 @@ test('a shell that exits is not shown as a failure, and its log can still be rea
   const { main, happen } = await connecting()
   happen({ type: 'ready' }, { type: 'ended' })
   main.emit('session.state', { sessionId: 's1', state: 'closed', exitCode: 0 })
-  const box = page.getByRole('status').filter({ hasText: 'The session ended' })
+  const box = page.getByRole('group', { name: 'The session ended' })
   await expect.element(box).toHaveFocus()
   expect(page.getByRole('img', { name: 'Disconnected' }).elements()).toEqual([])
   await box.getByRole('button', { name: 'Connection log' }).click()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type UntimedEvent, failing, planThrough, progressOf } from '../../../../test/window/connect.ts'
+import { type UntimedEvent, failing, planThrough, progressAfter, progressOf } from '../../../../test/window/connect.ts'
 import { connectSummary, formatConnectText, formatConnectTime } from '../../format/connect.ts'
 import '../../i18n/catalogues.ts'
 import { connectFailureView, connectHeadline, connectSlowHint, connectStageRows, passageText } from './texts.ts'
@@ -65,6 +65,12 @@ test.each<[kind: string, hop: number, title: string, reason: RegExp, actions: st
   const view = connectFailureView(progressOf(GATE, step('dial', hop), failing(kind)))!
   expect([formatConnectText(view.title), view.actions]).toEqual([title, actions])
   expect(formatConnectText(view.reason!)).toMatch(reason)
+})
+
+test('a host that was deleted before the connect has no name, so the reason is the title', () => {
+  const begin = { type: 'begin', id: 's1', protocol: 'ssh', label: '', at: 0 } as const
+  const { title, reason, at } = connectFailureView(progressAfter(undefined, begin, failing('NOT_FOUND')))!
+  expect([formatConnectText(title), reason, at]).toEqual(['This host no longer exists.', undefined, undefined])
 })
 
 test('only the current machine shows its steps', () => {

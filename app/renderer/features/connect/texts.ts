@@ -160,11 +160,14 @@ export function connectFailureView(progress: ConnectProgress): ConnectFailureVie
   const isLost = !stage && LOSSES.has(kind)
   const notConnected = progress.reconnect ? 'fail.titleReconnect' : 'fail.title'
   const title = isLost ? 'fail.titleLost' : isAtJump ? 'fail.titleJump' : notConnected
+  const reason = isLost && fault.kind === 'CONNECTION_LOST' ? undefined : faultReason(fault, translateConnect)
+  // A host that was deleted before this connect has no name.
+  const isNamed = host !== '' || !reason
   return {
-    title: { key: title, params: { host: label || host, jump: blamed?.label ?? host } },
-    reason: isLost && fault.kind === 'CONNECTION_LOST' ? undefined : faultReason(fault, translateConnect),
+    title: isNamed ? { key: title, params: { host: label || host, jump: blamed?.label ?? host } } : reason,
+    reason: isNamed ? reason : undefined,
     said: wordsOf(fault, failure.message),
-    at: stage && { key: `fail.at.${stage.kind}`, params: { host } },
+    at: isNamed && stage ? { key: `fail.at.${stage.kind}`, params: { host } } : undefined,
     actions: actionsOf(kind, isAtJump),
     raw: fault.raw ?? failure.message,
     jumpHostId: isAtJump ? blamed.hostId : undefined,

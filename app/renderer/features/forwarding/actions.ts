@@ -25,7 +25,8 @@ export function useRuleSwitch() {
       const needed =
         isVelmarchError(error, 'FWD_NEEDS_APPROVAL') && (await invoke('fwd.approval', { ruleId }).catch(() => null))
       if (needed) setApproval(needed)
-      else report(`${name}: ${messageOf(error)}`)
+      // The rule itself says why a start has failed.
+      else if (!(ruleId in useForwards.getState().startErrors)) report(`${name}: ${messageOf(error)}`)
     }
   }
 

@@ -7,6 +7,7 @@ import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, openWindow } from '../../../../test/window/frame.tsx'
 import { resolvedAlone } from '../../../../test/window/workspace.ts'
+import { useToastStore } from '../../kit/layers/toast.ts'
 import './index.ts'
 
 const [own, theirs] = [vaultWith('owner'), vaultWith('view')]
@@ -72,6 +73,7 @@ test('a refused start shows its reason at the rule, until the forward reports a 
   })
   await row('database').getByRole('switch').click()
   await expect.element(row('database').getByRole('alert')).toHaveTextContent('Port taken')
+  expect(useToastStore.getState().toasts).toEqual([])
   main.emit('fwd.state', status('error', { error: { code: 1, kind: 'CONNECTION_LOST', message: 'Link lost' } }))
   await expect.element(row('database').getByRole('alert')).toHaveTextContent('Link lost')
 })

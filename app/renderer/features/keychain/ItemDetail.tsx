@@ -7,7 +7,7 @@ import { ViewOnlyNotice } from '../../kit/forms/ViewOnlyNotice.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
 import { DetailActions } from '../../kit/screens/DetailActions.tsx'
 import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
-import { detailTitleClass } from '../../kit/styles.ts'
+import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import type { KeychainActions } from './actions.ts'
 
 /** The props of every detail pane. */
@@ -31,10 +31,10 @@ export function ItemDetail({ vaultId, title, subtitle, edit, buttons, actions, r
   return (
     <DetailFrame label={t('detail.pane', { label: title })} onBack={actions.back}>
       <div className="flex items-start gap-3">
-        <div className="flex min-w-0 flex-1 flex-col gap-0.5 pt-1">
-          <h2 className={detailTitleClass}>{title}</h2>
-          <HelpText>{subtitle}</HelpText>
-          <VaultBadge vaultId={vaultId} />
+        <div className="min-w-0 flex-1">
+          <DetailTitle title={title} badges={<VaultBadge vaultId={vaultId} />}>
+            <HelpText>{subtitle}</HelpText>
+          </DetailTitle>
         </div>
         {edit && (
           <Button size="sm" onClick={() => edit.onSelect()}>

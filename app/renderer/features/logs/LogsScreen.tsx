@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { LOG_COMMENT_MAX_LENGTH } from '#core-model/terminal/session-log'
 import { invoke } from '../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
-import { formatBytes, formatDuration } from '../../format/logs.ts'
+import { formatBytes, formatDuration, formatLimit } from '../../format/logs.ts'
 import { joinSentences } from '../../format/sentences.ts'
 import { openSettingsSection } from '../../frame/navigation.ts'
 import { counted } from '../../i18n/i18n.ts'
@@ -44,7 +44,6 @@ import { type LogFormat, type LogSort, type LogView, exportLog, logName, useLogL
 import { LogViewer } from './LogViewer.tsx'
 
 const ALL_VAULTS = 'all'
-const MB = 1_048_576
 
 export function LogsScreen() {
   const { t } = useTranslation(['logs', 'common', 'teamPolicy'])
@@ -147,7 +146,7 @@ export function LogsScreen() {
         title={t('title')}
         subtitle={joinSentences(
           t('intro'),
-          size > 0 && t('space', { size: formatBytes(size), limit: formatBytes(storageMb * MB) }),
+          size > 0 && t('space', { size: formatBytes(size), limit: formatLimit(storageMb) }),
         )}
         actions={<Button onClick={() => setLoggingOpen(true)}>{t('actions.logging')}</Button>}
         toolbar={
@@ -303,13 +302,16 @@ function LogItem({ log, readOnly, onBookmark, ...row }: LogItemProps) {
             )}
           </span>
         ) : (
-          <PointerButton
-            label={t(bookmarked ? 'actions.unbookmark' : 'actions.bookmark')}
-            className={bookmarked ? 'text-warning' : 'text-subtle'}
-            onClick={onBookmark}
-          >
-            <StarIcon filled={bookmarked} />
-          </PointerButton>
+          <>
+            {bookmarked && <span className="sr-only">{t('actions.bookmarked')}</span>}
+            <PointerButton
+              label={t(bookmarked ? 'actions.unbookmark' : 'actions.bookmark')}
+              className={bookmarked ? 'text-warning' : 'text-subtle'}
+              onClick={onBookmark}
+            >
+              <StarIcon filled={bookmarked} />
+            </PointerButton>
+          </>
         )
       }
     />

@@ -63,7 +63,7 @@ test('logs are found by any of their details, and can be sorted with bookmarks f
   await page.getByRole('combobox', { name: 'Sort' }).click()
   await page.getByRole('option', { name: 'Bookmarked first' }).click()
   await expect.poll(shown).toEqual(['gate', 'db-1', 'Local session'])
-  await option('Local session').getByRole('button', { name: 'Bookmark' }).click()
+  await option('Local session').getByTitle('Bookmark').click()
   await expect.poll(shown).toEqual(['gate', 'Local session', 'db-1'])
 })
 

@@ -80,10 +80,18 @@ export function NotificationBell() {
   )
 }
 
+/** Long enough for a screen reader to fetch the text. Whoever reads the page later would take it for news. */
+const ANNOUNCED_MS = 5000
+
 /** Tells screen readers about new notifications. */
 function Announcer() {
   const [newest, setNewest] = useState<NotificationRecord>()
   useEffect(() => followNew(setNewest), [])
+  useEffect(() => {
+    if (!newest) return undefined
+    const timer = setTimeout(() => setNewest(undefined), ANNOUNCED_MS)
+    return () => clearTimeout(timer)
+  }, [newest])
   const isUrgent = newest?.severity === 'warning' || newest?.severity === 'error'
   // The key makes a repeated text count as new.
   const text = newest && <span key={newest.id}>{[newest.title, newest.body].filter(Boolean).join('. ')}</span>

@@ -158,10 +158,11 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
   )
 }
 
-/** Whether the session of this window that asked for something goes on. */
-function useIsAnswered({ kind, source: { sessionId } }: NotificationRecord): boolean {
+/** Whether a session no longer waits for what it asked. */
+function useIsAnswered({ kind, settled, source: { sessionId } }: NotificationRecord): boolean {
   const status = useWorkspaceStatus(({ panes, sessionToPane }) => panes[sessionToPane[sessionId ?? ''] ?? ''])
-  return kind === 'terminal.input' && status !== undefined && !status.asking && !status.awaitingInput
+  const goesOn = status !== undefined && !status.asking && !status.awaitingInput
+  return kind === 'terminal.input' && (settled === true || goesOn)
 }
 
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'long', month: 'short', day: 'numeric' }

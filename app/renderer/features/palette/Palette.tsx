@@ -11,7 +11,7 @@ import { shortcutPlatform } from '../../commands/shortcuts.ts'
 import { getTabRenderer, registerOverlay, useRegistered } from '../../frame/registry.ts'
 import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
-import { useHighlight } from '../../kit/controls/highlight.ts'
+import { optionId, useHighlight } from '../../kit/controls/highlight.ts'
 import {
   ChevronIcon,
   HostsIcon,
@@ -200,7 +200,7 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
           aria-label={title}
           aria-expanded
           aria-controls={listId}
-          aria-activedescendant={highlight.item && `${listId}-${highlight.index}`}
+          aria-activedescendant={highlight.item && optionId(listId, highlight.item.id)}
           autoComplete="off"
           spellCheck={false}
           placeholder={t(isNewTab ? 'newTab.placeholder' : 'placeholder')}
@@ -223,7 +223,7 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
         empty={<p className="py-6 text-center text-muted">{t(isLoading ? 'common:app.loading' : 'empty')}</p>}
         renderItem={(entry, index) => (
           <PaletteRow
-            id={`${listId}-${index}`}
+            id={optionId(listId, entry.id)}
             entry={entry}
             position={[index + 1, entries.length]}
             heading={entry.group === entries.at(index - 1)?.group ? undefined : t(GROUPS[entry.group].heading)}

@@ -86,6 +86,7 @@ export const ACTIONS: ActionRow[] = [
   runsOnTab('splitDown', 'pane.splitDown', hasTerminal),
   runsOnTab('moveToNewTab', 'pane.moveToNewTab', hasSplit),
   runsOnTab('splitIntoTabs', 'tab.splitIntoTabs', hasSplit),
+  runsOnTab('leaveTerminal', 'pane.leave', hasTerminal),
   runsOnTab('saveWorkspace', 'workspace.save', hasTab),
   opens('saveAll', { kind: 'saveTemplate', tabId: null }, hasTab),
   opens('templates', { kind: 'templates' }),

@@ -63,6 +63,7 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
       ref={question}
       role="group"
       aria-labelledby={titleId}
+      aria-describedby={description ? `${titleId}-more` : undefined}
       className="group flex flex-col gap-3"
       onInput={reportTyped}
     >
@@ -71,7 +72,11 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
         <h2 id={titleId} className="text-lg font-semibold">
           {title}
         </h2>
-        {description && <p className="text-muted">{description}</p>}
+        {description && (
+          <p id={`${titleId}-more`} className="text-muted">
+            {description}
+          </p>
+        )}
       </header>
       {children}
       <div className="mt-1 flex flex-wrap items-center justify-end gap-2">

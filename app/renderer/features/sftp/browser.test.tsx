@@ -12,6 +12,7 @@ import { button } from '../../../../test/window/kit.tsx'
 import { dialogButton } from '../../../../test/window/records.ts'
 import { runAction } from '../../commands/actions.ts'
 import { useUiStore } from '../../state/ui.ts'
+import { useFileConnections } from '../../workspace/files/connections.ts'
 import { useTransfersPanel, useTransfersStore } from '../../workspace/files/transfers.ts'
 import { openSftpForHost } from '../../workspace/open-sftp.ts'
 import { patchPane } from '../../workspace/status.ts'
@@ -50,7 +51,7 @@ async function openFiles(answers: Answers = {}) {
   })
   forThisTest(registerSftpFeature())
   onTestFinished(() => {
-    useFileDialogs.setState({ queue: [] })
+    useFileDialogs.setState({ shown: null })
     useTransfersPanel.setState({ open: false })
     useTransfersStore.setState(useTransfersStore.getInitialState())
   })
@@ -110,8 +111,9 @@ describe('a file pane', () => {
     await expect.element(page.getByRole('alert')).toHaveTextContent('Permission denied')
 
     main.answers['fs.list'] = refuse('CONNECTION_LOST', 'The connection was lost')
-    await userEvent.keyboard('{F5}')
+    main.emit('sftp.lost', { sftpId: 's1' })
     await expect.element(button('Reconnect')).toBeVisible()
+    expect(Object.values(useFileConnections.getState())).toEqual(['closed'])
     expect(await seriousFindings()).toEqual([])
     main.answers['fs.list'] = listing
     await button('Reconnect').click()
@@ -162,6 +164,22 @@ describe('a file pane', () => {
       .getByText('Delete permanently')
       .click()
     await expect.poll(() => main.asked('fs.remove').map(({ path }) => path)).toEqual(['/srv/b.png', '/srv/c.txt'])
+  })
+
+  test('a host that refuses its trash late takes no key from somebody who types elsewhere', async () => {
+    const moving = Promise.withResolvers<never>()
+    const { main } = await openHost({ 'sftp.trash.move': () => moving.promise })
+    await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+    await button('Move to trash').click()
+    await expect.poll(() => main.asked('sftp.trash.move')).toHaveLength(1)
+    const path = page.getByLabelText('Path').last()
+    await path.click()
+    await userEvent.keyboard('/a')
+    moving.reject(new VelmarchError('TRASH_MOVE_FAILED', 'no', { path: '/srv/b.png', reason: 'Other disk' }))
+    await expect.element(page.getByRole('alert').getByText('Could not move “b.png” to the trash')).toBeVisible()
+    await expect.element(path).toHaveFocus()
+    await page.getByRole('alert').getByRole('button').click()
+    await expect.element(page.getByRole('dialog', { name: 'Could not move “b.png” to the trash' })).toBeVisible()
   })
 
   test('a long deletion shows its progress, and can be stopped', async () => {

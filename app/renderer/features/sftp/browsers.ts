@@ -1,9 +1,17 @@
 import { create } from 'zustand'
+import { on } from '../../bridge.ts'
 import { reportError } from '../../kit/layers/toast.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { without } from '../../state/without.ts'
 import { useFileConnections } from '../../workspace/files/connections.ts'
-import { LOCAL, type PaneTarget, fsTargetsEqual, isRemote, releasePaneChannels } from '../../workspace/files/targets.ts'
+import {
+  LOCAL,
+  type PaneTarget,
+  fsTargetsEqual,
+  isRemote,
+  releasePaneChannels,
+  sftpIdOf,
+} from '../../workspace/files/targets.ts'
 import { type FsTarget, type TransferItem, onTransferDone } from '../../workspace/files/transfers.ts'
 import { sftpLabel } from '../../workspace/open-sftp.ts'
 import type { Panes, SftpPane, TerminalPane, TerminalSpec } from '../../workspace/panes.ts'
@@ -49,6 +57,7 @@ export function followSftpPanes(): () => void {
     useTabsStore.subscribe(({ panes }, before) => panes !== before.panes && syncPanes()),
     useWorkspaceStatus.subscribe(attachAwaitedSessions),
     onTransferDone(refreshAfter),
+    on('sftp.lost', showLoss),
     () => Object.keys(useBrowsers.getState()).forEach(closeBrowser),
   )
 }
@@ -73,6 +82,11 @@ export function useSessionLive(sessionId: string | null): boolean {
   const paneId = useTabsStore(({ panes }) => terminalOfSession(panes, sessionId)?.paneId)
   const state = useWorkspaceStatus(({ panes }) => paneId && panes[paneId]?.state)
   return paneId !== undefined && state !== 'closed' && state !== 'error' && state !== 'disconnected'
+}
+
+/** Reading the folder again fails, and the pane then offers to reconnect. */
+function showLoss({ sftpId }: { sftpId: string }): void {
+  for (const pane of filePanes()) if (sftpIdOf(pane.state.fsTarget) === sftpId) void pane.refresh()
 }
 
 /** Even a cancelled transfer leaves files. After an error, either side may be the one that lost its connection. */

@@ -47,7 +47,7 @@ function browseFocusedSession(): void {
 }
 
 function FileDialogHost() {
-  const shown = useFileDialogs(({ queue }) => queue[0])
+  const { shown } = useFileDialogs()
   return shown && <PaneDialog {...shown} />
 }
 

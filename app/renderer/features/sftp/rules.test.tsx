@@ -9,9 +9,9 @@ import { findMatches } from './viewers/find.ts'
 
 describe('a listing', () => {
   const entries = [
-    fileEntry('/b10', { size: 1 }),
-    fileEntry('/link', { type: 'symlink', linkTargetType: 'dir', size: 2 }),
-    fileEntry('/b9', { size: 3 }),
+    fileEntry('/b10', { size: 9 }),
+    fileEntry('/link', { type: 'symlink', linkTargetType: 'dir', size: 2 ** 16 }),
+    fileEntry('/b9', { size: 2 ** 40 + 1 }),
     fileEntry('/z', { type: 'dir' }),
   ]
   const target = { kind: 'local' } as const
@@ -24,6 +24,7 @@ describe('a listing', () => {
     [[], '/z /b9 /b10 /link'],
     [[sort('name')], '/z /link /b10 /b9'],
     [[sort('name'), sort('size')], '/z /b10 /link /b9'],
+    [[sort('size'), sort('size')], '/z /b9 /link /b10'],
     [[sort('type'), sort('type')], '/z /link /b9 /b10'],
   ])('after %j the order is %s', (actions, order) => {
     expect(after(...actions).folder?.order.join(' ')).toBe(order)

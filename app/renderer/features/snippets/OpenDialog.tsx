@@ -3,7 +3,6 @@ import { invoke } from '../../bridge.ts'
 import { counted } from '../../i18n/i18n.ts'
 import { Combobox } from '../../kit/controls/Combobox.tsx'
 import { Select } from '../../kit/controls/Select.tsx'
-import { HelpText } from '../../kit/display/HelpText.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { useForm } from '../../kit/forms/form-state.ts'
@@ -14,13 +13,12 @@ import { attempt, toast } from '../../kit/layers/toast.ts'
 import { updateEntity } from '../../state/entities.ts'
 import { useTargetVaults } from '../../state/target-vaults.ts'
 import { RunInAllConfirm } from '../../workspace/snippets/RunInAllConfirm.tsx'
-import type { Snippet, SnippetValues } from '../../workspace/snippets/sending.ts'
-import { VariableFields, defaultValues } from '../../workspace/snippets/VariableFields.tsx'
 import { type SnippetContext, type SnippetsDialog, applySnippet, deleteRecords } from './actions.ts'
 import { PackagesDialog } from './PackagesDialog.tsx'
 import type { SnippetPackage, SnippetRow, useSnippetRows } from './rows.ts'
 import { RunOnHostsDialog } from './runs/RunOnHostsDialog.tsx'
 import { RunResultsDialog } from './runs/RunResultsDialog.tsx'
+import { VariablesDialog } from './VariablesDialog.tsx'
 
 interface OpenDialogProps {
   dialog: SnippetsDialog
@@ -74,32 +72,6 @@ export function OpenDialog({ dialog, context, library, onDeleted, onClose }: Ope
     case 'packages':
       return <PackagesDialog packages={packages} counts={counts} rows={all.map(({ row }) => row)} onClose={onClose} />
   }
-}
-
-interface VariablesDialogProps {
-  snippet: Snippet
-  submitLabel: string
-  onSubmit: (values: SnippetValues) => Promise<void>
-  onClose: () => void
-}
-
-/** Asks for a script's variables before each run. The values are not stored. */
-function VariablesDialog({ snippet: { name, script }, submitLabel, onSubmit, onClose }: VariablesDialogProps) {
-  const { t } = useTranslation('snippets')
-  const form = useForm({ values: defaultValues(script), submit: onSubmit })
-  return (
-    <FormDialog
-      open
-      onOpenChange={onClose}
-      title={t('variables.title', { name })}
-      description={t('variables.description')}
-      submitLabel={submitLabel}
-      {...form.dialog}
-    >
-      <VariableFields script={script} values={form.values} onChange={form.change} />
-      <HelpText>{t('variables.rawHint')}</HelpText>
-    </FormDialog>
-  )
 }
 
 interface MoveToPackageDialogProps {

@@ -21,7 +21,7 @@ import { type Tab, tabOfPane, useTabsStore } from '../../workspace/tabs-store.ts
 import { tabs } from '../../workspace/tabs.ts'
 import { splitPane } from './actions.ts'
 import { PANE_MIME, carries, hasLeft, startDrag, takeDrop } from './drag.ts'
-import { keyboardTarget } from './keyboard.ts'
+import { keyboardTarget, returnKeyboard } from './keyboard.ts'
 import { sessionMenuEntries, useLiveEntries } from './menus.ts'
 import { nameInTab } from './place.ts'
 import { PaneSlot, TerminalView } from './TerminalView.tsx'
@@ -129,6 +129,10 @@ function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
     <header
       draggable
       onDragStart={(event) => startDrag(event, PANE_MIME, paneId)}
+      onKeyDown={({ key, target, currentTarget }) => {
+        // React also passes on keys of the menu, which is elsewhere in the page.
+        if (key === 'Escape' && currentTarget.contains(target as Node)) returnKeyboard()
+      }}
       className={cn(
         '@container h-control shrink-0 cursor-grab border-b text-sm',
         isFocused ? 'bg-raised' : 'bg-surface text-muted',

@@ -160,7 +160,7 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   const edit = () => openSnippetEditor({ snippetId, ...(pane && { returnPaneId: pane.paneId }) })
 
   return (
-    <div role="group" aria-label={name} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
+    <div role="group" aria-label={name} className="group/row relative rounded-lg px-1.5 pb-1 hover:bg-hover">
       <div onDoubleClick={() => start(isNote(snippet) ? 'paste' : 'run')} className="pt-2 pb-1">
         <div className="flex items-center gap-2">
           <p className="truncate font-semibold">{name}</p>
@@ -197,10 +197,16 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
             )}
           </>
         )}
-        <Button variant="text" size="sm" aria-label={t('snippets.editNamed', { name })} onClick={edit}>
-          {t('snippets.edit')}
-        </Button>
       </div>
+      {/* Beside the others, it would take a second line in some languages. */}
+      <Button
+        size="sm"
+        aria-label={t('snippets.editNamed', { name })}
+        className="absolute top-1.5 right-1.5 h-6 px-1.5 opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100"
+        onClick={edit}
+      >
+        {t('snippets.edit')}
+      </Button>
     </div>
   )
 }

@@ -4,6 +4,7 @@ import { registerAction } from '../../commands/actions.ts'
 import { isSftpPicker, workspaceVisible } from '../../frame/navigation.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { clearSessionAppearance, setSessionAppearance } from '../../workspace/appearance.ts'
+import { firstControl } from '../../kit/layers/focus.ts'
 import { usesKeyboard } from '../../kit/layers/keyboard.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { openOnce } from '../../workspace/dialogs.ts'
@@ -47,6 +48,11 @@ export function showSnippets(paneId: string): void {
   moveKeyboardWith(() => openSidePanel('snippets'))
 }
 
+/** In a terminal Tab belongs to the shell, so the focus needs another way to what stands around it. */
+export function leaveTerminal(paneId: string): void {
+  firstControl(document.querySelector(`[data-pane="${CSS.escape(paneId)}"] > header`))?.focus()
+}
+
 export const startRenaming = (renamingTabId: string): void => useTerminalUi.setState({ renamingTabId })
 
 /** False for a file pane that has no host yet. */
@@ -85,6 +91,7 @@ export function registerTerminalActions(): () => void {
     onVisibleTab('pane.focusDown', () => tabOps.focusDirection('down')),
     onVisibleTab('pane.close', (tab) => requestClosePane(tab.focusedPaneId)),
     onVisibleTab('pane.moveToNewTab', (tab) => tabOps.movePaneToNewTab(tab.focusedPaneId)),
+    onVisibleTab('pane.leave', (tab) => leaveTerminal(tab.focusedPaneId)),
 
     onFocusedTerminal('terminal.find', (id) =>
       useTerminalUi.getState().findPaneId === id ? closeFind(id) : setFindPane(id),
@@ -132,6 +139,9 @@ function saveWorkspace({ id, templateId }: Tab): void {
   else openOnce({ kind: 'saveTemplate', tabId: id })
 }
 
+/** At its limit, the size stays the one of the settings. */
 function zoom(paneId: string, steps: number): void {
-  setSessionAppearance(paneId, { fontSize: stepFontSize(effectiveAppearanceOf(paneId).fontSize, steps, 'desktop') })
+  const { fontSize: before } = effectiveAppearanceOf(paneId)
+  const fontSize = stepFontSize(before, steps, 'desktop')
+  if (fontSize !== before) setSessionAppearance(paneId, { fontSize })
 }

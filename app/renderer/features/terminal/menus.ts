@@ -25,7 +25,7 @@ import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { setFindPane } from '../../workspace/terminal-ui.ts'
-import { canBroadcast, canDuplicate, showSnippets, splitPane, startRenaming } from './actions.ts'
+import { canBroadcast, canDuplicate, leaveTerminal, showSnippets, splitPane, startRenaming } from './actions.ts'
 import { arrangeEntry, joinEntry } from './arrange.ts'
 import { entry, separator } from './menu-entry.ts'
 import { groupSelectedTabs, selectedTabs } from './tab-bar/selection.ts'
@@ -74,6 +74,13 @@ export function tabMenuEntries(t: TFunction<'terminal'>, tab: Tab): MenuEntry[] 
     ),
     arrangeEntry(t, tab, tab.focusedPaneId),
     joinEntry(t, tab),
+    entryWithKey(
+      'pane.leave',
+      'leave',
+      t('actions.pane.leave'),
+      () => leaveTerminal(tab.focusedPaneId),
+      terminal !== undefined && tabOps.isPaneVisible(tab.focusedPaneId),
+    ),
     separator('s2'),
     entry('moveLeft', t('tabs.moveLeft'), () => tabs.moveTab(id, index - 1), index > 0),
     entry('moveRight', t('tabs.moveRight'), () => tabs.moveTab(id, index + 1), index < strip.length - 1),

@@ -112,6 +112,20 @@ test('a connection error names the port; a new session is opened only if the mai
   await button('Reconnect').click()
   await expect.element(page.getByText('Refused as LOCKED')).toBeVisible()
   expect(main.asked('session.open')).toHaveLength(1)
+  const refuse = main.answers['session.reconnect']!
+  main.answers['session.reconnect'] = () => {
+    const gone = { kind: 'NOT_FOUND', host: '' }
+    main.emit('session.state', {
+      sessionId: 's1',
+      state: 'error',
+      error: { code: 1, kind: gone.kind, message: 'gone', details: { fault: gone } },
+    })
+    throw new VelmarchError('NOT_FOUND', 'No such host')
+  }
+  await button('Reconnect').click()
+  await expect.element(page.getByText('This host no longer exists.')).toBeVisible()
+  expect(main.asked('session.open')).toHaveLength(1)
+  main.answers['session.reconnect'] = refuse
   code = 'NOT_FOUND'
   await button('Reconnect').click()
   await expect.poll(() => main.asked('session.open')).toHaveLength(2)

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '../../commands/accelerators.ts'
-import { useHighlight } from './highlight.ts'
+import { optionId, useHighlight } from './highlight.ts'
 import { CheckIcon, SearchIcon } from '../icons.tsx'
 import { type Option, rankOptions } from './options.ts'
 import { entryClass } from '../styles.ts'
@@ -47,7 +47,7 @@ export function ComboboxList<Item extends Option>({ label, options, chosen, onCh
           aria-expanded
           aria-controls={id}
           aria-autocomplete="list"
-          aria-activedescendant={highlight.item && `${id}-${highlight.index}`}
+          aria-activedescendant={highlight.item && optionId(id, highlight.item.value)}
           aria-label={t('picker.search')}
           placeholder={t('picker.search')}
           autoComplete="off"
@@ -75,7 +75,7 @@ export function ComboboxList<Item extends Option>({ label, options, chosen, onCh
         empty={<p className="px-2 py-3 text-center text-muted">{t('picker.empty')}</p>}
         renderItem={(option, index) => (
           <div
-            id={`${id}-${index}`}
+            id={optionId(id, option.value)}
             role="option"
             aria-selected={index === highlight.index}
             aria-posinset={index + 1}

@@ -37,6 +37,8 @@ export function NumberField({ value, onValueChange, min, max, step = 1, classNam
       aria-valuemin={min}
       aria-valuemax={max}
       aria-valuenow={number}
+      // Otherwise an empty field is read as "0".
+      aria-valuetext={value || props.placeholder}
       {...props}
       value={value}
       className={cn('tabular-nums', className)}

@@ -8,12 +8,14 @@ export interface PointerButtonProps extends Omit<ComponentProps<'span'>, 'tabInd
 
 /**
  * An icon button inside an option or a tab, which must not contain focusable elements. The owner has to offer the same
- * action through a key or a menu. Clicks do not reach the owner.
+ * action through a key or a menu. Clicks do not reach the owner. Screen readers would read it as a part of the owner's
+ * name, so it is hidden from them, and the owner has to tell the state that it shows.
  */
 export function PointerButton({ label, className, onClick, ...props }: PointerButtonProps) {
   return (
     <span
       role="button"
+      aria-hidden
       aria-label={label}
       title={label}
       className={cn(

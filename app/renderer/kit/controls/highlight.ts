@@ -11,6 +11,9 @@ interface HighlightOptions<Item> {
   isLoading?: boolean
 }
 
+/** Names the entry and not its place: screen readers read the highlighted entry of a new search only if its id is new. */
+export const optionId = (listId: string, key: string): string => `${listId}-${encodeURIComponent(key)}`
+
 /**
  * The highlighted entry below a search field. Known by its key and not by its place: in a list that changes meanwhile,
  * Enter must not choose what has moved there. If the entry is gone, nothing is highlighted until the next key.

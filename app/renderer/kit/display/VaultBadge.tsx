@@ -15,7 +15,7 @@ export function VaultBadge({ vaultId }: { vaultId: string | undefined }) {
   const isShared = isSharedVault(vault)
   const Picture = isShared ? SharedIcon : OwnIcon
   return (
-    <span title={vault.name} className="flex min-w-0">
+    <span title={vault.name} className="flex shrink-0">
       <Badge tone={isShared ? 'primary' : 'neutral'}>
         <Picture className="size-3" />
         <span className="max-w-28 truncate">{vault.name}</span>

@@ -7,7 +7,6 @@ export type FormValidation = ReturnType<typeof useFormValidation>
 
 /** Decides when the error of a field shows: after it was edited and has lost the focus, or after it was checked. */
 export function useFormValidation() {
-  const [attempted, setAttempted] = useState(false)
   const [shown, setShown] = useState<ReadonlySet<string>>(new Set())
   const [trackers] = useState(() => new Map<string, FieldTracker>())
 
@@ -15,8 +14,6 @@ export function useFormValidation() {
     setShown((before) => (names.every((name) => before.has(name)) ? before : new Set([...before, ...names])))
 
   return {
-    attempted,
-
     /** Props for the `Field` of that name. */
     field<Message>(name: string, error: Message) {
       const tracker = trackers.get(name) ?? trackField(() => show(name))
@@ -29,7 +26,6 @@ export function useFormValidation() {
     submit(errors: FormErrors, order: readonly string[]): boolean {
       // The messages are rendered first, so that the field is scrolled into view together with its own.
       flushSync(() => {
-        setAttempted(true)
         // A field that appears only after this was not checked yet.
         show(...order.filter((name) => errors[name] || trackers.has(name)))
       })
@@ -39,7 +35,6 @@ export function useFormValidation() {
     },
 
     reset(): void {
-      setAttempted(false)
       setShown(new Set())
       for (const tracker of trackers.values()) tracker.forgetEdit()
     },

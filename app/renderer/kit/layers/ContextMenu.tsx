@@ -1,6 +1,8 @@
 import { ContextMenu as Primitive } from 'radix-ui'
-import { type ReactElement, useRef } from 'react'
+import { type KeyboardEvent, type ReactElement, useRef } from 'react'
+import { openContextMenu } from './context-menu.ts'
 import { noteFocus } from './focus.ts'
+import { usesKeyboard } from './keyboard.ts'
 import type { ActionEntry, MenuEntry } from './menu-entries.ts'
 import { MenuEntries, menuClass } from './MenuEntries.tsx'
 import { FLOATING_OFFSETS } from '../styles.ts'
@@ -17,9 +19,13 @@ export interface ContextMenuProps {
 export function ContextMenu({ items, children, onOpenChange, returnFocus }: ContextMenuProps) {
   // An entry that moves the focus runs after the menu has restored it.
   const waiting = useRef<ActionEntry>(undefined)
+  const isByKey = useRef(false)
 
   function toggled(isOpen: boolean): void {
-    if (isOpen) noteFocus()
+    if (isOpen) {
+      noteFocus()
+      isByKey.current = usesKeyboard()
+    }
     onOpenChange?.(isOpen)
   }
 
@@ -31,7 +37,8 @@ export function ContextMenu({ items, children, onOpenChange, returnFocus }: Cont
   function closed(event: Event): void {
     const entry = waiting.current
     waiting.current = undefined
-    const wanted = returnFocus?.()
+    // Who has opened it with a key and chooses nothing goes on from there.
+    const wanted = !entry && isByKey.current ? undefined : returnFocus?.()
     if (wanted) event.preventDefault()
     wanted?.focus()
     // Radix restores the focus right after this call.
@@ -40,7 +47,9 @@ export function ContextMenu({ items, children, onOpenChange, returnFocus }: Cont
 
   return (
     <Primitive.Root onOpenChange={toggled}>
-      <Primitive.Trigger asChild>{children}</Primitive.Trigger>
+      <Primitive.Trigger asChild onKeyDown={openByKey}>
+        {children}
+      </Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content
           loop
@@ -53,4 +62,12 @@ export function ContextMenu({ items, children, onOpenChange, returnFocus }: Cont
       </Primitive.Portal>
     </Primitive.Root>
   )
+}
+
+/** For keyboards without a menu key. */
+function openByKey(event: KeyboardEvent): void {
+  const { key, shiftKey, target, currentTarget } = event
+  if (key !== 'F10' || !shiftKey || target !== currentTarget) return
+  event.preventDefault()
+  openContextMenu(currentTarget)
 }

@@ -2,6 +2,7 @@ import { DropdownMenu } from 'radix-ui'
 import { type FocusEvent, type ReactElement, useRef } from 'react'
 import type { ActionEntry, MenuEntry } from './menu-entries.ts'
 import { cn } from '../cn.ts'
+import { usesKeyboard } from './keyboard.ts'
 import { MenuEntries, menuClass } from './MenuEntries.tsx'
 import { FLOATING_OFFSETS } from '../styles.ts'
 
@@ -15,7 +16,10 @@ export interface MenuProps {
   side?: 'bottom' | 'right'
   open?: boolean
   onOpenChange?: (open: boolean) => void
-  /** The element to focus when the menu closes, if not the trigger. */
+  /**
+   * The element to focus when the menu closes, if not the trigger. A menu that was opened with a key on its trigger and
+   * is dismissed returns there anyway.
+   */
   returnFocus?: () => HTMLElement | null | undefined
 }
 
@@ -23,6 +27,12 @@ export function Menu({ trigger, items, align = 'start', side, className, open, o
   const triggerElement = useRef<HTMLButtonElement>(null)
   // An entry that moves the focus runs after the menu has restored it.
   const waiting = useRef<ActionEntry>(undefined)
+  const isFromTrigger = useRef(false)
+
+  function toggled(isOpen: boolean) {
+    if (isOpen) isFromTrigger.current = usesKeyboard() && document.activeElement === triggerElement.current
+    onOpenChange?.(isOpen)
+  }
 
   function choose(entry: ActionEntry) {
     if (entry.movesFocus || entry.opensDialog) waiting.current = entry
@@ -32,7 +42,9 @@ export function Menu({ trigger, items, align = 'start', side, className, open, o
   function closed(event: Event) {
     const entry = waiting.current
     waiting.current = undefined
-    const wanted = returnFocus?.()
+    // Who has reached the button with the keyboard and chooses nothing goes on from there.
+    const wanted = !entry && isFromTrigger.current ? undefined : returnFocus?.()
+    isFromTrigger.current = false
     if (wanted?.isConnected) wanted.focus()
     else if (entry?.opensDialog) triggerElement.current?.focus()
     else if (!entry) return
@@ -41,7 +53,7 @@ export function Menu({ trigger, items, align = 'start', side, className, open, o
   }
 
   return (
-    <DropdownMenu.Root open={open} onOpenChange={onOpenChange}>
+    <DropdownMenu.Root open={open} onOpenChange={toggled}>
       <DropdownMenu.Trigger ref={triggerElement} asChild>
         {trigger}
       </DropdownMenu.Trigger>

@@ -152,8 +152,8 @@ export function offer({ title, label, accept }: Offer): () => void {
 }
 
 /**
- * Shows what was asked for outside this window. If that would close a form or take the keys of somebody who types, it is
- * only offered. `isClicked`: the person has just clicked it, and may have stopped typing for that.
+ * Shows what was asked for outside this window, or a while ago. If that would close a form or take the keys of somebody
+ * who types, it is only offered. `isClicked`: the person has just clicked it, and may have stopped typing for that.
  */
 export function acceptUnlessBusy(request: Offer, { isClicked = false } = {}): void {
   const isTaken = isClicked ? isMidLine(document.activeElement ?? document.body) : isKeyboardTaken()

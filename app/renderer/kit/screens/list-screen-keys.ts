@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { commandLetter } from '../../commands/accelerators.ts'
 import { registerActionOverride } from '../../commands/actions.ts'
+import { openContextMenu } from '../layers/context-menu.ts'
 import { isEditable, overlayOpen } from '../layers/key-target.ts'
 import { isOnTitle } from './screen-focus.ts'
 import type { useListNav } from './selection.ts'
@@ -74,10 +75,6 @@ function openRowMenu({ nav, rowDomId }: ListScreenKeys): boolean {
 /** Opens the same menu as a right click. Returns false if the row is not rendered. */
 export function openMenuOfRow(domId: string): boolean {
   const row = document.getElementById(domId)
-  if (!row) return false
-  const { left, top, height } = row.getBoundingClientRect()
-  row.dispatchEvent(
-    new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: left + 24, clientY: top + height / 2 }),
-  )
-  return true
+  if (row) openContextMenu(row)
+  return row !== null
 }

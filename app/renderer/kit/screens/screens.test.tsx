@@ -161,7 +161,7 @@ describe('a list screen of 20,000 rows', () => {
 
   test('opens a row menu with its button without selecting the row, and with a right click selects it', async () => {
     await drawList()
-    await button('More actions').nth(2).click()
+    await page.getByTitle('More actions').nth(2).click()
     await page.getByRole('menuitem', { name: /^Connect/ }).click()
     await expect.element(page.getByRole('status')).toMatchTextContent('Connect')
     expect(selected()).toEqual([])

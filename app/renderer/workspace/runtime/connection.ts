@@ -70,14 +70,13 @@ export async function reconnect(paneId: string): Promise<void> {
     await invoke('session.reconnect', { sessionId })
   } catch (error) {
     if (sessionOfPane(paneId) !== sessionId) return
-    if (isVelmarchError(error, 'NOT_FOUND')) {
-      logger.info('session.reconnect failed; opening a new session')
-      release(paneId, sessionId)
-      return connect(paneId)
-    }
     // The event of a failed attempt has more details than this error.
     const { state, error: told } = paneStatus(paneId)
-    if (state !== 'closed' && !told) failPane(paneId, error)
+    if (state === 'closed' || told) return undefined
+    if (!isVelmarchError(error, 'NOT_FOUND')) return failPane(paneId, error)
+    logger.info('session.reconnect failed; opening a new session')
+    release(paneId, sessionId)
+    return connect(paneId)
   }
 }
 

@@ -73,6 +73,7 @@ export function focusTerminal(paneId: string): void {
   const standIn = document.querySelector<HTMLElement>(
     `[data-terminal-surface="${CSS.escape(paneId)}"] [data-takes-keys]`,
   )
+  if (standIn?.contains(document.activeElement)) return
   if (standIn) standIn.focus()
   else getController(paneId)?.focus()
 }

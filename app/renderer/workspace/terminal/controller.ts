@@ -24,8 +24,10 @@ import { createFloodWriter } from './flood.ts'
 import { isFontLoaded, loadFont } from './font-faces.ts'
 import { keyInput } from './keys.ts'
 import { limitWork } from './limits.ts'
+import { keepLinksWithoutMarkers } from './links.ts'
 import { searchWrappedLinesOnce } from './long-line-search.ts'
 import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
+import { printPlainTextFast } from './plain-text.ts'
 import './terminal.css'
 
 const logger = createLogger('terminal-ui')
@@ -179,6 +181,8 @@ export function createTerminal(
   terminal.textarea?.setAttribute('autocomplete', 'off')
   paintGround()
   limitWork(terminal)
+  keepLinksWithoutMarkers(terminal)
+  printPlainTextFast(terminal)
   searchWrappedLinesOnce(search, terminal)
   joinBoxLines(terminal)
   blurCheaply(terminal)

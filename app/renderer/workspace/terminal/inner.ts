@@ -6,13 +6,42 @@ interface Inner {
   _core: {
     _renderService: { _isPaused: boolean; _renderer: { value: Renderer } }
     _themeService: { _onChangeColors: { fire(colours: unknown): void } }
+    _oscLinkService: Links
     _syncTextArea(): void
     _viewport: { _sync(top?: number): void }
-    _inputHandler: {
-      registerCsiHandler(id: { final: string }, handle: (sequence: { params: Int32Array }) => boolean): void
+    _inputHandler: InputHandler
+    buffer: {
+      lines: { get(row: number): InnerLine }
+      scrollTop: number
+      scrollBottom: number
+      /** The row at the top of the screen. */
+      ybase: number
+      x: number
+      y: number
     }
-    buffer: { lines: { get(row: number): InnerLine }; scrollTop: number; scrollBottom: number }
   }
+}
+
+interface Links {
+  /** Returns the number by which the cells of the link refer to it. */
+  registerLink(link: InnerLink): number
+  addLineToLink(id: number, row: number): void
+  getLinkData(id: number): InnerLink | undefined
+}
+
+export interface InnerLink {
+  uri: string
+  id?: string
+}
+
+interface InputHandler {
+  registerCsiHandler(id: { final: string }, handle: (sequence: { params: Int32Array }) => boolean): void
+  /** Prints code points that are no control characters. */
+  print(codes: Uint32Array, start: number, end: number): void
+  _curAttrData: { fg: number; bg: number }
+  _charsetService: { charset?: unknown }
+  _coreService: { modes: { insertMode: boolean } }
+  _optionsService: { rawOptions: { screenReaderMode: boolean } }
 }
 
 interface Renderer {
@@ -27,6 +56,9 @@ interface Renderer {
 
 export interface InnerLine {
   length: number
+  /** Three words for each cell: the character and its width, the foreground, and the background. */
+  _data: Uint32Array
+  getWidth(column: number): number
   isWrapped: boolean
   clone(): InnerLine
   getString(column: number): string
@@ -55,6 +87,7 @@ export function innerParts(terminal: Terminal) {
     core,
     renderer: _renderService._renderer.value,
     isOffScreen: () => _renderService._isPaused,
+    links: core._oscLinkService,
     colourChanges: core._themeService._onChangeColors,
     viewport,
     inputHandler,

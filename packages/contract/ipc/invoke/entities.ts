@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { EntityType, Id } from '#core-model/base'
 import { Vault } from '#core-model/records/entities'
-import { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import { ResolvedHost } from '#core-model/hosts/resolved-host'
 import { type InvokeTable, Nothing } from '../conventions.ts'
 import { BulkHostEdit, EntityInput, EntityView, InverseOp, MoveCopyInput } from '../views/entities.ts'
 
@@ -21,6 +21,6 @@ export const entityInvokes = {
   'entities.bulkEditHosts': { in: z.object({ ids, edit: BulkHostEdit }), out: InverseOp },
   'entities.copy': { in: MoveCopyInput, out: z.array(Id) },
   'entities.duplicate': { in: z.object({ id: Id }), out: EntityView },
-  'hosts.resolve': { in: z.object({ hostId: Id }), out: ResolvedHostConfig },
+  'hosts.resolve': { in: z.object({ hostId: Id }), out: ResolvedHost },
   'tags.deleteGlobal': { in: z.object({ tagId: Id }), out: Nothing },
 } satisfies InvokeTable

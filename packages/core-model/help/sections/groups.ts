@@ -18,7 +18,7 @@ export const groupEditor = section('Group', 'Hosts › New group, or Edit on a g
       'Keeps the group filled with your running cloud servers: one host per instance, its address updated when it changes, and removed when the instance is gone. Only the instance list is read; nothing is changed at the provider.',
     default: 'Off.',
     caution:
-      'The host of a stopped or terminated instance is deleted at the next refresh, together with any edits you made to it.',
+      'The host of a terminated instance is deleted at the next refresh, together with any edits you made to it.',
     apps: 'desktop',
   },
   'group.cloudProvider': {
@@ -36,7 +36,7 @@ export const groupEditor = section('Group', 'Hosts › New group, or Edit on a g
   'group.cloudFilter': {
     label: 'Name filter',
     summary:
-      'Handed to AWS as a filter on the Name tag. The whole name has to match and capitals matter; * stands for any run of characters and ? for exactly one. With a filter, instances without a Name tag are left out. Empty takes every running or starting instance of the region.',
+      'Compared with the Name tag. The whole name has to match and capitals matter; * stands for any run of characters and ? for exactly one. With a filter, instances without a Name tag are left out. Empty takes every running or starting instance of the region. Hosts that are already in the group stay.',
     default: 'Empty (all instances).',
     example: 'web-*',
     apps: 'desktop',

@@ -20,6 +20,7 @@ import { toast } from '../../../kit/layers/toast.ts'
 import { sectionTitleClass } from '../../../kit/styles.ts'
 import { keyTypeLabel } from '../../../keys/key-facts.ts'
 import { useKeysList } from '../../../state/entities.ts'
+import { useCloseOnLock } from '../../../state/lock.ts'
 import { useAccountStatus } from '../../../state/queries.ts'
 
 const HANDLE_RE = /^[a-z\d][a-z\d-]{1,30}[a-z\d]$/
@@ -32,6 +33,7 @@ export function KeyDirectorySection() {
   const [savedHandle, setSavedHandle] = useState<string>()
   const [typed, setTyped] = useState('')
   const [password, setPassword] = useState('')
+  useCloseOnLock(() => setPassword(''))
   const [ticked, setTicked] = useState<readonly string[]>([])
   const [running, setRunning] = useState<'handle' | 'keys'>()
   const [error, setError] = useState<string>()

@@ -135,6 +135,7 @@ function AddPasskeyDialog({ twoFactor, onClose, onAdded }: AddPasskeyDialogProps
   const reauth = reauthentication(twoFactor)
   const form = useForm({
     values: { name: '', ...reauth.values },
+    secrets: reauth.secrets,
     validate: (values) => ({ name: nameError(values.name), ...reauth.validate(values) }),
     async submit(values) {
       const input = { name: values.name.trim(), ...reauth.proofOf(values), timeoutMs: WAIT_MS }

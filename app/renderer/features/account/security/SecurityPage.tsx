@@ -90,6 +90,7 @@ function ChangePasswordDialog({ onClose, onChanged }: ChangePasswordDialogProps)
   const client = useQueryClient()
   const form = useForm({
     values: { current: '', next: '', confirmation: '' },
+    secrets: ['current', 'next', 'confirmation'],
     validate: ({ current, next, confirmation }) =>
       errorTexts({
         current: validatePasswordPresent(current),
@@ -194,6 +195,7 @@ function DeleteDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('account')
   const form = useForm({
     values: { word: '', password: '' },
+    secrets: ['password'],
     submit: ({ password }) => attempt(() => remove(password)),
   })
   const { word, password: typed } = form.values

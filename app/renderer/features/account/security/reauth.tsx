@@ -22,6 +22,7 @@ interface Typed {
 export function reauthentication(twoFactor: boolean) {
   return {
     values: { password: '', code: '' },
+    secrets: ['password'] as const,
     validate: ({ password, code }: Typed) => ({
       password: errorText(validatePasswordPresent(password)),
       code: twoFactor && codeError(code),

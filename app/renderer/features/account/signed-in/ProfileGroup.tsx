@@ -90,6 +90,7 @@ function EditEmailDialog({ current, onClose }: { current: string; onClose: () =>
   const isSame = (email: string) => email.trim().toLowerCase() === current.toLowerCase()
   const form = useForm({
     values: { email: current, password: '' },
+    secrets: ['password'],
     validate: ({ email, password }) =>
       errorTexts({
         email: validateEmail(email) ?? errorIf(isSame(email), 'forms:errors.emailUnchanged'),

@@ -27,6 +27,7 @@ export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {
   const [mayHaveMoved, setMoved] = useState(false)
   const form = useForm({
     values: { email: status?.user?.email ?? '', password: '', code: '' },
+    secrets: ['password'],
     validate: ({ email, password, code }) => ({
       email: mayHaveMoved && errorText(validateEmail(email)),
       password: errorText(validatePasswordPresent(password)),

@@ -33,6 +33,7 @@ export function LoginDialog({ shared, onShared, onClose, onConnected, onSwitch }
   const isSsoEnforced = ssoMode === 'enforced'
   const form = useForm({
     values: { password: '', code: '' },
+    secrets: ['password'],
     validate: ({ password, code }) => ({
       ...account.errors,
       password: errorText(validatePasswordPresent(password)),

@@ -98,6 +98,7 @@ function PasskeyPasswordDialog(props: PasskeyPasswordDialogProps) {
   const [sso, setSso] = useState<{ organization: string | undefined }>()
   const form = useForm({
     values: { password: '' },
+    secrets: ['password'],
     validate: ({ password }) => errorTexts({ password: validatePasswordPresent(password) }),
     async submit({ password }) {
       try {

@@ -45,6 +45,7 @@ export function RecoverDialog({ shared, onShared, onClose, onConnected, onSwitch
   const isEnforced = useSsoMode(shared.serverUrl) === 'enforced'
   const form = useForm({
     values: { recoveryKey: '', newPassword: '', confirmation: '', code: '' },
+    secrets: ['recoveryKey', 'newPassword', 'confirmation'],
     validate: ({ recoveryKey, newPassword, confirmation, code }) => ({
       ...account.errors,
       recoveryKey: errorText(errorIf(isBlank(recoveryKey), 'forms:errors.recoveryKeyRequired')),

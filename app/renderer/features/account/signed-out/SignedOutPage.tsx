@@ -87,6 +87,7 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
   const [isForInvited, setForInvited] = useState(false)
   const form = useForm({
     values: { name: '', password: '', repeated: '', inviteLink: '' },
+    secrets: ['password', 'repeated'],
     validate: ({ name, password, repeated, inviteLink }) => ({
       ...account.errors,
       ...errorTexts({
@@ -134,6 +135,7 @@ function RestoreDialog({ shared, onShared, onClose, onConnected }: SignInDialogP
   const account = useSharedFields({ shared, onShared })
   const form = useForm({
     values: { password: '' },
+    secrets: ['password'],
     validate: ({ password }) => ({ ...account.errors, ...errorTexts({ password: validatePasswordPresent(password) }) }),
     async submit({ password }) {
       await invoke('account.restore', { ...account.values, password })

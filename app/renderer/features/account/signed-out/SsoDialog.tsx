@@ -193,6 +193,7 @@ function SsoPasswordDialog({ serverUrl, ticket, onConnected, onCancel }: SsoPass
   const secondFactor = useSecondFactor()
   const form = useForm({
     values: { name: ticket.name, password: '', repeated: '', code: '' },
+    secrets: ['password', 'repeated'],
     validate: ({ name, password, repeated, code }) => ({
       name: isNew && errorText(validateName(name)),
       password: errorText(isNew ? validateNewPassword(password) : validatePasswordPresent(password)),

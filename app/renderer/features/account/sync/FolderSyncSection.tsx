@@ -52,6 +52,7 @@ function SetupDialog({ onClose }: { onClose: () => void }) {
   const [isTried, setTried] = useState(false)
   const form = useForm({
     values: { folder: undefined as Folder | undefined, passphrase: '', repeated: '' },
+    secrets: ['passphrase', 'repeated'],
     validate: ({ folder, passphrase, repeated }) => ({
       folder: !folder && t('folder.needFolder'),
       passphrase: passphraseError(passphrase, folder),

@@ -31,7 +31,7 @@ export function OwnerSettings({ team, vaults, view }: Omit<TeamProps, 'meId'>) {
         {view?.secured && view.version !== 3 && (
           <div className={rowClass}>
             <p className="min-w-60 flex-1 text-sm text-muted">{t('teamPolicy:upgrade.openHint')}</p>
-            <Button variant="primary" size="sm" onClick={() => setDialog('upgrade')}>
+            <Button size="sm" onClick={() => setDialog('upgrade')}>
               {t('teamPolicy:upgrade.open')}
             </Button>
           </div>

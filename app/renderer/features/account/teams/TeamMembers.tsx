@@ -66,7 +66,7 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
           {t('trust.restoreOpen')}
         </Button>
       )}
-      <Button size="sm" onClick={() => setDialog('invite')}>
+      <Button variant="primary" size="sm" onClick={() => setDialog('invite')}>
         {t('teams.inviteMember')}
       </Button>
     </div>

@@ -34,7 +34,7 @@ export function fileNameOf(teamName: string): string {
   return /[a-z\d]/i.test(name) ? name : 'team'
 }
 
-const PROPOSED: readonly Permission[] = ['members.remove', 'vaults.share', 'vaults.rotate']
+const PROPOSED: readonly Permission[] = ['members.invite', 'members.remove', 'vaults.share', 'vaults.rotate']
 
 /** Whether this account may make such a change, as the owner or through its role, or at least propose it. */
 export function mayChange(view: TeamTrustView | undefined, isOwner: boolean, permission: Permission): boolean {

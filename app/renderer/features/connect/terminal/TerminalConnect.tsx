@@ -150,7 +150,8 @@ function SessionEndBox({ pane, isFocused }: { pane: TerminalPane; isFocused: boo
     // The pointer passes through, so that the last screen can still be scrolled and copied.
     <div className="pointer-events-none absolute inset-0 flex bg-background/60 p-3">
       <div
-        role={view.problem ? 'alert' : 'status'}
+        role="group"
+        aria-label={title}
         tabIndex={-1}
         {...takesKeys}
         onKeyDown={dropTypedTab}
@@ -159,14 +160,16 @@ function SessionEndBox({ pane, isFocused }: { pane: TerminalPane; isFocused: boo
           view.problem && 'border-danger/50',
         )}
       >
-        <h2 className="flex gap-2 text-lg font-semibold">
-          {view.problem && <WarningIcon className="mt-0.5 text-danger" />}
-          {title}
-        </h2>
-        {isRetrying && <p className="text-muted">{t('end.attemptOnly', { attempt: status.attempt })}</p>}
-        {body && <p className="text-muted">{body}</p>}
-        {view.raw && !isRetrying && <p className={codeClass}>{view.raw}</p>}
-        {when && <p className="text-sm text-subtle">{when}</p>}
+        <div role={view.problem ? 'alert' : 'status'} className="flex flex-col gap-2">
+          <h2 className="flex gap-2 text-lg font-semibold">
+            {view.problem && <WarningIcon className="mt-0.5 text-danger" />}
+            {title}
+          </h2>
+          {isRetrying && <p className="text-muted">{t('end.attemptOnly', { attempt: status.attempt })}</p>}
+          {body && <p className="text-muted">{body}</p>}
+          {view.raw && !isRetrying && <p className={codeClass}>{view.raw}</p>}
+          {when && <p className="text-sm text-subtle">{when}</p>}
+        </div>
         <div ref={buttons} className="group mt-2 flex flex-wrap items-center gap-2">
           {view.actions.map((action, place) => (
             <Button

@@ -89,7 +89,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
   const name = (
     <>
       <TabColorMark color={hostTabColor(host, library.index.byId)} />
-      <span className="truncate font-semibold">{host.label}</span>
+      <EntryName text={host.label} />
       {props.showsReach && <ReachDot hostId={host.id} />}
     </>
   )
@@ -148,7 +148,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry 
   const count = t('browse.folderHosts', { count: hostCount })
   const name = (
     <>
-      <span className="truncate font-semibold">{group.name}</span>
+      <EntryName text={group.name} />
       {group.cloudSync?.enabled && <CloudBadge provider={group.cloudSync.provider} />}
     </>
   )
@@ -184,6 +184,13 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry 
     </EntryFrame>
   )
 })
+
+/** Hidden, because the row's description would repeat its name. */
+const EntryName = ({ text }: { text: string }) => (
+  <span aria-hidden className="truncate font-semibold">
+    {text}
+  </span>
+)
 
 function CloudBadge({ provider }: Pick<CloudSyncConfig, 'provider'>) {
   const { t } = useTranslation('hosts')

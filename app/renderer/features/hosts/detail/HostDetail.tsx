@@ -35,6 +35,7 @@ import { detailEntries } from '../screen/menus.ts'
 import { type Screen, liveStateOf } from '../screen/screen.ts'
 import { HostStatusCard } from './HostStatusCard.tsx'
 import { PresenceAvatars } from './presence.tsx'
+import { SeveralHosts } from './SeveralHosts.tsx'
 
 const ENTRY_ICONS: Partial<Record<string, Icon>> = {
   duplicate: CopyIcon,
@@ -46,17 +47,12 @@ const ENTRY_ICONS: Partial<Record<string, Icon>> = {
 export function HostDetail({ screen, now }: { screen: Screen; now: number }) {
   const { t } = useTranslation('hosts')
   const { selected, shown } = screen
-  const count = selected.length
   return (
     <div className="@container flex min-h-0 flex-1 flex-col">
-      {shown ? (
-        <OneHost screen={screen} host={shown} now={now} />
-      ) : (
-        <EmptyDetail
-          label={t('detail.label')}
-          title={count === 0 ? t('detail.none') : t('detail.multi', { count })}
-          description={t(count === 0 ? 'detail.noneHint' : 'detail.multiHint')}
-        />
+      {shown && <OneHost screen={screen} host={shown} now={now} />}
+      {selected.length > 1 && <SeveralHosts screen={screen} />}
+      {!shown && selected.length === 0 && (
+        <EmptyDetail label={t('detail.label')} title={t('detail.none')} description={t('detail.noneHint')} />
       )}
     </div>
   )
@@ -75,7 +71,9 @@ function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: numbe
           <h2 className={detailTitleClass}>
             <DottedName>{host.label}</DottedName>
           </h2>
-          <p className="font-mono text-sm wrap-anywhere text-muted select-text">{hostTarget(host)}</p>
+          <p className="font-mono text-sm wrap-anywhere text-muted select-text">
+            <DottedName>{hostTarget(host)}</DottedName>
+          </p>
           <div className="mt-0.5 flex max-w-full flex-wrap items-center gap-x-2 gap-y-1">
             <StateDot {...usageOf(live, screen.lastUsed.get(host.id), now)} />
             <PresenceAvatars hostId={host.id} />

@@ -9,13 +9,14 @@ import { i18n } from '../../../i18n/i18n.ts'
 import { Disclosure } from '../../../kit/controls/Disclosure.tsx'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
-import { useForm } from '../../../kit/forms/form-state.ts'
+import { editedFields, useForm } from '../../../kit/forms/form-state.ts'
 import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { announceFailure } from '../../../kit/layers/toast.ts'
 import { useVaults, useViewOnly } from '../../../state/entities.ts'
+import { useCloseOnLock } from '../../../state/lock.ts'
 import { linkedGroupId, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateName } from '../../../validation/fields.ts'
@@ -42,11 +43,13 @@ import {
   joinConfig,
   rebaseDraft,
   splitConfig,
+  withoutTypedSecrets,
 } from './config/draft.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
 import { type EditorRecords, resolveDraft, useEditorRecords } from './config/records.ts'
 import { PortField, SignInFields } from './config/SignInFields.tsx'
 import { DeleteButton } from './DeleteButton.tsx'
+import { GoneNotice } from './GoneNotice.tsx'
 import { GroupPicker } from './GroupPicker.tsx'
 
 export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'groupEditor'>, 'library'>) {
@@ -66,7 +69,7 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   const form = useForm({
     values: initial,
     validate: (draft): Errors => ({
-      ...groupDraftErrors(id, draft, records),
+      ...groupDraftErrors(id, draft, initial, records),
       ...cloudDraftErrors(draft.cloud, isSupplied),
     }),
     submit: (draft) => save(draft).catch(announceFailure(t('editor.errors.saveFailed'))),
@@ -74,7 +77,12 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
     viewOnly: useViewOnly(vaultId),
   })
   const { viewOnly } = form.panel
+  const isGone = group !== null && !viewOnly && !form.isBusy && !records.groups.has(id)
   const { values: draft, change } = form
+  useCloseOnLock(() => {
+    const cloud = { ...draft.cloud, secretAccessKey: '', sessionToken: '' }
+    change({ config: withoutTypedSecrets(draft.config), cloud })
+  })
   const resolved = resolveDraft(records, { ...draft, id, vaultId, label: draft.name })
 
   async function save(draft: GroupDraft): Promise<void> {
@@ -84,7 +92,7 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
     setAsking(false)
     const found = stored && (await invoke('entities.get', { id }))
     const newest = found?.type === 'group' ? found : undefined
-    const merged = newest && group ? rebaseDraft(draft, initial, groupDraftFrom(newest)) : draft
+    const merged = newest && group ? rebaseGroup(draft, initial, groupDraftFrom(newest)) : draft
     const { cloud, name, parentGroupId, ...config } = merged
     const cloudSync = cloudSyncFromDraft(cloud, newest?.cloudSync)
     const entity: Group = {
@@ -127,6 +135,7 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
           }
           {...form.fullForm}
         >
+          {isGone && <GoneNotice vaultId={vaultId} text="staleGroupDeleted" onClose={onClose} />}
           <FormSection title={t('groupEditor.sectionGroup')}>
             <TextField label={t('groupEditor.name')} help="group.name" required autoFocus {...form.field('name')} />
             <Field
@@ -182,13 +191,19 @@ function groupDraftFrom(group: Partial<Group> & Pick<Group, 'parentGroupId'>): G
   return { name, parentGroupId, cloud: initialCloudDraft(cloudSync), ...splitConfig(config) }
 }
 
-function groupDraftErrors(id: string, draft: GroupDraft, { groups, hosts }: EditorRecords): Errors {
+/** The settings of the cloud are edited one by one, too. */
+function rebaseGroup(draft: GroupDraft, opened: GroupDraft, stored: GroupDraft): GroupDraft {
+  const cloud = { ...stored.cloud, ...editedFields(draft.cloud, opened.cloud) }
+  return { ...rebaseDraft(draft, opened, stored), cloud }
+}
+
+function groupDraftErrors(id: string, draft: GroupDraft, opened: GroupDraft, { groups, hosts }: EditorRecords): Errors {
   const isInside = (groupId: string | null) => !validateGroupParent(id, groupId, groups).ok
   const chain = draft.config.hostChain ?? []
   return {
     name: errorText(validateName(draft.name)),
     parentGroupId: isInside(draft.parentGroupId) ? i18n.t('hosts:editor.errors.groupCycle') : undefined,
-    ...configErrors(draft),
+    ...configErrors(draft, opened),
     hostChain: chainError(id, chain, hosts),
   }
 }

@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { labelled } from '../../../format/labelled.ts'
-import { syncReason } from '../../../format/sync-reason.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Disclosure } from '../../../kit/controls/Disclosure.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
@@ -11,9 +10,8 @@ import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { Wizard, type WizardProps, type WizardStep } from '../../../kit/forms/Wizard.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
-import { useTags, useVaults } from '../../../state/entities.ts'
+import { useTags } from '../../../state/entities.ts'
 import { shortPath } from '../../../state/ssh-config-link.ts'
-import { useSyncState } from '../../../state/sync.ts'
 import { DeletionNotes } from '../organize/Confirmations.tsx'
 import { deleteHosts } from '../organize/operations.ts'
 import { AdvancedFields } from './config/AdvancedFields.tsx'
@@ -22,6 +20,7 @@ import { advancedHasContent } from './config/draft.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
 import { SignInFields } from './config/SignInFields.tsx'
 import { DeleteButton } from './DeleteButton.tsx'
+import { GoneNotice } from './GoneNotice.tsx'
 import { type HostEditing, type HostEditorProps, shownTagNames, useHostEditing } from './host-editing.ts'
 import { AddressFields, OrganiseFields } from './HostFields.tsx'
 
@@ -103,10 +102,8 @@ export function HostEditor(props: HostEditorProps) {
 }
 
 function Notices({ editing, onClose }: { editing: HostEditing; onClose: () => void }) {
-  const { t } = useTranslation(['hosts', 'account'])
+  const { t } = useTranslation('hosts')
   const { staleness, link, entry, records } = editing
-  const isVaultGone = useVaults().data?.every(({ id }) => id !== records.vaultId)
-  const closed = useSyncState()?.closedVaults?.find(({ vaultId }) => vaultId === records.vaultId)
   const file = link && entry && shortPath(link, entry.file)
   const button = (label: string, onClick: () => void) => (
     <Button size="sm" onClick={onClick}>
@@ -115,16 +112,7 @@ function Notices({ editing, onClose }: { editing: HostEditing; onClose: () => vo
   )
   return (
     <div className="mb-4 flex flex-col gap-2 empty:hidden">
-      {staleness === 'deleted' &&
-        (isVaultGone ? (
-          <Notice tone="warning" title={closed && t('account:sync.closed', { vaults: closed.name })}>
-            {syncReason(closed?.code ?? 'TEAM_ACCESS_ENDED')}
-          </Notice>
-        ) : (
-          <Notice tone="warning" action={button(t('editor.staleClose'), onClose)}>
-            {t('editor.staleDeleted')}
-          </Notice>
-        ))}
+      {staleness === 'deleted' && <GoneNotice vaultId={records.vaultId} text="staleDeleted" onClose={onClose} />}
       {staleness === 'changed' && (
         <Notice
           tone="warning"
@@ -193,7 +181,7 @@ function HostWizard({ editing, ...wizard }: HostWizardProps) {
       {...wizard}
       steps={[
         step('address', ['label', 'address', 'sshPort'], <AddressFields editing={editing} />),
-        step('auth', ['username'], <SignInFields />),
+        step('auth', ['username', 'password'], <SignInFields />),
         step('organise', [], <OrganiseFields editing={editing} />),
         step('advanced', ADVANCED_FIELDS, <AdvancedFields />),
       ]}

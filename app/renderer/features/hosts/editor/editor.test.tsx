@@ -7,7 +7,7 @@ import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
 import { groupIn, hostIn, identityIn, tagIn, vaultWith, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import type { Answers } from '../../../../../test/window/bridge.ts'
-import { destination, forThisTest, openWindow } from '../../../../../test/window/frame.tsx'
+import { LOCKED, UNLOCKED, destination, forThisTest, openWindow } from '../../../../../test/window/frame.tsx'
 import { registerNav } from '../../../frame/registry.ts'
 import { GroupEditor } from './GroupEditor.tsx'
 import { HostEditor } from './HostEditor.tsx'
@@ -113,6 +113,20 @@ test('a host whose vault closes meanwhile is not called deleted, and the form ke
   await expect.element(field('Label')).toHaveValue('typed')
 })
 
+test('a password that the lock has cleared must be entered again, and a stored one stays', async () => {
+  const proxy = { type: 'http', host: 'proxy', port: 3128 } as const
+  const { main, saved, save } = await edit({ host: { ...web, config: { ...web.config, proxy } } })
+  await field('Proxy password').fill('new')
+  main.emit('lock.state', LOCKED)
+  await expect.element(field('Proxy password')).toHaveValue('')
+  main.emit('lock.state', UNLOCKED)
+  await button('Save').click()
+  await expect.element(page.getByText(/^Cleared when Velmarch locked/)).toBeVisible()
+  expect(saved()).toEqual([])
+  await field('Proxy password').fill('again')
+  expect(await save()).toMatchObject({ config: { password: SECRET_PLACEHOLDER, proxy: { password: 'again' } } })
+})
+
 test('an error in the collapsed advanced section is shown and focused', async () => {
   const { saved } = await edit({ host: web })
   await field('Connect timeout (s)').fill('500')
@@ -173,6 +187,15 @@ test('renaming a folder keeps what another device has changed meanwhile', async 
   expect(await save()).toMatchObject({ name: 'Live', config: { sshPort: 22, username: 'ops' } })
 })
 
+test('the form of a group that was deleted meanwhile says what saving does', async () => {
+  const { main, stored, save } = await edit({ group: production })
+  await expect.element(page.getByRole('textbox', { name: 'Name' })).toBeVisible()
+  stored.splice(0, 1)
+  main.emit('entities.changed', { types: ['group'], ids: [production.id] })
+  await expect.element(page.getByRole('alert')).toMatchTextContent('This group was deleted.')
+  expect(await save()).toMatchObject({ id: production.id, name: 'Production' })
+})
+
 test('a group cannot be moved into its own subgroup', async () => {
   const { saved } = await edit({ group: production })
   await field('Parent group').click()
@@ -199,10 +222,13 @@ test('retrying a cloud group after refused credentials does not create a second 
   expect(saved()).toHaveLength(2)
 })
 
-test('a cloud group that is synced by a teammate can be renamed without credentials', async () => {
+test('a cloud group that a teammate syncs and edits can be edited without credentials', async () => {
   const cloudSync: CloudSyncConfig = { provider: 'aws-ec2', enabled: true, regions: ['eu-west-1'], refreshMinutes: 60 }
   const unset = { 'cloud.credentials.status': () => ({ configured: false }) }
-  const { save } = await edit({ group: { ...production, cloudSync } }, unset)
+  const group = { ...production, cloudSync }
+  const { stored, save } = await edit({ group }, unset)
   await page.getByRole('textbox', { name: 'Name' }).fill('Live')
-  expect(await save()).toMatchObject({ name: 'Live', cloudSync })
+  await field('Name filter').fill('web-*')
+  stored[0] = viewOf({ ...group, cloudSync: { ...cloudSync, regions: ['us-west-1'] } })
+  expect(await save()).toMatchObject({ name: 'Live', cloudSync: { regions: ['us-west-1'], filter: 'web-*' } })
 })

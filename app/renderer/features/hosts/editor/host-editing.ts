@@ -11,6 +11,7 @@ import { i18n } from '../../../i18n/i18n.ts'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { announceFailure } from '../../../kit/layers/toast.ts'
 import { useViewOnly } from '../../../state/entities.ts'
+import { useCloseOnLock } from '../../../state/lock.ts'
 import { linkedGroupId, linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateHostAddress, validateName } from '../../../validation/fields.ts'
@@ -25,6 +26,7 @@ import {
   joinConfig,
   rebaseDraft,
   splitConfig,
+  withoutTypedSecrets,
 } from './config/draft.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
 import { resolveDraft, useEditorRecords } from './config/records.ts'
@@ -60,7 +62,7 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     validate: (draft): Errors => ({
       label: errorText(validateName(draft.label)),
       address: errorText(validateHostAddress(draft.address.trim())),
-      ...configErrors(draft),
+      ...configErrors(draft, opened),
       hostChain: chainError(id, chainOf(draft), records.hosts),
       ...linkErrors(draft, { id, config: opened.config }, link),
       ...(link && outdone && outdoneErrors(hostFromDraft(outdone.saved, draft), outdone, link)),
@@ -70,6 +72,7 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     viewOnly: useViewOnly(vaultId),
   })
   const { viewOnly } = form.panel
+  useCloseOnLock(() => form.change({ config: withoutTypedSecrets(form.values.config) }))
 
   // Only checks the fields, once, which shows the error and focuses its field.
   const checked = useRef(outdone)

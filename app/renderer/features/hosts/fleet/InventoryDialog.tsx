@@ -21,10 +21,10 @@ import { type InventoryRow, inventoryCsv, inventoryRows } from './inventory.ts'
 
 const COLUMNS = ['host', 'os', 'version', 'arch', 'lastSeen'] as const
 
-export function InventoryDialog({ library: { hosts }, onClose }: HostsDialogProps<'inventory'>) {
+export function InventoryDialog({ library: { hosts }, seenNow, onClose }: HostsDialogProps<'inventory'>) {
   const { t } = useTranslation(['hosts', 'common'])
   const lastUsed = useLastUsed()
-  const rows = useMemo(() => inventoryRows(hosts, lastUsed), [hosts, lastUsed])
+  const rows = useMemo(() => inventoryRows(hosts, new Map([...lastUsed, ...seenNow])), [hosts, lastUsed, seenNow])
   const { kept, team } = useExportable(rows)
   const count = kept ? rows.length - kept.length : 0
 

@@ -1,4 +1,14 @@
-import { type JSXElementConstructor, Suspense, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
+import {
+  type JSXElementConstructor,
+  type ReactNode,
+  Suspense,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import type { Group } from '#core-model/hosts/hosts'
@@ -96,7 +106,7 @@ export function HostsScreen() {
         {!isLoading && <DamageNotice />}
         <MasterDetail
           list={<HostBrowser screen={screen} now={now} empty={<EmptyBody screen={screen} />} />}
-          detail={!isLoading && <HostDetail screen={screen} now={now} />}
+          detail={<Later>{!isLoading && <HostDetail screen={screen} now={now} />}</Later>}
           showingDetail={screen.isDetailOpen && selected.length === 1}
           empty={isEmpty}
         />
@@ -106,6 +116,9 @@ export function HostsScreen() {
     </ScreenContext>
   )
 }
+
+/** Draws the rest of the screen first. A cursor that moves faster than details can be drawn skips some of them. */
+const Later = ({ children }: { children: ReactNode }) => useDeferredValue(children)
 
 /**
  * The link to ssh_config writes after a save has succeeded, and undoes what the file cannot hold. Only this tells why.
@@ -311,6 +324,7 @@ const DIALOGS: { [Kind in DialogKind]: JSXElementConstructor<HostsDialogProps<Ki
   pull: lazyNamed(() => import('../fleet/PullFileDialog.tsx'), 'PullFileDialog'),
   inventory: lazyNamed(() => import('../fleet/InventoryDialog.tsx'), 'InventoryDialog'),
   installKey: lazyNamed(() => import('../../../keys/KeyInstallDialog.tsx'), 'KeyInstallDialog'),
+  runSnippet: lazyNamed(() => import('../../snippets/runs/RunSnippetDialog.tsx'), 'RunSnippetDialog'),
   tmux: lazyNamed(() => import('../tmux/TmuxPickerDialog.tsx'), 'TmuxPickerDialog'),
   tags: lazyNamed(() => import('../organize/TagManager.tsx'), 'TagManager'),
   bulkEdit: lazyNamed(() => import('../organize/BulkEditDialog.tsx'), 'BulkEditDialog'),

@@ -1,6 +1,8 @@
 import type { Group, Host } from '#core-model/hosts/hosts'
+import type { Snippet } from '../../../workspace/snippets/sending.ts'
 import type { Library } from '../model/browse.ts'
 import type { Place } from '../model/placement.ts'
+import type { LastUsed } from '../model/sorting.ts'
 
 /** What a new host's editor starts with. */
 export type HostPrefill = Pick<Host, 'address' | 'config'> & Partial<Pick<Host, 'label'>>
@@ -20,8 +22,10 @@ interface DialogInputs {
   tailscale: { place: Place }
   push: { hostIds: string[] }
   pull: { hostIds: string[] }
-  inventory: object
+  /** `seenNow` has the hosts that are connected as it opens, since files leave no entry in the history. */
+  inventory: { seenNow: LastUsed }
   installKey: { hostIds: string[] }
+  runSnippet: { snippet: Snippet; hostIds: readonly string[] }
   tmux: { host: Host }
   tags: { onDeleted: (tagId: string) => void }
   bulkEdit: { hosts: readonly Host[] }

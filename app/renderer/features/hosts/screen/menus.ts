@@ -23,6 +23,7 @@ import {
   newHost,
   openDialog,
   openForHosts,
+  openInventory,
   placeForNew,
   wakeHost,
 } from './actions.ts'
@@ -85,10 +86,16 @@ export function moreMenu(screen: Screen): MenuEntry[] {
       checked: groupByTag,
     },
     ...fileEntries(screen, screen.selected),
-    dialogEntry('inventory', t('menu.inventory'), () => openDialog(screen, { kind: 'inventory', inputs: {} })),
+    dialogEntry('inventory', t('menu.inventory'), () => openInventory(screen)),
     { ...entry('select-all', t('toolbar.selectAll'), () => selectAllHosts(screen)), shortcut: 'Ctrl+A' },
   ]
 }
+
+/** Actions for the detail of several hosts, besides those of the selection bar. */
+export const severalEntries = (screen: Screen, hosts: readonly Host[]): ActionEntry[] => [
+  newWorkspaceEntry(hosts),
+  ...fileEntries(screen, hosts),
+]
 
 /** More actions for the detail of an editable host, besides its buttons. */
 export function detailEntries(screen: Screen, host: Host): ActionEntry[] {
@@ -119,7 +126,7 @@ function openEntries(screen: Screen, host: Host): ActionEntry[] {
 function workspaceEntries(hosts: readonly Host[]): ActionEntry[] {
   const open = tabs.listTabs()
   return offered(
-    entry('new-workspace', t('menu.newWorkspace'), () => openHosts(hosts, 'newWorkspace')),
+    newWorkspaceEntry(hosts),
     open.length === 0 && { ...entry('add-to-workspace', t('menu.addToWorkspace'), () => {}), disabled: true },
     ...open.map(({ id, title }) =>
       entry(`add-to-workspace-${id}`, t('menu.addToWorkspaceNamed', { title }), () => openHosts(hosts, { addTo: id })),
@@ -151,6 +158,9 @@ function changeEntries(screen: Screen, hosts: readonly Host[], only: Host | unde
     deletable && deleteEntry(screen, hosts),
   )
 }
+
+const newWorkspaceEntry = (hosts: readonly Host[]) =>
+  entry('new-workspace', t('menu.newWorkspace'), () => openHosts(hosts, 'newWorkspace'))
 
 const duplicateEntry = (host: Host) => entry('duplicate', t('menu.duplicate'), () => duplicateHost(host.id))
 

@@ -4,13 +4,14 @@ import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { VelmarchError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
 import { makeLibrary } from '../../../../../test/profile/library.ts'
-import { groupIn, hostIn, tagIn } from '../../../../../test/profile/records.ts'
+import { groupIn, hostIn, snippetIn, tagIn } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { LOCKED, UNLOCKED } from '../../../../../test/window/frame.tsx'
 import { PERSONAL, VIEWED, chooseInMenu, entry, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
 import { button } from '../../../../../test/window/kit.tsx'
 import { requestIntent } from '../../../state/intents.ts'
 import { useUiStore } from '../../../state/ui.ts'
+import { useFileConnections } from '../../../workspace/files/connections.ts'
 import { useLeftBehind } from '../../../workspace/left-behind.ts'
 import { patchPane } from '../../../workspace/status.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
@@ -268,6 +269,35 @@ test('a host says when the person last connected to it, also after a new connect
   connectedAt += day
   main.emit('entities.changed', { types: ['connection_history'], ids: [] })
   await expect.element(entry('a')).toMatchTextContent('2 days ago')
+})
+
+test('the inventory has no host as never seen whose files are open', async () => {
+  await openHostsScreen([jump])
+  const paneId = tabs.openSftp({ hostId: jump.id, title: 'a' })
+  useFileConnections.setState({ [paneId]: 'connected' })
+  useUiStore.getState().setActiveNav('hosts')
+  await expect.element(entry('a')).toMatchTextContent('Connected')
+  await button('More actions').first().click()
+  await page.getByRole('menuitem', { name: 'Inventory' }).click()
+  const row = page.getByRole('dialog').getByRole('row').last()
+  await expect.element(row).toMatchTextContent(String(new Date().getFullYear()))
+})
+
+test('a snippet that is chosen for several hosts is shown, and runs on these', async () => {
+  const uptime = snippetIn(PERSONAL, { name: 'Uptime', script: 'uptime -p' })
+  const main = await openHostsScreen([jump, inner, uptime], {
+    'fleet.run.start': () => Promise.reject(new VelmarchError('INTERNAL', 'not now')),
+  })
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await expect.element(detail.getByRole('list', { name: 'Hosts' })).toMatchTextContent('agate')
+  await detail.getByRole('combobox', { name: 'Run a snippet…' }).click()
+  await page.getByRole('option', { name: 'Uptime' }).click()
+  await expect.element(page.getByRole('dialog')).toMatchTextContent('uptime -p')
+  await page.getByRole('radio', { name: 'Collect results' }).click()
+  await button('Run on 2 hosts').click()
+  await expect.element(page.getByRole('dialog')).toMatchTextContent('not now')
+  expect(main.asked('fleet.run.start')).toMatchObject([{ hostIds: [jump.id, inner.id], script: 'uptime -p' }])
+  expect(await seriousFindings()).toEqual([])
 })
 
 test.each(['grid', 'list'] as const)(

@@ -199,6 +199,7 @@ function ExportDialog({ snapshot, onClose }: { snapshot: SnapshotView; onClose: 
   const hint = t('backups.passwordHint', { count: MIN_BACKUP_PASSWORD })
   const form = useForm({
     values: { password: '' },
+    secrets: ['password'],
     validate: ({ password }) => ({ password: password.length < MIN_BACKUP_PASSWORD && hint }),
     async submit({ password }) {
       const defaultPath = exportFileStem('velmarch-backup', snapshot.createdAt) + BACKUP_EXTENSION

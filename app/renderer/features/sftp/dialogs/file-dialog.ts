@@ -1,5 +1,7 @@
 import { create } from 'zustand'
 import type { FsEntry } from '#core-model/files/fs-entry'
+import { i18n } from '../../../i18n/i18n.ts'
+import { acceptUnlessBusy } from '../../../kit/layers/keyboard.ts'
 import type { PaneModel } from '../pane/pane-model.ts'
 import type { Folder } from '../pane/pane-state.ts'
 
@@ -17,25 +19,22 @@ export interface OpenFileDialog {
   dialog: FileDialog
 }
 
-/**
- * Kept per window and not in a pane's component, so that an edited text survives a change of tab. The first dialog is
- * shown.
- */
-export const useFileDialogs = create<{ queue: OpenFileDialog[] }>(() => ({ queue: [] }))
+/** Kept per window and not in a pane's component, so that an edited text survives a change of tab. */
+export const useFileDialogs = create<{ shown: OpenFileDialog | null }>(() => ({ shown: null }))
 
 /** Ignores a second key press before the dialog has rendered. */
 export function openFileDialog(pane: PaneModel, folder: Folder, dialog: FileDialog): void {
-  if (useFileDialogs.getState().queue.length === 0) queueFileDialog(pane, folder, dialog)
+  if (!useFileDialogs.getState().shown) useFileDialogs.setState({ shown: { pane, folder, dialog } })
 }
 
-/** For a dialog opened by an answer: it must not replace one in which the person is typing. */
-export function queueFileDialog(pane: PaneModel, folder: Folder, dialog: FileDialog): void {
-  useFileDialogs.setState(({ queue }) => ({ queue: [...queue, { pane, folder, dialog }] }))
+/** For a dialog that the host's answer brings up. Until then, the person may have gone on to type elsewhere. */
+export function offerFileDialog(title: string, ...dialog: Parameters<typeof openFileDialog>): void {
+  acceptUnlessBusy({ title, label: i18n.t('common:actions.answer'), accept: () => openFileDialog(...dialog) })
 }
 
-/** Shows another dialog in place of the first one. */
+/** Shows another dialog in place of the open one. */
 export function replaceFileDialog(dialog: FileDialog): void {
-  useFileDialogs.setState(({ queue }) => ({ queue: queue.with(0, { ...queue[0]!, dialog }) }))
+  useFileDialogs.setState(({ shown }) => ({ shown: shown && { ...shown, dialog } }))
 }
 
-export const closeFileDialog = (): void => useFileDialogs.setState(({ queue }) => ({ queue: queue.slice(1) }))
+export const closeFileDialog = (): void => useFileDialogs.setState({ shown: null })

@@ -10,6 +10,7 @@ import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { FolderIcon, WarningIcon, icon } from '../../../kit/icons.tsx'
 import { ContextMenu } from '../../../kit/layers/ContextMenu.tsx'
 import { FLAT_ROW_HEIGHT, FlatRow } from '../../../kit/screens/FlatRow.tsx'
+import { openMenuOfRow } from '../../../kit/screens/list-screen-keys.ts'
 import { EMPTY_SELECTION } from '../../../kit/screens/selection.ts'
 import { VirtualList, type VirtualListHandle } from '../../../kit/screens/VirtualList.tsx'
 import { isRemote } from '../../../workspace/files/targets.ts'
@@ -174,9 +175,14 @@ const LinkIcon = icon(Link2)
 const FileRow = memo(function FileRow(props: FileRowProps) {
   const { pane, entry, index, count, isSelected, isCurrent, isDropTarget } = props
   const { t } = useTranslation('sftp')
-  const { path, type, size, mtime, mode, linkTarget } = entry
+  const { path, type, size, mtime, mode, linkTarget, linkTargetType } = entry
   const name = shownName(entry.name)
   const fullTime = formatMtime(mtime)
+  const kind = [
+    type === 'symlink' && t(linkTargetType === 'broken' ? 'table.brokenLink' : 'table.link'),
+    isDirLike(entry) && t('table.folder'),
+    type === 'file' && formatBytes(size),
+  ]
 
   function click(modifiers: { toggle?: boolean; range?: boolean }): void {
     pane.dispatch({ type: 'click', path, ...modifiers })
@@ -194,6 +200,7 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
         id: rowId(pane, index),
         role: 'option',
         'aria-label': name,
+        'aria-description': kind.filter(Boolean).join(', '),
         'aria-selected': isSelected,
         'aria-setsize': count,
         'aria-posinset': index + 1,
@@ -235,8 +242,6 @@ const STEPS: Partial<Record<string, number>> = {
   End: Infinity,
   Home: -Infinity,
 }
-/** A row's menu opens beside its icon, this many pixels from the left edge. */
-const MENU_INDENT = 24
 
 /** Returns whether the list handled the key. All others go on to the window. */
 function handleListKey(pane: PaneModel, event: KeyboardEvent): boolean {
@@ -283,10 +288,5 @@ function focusOtherList(pane: PaneModel): boolean {
 
 function openMenuAtCursor(pane: PaneModel): boolean {
   const { order, cursor } = pane.state.folder ?? NOTHING_LISTED
-  const row = cursor !== null && document.getElementById(rowId(pane, order.indexOf(cursor)))
-  if (!row) return false
-  const { left, bottom } = row.getBoundingClientRect()
-  const point = { clientX: left + MENU_INDENT, clientY: bottom }
-  row.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, ...point }))
-  return true
+  return cursor !== null && openMenuOfRow(rowId(pane, order.indexOf(cursor)))
 }

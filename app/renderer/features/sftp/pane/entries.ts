@@ -10,15 +10,24 @@ export const isFileLike = ({ type, linkTargetType }: FsEntry): boolean => type =
 export const hasFolder = (entries: readonly FsEntry[]): boolean => entries.some(({ type }) => type === 'dir')
 export const pathsOf = (entries: readonly FsEntry[]): string[] => entries.map(({ path }) => path)
 
-/** Folders come first in both directions. The sort is stable. */
-export function sortEntries(entries: readonly FsEntry[], key: SortKey, direction: SortDir): FsEntry[] {
-  const sign = direction === 'asc' ? 1 : -1
-  const orders: Record<SortKey, (a: FsEntry, b: FsEntry) => number> = {
-    name: (a, b) => sign * byName(a, b),
-    size: (a, b) => sign * (a.size - b.size),
-    mtime: (a, b) => sign * (a.mtime - b.mtime),
-    type: (a, b) => (a.type === b.type ? byName(a, b) : sign * compareNames(a.type, b.type)),
-  }
-  const order = orders[key]
-  return entries.toSorted((a, b) => Number(b.type === 'dir') - Number(a.type === 'dir') || order(a, b))
+/** Folders come first. Comparing names is the slow part of sorting, and `reorder` only needs it done once. */
+export const sortByName = (entries: readonly FsEntry[]): FsEntry[] =>
+  entries.toSorted((a, b) => Number(b.type === 'dir') - Number(a.type === 'dir') || byName(a, b))
+
+const ORDERS = {
+  size: (a: FsEntry, b: FsEntry) => a.size - b.size,
+  mtime: (a: FsEntry, b: FsEntry) => a.mtime - b.mtime,
+  type: (a: FsEntry, b: FsEntry) => (a.type === b.type ? 0 : compareNames(a.type, b.type)),
+}
+
+/** Takes entries sorted by name, which also decides between equal ones. Folders come first in both directions. */
+export function reorder(entries: readonly FsEntry[], key: SortKey, direction: SortDir): readonly FsEntry[] {
+  if (key === 'name' && direction === 'asc') return entries
+  const firstFile = entries.findIndex(({ type }) => type !== 'dir')
+  const folders = firstFile < 0 ? entries : entries.slice(0, firstFile)
+  return [folders, entries.slice(folders.length)].flatMap((group) => {
+    if (key === 'name') return group.toReversed()
+    const order = ORDERS[key]
+    return group.toSorted(direction === 'asc' ? order : (a, b) => order(b, a))
+  })
 }

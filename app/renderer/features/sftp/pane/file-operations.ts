@@ -13,7 +13,7 @@ import { currentSettings } from '../../../state/settings.ts'
 import { joinPath, parentPath } from '../../../workspace/files/paths.ts'
 import { sftpIdOf } from '../../../workspace/files/targets.ts'
 import type { FsTarget } from '../../../workspace/files/transfers.ts'
-import { queueFileDialog } from '../dialogs/file-dialog.ts'
+import { offerFileDialog } from '../dialogs/file-dialog.ts'
 import { reportFailure } from '../failures.ts'
 import type { PermissionChange } from '../permissions.ts'
 import { pathsOf } from './entries.ts'
@@ -115,11 +115,9 @@ export const moveToTrash = (pane: PaneModel, folder: Folder, entries: FsEntry[])
     } catch (error) {
       if (!isVelmarchError(error, TRASH_MOVE_FAILED)) throw error
       const left = entries.slice(Math.max(0, pathsOf(entries).indexOf(detailText(error, 'path') ?? '')))
-      queueFileDialog(pane, folder, {
-        kind: 'trashFailed',
-        entries: left,
-        reason: detailText(error, 'reason') ?? error.message,
-      })
+      const title = i18n.t('sftp:delete.trashFailedTitle', { name: shownName(left[0]!.name) })
+      const reason = detailText(error, 'reason') ?? error.message
+      offerFileDialog(title, pane, folder, { kind: 'trashFailed', entries: left, reason })
       return undefined
     }
   })

@@ -12,7 +12,7 @@ import { currentSettings } from '../../../state/settings.ts'
 import { LOCAL, sftpIdOf } from '../../../workspace/files/targets.ts'
 import { type TransferDestination, type TransferSource, transfers } from '../../../workspace/files/transfers.ts'
 import { otherPane } from '../browsers.ts'
-import { openFileDialog, queueFileDialog } from '../dialogs/file-dialog.ts'
+import { offerFileDialog, openFileDialog } from '../dialogs/file-dialog.ts'
 import { reportFailure } from '../failures.ts'
 import { downloadFolder } from './download-folder.ts'
 import { isDirLike, isFileLike, pathsOf } from './entries.ts'
@@ -84,8 +84,9 @@ export async function editInPlace(
       toast({ title: i18n.t('sftp:editInPlace.failed', { path }), description: messageOf(error), variant: 'error' })
       return
     }
-    const title = i18n.t('sftp:editInPlace.refused', { name: shownName(entry.name) })
+    const name = shownName(entry.name)
+    const title = i18n.t('sftp:editInPlace.refused', { name })
     toast({ title, description: i18n.t('sftp:editInPlace.refusedHint'), variant: 'error' })
-    if (!openWith) queueFileDialog(pane, folder, { kind: 'openWith', entry })
+    if (!openWith) offerFileDialog(i18n.t('sftp:openWith.title', { name }), pane, folder, { kind: 'openWith', entry })
   }
 }

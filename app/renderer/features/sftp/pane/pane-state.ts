@@ -9,14 +9,14 @@ import {
 } from '../../../kit/screens/selection.ts'
 import type { OpenedTarget, PaneTarget } from '../../../workspace/files/targets.ts'
 import type { FsTarget } from '../../../workspace/files/transfers.ts'
-import { type SortDir, type SortKey, pathsOf, sortEntries } from './entries.ts'
+import { type SortDir, type SortKey, pathsOf, reorder, sortByName } from './entries.ts'
 import type { PathProblem } from './typed-path.ts'
 
 /** A listed folder, with what the person has marked in it. Whatever acts on files takes one of these. */
 export interface Folder {
   readonly target: FsTarget
   readonly path: string
-  /** Sorted by name. Comparing names is the slow part of sorting, and from here any other order needs only one pass. */
+  /** Sorted by name. */
   readonly entries: readonly FsEntry[]
   /** In display order, with their paths. */
   readonly sortedEntries: readonly FsEntry[]
@@ -171,7 +171,7 @@ type Sorting = Pick<SftpPaneState, 'sortKey' | 'sortDir'>
 /** What was marked in an earlier listing of the folder stays marked. */
 function listed({ target, path, entries }: Listing, sorting: Sorting, before?: Folder): Folder {
   const unmarked = { target, path, selection: EMPTY_SELECTION, cursor: null }
-  const folder = inOrder({ ...unmarked, entries: sortEntries(entries, 'name', 'asc') }, sorting)
+  const folder = inOrder({ ...unmarked, entries: sortByName(entries) }, sorting)
   if (!before) return folder
   const { order } = folder
   const { ids, anchor } = before.selection
@@ -187,7 +187,7 @@ function sorted(state: SftpPaneState): SftpPaneState {
 
 function inOrder(folder: Omit<Folder, 'sortedEntries' | 'order'>, { sortKey, sortDir }: Sorting): Folder {
   const { entries } = folder
-  const sortedEntries = sortKey === 'name' && sortDir === 'asc' ? entries : sortEntries(entries, sortKey, sortDir)
+  const sortedEntries = reorder(entries, sortKey, sortDir)
   return { ...folder, sortedEntries, order: pathsOf(sortedEntries) }
 }
 

@@ -10,6 +10,7 @@ import { type FleetTargets, fleetHosts, fleetRequest, hasTooMany, tickedTargets 
 import { i18n } from '../../../i18n/i18n.ts'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
+import { CodeBlock } from '../../../kit/display/CodeBlock.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
@@ -29,12 +30,14 @@ import { noteTerminalRun } from './TerminalRunBar.tsx'
 interface RunOnHostsDialogProps {
   snippet: Snippet
   values: SnippetValues
+  /** The hosts that were chosen before the snippet. Its script is then shown, since the person may not have seen it. */
+  hostIds?: readonly string[]
   /** Called with the started run, whose results can then be shown. */
   onRun: (runId: string) => void
   onClose: () => void
 }
 
-export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHostsDialogProps) {
+export function RunOnHostsDialog({ snippet, values, hostIds, onRun, onClose }: RunOnHostsDialogProps) {
   const { t } = useTranslation('snippets')
   const { data: hosts = [] } = useHosts()
   const { data: tags = [] } = useTags()
@@ -43,7 +46,10 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
     submit: run,
   })
   const { output, isKept } = form.values
-  const saved = useMemo(() => savedTargets(snippet, hosts, tags), [snippet, hosts, tags])
+  const saved = useMemo(
+    () => (hostIds ? tickedTargets(hostIds) : savedTargets(snippet, hosts, tags)),
+    [hostIds, snippet, hosts, tags],
+  )
   const targets = form.values.targets ?? saved
   const canKeep = !useViewOnly(snippet.vaultId)
   const picked = useMemo(() => fleetHosts(targets, hosts, tags), [targets, hosts, tags])
@@ -76,6 +82,7 @@ export function RunOnHostsDialog({ snippet, values, onRun, onClose }: RunOnHosts
       {...form.dialog}
       error={isOverTerminals ? t('runOnHosts.tooManyTerminals', { max: TERMINALS_MAX }) : form.error}
     >
+      {hostIds && <CodeBlock>{snippet.script}</CodeBlock>}
       <FleetTargetPicker
         value={targets}
         onChange={(next) => form.change({ targets: next })}

@@ -57,11 +57,13 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
     paneIds.length === 1 ? panes[focusedPaneId]?.remoteTitle : undefined,
   )
   const dot = useStatusDot(paneIds)
+  const sharedPaneId = useSharedPane(paneIds)
   // Screen readers skip what is inside a tab.
   const details = [
     dot && t(`status.${dot}`),
     paneIds.length > 1 && t('tabs.panes', { count: paneIds.length }),
     tab.broadcast && t('broadcast.badge'),
+    sharedPaneId && t('share.sharedBadge'),
     cwd,
   ]
   const isRenaming = useTerminalUi(({ renamingTabId }) => renamingTabId === id)
@@ -137,7 +139,7 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
             <BroadcastIcon className="size-3.5" />
           </span>
         )}
-        <SharedMark paneIds={paneIds} />
+        {sharedPaneId && <SharedMark paneId={sharedPaneId} />}
         <UnsavedMark tab={tab} />
         <PointerButton
           label={t('tabs.closeNamed', { title })}
@@ -184,21 +186,23 @@ function endRenaming(rename?: () => void): void {
   if (isEndedByKey) returnKeyboard()
 }
 
-/** Shown while others can see one of the tab's terminals. */
-function SharedMark({ paneIds }: { paneIds: string[] }) {
-  const { t } = useTranslation('terminal')
+/** One of the panes whose terminal others can see. */
+function useSharedPane(paneIds: string[]): string | undefined {
   const panes = useTabsStore((workspace) => workspace.panes)
-  const sharedPaneId = useShares((state) =>
+  return useShares((state) =>
     paneIds.find((id) => {
       const sessionId = sessionIdOf(panes[id])
       return sessionId !== null && hostedShareOf(state, sessionId)
     }),
   )
-  if (!sharedPaneId) return null
+}
+
+function SharedMark({ paneId }: { paneId: string }) {
+  const { t } = useTranslation('terminal')
   return (
     <PointerButton
       label={t('share.sharedBadge')}
-      onClick={() => openShareDialog(sharedPaneId)}
+      onClick={() => openShareDialog(paneId)}
       className="h-5 w-auto bg-primary px-1.5 text-xs font-semibold text-on-primary hover:bg-primary hover:brightness-110"
     >
       {t('share.sharedShort')}

@@ -92,7 +92,7 @@ test('a double click renames the tab of its first click, whatever lies below the
     element.dispatchEvent(new MouseEvent(type, { bubbles: true, detail }))
   click(tab('a').element(), 1)
   await expect.element(page.getByRole('textbox', { name: 'Terminal input' })).toHaveFocus()
-  const close = page.getByRole('button', { name: 'Close b' }).element()
+  const close = page.getByTitle('Close b').element()
   click(close, 2)
   click(close, 2, 'dblclick')
   await expect.element(page.getByLabelText('Tab name')).toHaveValue('a')
@@ -157,6 +157,29 @@ test('panes and tabs are arranged without a mouse, and the keyboard returns to t
   item('Snippets').element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('searchbox', { name: 'Search snippets' })).toHaveFocus()
+})
+
+test('the keyboard leaves a terminal for its header, and a menu that is dismissed returns to where it was opened', async () => {
+  await openTabs('a')
+  await userEvent.keyboard('{Control>}{Shift>}M{/Shift}{/Control}')
+  await expect.element(item('Leave the terminal')).toBeVisible()
+  item('Leave the terminal').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('button', { name: 'Split right' })).toHaveFocus()
+  const places = [
+    [page.getByRole('button', { name: 'Session menu for a' }), '{Enter}', 'Disconnect'],
+    [tab('a'), '{Shift>}{F10}{/Shift}', 'Rename'],
+  ] as const
+  for (const [place, key, entry] of places) {
+    place.element().focus()
+    await userEvent.keyboard(key)
+    await expect.element(item(entry)).toBeVisible()
+    await userEvent.keyboard('{Escape}')
+    await expect.element(place).toHaveFocus()
+  }
+  places[0][0].element().focus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('textbox', { name: 'Terminal input' })).toHaveFocus()
 })
 
 test('closing the other tabs asks once and names the busy one; disconnecting asks and keeps the pane', async () => {

@@ -27,6 +27,7 @@ export function useBackup({ name, vaultIds, title, description }: BackupOptions)
   const [savedPath, setSavedPath] = useState<string>()
   const form = useForm({
     values: { password: '' },
+    secrets: ['password'],
     validate: ({ password }) =>
       errorTexts({ password: errorIf(password.length < MIN_BACKUP_PASSWORD, 'forms:errors.passwordShort') }),
     async submit({ password }) {

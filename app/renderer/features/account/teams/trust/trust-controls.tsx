@@ -154,15 +154,16 @@ function RemovalDialog({ label, question, backup, onClose, ...action }: RemovalB
 
 interface TrustAction {
   request: () => Promise<unknown>
-  /** The toast after success. */
-  done: string
+  /** The toast after success, unless the request shows its own. */
+  done: string | undefined
   doneVariant?: ToastVariant | undefined
 }
 
 /** Runs a request about a team's trust, and refreshes the teams on every screen. */
 function useTrustAction({ request, done, doneVariant = 'success' }: TrustAction) {
   return useSubmit(true, async () => {
-    if (await attempt(() => explained(request()))) toast({ title: done, variant: doneVariant })
+    const isDone = await attempt(() => explained(request()))
+    if (isDone && done) toast({ title: done, variant: doneVariant })
     // Also after an error: what was shown may be outdated.
     refreshTeams()
   })

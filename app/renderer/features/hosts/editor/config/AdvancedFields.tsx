@@ -99,7 +99,8 @@ function ProxyField() {
   function change(patch: Partial<ProxySpec>): void {
     const { username, password, ...rest } = { type: TYPES[0], host: '', port: USUAL_PORT, ...proxy, ...patch }
     // SOCKS4 has no passwords.
-    set({ ...rest, ...(username && { username }), ...(password && rest.type !== 'socks4' && { password }) })
+    const hasPassword = password !== undefined && rest.type !== 'socks4'
+    set({ ...rest, ...(username && { username }), ...(hasPassword && { password }) })
   }
 
   return (
@@ -149,11 +150,16 @@ function ProxyField() {
               onValueChange={(username) => change({ username })}
             />
             {proxy.type !== 'socks4' && (
-              <Field label={t('editor.fields.proxyPassword')} htmlFor="proxy-password" help="host.proxyPassword">
+              <Field
+                label={t('editor.fields.proxyPassword')}
+                htmlFor="proxy-password"
+                help="host.proxyPassword"
+                {...form.check('proxyPassword')}
+              >
                 <SecretInput
                   id="proxy-password"
                   value={proxy.password ?? ''}
-                  onValueChange={(password) => change({ password })}
+                  onValueChange={(password) => change({ password: password || undefined })}
                 />
               </Field>
             )}

@@ -2,6 +2,7 @@ import { EnvName } from '#core-model/base'
 import { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { validateHostChain } from '#core-model/records/entity-rules'
+import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
 import { i18n } from '../../../../i18n/i18n.ts'
 import { editedFields } from '../../../../kit/forms/form-state.ts'
 import { errorText } from '../../../../validation/error-text.ts'
@@ -54,6 +55,16 @@ export function hasClash<Draft extends ConfigDraft>(draft: Draft, opened: Draft,
   return [...mine].some((name) => theirs.has(name) && isOther.has(name))
 }
 
+/** For the lock. What was typed in place of a stored secret becomes empty, and has to be entered again. */
+export function withoutTypedSecrets({ password, proxy, ...config }: ConfigOverrides): ConfigOverrides {
+  const cleared = (secret: string) => (secret === SECRET_PLACEHOLDER ? secret : '')
+  return {
+    ...config,
+    ...(password !== undefined && { password: password && cleared(password) }),
+    ...(proxy !== undefined && { proxy: proxy?.password ? { ...proxy, password: cleared(proxy.password) } : proxy }),
+  }
+}
+
 /** The names of all fields that differ, including those that only one side has. */
 const edits = (one: object, other: object): Set<string> =>
   new Set([...Object.keys(editedFields(one, other)), ...Object.keys(editedFields(other, one))])
@@ -68,7 +79,7 @@ export const advancedHasContent = ({ config, envOverride }: ConfigDraft): boolea
 export type Errors = Readonly<Partial<Record<string, string>>>
 
 /** All errors except those of the jump hosts, which depend on other records. Their slot is in its place, too. */
-export function configErrors({ config, envOverride, envRows }: ConfigDraft): Errors {
+export function configErrors({ config, envOverride, envRows }: ConfigDraft, opened: ConfigDraft): Errors {
   const { sshPort, username, proxy, moshPortRange } = config
   const wake = validateWakeFields({ wakeMac: config.wakeMac ?? '', wakeAddress: config.wakeAddress ?? '' })
   const isMoshRange = ConfigOverrides.shape.moshPortRange.safeParse(moshPortRange).success
@@ -78,6 +89,8 @@ export function configErrors({ config, envOverride, envRows }: ConfigDraft): Err
     username: errorText(errorIf(username != null && username !== username.trim(), 'forms:errors.usernameInvalid')),
     proxyHost: proxy ? errorText(validateHostAddress(proxy.host, 'forms:errors.proxyHostRequired')) : undefined,
     proxyPort: portNumberError(proxy?.port),
+    password: clearedError(config.password, opened.config.password),
+    proxyPassword: clearedError(proxy?.password, opened.config.proxy?.password),
     telnetPort: portNumberError(config.telnetPort),
     knockSequence: errorText(validateKnockFields({ knockSequence: config.knockSequence ?? '' }).knockSequence),
     wakeMac: errorText(wake.wakeMac),
@@ -85,7 +98,7 @@ export function configErrors({ config, envOverride, envRows }: ConfigDraft): Err
     moshPortRange: isMoshRange ? undefined : i18n.t('hosts:editor.errors.moshPortRange'),
     env: envOverride ? envRowsError(envRows) : undefined,
   }
-  return Object.fromEntries(['sshPort', 'username', ...ADVANCED_FIELDS].map((name) => [name, errors[name]]))
+  return Object.fromEntries(['sshPort', 'username', 'password', ...ADVANCED_FIELDS].map((name) => [name, errors[name]]))
 }
 
 /** The first error in the chain of jump hosts of a host or group with this id. */
@@ -95,6 +108,8 @@ export function chainError(id: string, chain: readonly string[], hosts: Readonly
   return i18n.t(checked.errors[0]?.code === 'CHAIN_MISSING' ? 'hosts:editor.chainMissing' : 'hosts:editor.chainCycle')
 }
 
+const clearedError = (secret: string | null | undefined, opened: string | null | undefined) =>
+  secret === '' && opened !== '' ? i18n.t('forms:errors.clearedByLock') : undefined
 const portNumberError = (port: number | undefined) => errorText(validatePortText(String(port ?? ''), true))
 
 function rangeErrors(config: ConfigOverrides): Errors {

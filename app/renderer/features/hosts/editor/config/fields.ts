@@ -79,6 +79,7 @@ export const ADVANCED_SCALARS: readonly ScalarDescriptor[] = Object.values(SCALA
 export const ADVANCED_FIELDS: readonly string[] = [
   'proxyHost',
   'proxyPort',
+  'proxyPassword',
   'hostChain',
   'env',
   ...ADVANCED_SCALARS.map(({ key }) => key),

@@ -1,0 +1,32 @@
+import { useTranslation } from 'react-i18next'
+import { HelpText } from '../../kit/display/HelpText.tsx'
+import { useForm } from '../../kit/forms/form-state.ts'
+import { FormDialog } from '../../kit/forms/FormDialog.tsx'
+import type { Snippet, SnippetValues } from '../../workspace/snippets/sending.ts'
+import { VariableFields, defaultValues } from '../../workspace/snippets/VariableFields.tsx'
+
+interface VariablesDialogProps {
+  snippet: Snippet
+  submitLabel: string
+  onSubmit: (values: SnippetValues) => Promise<void>
+  onClose: () => void
+}
+
+/** Asks for a script's variables before each run. The values are not stored. */
+export function VariablesDialog({ snippet: { name, script }, submitLabel, onSubmit, onClose }: VariablesDialogProps) {
+  const { t } = useTranslation('snippets')
+  const form = useForm({ values: defaultValues(script), submit: onSubmit })
+  return (
+    <FormDialog
+      open
+      onOpenChange={onClose}
+      title={t('variables.title', { name })}
+      description={t('variables.description')}
+      submitLabel={submitLabel}
+      {...form.dialog}
+    >
+      <VariableFields script={script} values={form.values} onChange={form.change} />
+      <HelpText>{t('variables.rawHint')}</HelpText>
+    </FormDialog>
+  )
+}

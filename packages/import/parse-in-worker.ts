@@ -1,0 +1,49 @@
+import { Worker } from 'node:worker_threads'
+import { messageOf, VelmarchError } from '#core-model/errors'
+import { validationError } from '#services/vault-rules'
+import type { ParseAnswer, ParseJobs, ParseMessage, ParseRequest } from './parse-worker.ts'
+
+/** A file of a megabyte can demand hours. One with 20,000 hosts takes a few seconds. */
+const LIMIT_MS = 60_000
+const MAX_MEGABYTES = 1024
+
+interface Reader {
+  read(path: string): Promise<string | null>
+  glob?: ((pattern: string) => Promise<string[]>) | undefined
+}
+
+/** Parses in a worker thread, because the file may have been made to hold up whoever reads it. */
+export async function parseInWorker<Job extends keyof ParseJobs>(
+  request: ParseRequest & { job: Job },
+  reader: Reader,
+): Promise<ParseJobs[Job]> {
+  const worker = new Worker(new URL('./parse-worker.ts', import.meta.url), {
+    workerData: request,
+    resourceLimits: { maxOldGenerationSizeMb: MAX_MEGABYTES },
+  })
+  const ask = {
+    read: (path: string) => reader.read(path),
+    glob: async (pattern: string) => (await reader.glob?.(pattern)) ?? [],
+  }
+  const { promise, resolve, reject } = Promise.withResolvers<ParseJobs[Job]>()
+  const refuse = (): void => reject(validationError('The file is too complex to import'))
+  const timer = setTimeout(refuse, LIMIT_MS)
+  worker.on('message', (message: ParseMessage<Job>) => {
+    if ('result' in message) return resolve(message.result)
+    if ('code' in message) return reject(new VelmarchError(message.code, message.message, message.details))
+    const { id, question, text } = message
+    const answer = (given: ParseAnswer): void => worker.postMessage(given)
+    ask[question](text).then(
+      (value) => answer({ id, value }),
+      (error: unknown) => answer({ id, problem: messageOf(error) }),
+    )
+  })
+  // Out of memory, or a stack that nested data has exhausted.
+  worker.once('error', refuse)
+  try {
+    return await promise
+  } finally {
+    clearTimeout(timer)
+    void worker.terminate()
+  }
+}
