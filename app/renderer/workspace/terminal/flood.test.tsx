@@ -4,6 +4,7 @@ import { showColoursPerFrame } from './colour-changes.ts'
 import { createFloodWriter } from './flood.ts'
 import { innerParts } from './inner.ts'
 import { limitWork } from './limits.ts'
+import { keepLinksWithoutMarkers } from './links.ts'
 
 test('a widget with much unparsed output draws less often, and at every frame once it has caught up', async () => {
   const element = document.body.appendChild(document.createElement('div'))
@@ -48,6 +49,30 @@ test('the window stays responsive during a chunk that is slow to parse', async (
   terminal.onWriteParsed(() => turns++)
   await new Promise<void>((done) => createFloodWriter(terminal).write(new Uint8Array(65_536), done))
   expect(turns).toBeGreaterThan(8)
+})
+
+test('links need no markers, which every line that scrolls would visit, and only the newest are kept', async () => {
+  const element = document.body.appendChild(document.createElement('div'))
+  const terminal = new Terminal({ allowProposedApi: true })
+  terminal.open(element)
+  onTestFinished(() => {
+    terminal.dispose()
+    element.remove()
+  })
+  keepLinksWithoutMarkers(terminal)
+  const { links } = innerParts(terminal)
+  const linkAt = (column: number) => {
+    const { extended } = terminal.buffer.active.getLine(0)!.getCell(column) as unknown as {
+      extended: { urlId: number }
+    }
+    return links.getLinkData(extended.urlId)?.uri
+  }
+  const link = (uri: string, text: string) => `\x1b]8;;${uri}\x07${text}`
+  const write = (data: string) => new Promise<void>((done) => terminal.write(data, done))
+  await write(link('https://one.example', '1') + link('https://two.example', '2') + link('', ''))
+  expect([linkAt(0), linkAt(1), terminal.markers]).toEqual(['https://one.example', 'https://two.example', []])
+  await write(link('https://', '').repeat(150_000) + link('https://three.example', '3'))
+  expect([linkAt(0), linkAt(1), linkAt(2)]).toEqual([undefined, undefined, 'https://three.example'])
 })
 
 test('a program that changes colours or resets the screen thousands of times does not hold up the window', async () => {
