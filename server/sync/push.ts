@@ -1,7 +1,7 @@
 import type { SyncPushChange, SyncPushResult } from '#contract/api/sync'
 import { isHistoryType } from '#core-model/records/history'
 import { openVault } from '../access.ts'
-import { audit } from '../audit.ts'
+import { auditItem } from '../audit.ts'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { notifyChange } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
@@ -56,7 +56,8 @@ export function push(
     // What the application notes by itself all day is no news. Other devices get it with their next pull.
     if (isHistoryType(change.type)) continue
     changed.add(change.vaultId)
-    noteInTeam(context, session, change, current)
+    const action = change.deleted ? 'deleted' : (current?.data ?? null) === null ? 'created' : 'updated'
+    auditItem(context, session.userId, { vaultId: change.vaultId, itemType: change.type, action })
   }
   if (hasStored) remember(context, session, idempotencyKey, stored)
   for (const vaultId of changed) notifyChange(context, vaultId, session)
@@ -141,23 +142,6 @@ function store(
   if (deleted && type === 'session_log')
     database.run('DELETE FROM log_chunks WHERE vault_id = ? AND log_id = ?', vaultId, id)
   return revision
-}
-
-function noteInTeam(
-  context: ServerContext,
-  { userId }: Session,
-  change: SyncPushChange,
-  before: ItemRow | undefined,
-): void {
-  const { vaultId, deleted, type: itemType } = change
-  const team = context.database.get<{ teamId: string | null }>(
-    'SELECT team_id AS teamId FROM vaults WHERE id = ?',
-    vaultId,
-  )
-  if (!team?.teamId) return
-  const isNew = !before || before.data === null
-  const action = deleted ? 'deleted' : isNew ? 'created' : 'updated'
-  audit(context, team.teamId, { type: 'item.changed', actorId: userId, meta: { action, itemType, vaultId } })
 }
 
 function storedBefore({ database }: ServerContext, { userId, deviceId }: Session, key: string): Stored {
