@@ -6,7 +6,7 @@ import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { notifyChange } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { closedByPolicies, mayNotAddHosts } from '../teams/policies.ts'
-import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.ts'
+import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, lengthOf, toWire } from './items.ts'
 
 /** The revision that this batch gave each item. */
 type Stored = Record<string, string>
@@ -41,7 +41,7 @@ export function push(
     }
     const current = readItem(context, change)
     if (current && current.revision !== Number(change.baseRevision)) {
-      room -= current.data?.length ?? 0
+      room -= lengthOf(current)
       // The device sends a change without a result again later.
       if (room < 0 && results.length > 0) break
       results.push({ id: change.id, status: 'conflict', revision: String(current.revision), server: toWire(current) })

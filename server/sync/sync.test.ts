@@ -54,13 +54,13 @@ test('one device pulls, page by page, what the other has pushed', async () => {
   ])
 })
 
-test('large items are sent on separate pages', async () => {
+test.each([false, true])('large items are sent on separate pages, deleted: %s', async (deleted) => {
   const { ada, other } = await twoDevices()
   const data = 'x'.repeat(349_526)
   for (let batch = 0; batch < 2; batch++)
     await push(
       ada,
-      Array.from({ length: 20 }, () => changeIn(ada, { data })),
+      Array.from({ length: 20 }, () => changeIn(ada, { data, deleted })),
     )
   const first = await pull(other)
   expect(first).toMatchObject({ hasMore: true })
@@ -220,7 +220,7 @@ test("nobody replaces or deletes the content of a team's session log unnoticed",
   await push(ada, [log])
   const params = { id: vault.id, logId: log.id, idx: 0 }
   for (const { api } of [ada, ada, ben]) await api['logs.chunks.put']({ params, body: { keyVersion: 1, data: 'bG9n' } })
-  await ben.api['logs.delete']({ params, body: {} })
+  await ben.api['logs.delete']({ params })
   const { events } = await ada.api['teams.audit.get']({ params: { id: teamId } })
   expect(events.filter(({ type }) => type === 'item.changed')).toMatchObject([
     { actorId: ben.userId, meta: { itemType: 'session_log', action: 'deleted' } },
