@@ -155,7 +155,7 @@ test('a device that missed deletions that are no longer stored starts again, but
   await push(ada, [last])
 
   server.advance(91 * DAY_MS)
-  server.sweep()
+  server.sweepOld()
   await expect(pull(other, cursor)).rejects.toMatchObject({
     code: 'CURSOR_EXPIRED',
     details: { status: 410, details: { vaultIds: [ada.vault.id] } },
@@ -175,7 +175,7 @@ test('thousands of old deletions are forgotten in parts', async () => {
     WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 5000)
     INSERT INTO items (vault_id, id, type, revision, key_version, updated_at) SELECT '${ada.vault.id}', n, 'host', n, 1, 0 FROM numbers`)
   const left = () => database.prepare('SELECT count(*) AS count FROM items').get()!['count']
-  server.sweep()
+  server.sweepOld()
   expect(left()).toBe(3000)
   await expect.poll(left).toBe(0)
   expect(database.prepare('SELECT floor FROM vaults WHERE id = ?').get(ada.vault.id)).toEqual({ floor: 5000 })

@@ -101,8 +101,8 @@ export function acceptInvite(
   return viewTeam(context, teamId)
 }
 
-export function forgetInvites({ database, now }: ServerContext): void {
-  database.run('DELETE FROM invites WHERE expires_at <= ?', now())
+export function forgetInvites({ database, settledNow }: ServerContext): void {
+  database.run('DELETE FROM invites WHERE expires_at <= ?', settledNow())
 }
 
 /** Removes a member who leaves, which needs no statement, or whom the newest statement no longer lists. */

@@ -45,7 +45,7 @@ test('a deleted vault can be restored for 30 days, without its previous access',
   expect(await deleted()).toMatchObject({ vaults: [{ vaultId: vault.id, deletedBy: ben.userId, purgeAfter }] })
 
   server.advance(29 * DAY_MS)
-  server.sweep()
+  server.sweepOld()
   await ada.api['vaults.restore']({ ...at, body: {} })
   await amend(ada, teamId, (statement) => {
     const [entry] = statement.deletedVaults.splice(0)
@@ -58,7 +58,7 @@ test('a deleted vault can be restored for 30 days, without its previous access',
   await stepUp(ada)
   await amend(ada, teamId, signOut(vault))
   server.advance(30 * DAY_MS)
-  server.sweep()
+  server.sweepOld()
   expect(await deleted()).toEqual({ vaults: [] })
   await amend(ada, teamId, (statement) => {
     statement.issuedAt = server.now()

@@ -401,7 +401,7 @@ test('a device that was offline for months misses no deletion, and keeps its own
   await sync(first)
   // By then the server has also removed its records of the deletions.
   server.advance(91 * DAY_MS)
-  server.sweep()
+  server.sweepOld()
   await edit(second, { ...hosts[2]!, notes: 'only here' })
   await second.store.putItem(hostIn(vault, { label: 'own' }))
   await sync(second, first)

@@ -197,6 +197,22 @@ test('vaults are still refreshed after the clock was set back', async () => {
   expect(asked).toBe(1)
 })
 
+test('an edit is sent at once, also after the clock was set back', async () => {
+  let ahead = DAY_MS
+  const { first, second, vault } = await twoDevices({ clock: () => Date.now() + ahead, timing: { pushIntervalMs: 1 } })
+  for (const name of ['before', 'after']) {
+    first.engine.start()
+    await first.engine.first
+    await first.store.putItem(tagIn(vault, name))
+    await expect.poll(() => first.engine.pendingCount()).toBe(0)
+    // Ends what is scheduled by the old time.
+    first.engine.stop()
+    ahead = 0
+  }
+  await sync(second)
+  expect(await second.store.listItems({ type: 'tag' })).toHaveLength(2)
+})
+
 test("if a vault's key is refused as old, the vault is refreshed and its changes are sent with the new key", async () => {
   const { proxy, first, second, vault } = await twoDevices()
   const lists: string[] = []
