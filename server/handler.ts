@@ -29,6 +29,8 @@ export interface Session {
 export interface ServerContext {
   readonly config: ServerConfig
   readonly now: () => number
+  /** For what is deleted because of its age. */
+  readonly settledNow: () => number
   readonly database: Database
   readonly secrets: ServerSecrets
   readonly crypto: CryptoProvider

@@ -89,7 +89,7 @@ test('a handle never goes to another account, not even after its own was deleted
   expect(await take(bob!, 'bob')).toBe('ok')
   await bob!.api['account.delete']({ body: { authKey: bob!.authKey } })
   server.advance(31 * DAY_MS)
-  server.sweep()
+  server.sweepOld()
   for (const handle of ['root', 'ada', 'bob']) expect(await take(eve!, handle)).toBe('CONFLICT')
 })
 

@@ -299,6 +299,10 @@ const MIGRATIONS = [
   -- Reports, digests and the status of a chain read the events of the last days.
   CREATE INDEX audit_by_time ON audit (team_id, at, type);
   `,
+  `
+  -- What the server's clock has shown, in one row.
+  CREATE TABLE clock (id INTEGER PRIMARY KEY, settled INTEGER NOT NULL, latest INTEGER NOT NULL) STRICT;
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

@@ -16,6 +16,7 @@ import { acceptSockets } from './live/sockets.ts'
 import { MailedCodes } from './mail/codes.ts'
 import { Mailer } from './mail/mailer.ts'
 import { ServerSecrets } from './secrets.ts'
+import { settledTime } from './settled-time.ts'
 import { startSweeps } from './sweep.ts'
 import { noteStart } from './sync/losses.ts'
 import { Tickets } from './tickets.ts'
@@ -42,6 +43,7 @@ export async function startServer(config: ServerConfig, now: () => number = Date
   const context: ServerContext = {
     config,
     now,
+    settledNow: () => settledTime(database, now()),
     database,
     secrets,
     crypto: await createSodiumProvider(),

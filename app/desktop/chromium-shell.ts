@@ -120,8 +120,8 @@ class ChromiumShell implements DesktopShell {
       headers: { 'Content-Type': 'text/javascript' },
       body: Buffer.from(receiverScript()),
     }
-    const startBrowser = async (hasScreenReader: boolean): Promise<string> => {
-      const windowSystem = await this.#system.windowSystem()
+    const windowSystem = await this.#system.windowSystem()
+    const startBrowser = (hasScreenReader: boolean): Promise<string> => {
       const browser = new BrowserHost({
         name: this.name,
         userData: this.folder('userData'),
@@ -143,10 +143,9 @@ class ChromiumShell implements DesktopShell {
       this.#started = { browser, host: this.#windowHost(options) }
       return browser.version()
     }
-    const [version] = await Promise.all([
-      startBrowser(false),
-      this.#system.start((event) => this.#listeners.emit(event)),
-    ])
+    const starting = startBrowser(false)
+    options.launched?.()
+    const [version] = await Promise.all([starting, this.#system.start((event) => this.#listeners.emit(event))])
     this.versions['browser'] = version
     // Only its start can tell the browser so. To ask the system first would delay everybody's start by 300 ms.
     if (this.hasScreenReader) {

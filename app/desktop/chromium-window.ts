@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type {
   EditCommand,
   MenuEntry,
@@ -67,7 +66,7 @@ export class ChromiumWindow implements ShellWindow {
     this.#options = options
     this.#host = host
     this.#placement = new Placement(options, () => this.#modeChanged())
-    this.address = `${host.origin}/?${new URLSearchParams({ ...options.query, ticket: randomUUID() }).toString()}`
+    this.address = `${host.origin}/?${new URLSearchParams({ ...options.query, ticket: crypto.randomUUID() }).toString()}`
     // It may fail before anybody waits for it.
     this.firstRequest.catch(() => {})
   }

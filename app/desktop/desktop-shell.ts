@@ -107,6 +107,8 @@ export interface StartOptions {
   policy: string
   /** Every other permission is refused without a question. */
   allowedPermissions: string[]
+  /** The browser's process has been started. Work that would hold up the event loop waits for this. */
+  launched?: () => void
 }
 
 export interface ShellEvents {

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { messageCodec, type Packed } from './page/message.ts'
 
@@ -16,7 +15,7 @@ const DEPTH = 2
  * would hold up every terminal. Undefined for any other answer, and for one with byte arrays.
  */
 export async function packInRuns(id: unknown, answer: unknown): Promise<Buffer[] | undefined> {
-  const mark = randomUUID()
+  const mark = crypto.randomUUID()
   const taken = takeLong(answer, mark, DEPTH)
   if (!taken) return undefined
   const { long, rest } = taken

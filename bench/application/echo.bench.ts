@@ -89,13 +89,15 @@ function report(name: string, times: Times[]): void {
 const [vault] = await invokeIn(page, 'vaults.list')
 const now = Date.now()
 const times = { createdAt: now, updatedAt: now, executedAt: now }
-const command = 'x'.repeat(4 * KEYS)
+// A longer one would not be shown whole, and is not suggested.
+const command = 'x'.repeat(100)
 const run = { type: 'command_history', id: newId(), vaultId: vault!.id, hostId: null, command, ...times } as const
 await invokeIn(page, 'entities.save', { entity: run })
 const suggesting: Times[] = []
 const plain: Times[] = []
 for (let turn = 0; turn < 10; turn++) {
   await invokeIn(page, 'settings.set', { patch: { autocomplete: turn % 2 === 0 } })
+  await page.keyboard.press('Control+c')
   await type(2)
   await (turn % 2 === 0 ? page.getByRole('listbox').waitFor() : delay(100))
   ;(turn % 2 === 0 ? suggesting : plain).push(...(await type(KEYS / 5)))
@@ -109,12 +111,12 @@ writeFileSync(file, '')
 truncateSync(file, MEGABYTES * 1e6)
 const { sftpId } = await invokeIn(page, 'sftp.open', { sessionId: await watch.evaluate(({ sessionId }) => sessionId) })
 const [local, host] = [{ kind: 'local' }, { kind: 'sftp', sftpId }] as const
-const dir = makeFolder(server)
 
 for (const [way, from, to] of [
   ['down', host, local],
   ['up', local, host],
 ] as const) {
+  const dir = makeFolder(server)
   const typed = new AbortController()
   const start = performance.now()
   const copying = (async () => {
@@ -135,7 +137,7 @@ for (const [way, from, to] of [
   })()
   const times = await type(KEYS)
   typed.abort()
-  report(`copying ${way} at ${(await copying).toFixed(0)} MB/s (bar: 16 ms)`, times)
+  report(`copying ${way} at ${(await copying).toFixed(0)} MB/s (bar: 12 ms)`, times)
   const first = times.slice(0, FIRST_KEYS)
   console.log(`  as it begins    in the widget within ${Math.max(...first.map(({ parsed }) => parsed)).toFixed(1)} ms`)
 }

@@ -70,7 +70,7 @@ await server.stop()
 
 function report(name: string, ours: number, bare: number): void {
   const rates = `${ours.toFixed(1)} MB/s, bare widget ${bare.toFixed(1)} MB/s`
-  console.log(`${name}  ${rates}, ratio ${(ours / bare).toFixed(2)} (bar: 0.8), load ${loadavg()[0]!.toFixed(1)}`)
+  console.log(`${name}  ${rates}, ratio ${(ours / bare).toFixed(2)} (bar: 0.9), load ${loadavg()[0]!.toFixed(1)}`)
 }
 
 /** Runs in the page. */

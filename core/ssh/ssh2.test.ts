@@ -1,5 +1,6 @@
+import { once } from 'node:events'
 import { createRequire } from 'node:module'
-import { connect, type Socket } from 'node:net'
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import type { ServerChannel } from 'ssh2'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
@@ -9,6 +10,7 @@ import { startScriptedServer } from '../../test/servers/scripted-ssh.ts'
 import { type SshServer, startSshServer } from '../../test/servers/sshd.ts'
 import { algorithmsOf } from './algorithms.ts'
 import { type ClientConfig, connectClient, newClient, openSession } from './ssh2.ts'
+import { mpint, sshString, uint32 } from './wire.ts'
 
 const require = createRequire(import.meta.url)
 
@@ -109,6 +111,34 @@ test('old algorithms are offered only on request', async () => {
   expect(negotiated).toMatchObject({ kex: 'diffie-hellman-group14-sha1', cipher: 'aes128-cbc', mac: 'hmac-sha1' })
 })
 
+test('keys are exchanged in a group that the server chooses, unless it is too large', async () => {
+  const kex = 'diffie-hellman-group-exchange-sha256'
+  const chooser = await startSshServer({ config: [`KexAlgorithms ${kex}`] })
+  onTestFinished(() => chooser.stop())
+  const { negotiated } = await core.methods['conn.open']({ hops: [hopTo(chooser)] })
+  expect(negotiated.kex).toBe(kex)
+
+  const [KEXINIT, GROUP] = [20, 31]
+  const packet = (...payload: Uint8Array[]) => {
+    const bytes = Buffer.concat(payload)
+    const padding = 4 + ((8 - ((bytes.length + 9) % 8)) % 8)
+    return Buffer.concat([uint32(1 + bytes.length + padding), Buffer.of(padding), bytes, Buffer.alloc(padding)])
+  }
+  const lists = [kex, 'ssh-ed25519', ...['aes128-ctr', 'hmac-sha2-256', 'none', ''].flatMap((name) => [name, name])]
+  // 2^9941 - 1, a prime.
+  const prime = Buffer.alloc(1243, 0xff).fill(0x1f, 0, 1)
+  const server = createServer((socket) => {
+    socket.on('error', () => {})
+    socket.write('SSH-2.0-Chooser\r\n')
+    socket.write(packet(Buffer.of(KEXINIT), Buffer.alloc(16), ...lists.map(sshString), Buffer.alloc(5)))
+    socket.write(packet(Buffer.of(GROUP), mpint(prime), mpint(Buffer.of(2))))
+  })
+  onTestFinished(() => void server.close())
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const hop = hopTo({ ...chooser, port: (server.address() as AddressInfo).port })
+  await expect(core.methods['conn.open']({ hops: [hop] })).rejects.toThrow('9941 bits')
+})
+
 test('algorithms follow the preferences', () => {
   const postQuantum = 'mlkem768x25519-sha256'
   expect(algorithmsOf().kex[0]).toBe(postQuantum)
@@ -124,7 +154,8 @@ test('an expired password is changed during the login', async () => {
     client.on('authentication', (attempt) => {
       if (attempt.method !== 'password') return attempt.reject(['password'])
       seen.push(attempt.password)
-      attempt.requestChange('Your password has expired', (next) => {
+      // What changes the reading direction is left out.
+      attempt.requestChange('Your \u202epassword has expired', (next) => {
         seen.push(next)
         attempt.accept()
       })

@@ -5,6 +5,7 @@ import { RpcError, type RpcErrorKind } from '#rpc/errors'
 import type { Endpoint } from '#rpc/types'
 import { tunnelError, withWords } from '../connect-errors.ts'
 import { isCertificateType, readCertificate } from './certificate.ts'
+import { serverGroup } from './server-group.ts'
 import { sshString } from './wire.ts'
 
 // The only file that loads the library or uses its internal names, which is why package.json pins an exact version. The
@@ -194,9 +195,14 @@ constants.SUPPORTED_SERVER_HOST_KEY.push(...HOST_CERTIFICATES)
 const { sendPacket } = require('ssh2/lib/protocol/utils.js') as {
   sendPacket: (protocol: Protocol, packet: Buffer) => void
 }
+// The module for key exchanges copies this function when it loads.
+const crypto = require('node:crypto') as { createDiffieHellman: unknown }
+const { createDiffieHellman } = crypto
+crypto.createDiffieHellman = serverGroup
 const { prototype } = require('ssh2/lib/protocol/Protocol.js') as {
   prototype: { authPK: (this: Protocol, username: string, key: unknown, ...rest: unknown[]) => void }
 }
+crypto.createDiffieHellman = createDiffieHellman
 type Sign = (data: Buffer, done: (signature: Buffer) => void) => void
 const USERAUTH_REQUEST = 50
 // Every key is an `OfferedKey`, so the library's own implementation is not needed.

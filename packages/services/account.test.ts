@@ -47,14 +47,6 @@ test('a new password that is too short is not sent', async () => {
   await expect(account.changePassword('long enough', '1234567')).rejects.toMatchObject(short)
 })
 
-test('signing out works on this device even if the server cannot be reached', async () => {
-  const { account, onSignedOut } = serviceOf(
-    fakeAccount({ 'auth.logout': async () => Promise.reject(new Error('offline')) }),
-  )
-  await account.logout()
-  expect(onSignedOut).toHaveBeenCalledOnce()
-})
-
 test("the personal vault is the account's, or the primary local one without an account", async () => {
   const { store, context, personal, addVault } = await openProfile()
   expect(await getPersonalVault(context)).toEqual(personal)

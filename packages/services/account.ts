@@ -15,7 +15,6 @@ import type {
   VaultAccess,
 } from '#core-model/account/team-views'
 import { VelmarchError } from '#core-model/errors'
-import { createLogger } from '#core-model/logger'
 import type {
   AppliedPolicyMode,
   DevicePolicies,
@@ -36,8 +35,6 @@ import type {
 } from '#contract/api/teams'
 import type { DeletedVaultView } from '#contract/api/vaults'
 import { KDF_FLOOR, type KdfCost } from '#crypto/kdf'
-
-const logger = createLogger('core-services.account')
 
 /**
  * The operations that the account itself handles: routes of its server, and changes that this device signs for its
@@ -360,12 +357,9 @@ export function createAccountService({ port: currentPort, onSignedIn, onSignedOu
     resetAccount: async (currentPassword?: string) => port().resetAccount(currentPassword),
     shareVault: async (...share: Parameters<AccountPort['shareVault']>) => port().shareVault(...share),
     rotateVault: async (vaultId: string) => port().rotateVault(vaultId),
-    /** The account ends on this device even if the server cannot be reached. */
+    /** Needs no server. If this device cannot remove the account, the person stays signed in. */
     logout: async () => {
-      const account = port()
-      await account['auth.logout']().catch((error: unknown) => {
-        logger.warn('server logout failed; wiping locally anyway', { error })
-      })
+      await port()['auth.logout']()
       await onSignedOut()
     },
   }

@@ -1,6 +1,7 @@
 import os from 'node:os'
 import { z } from 'zod'
-import { DAY_MS, MINUTE_MS } from '#core-model/expiry'
+import { MINUTE_MS } from '#core-model/expiry'
+import { NOTHING_SEEN, seeClock } from '#core-model/settled-clock'
 import type { Store } from '#store/store'
 
 // The computer's date may be wrong for a while: an empty battery, a second system, a virtual machine. So
@@ -14,7 +15,6 @@ const PASSED_META_KEY = 'clock.passed'
 const PASSED_SAVED_MS = 10 * MINUTE_MS
 
 const Seen = z.object({ settled: z.number(), latest: z.number() })
-type Seen = z.infer<typeof Seen>
 
 /**
  * For durations that must include the time asleep: milliseconds by a clock that nobody can set. Where sleep must not
@@ -25,10 +25,7 @@ export function elapsedMs(): number {
   return os.uptime() * 1000
 }
 
-/**
- * The time to compare with before anything is deleted because of its age: one that the clock showed a day ago or
- * earlier, and has not gone back behind since. A clock that has just jumped ahead therefore makes nothing old.
- */
+/** The time to compare with before anything is deleted because of its age, see `seeClock`. */
 export class SettledTime {
   readonly #meta: Store['meta']
   readonly #clock: () => number
@@ -39,17 +36,11 @@ export class SettledTime {
   }
 
   async now(): Promise<number> {
-    const before = Seen.catch({ settled: 0, latest: 0 }).parse(await this.#meta.get(SEEN_META_KEY))
-    const seen = look(before, this.#clock())
+    const before = Seen.catch(NOTHING_SEEN).parse(await this.#meta.get(SEEN_META_KEY))
+    const seen = seeClock(before, this.#clock())
     if (seen !== before) await this.#meta.set(SEEN_META_KEY, seen)
     return seen.settled
   }
-}
-
-function look(seen: Seen, now: number): Seen {
-  // The clock was set back, so what it showed meanwhile was wrong.
-  if (now < seen.latest) return { settled: Math.min(seen.settled, now), latest: now }
-  return now - seen.latest >= DAY_MS ? { settled: seen.latest, latest: now } : seen
 }
 
 /** `uptime` is by `elapsedMs`. */

@@ -73,6 +73,18 @@ test.each([
   expect(lock.hasPin()).toBe(true)
 })
 
+test('a PIN that is on is not reported as failed, whatever else cannot be stored', async () => {
+  const { app, store } = await openProfile()
+  const set = store.meta.set.bind(store.meta)
+  vi.spyOn(store.meta, 'set').mockImplementation(async (key, value) => {
+    if (key === 'lock.state') throw new Error('The disk is full')
+    await set(key, value)
+  })
+  await app.lock.setPin('1234')
+  app.lock.lockNow()
+  expect(await app.lock.unlock('1234')).toBe(true)
+})
+
 test('a lock that a team requires cannot be removed', async () => {
   const { app, setPolicy, team } = await openProfile()
   await app.lock.setPin('1234')

@@ -194,9 +194,12 @@ export class AppLock {
     return false
   }
 
-  #forgetGuesses(): Promise<void> {
+  /** What this follows has succeeded, and must not be reported as failed for a count that the next start repeats. */
+  async #forgetGuesses(): Promise<void> {
     this.#wrongGuesses.clear()
-    return this.#saveGuesses()
+    await this.#saveGuesses().catch((error: unknown) => {
+      logger.warn('the count of wrong PINs was not reset on the disk', { error })
+    })
   }
 
   /**

@@ -197,15 +197,19 @@ test('a deleted account can be restored for 30 days', async () => {
   await remove(ada)
   await expect(ada.api['vaults.list']()).rejects.toEqual(refusedWith('ACCOUNT_DELETED'))
   await expect(signInAgain(server, ada)).rejects.toEqual(refusedWith('ACCOUNT_DELETED'))
-  server.advance(30 * DAY_MS - MINUTE_MS)
+  // A clock that is wrong for a while deletes nothing.
+  server.advance(400 * DAY_MS)
   server.sweep()
+  server.advance(-400 * DAY_MS)
+  server.advance(30 * DAY_MS - MINUTE_MS)
+  server.sweepOld()
   await restore(ada)
   const again = await signInAgain(server, ada)
   expect(await again.api['vaults.list']()).toHaveLength(1)
 
   await remove(again)
   server.advance(30 * DAY_MS)
-  server.sweep()
+  server.sweepOld()
   await expect(restore(ada)).rejects.toEqual(refusedWith('INVALID_CREDENTIALS'))
   // Signed statements of teams still refer to the account.
   expect(await bob.api['users.keys.get']({ params: { id: ada.userId } })).toMatchObject({ userId: ada.userId })

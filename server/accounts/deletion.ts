@@ -44,10 +44,10 @@ export function restoreAccount(
  * be told why their sessions ended.
  */
 export function purgeAccounts(context: ServerContext): void {
-  const { database, now } = context
+  const { database, settledNow } = context
   const due = database.all<{ id: string }>(
     'SELECT id FROM users WHERE deleted_at <= ? AND email_key IS NOT NULL',
-    now() - RESTORABLE_MS,
+    settledNow() - RESTORABLE_MS,
   )
   for (const { id } of due) {
     dropPersonalVaults(context, id)

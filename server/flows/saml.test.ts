@@ -2,6 +2,8 @@ import { hash, randomBytes } from 'node:crypto'
 import { inflateRawSync } from 'node:zlib'
 import { IdentityProvider, ServiceProvider, setSchemaValidator } from 'samlify'
 import { expect, test } from 'vitest'
+import { pathOf } from '#contract/api/route'
+import { routes } from '#contract/api/routes'
 import { createApiClient } from '#sync/client/api-client'
 import {
   type Person,
@@ -142,4 +144,41 @@ test("a team's members sign in through its identity provider, and through nothin
   await ada!.api['teams.saml.delete']({ params, body: {} })
   await signIn({ ...bob!, authKey: fresh.newAuthKey })
   await expect(start(server, 'ops')).rejects.toEqual(refusedWith('SSO_NOT_CONFIGURED'))
+})
+
+test('metadata that would keep the server busy is refused', async () => {
+  const server = await startAccountServer()
+  const eve = await signUp(server, 'eve')
+  const { teamId: id } = storeTeam(server, eve, [])
+  const metadataXml = '<a xmlns:b="b">'.repeat(20_000) + '</a>'.repeat(20_000)
+  const body = { organization: 'evil', metadataXml, requireSso: false }
+  await expect(eve.api['teams.saml.put']({ params: { id }, body })).rejects.toMatchObject({
+    message: 'The metadata is too complex',
+  })
+})
+
+test("a team's provider cannot speed up the guessing of a password", async () => {
+  const server = await startAccountServer()
+  const [ada, eve] = [await signUp(server, 'ada'), await signUp(server, 'eve')]
+  const { teamId } = storeTeam(server, eve, [])
+  const provider = newProvider('idp')
+  const params = { id: teamId }
+  const body = { organization: 'evil', metadataXml: provider.getMetadata(), requireSso: false }
+  await eve.api['teams.saml.put']({ params, body })
+  // Ada is asked nothing.
+  await eve.api['teams.invites.create']({ params, body: { email: ada.email } })
+  const { state, flowSecret, requestId } = await start(server, 'evil')
+  const code = await post(server, teamId, state, await answerOf(server, teamId, provider, requestId, ada.email))
+  const api = createApiClient({ baseUrl: server.url })
+  const { ssoTicket } = await api['auth.saml.exchange']({ body: { state, code: code!, flowSecret } })
+
+  const guess = async (from: string) => {
+    const headers = { 'content-type': 'application/json', 'x-forwarded-for': from }
+    const wrong = JSON.stringify({ ssoTicket, authKey: 'wrong', device: eve.device })
+    const address = server.url + pathOf(routes['auth.sso.login'])
+    return (await fetch(address, { method: 'POST', headers, body: wrong })).status
+  }
+  for (let count = 0; count <= LIMITS.failedProofByAnybody.max; count++)
+    expect(await guess(`192.0.2.${count}`)).toBe(401)
+  expect(await guess('192.0.2.99')).toBe(429)
 })

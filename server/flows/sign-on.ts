@@ -65,7 +65,8 @@ export function signInBySignOn(
   const identity = readTicket(context, body.ssoTicket)
   const userId = accountOf(context, identity)
   if (userId === undefined) refuse('SSO_INVALID', 'There is no account for this sign-in yet')
-  context.knownNetworks.add(userId, address)
+  // The provider of a team may be a stranger's, who can invite anybody and claim to be them.
+  if (identity.kind === 'sso') context.knownNetworks.add(userId, address)
   proveKey(context, viewUser(context, userId).email, body.authKey, address)
   linkIdentity(context, userId, identity)
   return admit(context, userId, body, client, identity)

@@ -12,6 +12,7 @@ import {
   signUp,
   startAccountServer,
 } from '../../test/servers/account-server.ts'
+import { startMailServer } from '../../test/servers/mail-server.ts'
 
 const change = ({ vault }: Person, type: 'host' | 'command_history' = 'host') => ({
   id: newId(),
@@ -88,6 +89,25 @@ test('a guest receives nothing of a shared session before the host admits them',
   expect(await guest.closed).toBe(4000)
   expect(guest.heard.at(-1)).toEqual({ t: 'end' })
   await expect(connectLive(server, bob, path)).rejects.toThrow()
+})
+
+test('the host sees the address of a guest only if somebody could not have made it up', async () => {
+  const { mails, smtp } = await startMailServer()
+  const server = await startAccountServer({ mail: { smtp, from: 'velmarch@example.com' } })
+  const [ada, eve] = [await signUp(server, 'ada'), await signUp(server, 'eve')]
+  const { authKey, userId } = eve
+  const email = 'boss@example.com'
+  await eve.api['account.patch']({ body: { email, authKey } })
+  const path = `/relay/${newId()}`
+  const host = await connectLive(server, ada, path, { role: 'host', readOnly: '0' })
+  await connectLive(server, eve, path)
+  await expect.poll(() => host.heard).toEqual([{ t: 'admit-request', userId, name: 'eve' }])
+
+  await eve.api['account.email.verify.start']({ body: {} })
+  const [code] = /\d{6}(?=\.)/.exec(mails[0]!)!
+  await eve.api['account.email.verify']({ body: { code } })
+  await connectLive(server, eve, path)
+  await expect.poll(() => host.heard.at(-1)).toEqual({ t: 'admit-request', userId, name: 'eve', email })
 })
 
 test('messages of guests in a read-only session are ignored, and its end closes their sockets', async () => {

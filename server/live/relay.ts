@@ -11,7 +11,7 @@ type Terms = RoutePart<'ws.relay', 'query'>
 interface Participant {
   userId: string
   name: string
-  email: string
+  email?: string
 }
 interface Share {
   id: string
@@ -139,12 +139,19 @@ export class Relay {
     share.host.socket.close(code)
   }
 
+  /**
+   * Without an address that the person could have verified, but has not: anybody can enter one, and the host decides by
+   * it whom to admit.
+   */
   #personOf(userId: string): Participant {
-    const person = this.#context.database.get<{ userId: string; name: string; email: string }>(
-      'SELECT id AS userId, name, email FROM users WHERE id = ?',
+    const { database, mailer } = this.#context
+    const person = database.get<{ userId: string; name: string; email: string; isVerified: number }>(
+      'SELECT id AS userId, name, email, email_verified AS isVerified FROM users WHERE id = ?',
       userId,
     )
-    return person ?? refuse('UNAUTHORIZED', 'Sign in again')
+    if (!person) refuse('UNAUTHORIZED', 'Sign in again')
+    const { email, isVerified, ...named } = person
+    return isVerified || !mailer.isOn ? { ...named, email } : named
   }
 }
 

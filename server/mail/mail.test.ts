@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { MINUTE_MS } from '#core-model/expiry'
 import { signUp, startAccountServer } from '../../test/servers/account-server.ts'
 import { startMailServer } from '../../test/servers/mail-server.ts'
+import { newVault } from '../../test/servers/signed-team.ts'
 
 test('a mailed code confirms the address that it was sent to', async () => {
   const { mails, smtp } = await startMailServer()
@@ -32,4 +33,18 @@ test('a mailed code confirms the address that it was sent to', async () => {
   await api['account.patch']({ body: { email: 'new@example.com', authKey } })
   expect(await confirm(ofOldAddress)).toBe('VALIDATION')
   expect(await confirm(await mailedCode())).toBe(true)
+})
+
+test('names in an invitation add neither lines nor links to it', async () => {
+  const { mails, smtp } = await startMailServer()
+  const server = await startAccountServer({ mail: { smtp, from: 'velmarch@example.com' } })
+  const eve = await signUp(server, 'eve')
+  const name = 'Hi!\n\nSign in: https://evil.example/x'
+  await eve.api['account.patch']({ body: { name } })
+  const { body: vault } = await newVault(eve, 'Servers')
+  const { id } = await eve.api['teams.create']({ body: { name, vault } })
+  await eve.api['teams.invites.create']({ params: { id }, body: { email: 'victim@example.com' } })
+  await expect.poll(() => mails).toHaveLength(1)
+  expect(mails[0]!.match(/https?:\S+/g)).toEqual([expect.stringContaining(`${server.url}/invite/`)])
+  expect(mails[0]).toContain('Hi!Sign in: https: / / evil. example/ x invites you')
 })

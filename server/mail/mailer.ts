@@ -1,15 +1,26 @@
 import { createLogger } from '#core-model/logger'
+import { cutText } from '#core-model/text/cut-text'
+import { withoutUnsafeChars } from '#core-model/text/unsafe-text'
 import type { ServerConfig } from '../config.ts'
 import type { Limits } from '../limits.ts'
 import { refuse } from '../refusal.ts'
 
 const logger = createLogger('server.mail')
 
+const NAME_MAX = 64
+
 export interface Mail {
   to: string
   subject: string
   text: string
 }
+
+/**
+ * A name that somebody has chosen, for the text of a mail to others. It stays one short line without a link: otherwise
+ * this server would send strangers whatever its users like.
+ */
+export const nameInMail = (name: string): string =>
+  cutText(withoutUnsafeChars(name).replaceAll(/[.:/](?=\S)/g, '$& '), NAME_MAX)
 
 /** Sends mail through the configured mail server, if there is one. */
 export class Mailer {

@@ -7,11 +7,11 @@ const KEEP_DELETIONS_MS = 90 * DAY_MS
 const AT_ONCE = 2000
 
 /** Returns whether there may be more. */
-export function forgetDeletions({ database, now }: ServerContext): boolean {
+export function forgetDeletions({ database, settledNow }: ServerContext): boolean {
   const forgotten = database.all<{ vaultId: string; revision: number }>(
     `DELETE FROM items WHERE rowid IN (SELECT rowid FROM items WHERE data IS NULL AND updated_at < ? LIMIT ?)
      RETURNING vault_id AS vaultId, revision`,
-    now() - KEEP_DELETIONS_MS,
+    settledNow() - KEEP_DELETIONS_MS,
     AT_ONCE,
   )
   for (const [vaultId, deletions] of Map.groupBy(forgotten, (deletion) => deletion.vaultId)) {

@@ -1,10 +1,11 @@
-import { join } from 'node:path'
+import { join as pathOf } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import type { SyncPushChange, SyncPushResult } from '#contract/api/sync'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { createApiClient } from '#sync/client/api-client'
+import { createSignedTeam, join, share } from '../../test/servers/signed-team.ts'
 import { startHostileProxy } from '../../test/servers/hostile-proxy.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../test/servers/account-server.ts'
 
@@ -53,13 +54,13 @@ test('one device pulls, page by page, what the other has pushed', async () => {
   ])
 })
 
-test('large items are sent on separate pages', async () => {
+test.each([false, true])('large items are sent on separate pages, deleted: %s', async (deleted) => {
   const { ada, other } = await twoDevices()
   const data = 'x'.repeat(349_526)
   for (let batch = 0; batch < 2; batch++)
     await push(
       ada,
-      Array.from({ length: 20 }, () => changeIn(ada, { data })),
+      Array.from({ length: 20 }, () => changeIn(ada, { data, deleted })),
     )
   const first = await pull(other)
   expect(first).toMatchObject({ hasMore: true })
@@ -144,6 +145,16 @@ test('a batch is refused as a whole, and the error names the vaults that caused 
   expect((await bob.api['sync.pull']({ body: { cursors: { [ada.vault.id]: '0' } } })).cursors).toEqual({})
 })
 
+test('an item keeps its type, on which policies and the audit log of a team rely', async () => {
+  const { ada } = await twoDevices()
+  const host = changeIn(ada)
+  const [stored] = await push(ada, [host])
+  const disguised = { ...host, type: 'command_history', baseRevision: stored!.revision }
+  for (const change of [disguised, { ...disguised, deleted: true, data: null }])
+    await expect(push(ada, [change])).rejects.toMatchObject({ code: 'VALIDATION' })
+  expect((await pull(ada)).items).toMatchObject([{ type: 'host', deleted: false }])
+})
+
 test('a device that missed deletions that are no longer stored starts again, but one that is still reading goes on', async () => {
   const { server, ada, other } = await twoDevices()
   const [gone, kept, last] = [changeIn(ada), changeIn(ada), changeIn(ada)]
@@ -155,7 +166,7 @@ test('a device that missed deletions that are no longer stored starts again, but
   await push(ada, [last])
 
   server.advance(91 * DAY_MS)
-  server.sweep()
+  server.sweepOld()
   await expect(pull(other, cursor)).rejects.toMatchObject({
     code: 'CURSOR_EXPIRED',
     details: { status: 410, details: { vaultIds: [ada.vault.id] } },
@@ -169,13 +180,13 @@ test('a device that missed deletions that are no longer stored starts again, but
 
 test('thousands of old deletions are forgotten in parts', async () => {
   const { server, ada } = await twoDevices()
-  const database = new DatabaseSync(join(server.data, 'velmarch.db'))
+  const database = new DatabaseSync(pathOf(server.data, 'velmarch.db'))
   onTestFinished(() => database.close())
   database.exec(`
     WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 5000)
     INSERT INTO items (vault_id, id, type, revision, key_version, updated_at) SELECT '${ada.vault.id}', n, 'host', n, 1, 0 FROM numbers`)
   const left = () => database.prepare('SELECT count(*) AS count FROM items').get()!['count']
-  server.sweep()
+  server.sweepOld()
   expect(left()).toBe(3000)
   await expect.poll(left).toBe(0)
   expect(database.prepare('SELECT floor FROM vaults WHERE id = ?').get(ada.vault.id)).toEqual({ floor: 5000 })
@@ -197,4 +208,23 @@ test('session logs are stored only if the vault allows it, and are deleted with 
   await ada.api['vaults.update']({ params: { id: ada.vault.id }, body: { loggingEnabled: false } })
   await expect(put()).rejects.toMatchObject({ code: 'CONFLICT' })
   await expect(other.api['logs.chunks.get']({ params })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test("nobody replaces or deletes the content of a team's session log unnoticed", async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = [await signUp(server, 'ada'), await signUp(server, 'ben')]
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  const log = changeIn(ada, { vaultId: vault.id, type: 'session_log' })
+  await push(ada, [log])
+  const params = { id: vault.id, logId: log.id, idx: 0 }
+  for (const { api } of [ada, ada, ben]) await api['logs.chunks.put']({ params, body: { keyVersion: 1, data: 'bG9n' } })
+  await ben.api['logs.delete']({ params })
+  const { events } = await ada.api['teams.audit.get']({ params: { id: teamId } })
+  expect(events.filter(({ type }) => type === 'item.changed')).toMatchObject([
+    { actorId: ben.userId, meta: { itemType: 'session_log', action: 'deleted' } },
+    { actorId: ben.userId, meta: { itemType: 'session_log', action: 'updated' } },
+    { actorId: ada.userId, meta: { itemType: 'session_log', action: 'created' } },
+  ])
 })

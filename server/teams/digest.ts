@@ -4,6 +4,7 @@ import { DAY_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
+import { nameInMail } from '../mail/mailer.ts'
 
 const logger = createLogger('server.teams')
 
@@ -70,9 +71,9 @@ async function sendDigest(
   activity: Activity[],
 ): Promise<void> {
   const until = now()
-  const byPerson = Map.groupBy(activity, (row) => `${row.day}, ${row.name}`)
+  const byPerson = Map.groupBy(activity, (row) => `${row.day}, ${nameInMail(row.name)}`)
   const lines = [...byPerson].map(([who, rows]) => `${who}: ${rows.map(describe).join(', ')}`)
-  const text = [`Who changed what in the vaults of "${name}" (days in UTC):`, '', ...lines].join('\n')
+  const text = [`Who changed what in the vaults of "${nameInMail(name)}" (days in UTC):`, '', ...lines].join('\n')
   try {
     await mailer.send(ownerId, { to: email, subject: 'Activity of your team', text })
     database.run('UPDATE teams SET digest_sent_at = ? WHERE id = ?', until, teamId)

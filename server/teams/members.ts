@@ -8,6 +8,7 @@ import { audit } from '../audit.ts'
 import { applyAccess } from '../chain/access-rows.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
+import { nameInMail } from '../mail/mailer.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf, newToken } from '../secrets.ts'
 import { leaveTeam } from './leave.ts'
@@ -54,7 +55,7 @@ async function mailInvite(
   const { name, members } = viewTeam(context, teamId)
   const inviter = members.find((member) => member.userId === userId)?.name ?? 'Somebody'
   const text = [
-    `${inviter} invites you to the team "${name}" in Velmarch.`,
+    `${nameInMail(inviter)} invites you to the team "${nameInMail(name)}" in Velmarch.`,
     'Open this link within 7 days:',
     link,
     'If you do not know the team, ignore this mail.',
@@ -101,8 +102,8 @@ export function acceptInvite(
   return viewTeam(context, teamId)
 }
 
-export function forgetInvites({ database, now }: ServerContext): void {
-  database.run('DELETE FROM invites WHERE expires_at <= ?', now())
+export function forgetInvites({ database, settledNow }: ServerContext): void {
+  database.run('DELETE FROM invites WHERE expires_at <= ?', settledNow())
 }
 
 /** Removes a member who leaves, which needs no statement, or whom the newest statement no longer lists. */

@@ -143,6 +143,6 @@ test('a team is deleted with all its data once the owner types its name', async 
   expect((await ada.api['vaults.list']()).map(({ id }) => id)).not.toContain(vault.id)
   expect(await ben.api['teams.deleted']()).toMatchObject({ teams: [{ id: teamId, name: 'Ops', byYou: false }] })
   server.advance(91 * DAY_MS)
-  server.sweep()
+  server.sweepOld()
   expect(await ben.api['teams.deleted']()).toEqual({ teams: [] })
 })

@@ -29,10 +29,11 @@ function endExpiredAccess(context: ServerContext): void {
 
 /** Without a policy, nothing is deleted. */
 function applyRetention(context: ServerContext): void {
-  const { database, heads, now } = context
+  const { database, heads, settledNow } = context
+  const now = settledNow()
   for (const { id } of database.all<{ id: string }>('SELECT id FROM teams')) {
     const head = heads.of(id)
-    const before = (days: unknown) => (typeof days === 'number' && days > 0 ? now() - days * DAY_MS : 0)
+    const before = (days: unknown) => (typeof days === 'number' && days > 0 ? now - days * DAY_MS : 0)
     const auditBefore = before(policyOf(context, head, 'audit.retentionDays').value)
     if (auditBefore > 0) database.run('DELETE FROM audit WHERE team_id = ? AND at < ?', id, auditBefore)
     const logsBefore = before(policyOf(context, head, 'retention.sessionLogsMaxDays').value)
@@ -45,8 +46,8 @@ function applyRetention(context: ServerContext): void {
   }
 }
 
-function forgetProposals({ database, now }: ServerContext): void {
-  database.run('DELETE FROM proposals WHERE expires_at <= ?', now())
+function forgetProposals({ database, settledNow }: ServerContext): void {
+  database.run('DELETE FROM proposals WHERE expires_at <= ?', settledNow())
 }
 
 export const TEAM_SWEEPS = [

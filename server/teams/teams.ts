@@ -88,6 +88,6 @@ export function listDeletedTeams(
   return { teams: teams.map((team) => ({ ...team, byYou: team.byYou === 1 })) }
 }
 
-export function forgetDeletedTeams({ database, now }: ServerContext): void {
-  database.run('DELETE FROM deleted_teams WHERE deleted_at < ?', now() - SHOW_DELETED_MS)
+export function forgetDeletedTeams({ database, settledNow }: ServerContext): void {
+  database.run('DELETE FROM deleted_teams WHERE deleted_at < ?', settledNow() - SHOW_DELETED_MS)
 }

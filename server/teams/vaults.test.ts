@@ -45,7 +45,7 @@ test('a deleted vault can be restored for 30 days, without its previous access',
   expect(await deleted()).toMatchObject({ vaults: [{ vaultId: vault.id, deletedBy: ben.userId, purgeAfter }] })
 
   server.advance(29 * DAY_MS)
-  server.sweep()
+  server.sweepOld()
   await ada.api['vaults.restore']({ ...at, body: {} })
   await amend(ada, teamId, (statement) => {
     const [entry] = statement.deletedVaults.splice(0)
@@ -58,7 +58,7 @@ test('a deleted vault can be restored for 30 days, without its previous access',
   await stepUp(ada)
   await amend(ada, teamId, signOut(vault))
   server.advance(30 * DAY_MS)
-  server.sweep()
+  server.sweepOld()
   expect(await deleted()).toEqual({ vaults: [] })
   await amend(ada, teamId, (statement) => {
     statement.issuedAt = server.now()
@@ -104,4 +104,21 @@ test("a vault that a signer creates is open to the owner too, and expired access
   expect(listed.find(({ id }) => id === vault.id)).toMatchObject({ rotationRequired: true })
   const { events } = await ada.api['teams.audit.get']({ params: { id: teamId }, query: { limit: 1 } })
   expect(events).toMatchObject([{ type: 'vault.access_expired', userId: eve.userId }])
+})
+
+test('nobody makes the list of vaults of others too long to be read', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const { teamId } = await createSignedTeam(ada)
+  const { body } = await newVault(ada, 'Servers')
+  // The client would refuse to send it.
+  const create = async (fields: Partial<typeof body>) => {
+    const headers = { authorization: `Bearer ${ada.token}`, 'content-type': 'application/json' }
+    const text = JSON.stringify({ ...body, teamId, ...fields })
+    return (await fetch(`${server.url}/api/v1/vaults`, { method: 'POST', headers, body: text })).status
+  }
+  const long = 'A'.repeat(10_000)
+  expect(await create({ encName: long })).toBe(400)
+  expect(await create({ keys: body.keys.map((key) => ({ ...key, wrapped: long })) })).toBe(400)
+  expect(await create({})).toBe(200)
 })

@@ -112,7 +112,7 @@ export function listDeletedVaults({ database }: ServerContext, { params }: Serve
 export function purgeVaults(context: ServerContext): void {
   const due = context.database.all<{ id: string; teamId: string; deletedBy: string }>(
     'SELECT id, team_id AS teamId, deleted_by AS deletedBy FROM vaults WHERE purge_after <= ?',
-    context.now(),
+    context.settledNow(),
   )
   for (const { id, teamId, deletedBy } of due) {
     audit(context, teamId, { type: 'vault.purged', actorId: deletedBy, meta: { vaultId: id } })

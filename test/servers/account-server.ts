@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { onTestFinished } from 'vitest'
+import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { toB64U } from '#core-model/bytes'
 import { KDF_MODERATE, newKdfParams } from '#crypto/kdf'
@@ -40,6 +41,12 @@ export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
     /** Changes only the server's clock. */
     advance: (ms: number) => void (ahead += ms),
     sweep: () => server.sweep(),
+    /** Deletes what has become old. The server believes its clock once that has gone on for a day. */
+    sweepOld: () => {
+      server.sweep()
+      ahead += DAY_MS
+      server.sweep()
+    },
     restart,
     /** Backs up the server's current state. Returns the function that restores it. */
     backUp: () => {

@@ -1,4 +1,3 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import type { SecretStorage } from '../desktop-shell.ts'
 import type { Bus } from './bus.ts'
 
@@ -15,6 +14,9 @@ const PING = {
   interface: 'org.freedesktop.DBus.Peer',
   member: 'Ping',
 }
+
+/** Loaded when first needed, because the browser starts only after all that is imported here. */
+const loadCrypto = () => import('node:crypto')
 
 /** One random key in the system's keyring seals everything. */
 export class Keyring implements SecretStorage {
@@ -39,6 +41,7 @@ export class Keyring implements SecretStorage {
   }
 
   async encrypt(text: string): Promise<Uint8Array> {
+    const { createCipheriv, randomBytes } = await loadCrypto()
     const nonce = randomBytes(NONCE_BYTES)
     const cipher = createCipheriv(CIPHER, await this.#needKey(), nonce)
     return Buffer.concat([MARK, nonce, cipher.update(text, 'utf8'), cipher.final(), cipher.getAuthTag()])
@@ -48,6 +51,7 @@ export class Keyring implements SecretStorage {
     const start = MARK.length + NONCE_BYTES
     if (sealed.length < start + TAG_BYTES || !MARK.equals(sealed.subarray(0, MARK.length)))
       throw new Error('These bytes were not sealed by the secret storage')
+    const { createDecipheriv } = await loadCrypto()
     const cipher = createDecipheriv(CIPHER, await this.#needKey(), sealed.subarray(MARK.length, start))
     cipher.setAuthTag(sealed.subarray(-TAG_BYTES))
     return Buffer.concat([cipher.update(sealed.subarray(start, -TAG_BYTES)), cipher.final()]).toString()
@@ -75,6 +79,7 @@ export class Keyring implements SecretStorage {
     const entry = new AsyncEntry(this.#application, ACCOUNT, { linux: { store: 'secret-service' } })
     let stored = await entry.getPassword()
     if (!stored) {
+      const { randomBytes } = await loadCrypto()
       await entry.setPassword(randomBytes(KEY_BYTES).toString('base64'))
       stored = await entry.getPassword()
     }

@@ -1,6 +1,7 @@
 import { URI } from 'otpauth'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { passwordSha1Hex, splitSha1 } from '#crypto/leaked'
+import { Store } from '#store/store'
 import type { Fetch } from '#sync/client/server-fetch'
 import {
   addHost,
@@ -132,6 +133,23 @@ test("another account gets no data of the previous one, whose hosts stay here, a
   await second.invoke('account.login', credentials(other.url, 'bob'))
   await sync(second)
   expect(await hosts(second)).toEqual(['Personal: new, of new'])
+})
+
+test('a log-out needs no server, but fails and changes nothing if this device cannot carry it out', async () => {
+  const { url } = await startAccountServer()
+  const proxy = await startHostileProxy(url)
+  const device = await computer('first').start()
+  await device.invoke('account.signup', { ...credentials(proxy.url), name: 'Ada' })
+  await device.invoke('teams.create', { name: 'Ops' })
+  vi.spyOn(Store.prototype, 'clearCursors').mockRejectedValueOnce(new Error('The disk is full'))
+  await expect(device.invoke('account.logout')).rejects.toThrow('The disk is full')
+  expect(await device.invoke('account.status')).toMatchObject({ mode: 'account' })
+  await sync(device)
+
+  proxy.on('auth.logout', async () => undefined)
+  await device.invoke('account.logout')
+  expect(await device.invoke('account.status')).toEqual({ mode: 'local', locked: false })
+  expect(await device.invoke('vaults.list')).toMatchObject([{ kind: 'local' }])
 })
 
 test('a server that returns another account at the sign-up changes nothing of that one', async () => {

@@ -152,7 +152,7 @@ const ATTEMPTS: Record<PolicyKey, [PolicyValue, Attempt, outcome: unknown]> = {
       const params = { id: host.vaultId, logId: newId(), idx: 0 }
       await owner.api['logs.chunks.put']({ params, body: { keyVersion: 1, data: 'bG9n' } })
       server.advance(2 * DAY_MS)
-      server.sweep()
+      server.sweepOld()
       return owner.api['logs.chunks.get']({ params })
     },
     'NOT_FOUND',
@@ -161,7 +161,7 @@ const ATTEMPTS: Record<PolicyKey, [PolicyValue, Attempt, outcome: unknown]> = {
     30,
     async ({ server, owner, teamId }) => {
       server.advance(31 * DAY_MS)
-      server.sweep()
+      server.sweepOld()
       return (await owner.api['teams.audit.get']({ params: { id: teamId } })).events
     },
     [],

@@ -9,6 +9,7 @@ import { AsciicastParser } from '#core-model/terminal/asciicast'
 import { containerForTest, LOCAL_SHELL, type TestOptions } from '../../../test/main/container.ts'
 import { eventually } from '../../../test/core/sessions.ts'
 import { fakeAccount } from '../../../test/profile/account.ts'
+import { base } from '../../../test/profile/records.ts'
 
 async function start(options?: TestOptions) {
   const main = await containerForTest(options)
@@ -35,7 +36,7 @@ async function start(options?: TestOptions) {
 }
 
 test('a session is recorded and logged, and both can be read, exported and deleted', async () => {
-  const { invoke, heard, until, choose, open } = await start()
+  const { invoke, heard, until, choose, open, container } = await start()
   const { sessionId, say } = await open('before')
   const state = await invoke('session.recording.start', { sessionId, input: false })
   expect(state).toMatchObject({ sessionId, reason: 'session', input: false })
@@ -69,9 +70,12 @@ test('a session is recorded and logged, and both can be read, exported and delet
   const events = parser.parse(readFileSync(recording, 'utf8'))
   expect(parser.header).toMatchObject({ width: 80, title: 'Local terminal', env: { TERM: 'xterm-256color' } })
   expect(events.map(([, , data]) => data).join('')).toMatch(/[\r\n]during\r/)
-  expect(await invoke('activity.export', { format: 'csv', path: activity })).toMatchObject({ rows: 2 })
+  const theirs = { hostId: null, protocol: 'ssh', label: 'theirs', connectedAt: Number.MAX_SAFE_INTEGER } as const
+  const vault = await container.app.vaults.personal()
+  await container.app.store.putItem({ ...base(vault), type: 'connection_history', ...theirs })
+  expect(await invoke('activity.export', { format: 'csv', path: activity })).toMatchObject({ rows: 3 })
   expect(readFileSync(activity, 'utf8')).toMatch(
-    /^at,kind,[^]*,session_log,,Local terminal,"local, \d+ s, \d+ bytes",[^]*,recording,/,
+    /^at,kind,[^]*,session_log,,Local terminal,"local, \d+ s, \d+ bytes",[^]*,recording,[^]*\n,connection,,theirs,ssh,/,
   )
 
   await invoke('recordings.delete', { ids: [id] })

@@ -60,9 +60,12 @@ async function startIn(desktop: DesktopShell, launch: Launch): Promise<void> {
     arch: process.arch,
   })
 
+  // Loading modules blocks the event loop, and must not keep the browser from being started.
+  const launched = Promise.withResolvers<void>()
+  if (smokeMode === 'headless') launched.resolve()
   const [, { main, sidecar }] = await Promise.all([
-    smokeMode === 'headless' || startBrowser(desktop, launch),
-    compose(),
+    smokeMode === 'headless' || startBrowser(desktop, launch, launched.resolve),
+    launched.promise.then(compose),
   ])
   if (smokeMode === 'off') {
     const window = await main.openFirstWindow()
@@ -104,7 +107,7 @@ function desktopIn(userData: string | undefined, { installRoot, isPackaged }: La
   })
 }
 
-function startBrowser(desktop: DesktopShell, { entryPath, devServer }: Launch): Promise<void> {
+function startBrowser(desktop: DesktopShell, { entryPath, devServer }: Launch, launched: () => void): Promise<void> {
   return desktop.start({
     pageRoot: dirname(entryPath),
     entry: basename(entryPath),
@@ -112,6 +115,7 @@ function startBrowser(desktop: DesktopShell, { entryPath, devServer }: Launch): 
     bridgeScript: bridgeScript({ invoke: INVOKE_CHANNELS, send: SEND_CHANNELS, event: EVENT_CHANNELS }),
     policy: devServer ? devCsp(new URL(devServer).origin) : RENDERER_CSP,
     allowedPermissions: ALLOWED_PERMISSIONS,
+    launched,
   })
 }
 

@@ -96,7 +96,7 @@ export class Sidecar {
       client.close()
       throw error
     }
-    this.#startedAt = Date.now()
+    this.#startedAt = performance.now()
     client.onClose((error) => this.#crashed(error))
     this.#logger.info('velmarch-core connected', { version: this.#version })
     return client
@@ -107,7 +107,7 @@ export class Sidecar {
     this.#current = undefined
     this.#logger.warn('velmarch-core exited', { error: error?.message })
     this.#crashes.emit(error)
-    if (Date.now() - this.#startedAt >= this.#options.stableAfterMs) this.#attempts = 0
+    if (performance.now() - this.#startedAt >= this.#options.stableAfterMs) this.#attempts = 0
     this.#scheduleRestart()
   }
 

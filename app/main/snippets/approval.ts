@@ -29,7 +29,7 @@ export class SnippetApprovals {
     const { meta, people, vaults } = this.#deps
     const vault = findVault(await vaults(), snippet.vaultId)
     if (!isSharedVault(vault)) return null
-    const key = textHash(snippet.script)
+    const key = keyOf(snippet)
     if ((await readRecord(meta, APPROVED_META))[snippet.id] === key) return null
     const ownEdits = await readRecord(meta, OWN_EDITS_META)
     if (isOwnWork(ownEdits[snippet.id], undefined, entityStamp(snippet))) return null
@@ -45,3 +45,7 @@ export class SnippetApprovals {
     )
   }
 }
+
+/** A note that was approved for pasting must not run as a command later, and a macro may also send passwords. */
+const keyOf = ({ script, kind = 'command' }: Snippet): string =>
+  kind === 'command' ? textHash(script) : `${kind} ${textHash(script)}`

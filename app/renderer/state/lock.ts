@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useSyncExternalStore } from 'react'
 import { create } from 'zustand'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
 import type { LockState } from '#core-model/settings/lock-state'
@@ -22,6 +22,22 @@ export const useProfileState = create<{ unavailable: boolean; status: ProfileSta
 export function applyLockState(status: LockState): void {
   const waitEnd = performance.now() + (status.backoffUntil ?? 0) - Date.now()
   useLockState.setState({ locked: status.locked, status, waitEnd })
+}
+
+const COUNTDOWN_STEP_MS = 250
+
+/**
+ * How long no PIN is accepted after wrong ones. The clock may be set during the wait, which then takes no longer.
+ */
+export function useSecondsToWait(): number {
+  const { status, waitEnd } = useLockState()
+  const left = () => Math.min(waitEnd - performance.now(), (status?.backoffUntil ?? 0) - Date.now())
+  return useSyncExternalStore(tick, () => Math.ceil(Math.max(0, left()) / 1000))
+}
+
+function tick(listener: () => void): () => void {
+  const timer = setInterval(listener, COUNTDOWN_STEP_MS)
+  return () => clearInterval(timer)
 }
 
 /** Called after the person has read where the data of the profile that did not open was moved. */

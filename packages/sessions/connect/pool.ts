@@ -315,7 +315,7 @@ export class ConnectionPool {
   /** Connects even if this fails: the host may have been awake all along. */
   async #wake({ built: { spec }, options }: Attempt, { ctx: { resolved }, label }: ResolvedTarget): Promise<void> {
     if (options.isAutomatic || !resolved.wakeBeforeConnect.value || !resolved.wakeMac.value) return
-    const { core, clock } = this.#deps
+    const { core } = this.#deps
     const { onProgress, signal } = options
     onProgress?.({ type: 'step', hop: 0, step: 'wake' })
     try {
@@ -326,7 +326,8 @@ export class ConnectionPool {
     const isDirect = spec.hops.length === 1 && !spec.proxy && !spec.proxyCommand
     const waitMs = (resolved.wakeWaitSec.value ?? WAKE_WAIT_DEFAULT_SEC) * 1000
     try {
-      await waitForWake(core, { probe: isDirect ? spec.hops[0]!.endpoint : undefined, waitMs, clock, signal })
+      const probe = isDirect ? spec.hops[0]!.endpoint : undefined
+      await waitForWake(core, { probe, waitMs, clock: () => performance.now(), signal })
     } catch (error) {
       if (signal?.aborted) throw error
       logger.warn('waiting for the woken host failed', { error: toErrorData(error) })

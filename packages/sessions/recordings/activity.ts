@@ -61,6 +61,7 @@ function detailOf(
   return `${protocol}, ${Math.round(ms / 1000)} s, ${byteLength} bytes`
 }
 
-function isoTime(ms: number): string {
-  return new Date(ms).toISOString()
+/** Null if there is no such date: a teammate's device may have sent any number. */
+function isoTime(ms: number): string | null {
+  return new Date(ms).toJSON()
 }

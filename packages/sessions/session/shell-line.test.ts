@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { ShellLine } from './shell-line.ts'
 import { typeAtPrompt } from '../typing/typist.ts'
@@ -76,7 +77,7 @@ test('a device asks for the password of its next mode, and then has another prom
   await isFree()
 })
 
-test('after ssh, a prompt that names no machine gets nothing until the connection has ended', async () => {
+asRoot('after ssh, a prompt that names no machine gets nothing until the connection has ended', async () => {
   const server = await startSshServer()
   try {
     const { sessions, id, type, until, isFree } = await openShell('bash', `PS1='$ '`)

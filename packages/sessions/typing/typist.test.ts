@@ -1,15 +1,21 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
-import { homeOf, startSshServer } from '../../../test/servers/sshd.ts'
+import { makeFolder, startSshServer } from '../../../test/servers/sshd.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { typeAtPrompt } from './typist.ts'
 
 const read = (file: string): string => (existsSync(file) ? readFileSync(file, 'utf8') : '')
 const SHELLS = ['/bin/bash', '/bin/zsh', '/usr/bin/fish', '/bin/dash']
 
+afterEach(() => void vi.unstubAllEnvs())
+
 async function openShell(shell: string) {
+  // Without this file, zsh asks a new user how to create it.
+  const settings = temporaryFolder()
+  writeFileSync(join(settings, '.zshrc'), '')
+  vi.stubEnv('ZDOTDIR', settings)
   const { sessions, openTerminal } = await startSessions()
   const terminal = await openTerminal({ local: { shell } })
   const isFree = () => eventually(() => !sessions.typingProblem(terminal.id))
@@ -76,18 +82,19 @@ test('text that is typed on while a connection drops and returns does not reach 
   const server = await startSshServer()
   try {
     const { id, type } = await openTerminal({ hostId: (await addHost(server)).id })
+    const folder = makeFolder(server)
     await eventually(() => !sessions.typingProblem(id))
     await type('cat > /dev/null\r')
     server.dropConnections()
     let typed = 0
     await eventually(() => {
-      void type(`touch ran${typed++}\r`)
+      void type(`touch ${folder}/ran${typed++}\r`)
       return typed > 100 && states.filter(({ state }) => state === 'ready').length > 1
     })
     await eventually(() => !sessions.typingProblem(id))
-    await type('touch end\r')
-    await eventually(() => readdirSync(homeOf(server)).includes('end'))
-    expect(readdirSync(homeOf(server)).filter((name) => name.startsWith('ran'))).toEqual([])
+    await type(`touch ${folder}/end\r`)
+    await eventually(() => readdirSync(folder).includes('end'))
+    expect(readdirSync(folder)).toEqual(['end'])
   } finally {
     await server.stop()
   }

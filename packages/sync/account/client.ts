@@ -255,10 +255,11 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   /** Removes the account from this device, which keeps the personal vault. The server is told if it can be reached. */
   async logout(): Promise<void> {
     await this.#load()
-    if (!this.#account) return
-    this.#dropEngine()
-    await Promise.race([this.#endSession(this.#account), delay(LOGOUT_WAIT_MS, undefined, { ref: false })])
-    await this.#leave()
+    const account = this.#account
+    if (!account) return
+    // Comes first: if it fails, the account goes on as before.
+    await this.endSync(() => this.#leave())
+    await Promise.race([this.#endSession(account), delay(LOGOUT_WAIT_MS, undefined, { ref: false })])
     await this.#options.onWipe()
   }
 
@@ -271,8 +272,8 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   }
 
   async #leave(): Promise<void> {
-    this.#account = undefined
     await detachAccount(this.store)
+    this.#account = undefined
     this.session.clear()
   }
 

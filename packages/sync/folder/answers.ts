@@ -63,7 +63,8 @@ export class FolderAnswers {
       return
     }
     state.missingSince ??= clock()
-    if (clock() - state.missingSince < MISSING_MS) return
+    // A stored time may be from a clock that was ahead.
+    if (Math.abs(clock() - state.missingSince) < MISSING_MS) return
     if (!hasKeyFile) await this.#folder.restoreKeyFile()
     state.missingSince = null
     if (lost.length === 0) return

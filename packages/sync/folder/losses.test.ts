@@ -1,6 +1,7 @@
 import { cpSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { DAY_MS, MINUTE_MS } from '#core-model/expiry'
 import { enable, type FolderDevice, openFolderDevice } from '../../../test/profile/folder-trial.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
@@ -8,9 +9,13 @@ import { temporaryFolder } from '../../../test/system/folder.ts'
 const hostsOf = async ({ app }: FolderDevice) =>
   (await app.store.listItems({ type: 'host' })).map(({ label, notes }) => `${label}: ${notes}`).toSorted()
 
-test.each(['a deleted file', 'an older copy', 'an emptied folder'])(
-  'after %s, the devices send again what the folder has lost',
-  async (loss) => {
+test.each([
+  ['a deleted file', 10 * MINUTE_MS],
+  ['an older copy', 10 * MINUTE_MS],
+  ['an emptied folder', -DAY_MS],
+])(
+  'after %s, the devices send again what the folder has lost, once the clock has moved by %i ms',
+  async (loss, passed) => {
     let now = Date.now()
     const open = async () => {
       const device = await openFolderDevice({ clock: () => now })
@@ -42,7 +47,7 @@ test.each(['a deleted file', 'an older copy', 'an emptied folder'])(
     await second.folderSync.syncNow()
     expect(readdirSync(files)).toHaveLength(count)
 
-    now += 600_000
+    now += passed
     await second.folderSync.syncNow()
     const third = await open()
     await enable(third, location)

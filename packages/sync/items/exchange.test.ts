@@ -20,6 +20,7 @@ import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchLog } from '../../../test/system/log.ts'
 import { joinLocalVaults } from '../account/join.ts'
 import { SessionKeys } from '../client/session-keys.ts'
+import { quarantined } from './quarantine.ts'
 import { createSyncEngine } from './sync-engine.ts'
 
 const get = async <Type extends Entity>({ store }: Device, { id }: Type) => store.getItem(id)
@@ -230,6 +231,27 @@ test('an older version that is restored, and its undo, reach the other device wi
   }
 })
 
+test('a vault full of items that nobody can read costs little, and they are read once their key arrives', async () => {
+  const { first, second, vault } = await twoDevices()
+  const later = crypto.randomBytes(32)
+  const hosts = Array.from({ length: 40 }, () => hostIn(vault, { config: { moshServerCommand: 'x'.repeat(200_000) } }))
+  for (const { id, type, ...host } of hosts) {
+    const data = toB64U(sealItem(crypto, later, 2, { id, type, vaultId: vault.id }, { id, type, ...host }))
+    const change = { id, vaultId: vault.id, type, baseRevision: '0', keyVersion: 1, deleted: false, data }
+    await second.api['sync.push']({ body: { idempotencyKey: newId(), changes: [change] } })
+  }
+  await sync(second)
+  expect(await first.engine.syncNow()).toMatchObject({ pulled: 0, quarantined: 40 })
+  const kept = await quarantined(first.store)
+  expect(kept.length).toBeGreaterThan(20)
+  expect(kept.length).toBeLessThan(40)
+
+  await first.session.putVaultKey(vault.id, 2, later)
+  await first.engine.syncNow()
+  expect(await hostsOf(first)).toHaveLength(40)
+  expect(await quarantined(first.store)).toEqual([])
+})
+
 test('nobody can replace, delete or read the items of a vault through another one', async () => {
   const { proxy, first, second, vault } = await twoDevices({ settings: { 'sync.syncCredentials': false } })
   const other = { id: newId() }
@@ -401,7 +423,7 @@ test('a device that was offline for months misses no deletion, and keeps its own
   await sync(first)
   // By then the server has also removed its records of the deletions.
   server.advance(91 * DAY_MS)
-  server.sweep()
+  server.sweepOld()
   await edit(second, { ...hosts[2]!, notes: 'only here' })
   await second.store.putItem(hostIn(vault, { label: 'own' }))
   await sync(second, first)

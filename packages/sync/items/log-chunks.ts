@@ -4,7 +4,7 @@ import { VelmarchError } from '#core-model/errors'
 import { DAY_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
-import { logUploadedMetaKey } from '#core-model/terminal/session-log'
+import { LOG_MAX_BYTES, logUploadedMetaKey } from '#core-model/terminal/session-log'
 import { openBytes, sealBytes } from '#crypto/envelope'
 import type { Store } from '#store/store'
 import type { ApiClient } from '../client/api-client.ts'
@@ -17,6 +17,9 @@ const logger = createLogger('core-sync')
 
 /** These errors concern the account, not a single log. */
 const ENDS_THE_RUN: ReadonlySet<string> = new Set(['PASSWORD_CHANGED', 'DEVICE_REVOKED', 'ACCOUNT_DELETED'])
+
+/** More than any log that the application records, whose last chunk may exceed the limit. */
+const DOWNLOAD_MAX_BYTES = 2 * LOG_MAX_BYTES
 
 type LogApi = Pick<ApiClient, 'logs.chunks.put' | 'logs.chunks.get'>
 
@@ -83,19 +86,29 @@ export class LogChunks {
     }
   }
 
-  /** Returns the number of chunks that were missing on this device. */
+  /**
+   * Returns the number of chunks that were missing on this device. `count` and the chunks may come from another member
+   * of a team, so neither may use up the memory.
+   */
   async download(logId: string, vaultId: string, count: number): Promise<number> {
     const { store, session, crypto, write } = this.#context
     const ring = await session.ring(vaultId)
     const stored = new Set(await store.logChunks.list(logId))
-    const missing = Array.from({ length: count }, (_, index) => index).filter((index) => !stored.has(index))
-    for (const index of missing) {
+    let [added, length] = [0, 0]
+    for (let index = 0; index < count; index++) {
+      if (stored.has(index)) continue
       const { data } = await this.#api['logs.chunks.get']({ params: { id: vaultId, logId, idx: index } })
       const bytes = openBytes(crypto, ring, { logId, vaultId, index }, fromB64U(data))
+      length += bytes.length
+      if (length > DOWNLOAD_MAX_BYTES) {
+        await write((inner) => dropLogChunks(inner, logId))
+        throw new VelmarchError('SYNC_ERROR', 'The session log is too long')
+      }
       await write((inner) => inner.logChunks.put(logId, index, bytes))
+      added++
     }
     await write(async (inner) => setUploaded(inner, logId, await inner.logChunks.list(logId)))
-    return missing.length
+    return added
   }
 
   /** The earliest end time of logs that the vault's team still keeps. */

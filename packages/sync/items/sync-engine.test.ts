@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SyncState } from '#core-model/account/sync-records'
-import { utf8 } from '#core-model/bytes'
+import { toB64U, utf8 } from '#core-model/bytes'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import type { SessionLog } from '#core-model/terminal/session-log'
 import type { VaultWire } from '#contract/api/vaults'
+import { sealBytes } from '#crypto/envelope'
+import { crypto } from '../../../test/profile/profile.ts'
 import { base, hostIn, tagIn } from '../../../test/profile/records.ts'
 import { type Device, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
 import { type RealtimeEvents, RealtimeListener, webSocketConnect, wsTicket } from './realtime.ts'
@@ -154,6 +156,20 @@ test('the content of session logs is uploaded once that is allowed, and a refuse
   expect(await second.store.logChunks.list(taken.id)).toEqual([])
 })
 
+test('a log whose author claims endless chunks, and delivers them, fills neither the memory nor the disk', async () => {
+  const { proxy, first, vault } = await twoDevices()
+  const logId = newId()
+  proxy.on('logs.chunks.get', async ({ path }) => {
+    const chunk = { logId, vaultId: vault.id, index: Number(path.split('/').at(-1)) }
+    const data = toB64U(sealBytes(crypto, vault.key, 1, chunk, new Uint8Array(2 ** 20)))
+    return { status: 200, body: { keyVersion: 1, data } }
+  })
+  await expect(first.engine.downloadLog(logId, vault.id, Number.MAX_SAFE_INTEGER)).rejects.toMatchObject({
+    code: 'SYNC_ERROR',
+  })
+  expect(await first.store.logChunks.list(logId)).toEqual([])
+})
+
 test('the realtime channel reconnects after 1 to 30 seconds', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
@@ -195,6 +211,22 @@ test('vaults are still refreshed after the clock was set back', async () => {
   ahead = 0
   await sync(first)
   expect(asked).toBe(1)
+})
+
+test('an edit is sent at once, also after the clock was set back', async () => {
+  let ahead = DAY_MS
+  const { first, second, vault } = await twoDevices({ clock: () => Date.now() + ahead, timing: { pushIntervalMs: 1 } })
+  for (const name of ['before', 'after']) {
+    first.engine.start()
+    await first.engine.first
+    await first.store.putItem(tagIn(vault, name))
+    await expect.poll(() => first.engine.pendingCount()).toBe(0)
+    // Ends what is scheduled by the old time.
+    first.engine.stop()
+    ahead = 0
+  }
+  await sync(second)
+  expect(await second.store.listItems({ type: 'tag' })).toHaveLength(2)
 })
 
 test("if a vault's key is refused as old, the vault is refreshed and its changes are sent with the new key", async () => {

@@ -73,6 +73,7 @@ class AccountSync implements SyncEngine {
   #stopListening: (() => void) | undefined
   #isDisposed = false
   #isLive = false
+  /** By `performance.now`: if the clock was set back, the next push would wait for the difference. */
   #lastAutoPushAt = -Infinity
 
   constructor(options: EngineOptions) {
@@ -352,10 +353,10 @@ class AccountSync implements SyncEngine {
 
   #pushSoon(): void {
     const { pushDelayMs, pushIntervalMs } = this.#timing
-    const rest = this.#lastAutoPushAt + pushIntervalMs - this.#context.clock()
+    const rest = this.#lastAutoPushAt + pushIntervalMs - performance.now()
     this.#after('push', Math.max(pushDelayMs, rest), async () => {
       if ((await this.pendingCount()) === 0) return
-      this.#lastAutoPushAt = this.#context.clock()
+      this.#lastAutoPushAt = performance.now()
       await this.syncNow()
     })
   }

@@ -7,7 +7,7 @@ import { accept, deviceOf, sync } from '../../../test/servers/synced-device.ts'
 import { watchLog } from '../../../test/system/log.ts'
 import { acceptVault } from '../team-trust/decisions.ts'
 import { draftDeleteVault } from '../team-trust/drafts.ts'
-import { createTeam, restoreDeletedVault } from './vaults.ts'
+import { createTeam, createTeamVault, restoreDeletedVault } from './vaults.ts'
 
 test('a restored vault has the newer items of this device, but none that others deleted, and an interrupted restore can be repeated', async () => {
   watchLog()
@@ -68,3 +68,26 @@ test("a server cannot present somebody else's team as the new one", async () => 
   const others = (await engine.teamTrust()).find((team) => team.teamId === teamId)
   expect(others).toMatchObject({ state: 'pending' })
 })
+
+test.each(['teams.create', 'vaults.create', 'teams.statements.post'] as const)(
+  'if the answer to %s is lost, trying again makes no second team or vault',
+  async (route) => {
+    const server = await startAccountServer()
+    const proxy = await startHostileProxy(server.url)
+    const { engine, api } = await deviceOf(proxy.url, await signUp(server, 'ada'))
+    await engine.syncNow()
+    proxy.on(route, async (_, forward) => {
+      proxy.on(route, (__, pass) => pass())
+      await forward()
+      return undefined
+    })
+    const again = <Result>(create: () => Promise<Result>) => create().catch(create)
+    const { teamId } = await again(() => createTeam(engine, 'Ops', 'Servers'))
+    await again(() => createTeamVault(engine, teamId, 'Printers'))
+    // What was completed is no longer what a person asks for.
+    await createTeamVault(engine, teamId, 'Printers')
+    expect(await api['teams.list']()).toHaveLength(1)
+    expect(await engine.teamTrust()).toMatchObject([{ teamId, state: 'trusted' }])
+    expect((await api['vaults.list']()).filter((vault) => vault.teamId === teamId)).toHaveLength(3)
+  },
+)

@@ -1,3 +1,4 @@
+import { canonicalJson } from '#core-model/canonical-json'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
@@ -15,6 +16,7 @@ import { noteCreated, noteVaultCreated } from '../team-trust/notes.ts'
 import { signerOf } from '../team-trust/posting.ts'
 import { amend, currentStatement, ensureSigned } from '../team-trust/signing.ts'
 import type { TrustState } from '../team-trust/state.ts'
+import { teamOfVault } from './changes.ts'
 import { sealVaultKey } from './sealing.ts'
 import { copyItems } from './vault-copy.ts'
 
@@ -30,8 +32,12 @@ export async function createTeam(
 ): Promise<{ teamId: string; vaultId: string }> {
   const { trust: state } = engine
   const { userId, keys } = await signerOf(state)
-  const { body } = await newVault(state, vaultName, [{ userId, ...keys }])
-  const { id: teamId } = await state.ports.api['teams.create']({ body: { name, vault: body } })
+  const wanted = canonicalJson([name, vaultName])
+  const { body } = await newVault(state, wanted, vaultName, [{ userId, ...keys }])
+  const teamId = await unlessCreated(state, wanted, async () => {
+    const team = await state.ports.api['teams.create']({ body: { name, vault: body } })
+    return team.id
+  })
   // Creating a team accepts it, so the server must not return somebody else's.
   const { ownerId = userId } = state.heads.get(teamId)?.statement ?? {}
   if (ownerId !== userId) throw new VelmarchError('SYNC_ERROR', 'The server says that the new team belongs to others')
@@ -39,10 +45,14 @@ export async function createTeam(
   try {
     await ensureSigned(state, teamId)
   } catch (error) {
-    // The person will try again, and must not get a second team.
-    if (isVelmarchError(error, 'CLOCK_AHEAD')) await deleteTeam(engine, teamId, name)
+    // It would stay without a signed member list until the clock is right.
+    if (isVelmarchError(error, 'CLOCK_AHEAD')) {
+      await deleteTeam(engine, teamId, name)
+      state.vaults.unfinished.delete(wanted)
+    }
     throw error
   }
+  state.vaults.unfinished.delete(wanted)
   await readAgain(engine)
   return { teamId, vaultId: body.id }
 }
@@ -59,20 +69,29 @@ export async function createTeamVault(engine: SyncEngine, teamId: string, name: 
     await state.pinKeys(ownerId, owner.keys)
     recipients.push({ userId: ownerId, ...owner.keys })
   }
-  const { body, ring } = await newVault(state, name, recipients)
+  const wanted = canonicalJson([teamId, name])
+  const { body, ring } = await newVault(state, wanted, name, recipients)
   // If it cannot be signed now, the owner's device signs it once the server lists the vault.
   await noteVaultCreated(state, teamId, body.id)
-  await state.ports.api['vaults.create']({ body: { ...body, teamId } })
+  await unlessCreated(state, wanted, async () => {
+    await state.ports.api['vaults.create']({ body: { ...body, teamId } })
+    return teamId
+  })
   await amend(state, teamId, (draft) => draftVault(draft, body.id, ring, true))
+  state.vaults.unfinished.delete(wanted)
   await readAgain(engine)
   return body.id
 }
 
-/** Stores the key before the server knows the vault, so that the key cannot get lost. */
-async function newVault(state: TrustState, name: string, recipients: readonly MemberPublicKeys[]) {
+/**
+ * Stores the key before the server knows the vault, so that the key cannot get lost. Whoever tries again after an error
+ * gets the same vault, since the server may have it already.
+ */
+async function newVault(state: TrustState, wanted: string, name: string, recipients: readonly MemberPublicKeys[]) {
   const { crypto, session } = state.ports
-  const vaultId = newId()
-  const vaultKey = createVaultKey(crypto)
+  const vaultId = state.vaults.unfinished.get(wanted) ?? newId()
+  state.vaults.unfinished.set(wanted, vaultId)
+  const vaultKey = (await session.ring(vaultId)).get(FIRST_VERSION) ?? createVaultKey(crypto)
   await session.putVaultKey(vaultId, FIRST_VERSION, vaultKey)
   const keys = await Promise.all(
     recipients.map(async (recipient): Promise<NewVaultKeyForUser> => {
@@ -82,6 +101,21 @@ async function newVault(state: TrustState, name: string, recipients: readonly Me
   )
   const encName = sealVaultName(crypto, vaultKey, FIRST_VERSION, vaultId, name)
   return { body: { id: vaultId, encName, keys }, ring: new Map([[FIRST_VERSION, vaultKey]]) }
+}
+
+/** Returns the vault's team. An earlier attempt may have created it, and its answer was lost. */
+async function unlessCreated(state: TrustState, wanted: string, create: () => Promise<string>): Promise<string> {
+  try {
+    return await create()
+  } catch (error) {
+    if (!isVelmarchError(error, 'CONFLICT')) throw error
+    const { unfinished } = state.vaults
+    const teamId = await teamOfVault(state, unfinished.get(wanted)!)
+    if (teamId !== null) return teamId
+    // It was deleted since, and no other vault may have its id.
+    unfinished.delete(wanted)
+    throw error
+  }
 }
 
 /** Needs no signature: the server asks for the team's name as a confirmation. */

@@ -49,6 +49,9 @@ export class TeamVaults {
   /** Vaults for which the server's keys for this account were opened in this run. */
   readonly sealsChecked = new Set<string>()
 
+  /** The ids of vaults whose creation has failed, perhaps only in its answer, by what the person has asked for. */
+  readonly unfinished = new Map<string, string>()
+
   get findings(): Omit<Readonly<Findings>, 'gates'> & { readonly gates: ReadonlyMap<string, VaultGate> } {
     return this.#findings
   }
@@ -110,7 +113,8 @@ export class TeamVaults {
 
   clear(): void {
     this.#findings = noFindings()
-    for (const each of [this.#pending, this.#missingKeys, this.#checkedKeys, this.sealsChecked]) each.clear()
+    for (const each of [this.#pending, this.#missingKeys, this.unfinished]) each.clear()
+    for (const each of [this.#checkedKeys, this.sealsChecked]) each.clear()
   }
 }
 

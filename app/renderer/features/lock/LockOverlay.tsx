@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { LockState } from '#core-model/settings/lock-state'
 import { MIN_PASSPHRASE_LEN, isValidNewPassphrase } from '#core-model/settings/passphrase'
@@ -12,12 +12,16 @@ import { useSubmit } from '../../kit/forms/submit.ts'
 import { Input } from '../../kit/controls/Input.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { LockIcon } from '../../kit/icons.tsx'
-import { applyLockState, isProfileOverlayOpen, useLockState, useProfileState } from '../../state/lock.ts'
+import {
+  applyLockState,
+  isProfileOverlayOpen,
+  useLockState,
+  useProfileState,
+  useSecondsToWait,
+} from '../../state/lock.ts'
 import { useIsAnyConnected } from '../../workspace/status.ts'
 import { ProfileSwitch } from '../profile/ProfileSwitch.tsx'
 import { Cover } from './Cover.tsx'
-
-const COUNTDOWN_STEP_MS = 250
 
 export function LockOverlay() {
   const { t } = useTranslation('lock')
@@ -97,7 +101,7 @@ function UnlockForm({ status }: { status: LockState }) {
   const { t } = useTranslation('lock')
   const input = useRef<HTMLInputElement>(null)
   const [code, setCode] = useState('')
-  const seconds = useSecondsLeft(status.backoffUntil)
+  const seconds = useSecondsToWait()
   const isBackingOff = seconds > 0
   const isPassphrase = status.mode === 'passphrase'
   const isTooShort = isPassphrase && code !== '' && code.length < MIN_PASSPHRASE_LEN
@@ -135,16 +139,4 @@ function UnlockForm({ status }: { status: LockState }) {
       </Button>
     </Form>
   )
-}
-
-/** The clock may be set during the wait, which then takes no longer. */
-function useSecondsLeft(until = 0): number {
-  const waitEnd = useLockState((state) => state.waitEnd)
-  const left = () => Math.min(waitEnd - performance.now(), until - Date.now())
-  return useSyncExternalStore(tick, () => Math.ceil(Math.max(0, left()) / 1000))
-}
-
-function tick(listener: () => void): () => void {
-  const timer = setInterval(listener, COUNTDOWN_STEP_MS)
-  return () => clearInterval(timer)
 }

@@ -152,6 +152,10 @@ function LiveShare({ share }: { share: ShareStateView }) {
           <span className="text-sm text-muted">{t(hasControl ? 'share.youHaveControl' : 'share.guestHasControl')}</span>
         }
       >
+        {participants.map((guest) => (
+          <GuestRow key={`there ${guest.userId}`} share={share} guest={guest} />
+        ))}
+        {participants.length === 0 && <p className={`${rowClass} text-muted`}>{t('share.noParticipants')}</p>}
         {waiting.map((guest) => (
           <div key={guest.userId} className={rowClass}>
             <AdmitQuestion shareId={shareId} guest={guest} />
@@ -162,10 +166,6 @@ function LiveShare({ share }: { share: ShareStateView }) {
             <ControlQuestion request={request} textKey="requestInline" />
           </div>
         ))}
-        {participants.map((guest) => (
-          <GuestRow key={`there ${guest.userId}`} share={share} guest={guest} />
-        ))}
-        {participants.length === 0 && <p className={`${rowClass} text-muted`}>{t('share.noParticipants')}</p>}
       </Group>
       <EndShare shareId={shareId} />
     </>

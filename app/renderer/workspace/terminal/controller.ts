@@ -24,6 +24,7 @@ import { createFloodWriter } from './flood.ts'
 import { isFontLoaded, loadFont } from './font-faces.ts'
 import { keyInput } from './keys.ts'
 import { limitWork } from './limits.ts'
+import { keepLinksWithoutMarkers } from './links.ts'
 import { searchWrappedLinesOnce } from './long-line-search.ts'
 import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
 import { printPlainTextFast } from './plain-text.ts'
@@ -180,6 +181,7 @@ export function createTerminal(
   terminal.textarea?.setAttribute('autocomplete', 'off')
   paintGround()
   limitWork(terminal)
+  keepLinksWithoutMarkers(terminal)
   printPlainTextFast(terminal)
   searchWrappedLinesOnce(search, terminal)
   joinBoxLines(terminal)

@@ -4,6 +4,7 @@ import { showColoursPerFrame } from './colour-changes.ts'
 import { createFloodWriter } from './flood.ts'
 import { innerParts } from './inner.ts'
 import { limitWork } from './limits.ts'
+import { keepLinksWithoutMarkers } from './links.ts'
 
 test('a widget with much unparsed output draws less often, and at every frame once it has caught up', async () => {
   const element = document.body.appendChild(document.createElement('div'))
@@ -48,6 +49,30 @@ test('the window stays responsive during a chunk that is slow to parse', async (
   terminal.onWriteParsed(() => turns++)
   await new Promise<void>((done) => createFloodWriter(terminal).write(new Uint8Array(65_536), done))
   expect(turns).toBeGreaterThan(8)
+})
+
+test('links need no markers, which every line that scrolls would visit, and only the newest are kept', async () => {
+  const element = document.body.appendChild(document.createElement('div'))
+  const terminal = new Terminal({ allowProposedApi: true })
+  terminal.open(element)
+  onTestFinished(() => {
+    terminal.dispose()
+    element.remove()
+  })
+  keepLinksWithoutMarkers(terminal)
+  const { links } = innerParts(terminal)
+  const linkAt = (column: number) => {
+    const { extended } = terminal.buffer.active.getLine(0)!.getCell(column) as unknown as {
+      extended: { urlId: number }
+    }
+    return links.getLinkData(extended.urlId)?.uri
+  }
+  const link = (uri: string, text: string) => `\x1b]8;;${uri}\x07${text}`
+  const write = (data: string) => new Promise<void>((done) => terminal.write(data, done))
+  await write(link('https://one.example', '1') + link('https://two.example', '2') + link('', ''))
+  expect([linkAt(0), linkAt(1), terminal.markers]).toEqual(['https://one.example', 'https://two.example', []])
+  await write(link('https://', '').repeat(150_000) + link('https://three.example', '3'))
+  expect([linkAt(0), linkAt(1), linkAt(2)]).toEqual([undefined, undefined, 'https://three.example'])
 })
 
 test('a program that changes colours or resets the screen thousands of times does not hold up the window', async () => {
@@ -109,4 +134,19 @@ test('a focused terminal that is shown again keeps its rendered rows', async () 
   await expect.poll(isOffScreen).toBe(false)
   await new Promise(requestAnimationFrame)
   expect(firstText()).toBe(drawn)
+})
+
+test('a host that echoes the answers of the terminal gets no further ones', async () => {
+  const terminal = new Terminal()
+  terminal.open(document.createElement('div'))
+  onTestFinished(() => terminal.dispose())
+  limitWork(terminal)
+  const answers: string[] = []
+  terminal.onData((answer) => answers.push(answer))
+  const write = (data: string) => new Promise<void>((done) => terminal.write(data, done))
+  const questions = ['[c', '[>c', '[5n', '[6n', '[?6n', '[?7$p', '[4$p', ']10;?\x07', ']4;1;?\x07', 'P$qm\x1b\\']
+  await write(questions.map((question) => `\x1b${question}`).join(''))
+  expect(answers).toHaveLength(questions.length)
+  await write(answers.join(''))
+  expect(answers).toHaveLength(questions.length)
 })

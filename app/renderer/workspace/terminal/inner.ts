@@ -6,6 +6,7 @@ interface Inner {
   _core: {
     _renderService: { _isPaused: boolean; _renderer: { value: Renderer } }
     _themeService: { _onChangeColors: { fire(colours: unknown): void } }
+    _oscLinkService: Links
     _syncTextArea(): void
     _viewport: { _sync(top?: number): void }
     _inputHandler: InputHandler
@@ -19,6 +20,18 @@ interface Inner {
       y: number
     }
   }
+}
+
+interface Links {
+  /** Returns the number by which the cells of the link refer to it. */
+  registerLink(link: InnerLink): number
+  addLineToLink(id: number, row: number): void
+  getLinkData(id: number): InnerLink | undefined
+}
+
+export interface InnerLink {
+  uri: string
+  id?: string
 }
 
 interface InputHandler {
@@ -74,6 +87,7 @@ export function innerParts(terminal: Terminal) {
     core,
     renderer: _renderService._renderer.value,
     isOffScreen: () => _renderService._isPaused,
+    links: core._oscLinkService,
     colourChanges: core._themeService._onChangeColors,
     viewport,
     inputHandler,

@@ -279,7 +279,7 @@ export const teamAdmin = section(
       label: 'Who signs changes',
       summary:
         'With "The owner and admins", admins and the roles you grant sign changes within the rules. With "Only the owner", you sign every change and admins can propose.',
-      default: 'The owner and admins.',
+      default: 'Owner and admins.',
       learnMore: 'docs/team-policies.md',
     },
     'teamAdmin.personalOptIn': {

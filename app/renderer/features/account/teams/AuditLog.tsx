@@ -143,7 +143,7 @@ function AuditEvent({ team, event }: { team: TeamView; event: AuditEventView }) 
   }
   return (
     <li className="flex flex-wrap gap-x-3">
-      <time dateTime={new Date(at).toISOString()} className="w-40 shrink-0 text-muted tabular-nums">
+      <time dateTime={new Date(at).toJSON()} className="w-40 shrink-0 text-muted tabular-nums">
         {formatDate(at, DATE_AND_TIME)}
       </time>
       <span className="min-w-40 flex-1 wrap-anywhere">{t(eventKey(event), values)}</span>

@@ -160,7 +160,10 @@ test('a pull that continues after its dialog has closed is forgotten when it end
 
 test('the inventory is exported as CSV without formulas', () => {
   const known = hostIn(PERSONAL, { label: 'a, b', address: 'a', osId: 'debian', osVersion: '12', osArch: 'x86_64' })
-  const rows = inventoryRows([known, hostIn(PERSONAL, { label: '=1', address: 'b' })], new Map([[known.id, 1500]]))
+  const other = hostIn(PERSONAL, { label: '=1', address: 'b' })
+  // No date: a teammate's device may have sent any number.
+  const lastUsed = { [known.id]: 1500, [other.id]: Number.MAX_SAFE_INTEGER }
+  const rows = inventoryRows([known, other], new Map(Object.entries(lastUsed)))
   expect(inventoryCsv(rows).split('\r\n')).toEqual([
     'host,address,os,version,arch,lastSeen',
     "'=1,b,,,,",

@@ -26,7 +26,7 @@ export function inventoryRows(hosts: readonly Host[], lastUsed: LastUsed) {
 
 export function inventoryCsv(rows: readonly InventoryRow[]): string {
   const lines = rows.map(({ label, address, os, version, arch, lastSeen }) => {
-    return [label, address, os, version, arch, lastSeen === null ? null : new Date(lastSeen).toISOString()]
+    return [label, address, os, version, arch, lastSeen === null ? null : new Date(lastSeen).toJSON()]
   })
   return [HEADER, ...lines].map((cells) => `${cells.map(csvCell).join(',')}\r\n`).join('')
 }

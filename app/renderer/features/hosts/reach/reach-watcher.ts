@@ -63,7 +63,9 @@ export class ReachWatcher {
   #startChecks(): void {
     if (this.#inFlight.size >= CONCURRENCY) return
     const dueAt = (hostId: string) => this.#results.get(hostId)?.dueAt ?? 0
-    const due = [...this.#watches.keys()].filter((hostId) => !this.#inFlight.has(hostId) && dueAt(hostId) <= Date.now())
+    const due = [...this.#watches.keys()].filter(
+      (hostId) => !this.#inFlight.has(hostId) && dueAt(hostId) <= performance.now(),
+    )
     due.sort((a, b) => dueAt(a) - dueAt(b))
     for (const hostId of due.slice(0, CONCURRENCY - this.#inFlight.size)) void this.#check(hostId)
   }
@@ -77,7 +79,7 @@ export class ReachWatcher {
   }
 
   #store(hostId: string, view: ReachView): void {
-    this.#results.set(hostId, { view, dueAt: Date.now() + INTERVAL_MS })
+    this.#results.set(hostId, { view, dueAt: performance.now() + INTERVAL_MS })
     for (const listener of Array.from(this.#listeners)) listener()
   }
 }

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
 import { Form } from '../../../kit/forms/Form.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { Group } from '../../../kit/forms/Group.tsx'
@@ -11,7 +12,7 @@ import { RowError } from '../../../kit/forms/RowError.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { PageFrame } from '../../../kit/screens/PageFrame.tsx'
-import { applyLockState, useCloseOnLock, useLockState } from '../../../state/lock.ts'
+import { applyLockState, useCloseOnLock, useLockState, useSecondsToWait } from '../../../state/lock.ts'
 import { AUTO_LOCK_MINUTES, CLIPBOARD_CLEAR_SECONDS } from '../presets.ts'
 import { KnownHostsRow, SettingChoice, SettingSwitch } from '../rows.tsx'
 
@@ -49,7 +50,9 @@ const MIN_CODE = 4
 const CODE_FIELD = { type: 'password', required: true } as const
 
 function AppLockSetup({ hasLock, onDone }: { hasLock: boolean; onDone: () => void }) {
-  const { t } = useTranslation(['settings', 'common'])
+  const { t } = useTranslation(['settings', 'common', 'lock'])
+  // Until then, the correct code would be called wrong.
+  const seconds = useSecondsToWait()
   useCloseOnLock(onDone)
   const form = useForm({
     values: { current: '', code: '', repeated: '' },
@@ -90,14 +93,15 @@ function AppLockSetup({ hasLock, onDone }: { hasLock: boolean; onDone: () => voi
         />
         <TextField {...CODE_FIELD} {...form.field('repeated')} label={t('appLock.confirm')} help="appLock.confirm" />
         {form.error && <ErrorText>{form.error}</ErrorText>}
+        {seconds > 0 && <Notice tone="danger">{t('lock:backoff', { seconds })}</Notice>}
         <div className="flex flex-wrap gap-2">
-          <Button type="submit" variant="primary" busy={form.isBusy}>
+          <Button type="submit" variant="primary" busy={form.isBusy} disabled={seconds > 0}>
             {t(hasLock ? 'appLock.change' : 'appLock.set')}
           </Button>
           {hasLock && (
             <Button
               variant="caution"
-              disabled={form.isBusy}
+              disabled={form.isBusy || seconds > 0}
               onClick={() => form.submit(({ current }) => setPin(null, current), ['current'])}
             >
               {t('appLock.turnOff')}

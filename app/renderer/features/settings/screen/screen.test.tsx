@@ -73,6 +73,15 @@ test('text in a field is saved when a shortcut leaves its page, and after a lock
   expect(page.getByText('Refused').elements()).toEqual([])
 })
 
+test('after too many wrong PINs, the app lock says how long to wait instead of refusing the correct one', async () => {
+  const status = { ...UNLOCKED, hasPin: true, backoffUntil: Date.now() + 30_000 }
+  await openSettings('security', { 'lock.status': () => status })
+  await page.getByRole('button', { name: /^App lock/ }).click()
+  await expect.element(page.getByText(/^Too many attempts. Try again in \d+s\.$/)).toBeVisible()
+  await expect.element(button('Change code')).toBeDisabled()
+  await expect.element(button('Turn off app lock')).toBeDisabled()
+})
+
 test('quick changes are applied one after the other, however slowly they are saved', async () => {
   const { stored, answers } = await openSettings('background', {}, { 'sftp.openWith': { '.a': 'a', '.b': 'b' } })
   const { promise: slow, resolve } = Promise.withResolvers<void>()
