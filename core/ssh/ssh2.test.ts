@@ -154,7 +154,8 @@ test('an expired password is changed during the login', async () => {
     client.on('authentication', (attempt) => {
       if (attempt.method !== 'password') return attempt.reject(['password'])
       seen.push(attempt.password)
-      attempt.requestChange('Your password has expired', (next) => {
+      // What changes the reading direction is left out.
+      attempt.requestChange('Your \u202epassword has expired', (next) => {
         seen.push(next)
         attempt.accept()
       })

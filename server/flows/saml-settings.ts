@@ -121,11 +121,14 @@ const METADATA = 'urn:oasis:names:tc:SAML:2.0:metadata'
 const SIGNATURE = 'http://www.w3.org/2000/09/xmldsig#'
 const REDIRECT = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'
 const MAX_CERTIFICATES = 2
+/** Several times those of the longest metadata that providers write. Ten times as many take the parser seconds. */
+const MAX_TAGS = 5000
 
 /** Parses a provider's metadata. */
 function readMetadata(xml: string): Partial<Pick<SamlProvider, 'idpEntityId' | 'idpSsoUrl' | 'idpCerts'>> {
   // A document type could define entities that expand without end.
   if (xml.includes('<!DOCTYPE')) refuse('VALIDATION', 'The metadata must not have a document type')
+  if (xml.split('<').length > MAX_TAGS) refuse('VALIDATION', 'The metadata is too complex')
   const document = parseXml(xml)
   const provider = document.getElementsByTagNameNS(METADATA, 'IDPSSODescriptor').item(0)
   if (!provider) refuse('VALIDATION', 'The metadata describes no identity provider')

@@ -146,6 +146,17 @@ test("a team's members sign in through its identity provider, and through nothin
   await expect(start(server, 'ops')).rejects.toEqual(refusedWith('SSO_NOT_CONFIGURED'))
 })
 
+test('metadata that would keep the server busy is refused', async () => {
+  const server = await startAccountServer()
+  const eve = await signUp(server, 'eve')
+  const { teamId: id } = storeTeam(server, eve, [])
+  const metadataXml = '<a xmlns:b="b">'.repeat(20_000) + '</a>'.repeat(20_000)
+  const body = { organization: 'evil', metadataXml, requireSso: false }
+  await expect(eve.api['teams.saml.put']({ params: { id }, body })).rejects.toMatchObject({
+    message: 'The metadata is too complex',
+  })
+})
+
 test("a team's provider cannot speed up the guessing of a password", async () => {
   const server = await startAccountServer()
   const [ada, eve] = [await signUp(server, 'ada'), await signUp(server, 'eve')]

@@ -64,7 +64,8 @@ const settingChanges = (account: AccountContext) =>
       // From version 3 on, the server reads the other settings from the signed statement.
       const body = isUpgraded ? { ...(name !== undefined && { name }) } : settings
       const team = await (await account.api())['teams.update']({ params, body })
-      await teamsChanged(account)
+      // The vaults on this device follow them too, and the server tells only the others.
+      await readAgain(await account.requireEngine())
       return team
     },
     'teams.delete': async ({ id }, { name }) => deleteTeam(await account.requireEngine(), id, name),

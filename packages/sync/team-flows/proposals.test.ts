@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import type { ProposalOpInput } from '#core-model/account/team-views'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
-import type { TeamProposal } from '#crypto/statements/proposal'
+import { signTeamProposal, type TeamProposal } from '#crypto/statements/proposal'
+import { crypto } from '../../../test/profile/profile.ts'
 import {
   admin,
   commitment,
@@ -104,13 +105,19 @@ test('the owner is asked about each proposal once, and only if a member has sign
     { ...real!, proposer: ada.userId },
     { ...real!, proposer: newId() },
   ]
-  proxy.on('teams.proposals.list', async () => ({ status: 200, body: { proposals: [...forged, real!] } }))
+  let listed = [...forged, real!]
+  proxy.on('teams.proposals.list', async () => ({ status: 200, body: { proposals: listed } }))
   const [only, ...others] = await openProposals(first.get(), teamId)
   expect(others).toEqual([])
   const view = { proposalId, teamId, proposer: ben.userId, kind: 'vaults.rotate', relaxation: false, problem: null }
   expect(only!.view).toMatchObject({ ...view, changes: [{ path: `vaults[${vault.id}]` }] })
 
   expect(await openProposals(second.get(), teamId)).toHaveLength(1)
+  // The proposer has signed another one under the id that the person has read.
+  const other: TeamProposal = { ...only!.proposal, kind: 'vaults.delete', op: { vaultId: vault.id } }
+  listed = [{ ...real!, ...signTeamProposal(crypto, other, ben.userKeys.signSk) }]
+  expect(await openProposals(first.get(), teamId)).toEqual([])
+  listed = [...forged, real!]
   await closeProposal(first.get(), only!.proposal, 'declined')
   for (const { engine } of [first, second]) await engine.syncNow()
   for (const device of [first, second]) expect(await openProposals(device.get(), teamId)).toEqual([])

@@ -130,8 +130,11 @@ async function verify(
   try {
     const { keys } = await checkKeys(state, head, proposer, await state.keys.of(proposer))
     const proposal = openTeamProposal(state.ports.crypto, signed, keys.signPk)
-    const isAsListed = proposal.proposalId === proposalId && proposal.proposer === proposer
-    return isAsListed && proposal.teamId === head.teamId ? proposal : undefined
+    if (proposal.proposalId !== proposalId || proposal.proposer !== proposer || proposal.teamId !== head.teamId)
+      return undefined
+    const first = state.proposals.get(proposalId) ?? signed.body
+    state.proposals.set(proposalId, first)
+    return signed.body === first ? proposal : undefined
   } catch {
     // The server can list anything, but the owner is only asked about what a member has signed.
     return undefined

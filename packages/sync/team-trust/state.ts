@@ -68,6 +68,11 @@ export class TrustState {
   readonly teams: TeamList
   readonly keys: MemberKeys
   readonly vaults = new TeamVaults()
+  /**
+   * The text with which each proposal was first listed. Its proposer could sign two with one id, and the server list the
+   * second one once the person has read the first.
+   */
+  readonly proposals = new Map<string, string>()
   readonly #heads = new Map<string, TrustedStatement>()
   /** Teams whose stored statement cannot be read. It is fetched from the server again. */
   readonly #damaged = new Set<string>()
