@@ -295,6 +295,21 @@ test('nobody can replace, delete or read the items of a vault through another on
   expect(await serve()).toMatchObject({ label: 'changed', address: host.address })
 })
 
+test('a record whose number cannot rise any more can be edited and deleted, and holds up no other', async () => {
+  const { first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { label: 'web' })
+  await second.store.putItem({ ...host, seq: Number.MAX_SAFE_INTEGER })
+  await sync(second, first)
+  const other = hostIn(vault, { label: 'other' })
+  await first.store.putItem(other)
+  await edit(first, { ...host, seq: Number.MAX_SAFE_INTEGER, label: 'edited' })
+  await sync(first, second)
+  expect([await get(second, host), await get(second, other)]).toMatchObject([{ label: 'edited' }, { label: 'other' }])
+  await second.store.deleteItem(host.id)
+  await sync(second, first)
+  expect(await get(first, host)).toBeUndefined()
+})
+
 test('after a lost response, an item that was edited or deleted since does not conflict with itself', async () => {
   const { proxy, first, second, vault } = await twoDevices()
   const [key, gone] = [keyIn(vault, { label: 'old' }), hostIn(vault)]

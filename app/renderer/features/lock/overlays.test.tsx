@@ -117,6 +117,19 @@ test('an open dialog gets no keys while locked, and the focus afterwards', async
   expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
 })
 
+test('after a click on the lock button and unlocking, the person types on where they were', async () => {
+  const main = await openWindow({
+    'lock.unlock': () => UNLOCKED,
+    'lock.lockNow': () => main.emit('lock.state', LOCKED),
+  })
+  forThisTest(registerOverlay({ id: 'field', order: 0, component: () => <input aria-label="Name" autoFocus /> }))
+  await expect.element(field('Name')).toHaveFocus()
+  await button('Lock Velmarch').click()
+  await expect.element(field('PIN')).toHaveFocus()
+  await userEvent.keyboard('1234{Enter}')
+  await expect.element(field('Name')).toHaveFocus()
+})
+
 test('the help of a field shows above the lock screen', async () => {
   await openWindow({ 'lock.status': () => LOCKED })
   await page.getByRole('button', { name: /^About/ }).click()
