@@ -87,7 +87,7 @@ test('nothing more is read from a server that makes requests and does not read t
   const events = { onSignatureAlgorithms: ignore, onRefused: ignore, onRound: ignore, onPasswordExpired: ignore }
   connectClient(newClient(), configOf(sock), events)
   const serverSocket = await met.promise
-  await expect.poll(() => sock.isPaused(), { timeout: 30_000 }).toBe(true)
+  await expect.poll(() => sock.isPaused()).toBe(true)
   serverSocket.resume()
   await expect.poll(() => sock.isPaused()).toBe(false)
 })
