@@ -87,7 +87,7 @@ test('nothing more is read from a server that makes requests and does not read t
   const events = { onSignatureAlgorithms: ignore, onRefused: ignore, onRound: ignore, onPasswordExpired: ignore }
   connectClient(newClient(), configOf(sock), events)
   const serverSocket = await met.promise
-  await expect.poll(() => sock.isPaused(), { timeout: 30_000 }).toBe(true)
+  await expect.poll(() => sock.isPaused()).toBe(true)
   serverSocket.resume()
   await expect.poll(() => sock.isPaused()).toBe(false)
 })
@@ -146,6 +146,19 @@ test('algorithms follow the preferences', () => {
   expect(algorithmsOf().serverHostKey).not.toContain('ssh-rsa')
   expect(algorithmsOf({ ciphers: ['unheard-of', 'aes256-ctr'] }).cipher).toEqual(['aes256-ctr'])
   expect(() => algorithmsOf({ kex: ['unheard-of'] })).toThrow('unheard-of')
+})
+
+test('a server that asks thousands of questions at once is refused', async () => {
+  const server = await startScriptedServer(old, (client) => {
+    client.on('authentication', (attempt) => {
+      if (attempt.method !== 'keyboard-interactive') return attempt.reject(['keyboard-interactive'])
+      attempt.prompt(Array<string>(5000).fill('?'), () => attempt.accept())
+    })
+  })
+  core.setReverseHandler('auth.prompt', ({ prompts }) => ({ answers: prompts.map(() => '') }))
+  const hop = hopTo(server)
+  const asking = { ...hop, auth: { ...hop.auth, allowPrompt: true } }
+  await expect(core.methods['conn.open']({ hops: [asking] })).rejects.toThrow('5000 questions')
 })
 
 test('an expired password is changed during the login', async () => {

@@ -310,7 +310,7 @@ test('the hosts disappear when an access ends, and a member who is no longer an 
 
   const expiresAt = Date.now() + 1000
   await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission: 'edit', expiresAt })
-  await expect.poll(() => hosts(ben), { timeout: 10_000 }).toEqual([])
+  await expect.poll(() => hosts(ben)).toEqual([])
 })
 
 test('a vault that a requirement closes says which, on every device, and is back once it is met', async () => {

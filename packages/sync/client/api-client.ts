@@ -1,6 +1,7 @@
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
 import { type HttpRouteId, httpRoutes, type RoutePart, type RouteResponse } from '#contract/api/routes'
 import { VelmarchError } from '#core-model/errors'
+import { jsonDepth } from '#core-model/foreign-json'
 import { readJson, refusal, toVelmarchError, unreadable } from './errors.ts'
 import { orNetworkError, type Fetch, type ServerFetch, serverFetch } from './server-fetch.ts'
 
@@ -34,8 +35,6 @@ export type ApiClient = {
 const TIME_LIMIT_MS = 120_000
 /** Several times the longest possible response, a full page of items. */
 const ANSWER_MAX_BYTES = 24 * 1024 * 1024
-/** Parsing takes a hundred bytes of memory for each open bracket: a few megabytes of them would stop the application. */
-const ANSWER_MAX_DEPTH = 200
 
 /** The account server's routes as functions. Requests and responses are validated against their schemas. */
 export function createApiClient(options: ApiClientOptions): ApiClient {
@@ -90,7 +89,7 @@ const textOf = (params: unknown, name: string): string => String(Reflect.get(Obj
 /** Decodes the response in chunks: decoding a full page at once would block the event loop. */
 async function readText(baseUrl: string, response: Response): Promise<string> {
   const decoder = new TextDecoder()
-  const depthAfter = depthCounter()
+  const isTooDeep = jsonDepth()
   let text = ''
   let length = 0
   const reader = response.body?.getReader()
@@ -98,31 +97,10 @@ async function readText(baseUrl: string, response: Response): Promise<string> {
     const { value } = (reader && (await orNetworkError(baseUrl, reader.read()))) ?? {}
     if (!value) return text + decoder.decode()
     length += value.length
-    if (length > ANSWER_MAX_BYTES || depthAfter(value) > ANSWER_MAX_DEPTH) {
+    if (length > ANSWER_MAX_BYTES || isTooDeep(value)) {
       await reader?.cancel()
       throw new VelmarchError('SYNC_ERROR', 'The answer of the sync server is too long')
     }
     text += decoder.decode(value, { stream: true })
-  }
-}
-
-const [QUOTE, BACKSLASH, OPEN_LIST, CLOSE_LIST, OPEN_RECORD, CLOSE_RECORD] = Buffer.from('"\\[]{}')
-
-/** Returns a function that takes the chunks of a JSON text, and returns how deeply it was nested at most so far. */
-function depthCounter(): (chunk: Uint8Array) => number {
-  let [depth, deepest] = [0, 0]
-  let [isInText, isEscaped] = [false, false]
-  return (chunk) => {
-    for (let at = 0; at < chunk.length; at++) {
-      const byte = chunk[at]
-      if (isEscaped) isEscaped = false
-      else if (isInText) {
-        if (byte === BACKSLASH) isEscaped = true
-        else if (byte === QUOTE) isInText = false
-      } else if (byte === QUOTE) isInText = true
-      else if (byte === OPEN_LIST || byte === OPEN_RECORD) deepest = Math.max(deepest, ++depth)
-      else if (byte === CLOSE_LIST || byte === CLOSE_RECORD) depth--
-    }
-    return deepest
   }
 }
