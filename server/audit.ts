@@ -22,6 +22,22 @@ export function audit({ database, now }: ServerContext, teamId: string, event: A
   )
 }
 
+interface ItemChange {
+  vaultId: string
+  itemType: string
+  action: 'created' | 'updated' | 'deleted'
+}
+
+/** Adds the change of an item to the audit log of its vault's team, if it has one. */
+export function auditItem(context: ServerContext, actorId: string, { vaultId, itemType, action }: ItemChange): void {
+  const vault = context.database.get<{ teamId: string | null }>(
+    'SELECT team_id AS teamId FROM vaults WHERE id = ?',
+    vaultId,
+  )
+  if (vault?.teamId)
+    audit(context, vault.teamId, { type: 'item.changed', actorId, meta: { action, itemType, vaultId } })
+}
+
 /** Adds an event about somebody's own account to the audit log of each of their teams. */
 export function auditAccount(
   context: ServerContext,

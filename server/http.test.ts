@@ -51,6 +51,15 @@ test('nobody can find out who has an account, or guess a password', async () => 
   expect(await signIn(ada.email, ada.authKey)).toBe('in')
 })
 
+test('a body that would take seconds to parse is refused', async () => {
+  const server = await startAccountServer()
+  const { token } = await signUp(server, 'ada')
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+  const post = (body: string) => fetch(`${server.url}/api/v1/sync/push`, { method: 'POST', headers, body })
+  const answer = await post('['.repeat(10_000_000))
+  expect([answer.status, await answer.json()]).toMatchObject([400, { message: 'The body is nested too deeply' }])
+})
+
 test('guesses from many networks slow each other down, but not the owner', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')

@@ -1,6 +1,8 @@
 import { Readable } from 'node:stream'
 import Fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify'
 import { z } from 'zod'
+import { utf8 } from '#core-model/bytes'
+import { jsonDepth } from '#core-model/foreign-json'
 import { createLogger } from '#core-model/logger'
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
 import { type HttpRouteId, httpRoutes } from '#contract/api/routes'
@@ -36,6 +38,11 @@ export function createHttp(context: ServerContext): FastifyInstance {
     forceCloseConnections: true,
   })
   const sessions = new WeakMap<FastifyRequest, Session>()
+  const parse = http.getDefaultJsonParser('error', 'error')
+  http.addContentTypeParser<string>('application/json', { parseAs: 'string' }, (request, body, done) => {
+    if (jsonDepth()(utf8(body))) return done(new Refusal('VALIDATION', 'The body is nested too deeply'))
+    return parse(request, body, done)
+  })
 
   for (const [id, route] of httpRoutes) {
     const isAnonymous = route.auth === 'none'

@@ -189,7 +189,9 @@ function prepareProfile(profile: string): () => void {
   } catch {
     // The file exists since the first start, and the browser keeps it.
   }
-  return () => inMemory.forEach((folder) => rmSync(folder, { recursive: true, force: true }))
+  // Each start leaves 4 MB of measurements, which nobody reads.
+  const leftovers = [...inMemory, join(profile, 'BrowserMetrics'), join(profile, 'BrowserMetrics-spare.pma')]
+  return () => leftovers.forEach((path) => rmSync(path, { recursive: true, force: true }))
 }
 
 /**

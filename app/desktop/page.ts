@@ -187,7 +187,7 @@ export class Page {
     })
     page.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const session = this.#devTools.session(sessionId)
-      if (targetInfo.type === 'iframe') return void this.#frames.set(targetInfo.targetId, new Pulse(session))
+      if (targetInfo.type === 'iframe') return this.#watchFrame(targetInfo.targetId, session)
       this.#receivers.set(URL.parse(targetInfo.url)?.search.slice(1) ?? '', session)
       this.#openReceiver()
     })
@@ -287,6 +287,20 @@ export class Page {
       this.#isHung = true
       this.#endProcess(this.targetId)
     }, ignoreGone)
+  }
+
+  #watchFrame(frameId: string, session: Session): void {
+    this.#frames.set(frameId, new Pulse(session))
+    session.on('Inspector.targetCrashed', () => this.#reportEmptyFrame(frameId).catch(ignoreGone))
+    session.send('Inspector.enable').catch(ignoreGone)
+  }
+
+  /** Nothing else tells the page. The frame's element gets an "error" event, as a picture does. */
+  async #reportEmptyFrame(frameId: string): Promise<void> {
+    const { backendNodeId } = await this.#session.send('DOM.getFrameOwner', { frameId })
+    const { object } = await this.#session.send('DOM.resolveNode', { backendNodeId })
+    const functionDeclaration = 'function () { this.dispatchEvent(new Event("error")) }'
+    await this.#session.send('Runtime.callFunctionOn', { objectId: object.objectId ?? '', functionDeclaration })
   }
 
   /** A process that is busy with a picture or the layout carries out no command, not even a reload. */

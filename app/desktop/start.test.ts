@@ -64,14 +64,14 @@ describe('start and end', { timeout: 240_000 }, () => {
     await soon(() => readFile(join(dirname(file), 'log'), 'utf8')).toBe('true held true ')
   })
 
-  test('the browser keeps no session files, which would contain typed text, and no crash dumps outside our folder', async () => {
+  test('the browser keeps no session files, which would contain typed text, no measurements, and no crash dumps outside our folder', async () => {
     const file = writeProgram(`await start()
       const window = await open()
       await new Promise((ready) => window.on('ready', ready))
       shell.quit()`)
     expect(await startProgram(file).ended).toEqual({ status: 0, said: [] })
     const files = await readdir(desktop.home, { recursive: true })
-    expect(files.filter((name) => /\/Sessions\w*\/|^\.config\/chromium/.test(name))).toEqual([])
+    expect(files.filter((name) => /\/Sessions\w*\/|^\.config\/chromium|BrowserMetrics/.test(name))).toEqual([])
   })
 
   test('what the browser remembers of its sessions stays in memory, and goes with it', async () => {

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
@@ -33,7 +34,10 @@ async function startCompositor(config: string, ...command: [string, ...string[]]
   await writeFile(file, config)
   await rm(told, { force: true })
   const child = desktop.start(...command, `--config=${file}`)
-  onTestFinished(() => void child.kill())
+  // One that is killed leaves the socket of its X display, and Weston crashes on finding that of another user.
+  onTestFinished(async () => {
+    if (child.kill()) await once(child, 'exit')
+  })
   const read = () => readFile(told, 'utf8').catch(() => '')
   await soon(read).toContain('WAYLAND_DISPLAY=')
   const text = await read()
@@ -42,18 +46,19 @@ async function startCompositor(config: string, ...command: [string, ...string[]]
 }
 
 function startSway(scale: number): Promise<NodeJS.ProcessEnv> {
+  // With a border, a window that asks for the place where it is would move by the width of the border.
   const config = `output * resolution 1000x800 scale ${scale}
-    for_window [class="notes"] floating enable, resize set 400 300, move position 100 100
+    for_window [class="notes"] floating enable, border none, resize set 400 300, move position 100 100
     exec ${desktop.home}/bin/tell\n`
   return startCompositor(config, 'env', 'WLR_BACKENDS=headless', 'WLR_RENDERER=pixman', ...SWAY)
 }
 
 test.each([
-  ['with', {}],
-  ['without', { DISPLAY: undefined }],
-])('under Weston %s Xwayland a window opens with a frame to move it', async (_, env) => {
+  ['with', ['--xwayland'], {}],
+  ['without', [], { DISPLAY: undefined }],
+])('under Weston %s Xwayland a window opens with a frame to move it', async (_, options, env) => {
   const config = `[autolaunch]\npath=${desktop.home}/bin/tell\n`
-  const weston = await startCompositor(config, 'weston', '--backend=headless-backend.so', '--xwayland')
+  const weston = await startCompositor(config, 'weston', '--backend=headless-backend.so', ...options)
   expect(await outputOfLines(OPEN, { ...weston, ...env })).toEqual([[false, 'Notes']])
 })
 

@@ -186,11 +186,12 @@ test('a drawing that takes forever hangs only its own frame, whose process is en
   onTestFinished(notes.shell.on('pageGone', (_, reason) => gone.push(reason)))
   await window.run(`{ const frame = document.body.appendChild(document.createElement('iframe'))
     frame.sandbox = ''
+    frame.onerror = () => frame.title = 'empty'
     frame.srcdoc = '<img src="notes-file://f/drawing">' }`)
   await asked.promise
   const renderers = () => findProcesses(notes.shell.folder('userData'), '--type=renderer')
   const before = renderers()
   await soon(() => before.every((pid) => renderers().includes(pid))).toBe(false)
-  expect(await window.run('document.querySelectorAll("iframe").length')).toBe(1)
+  await soon(() => window.run('document.querySelector("iframe").title')).toBe('empty')
   expect(gone).toEqual([])
 })

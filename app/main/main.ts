@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { enablePrivateCompileCache } from '#rpc/compile-cache'
+import { returnMemoryWhenIdle } from '#rpc/idle-memory'
 
 enablePrivateCompileCache()
 const { UnknownSmokeMode, readLaunch } = await import('./shell/launch.ts')
@@ -18,6 +19,7 @@ try {
   const launch = readLaunch({ args: process.argv.slice(2), env: process.env, isPackaged, appRoot })
   const { start } = await import('./shell/start.ts')
   await start(launch)
+  returnMemoryWhenIdle()
 } catch (error) {
   if (error instanceof UnknownSmokeMode) console.error(error.message)
   else console.error('fatal:', error)

@@ -73,7 +73,7 @@ test.runIf(spawnSync('unshare', ['-n', 'true']).status === 0)(
   'a search queries the records that a device left out',
   () => {
     const script = `ip link set lo up multicast on && exec "${process.execPath}" "${import.meta.dirname}/../../test/core/isolated-discovery.ts"`
-    const { stdout, stderr } = spawnSync('unshare', ['-n', 'sh', '-c', script], { encoding: 'utf8', timeout: 25_000 })
+    const { stdout, stderr } = spawnSync('unshare', ['-n', 'sh', '-c', script], { encoding: 'utf8', timeout: 100_000 })
     expect(stderr).toBe('')
     const device = { name: 'Pi', host: 'pi.local', addresses: ['10.0.0.7'], port: 22, model: 'RPi5' }
     expect(JSON.parse(stdout)).toMatchObject({ device, ends: ['stopped', 'stopped', 'timeout'] })

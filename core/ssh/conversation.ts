@@ -1,3 +1,4 @@
+import { stripControlChars } from '#core-model/text/unsafe-text'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import type { JsonRpcPeer } from '#rpc/peer'
@@ -39,7 +40,7 @@ export class Conversation {
 
   log(level: LogLevel, msg: string): void {
     const { connId, isVerbose } = this.#subject
-    if (isVerbose) this.#app.notify('conn.log', { connId, ts: Date.now(), level, msg })
+    if (isVerbose) this.#app.notify('conn.log', { connId, ts: Date.now(), level, msg: shownText(msg) })
   }
 
   async verifyHostKey({ keyType, publicKey, cert }: HostKey): Promise<boolean> {
@@ -69,9 +70,18 @@ export class Conversation {
     return true
   }
 
-  async ask({ name = '', instruction = '', ...round }: Question): Promise<string[]> {
+  async ask({ name = '', instruction = '', prompts, ...round }: Question): Promise<string[]> {
     const { connId, hop, spec } = this.#subject
-    const question = { connId, hop, label: spec.label, username: spec.auth.username, name, instruction, ...round }
+    const question = {
+      connId,
+      hop,
+      label: spec.label,
+      username: spec.auth.username,
+      name: shownText(name),
+      instruction: shownText(instruction),
+      prompts: prompts.map(({ prompt, echo }) => ({ prompt: shownText(prompt), echo })),
+      ...round,
+    }
     const answer = await this.#ask('auth.prompt', question).catch(cancelled)
     return 'cancel' in answer ? cancelled() : answer.answers
   }
@@ -97,6 +107,11 @@ export class Conversation {
   #ask<Method extends 'hostkey.verify' | 'auth.prompt' | 'auth.passphrase'>(method: Method, question: Params<Method>) {
     return this.#limit.whileAsking(this.#app.request(method, question, { signal: this.signal }))
   }
+}
+
+/** A server could otherwise make its words read as others. */
+function shownText(text: string): string {
+  return stripControlChars(text, { keepTabs: true, keepNewlines: true })
 }
 
 /** Also used if the application could not show the question, since nobody will answer it. */

@@ -52,7 +52,7 @@ test('as TinySSH: whatever it sends keeps the connection alive, and "unimplement
   })
   const keepalive = { intervalSec: 1, countMax: 2 }
   const { connId } = await core.methods['conn.open']({ hops: [hopTo(server)], keepalive })
-  await expect.poll(() => pings, { timeout: 30_000 }).toBeGreaterThanOrEqual(3)
+  await expect.poll(() => pings).toBeGreaterThanOrEqual(3)
   const rule = { type: 'remote', bindAddress: '', bindPort: 2000, destHost: 'localhost', destPort: 1 } as const
   await expect(core.methods['fwd.start']({ connId, rule })).rejects.toMatchObject({ code: 'FWD_REMOTE_REFUSED' })
   await core.methods['conn.close']({ connId })

@@ -87,7 +87,7 @@ test('nothing more is read from a server that makes requests and does not read t
   const events = { onSignatureAlgorithms: ignore, onRefused: ignore, onRound: ignore, onPasswordExpired: ignore }
   connectClient(newClient(), configOf(sock), events)
   const serverSocket = await met.promise
-  await expect.poll(() => sock.isPaused(), { timeout: 30_000 }).toBe(true)
+  await expect.poll(() => sock.isPaused()).toBe(true)
   serverSocket.resume()
   await expect.poll(() => sock.isPaused()).toBe(false)
 })
@@ -148,13 +148,27 @@ test('algorithms follow the preferences', () => {
   expect(() => algorithmsOf({ kex: ['unheard-of'] })).toThrow('unheard-of')
 })
 
+test('a server that asks thousands of questions at once is refused', async () => {
+  const server = await startScriptedServer(old, (client) => {
+    client.on('authentication', (attempt) => {
+      if (attempt.method !== 'keyboard-interactive') return attempt.reject(['keyboard-interactive'])
+      attempt.prompt(Array<string>(5000).fill('?'), () => attempt.accept())
+    })
+  })
+  core.setReverseHandler('auth.prompt', ({ prompts }) => ({ answers: prompts.map(() => '') }))
+  const hop = hopTo(server)
+  const asking = { ...hop, auth: { ...hop.auth, allowPrompt: true } }
+  await expect(core.methods['conn.open']({ hops: [asking] })).rejects.toThrow('5000 questions')
+})
+
 test('an expired password is changed during the login', async () => {
   const seen: unknown[] = []
   const server = await startScriptedServer(old, (client) => {
     client.on('authentication', (attempt) => {
       if (attempt.method !== 'password') return attempt.reject(['password'])
       seen.push(attempt.password)
-      attempt.requestChange('Your password has expired', (next) => {
+      // What changes the reading direction is left out.
+      attempt.requestChange('Your \u202epassword has expired', (next) => {
         seen.push(next)
         attempt.accept()
       })

@@ -3,6 +3,7 @@ import { request as askHttps, type RequestOptions } from 'node:https'
 import { text } from 'node:stream/consumers'
 import type { z } from 'zod'
 import { isStepCaUrl } from '#core-model/keys/certificates'
+import { parseForeignJson } from '#core-model/foreign-json'
 import { RpcError } from '#rpc/errors'
 import { networkError } from '../connect-errors.ts'
 
@@ -78,7 +79,7 @@ function send(url: URL, post: JsonRequest['post'], options: RequestOptions): Pro
 
 function parse(text: string): unknown {
   try {
-    return JSON.parse(text)
+    return parseForeignJson(text)
   } catch {
     return undefined
   }

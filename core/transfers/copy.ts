@@ -225,8 +225,7 @@ export class Copy {
     const { src, dst } = this.ends
     const { paths } = dst
     if (typeOf(item.facts) === 'symlink') return undefined
-    const path =
-      (await unlessMissing(dst.realpath(link))) ?? paths.resolve(paths.dirname(link), await dst.readlink(link))
+    const path = (await unlessMissing(dst.realpath(link))) ?? (await this.#missingTarget(link))
     // An earlier copy from the same host may have created the link, to have another file overwritten.
     const root = await dst.realpath(this.#request.dir)
     if (src !== localFiles && !path.startsWith(paths.join(root, paths.sep))) return undefined
@@ -235,6 +234,15 @@ export class Copy {
     if (isFolder(item)) return type === 'dir' ? { path, existing } : undefined
     if (type === 'dir') throw fileError('SFTP_EXISTS', link, 'A folder is not replaced by a file')
     return type === 'file' || !existing ? { path, existing } : undefined
+  }
+
+  /** The way to the missing file may lead over other links. */
+  async #missingTarget(link: string): Promise<string> {
+    const { dst } = this.ends
+    const { paths } = dst
+    const target = paths.resolve(paths.dirname(link), await dst.readlink(link))
+    const folder = paths.dirname(target)
+    return paths.join((await unlessMissing(dst.realpath(folder))) ?? folder, paths.basename(target))
   }
 
   /** A name that is neither taken nor wanted by another item that is still to be copied. */

@@ -121,13 +121,16 @@ test('a file that is named like the part file of another is copied too', async (
 
 test('what a host sends follows no link out of the destination, and no folder is replaced by a file', async () => {
   const outside = makeFolder(server)
-  prepare(from, 'mkdir dir; echo new | tee dir/file file other rc near')
+  prepare(from, 'mkdir dir; echo new | tee dir/file file other rc near profile')
   prepare(to, 'echo older > inside; mkdir -p other/kept; ln -s inside near')
   prepare(outside, 'echo old > rc')
-  prepare(to, `ln -s ${outside} dir; ln -s ${outside}/laid file.velmarchpart; ln -s ${outside}/rc rc`)
+  prepare(
+    to,
+    `ln -s ${outside} dir; ln -s dir/profile profile; ln -s ${outside}/laid file.velmarchpart; ln -s ${outside}/rc rc`,
+  )
   const download = async (names: string[]): Promise<Params<'xfer.done'>> =>
     (await startTransfer(core, request(remote, LOCAL, names, { conflict: 'replace', resume: true }))).done
-  expect(await download(['dir', 'file', 'rc', 'near'])).toMatchObject({ status: 'ok' })
+  expect(await download(['dir', 'file', 'rc', 'near', 'profile'])).toMatchObject({ status: 'ok' })
   expect(await download(['other'])).toMatchObject({ error: { kind: 'SFTP_EXISTS' } })
   expect([contents(outside), existsSync(`${to}/other/kept`)]).toEqual([{ rc: 'old\n' }, true])
   expect([readlinkSync(`${to}/near`), readFileSync(`${to}/inside`, 'utf8')]).toEqual(['inside', 'new\n'])

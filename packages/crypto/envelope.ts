@@ -1,4 +1,5 @@
-import { concatBytes, fromUtf8, utf8 } from '#core-model/bytes'
+import { concatBytes, utf8 } from '#core-model/bytes'
+import { parseForeignJson } from '#core-model/foreign-json'
 import { LOCAL_ROW, LOG_CHUNK_ITEM } from './labels.ts'
 import { joinLong } from './long-bytes.ts'
 import { attempt, CryptoError, type CryptoProvider } from './provider.ts'
@@ -108,7 +109,7 @@ export function openWithSingleKey(
 }
 
 export function decodeJson(plaintext: Uint8Array): unknown {
-  return attempt((): unknown => JSON.parse(fromUtf8(plaintext)), notJson)
+  return attempt((): unknown => parseForeignJson(plaintext), notJson)
 }
 
 export const notJson = () => new CryptoError('CRYPTO_DECRYPT_FAILED', 'Envelope plaintext is not valid JSON')

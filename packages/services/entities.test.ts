@@ -23,6 +23,10 @@ test('a saved record keeps its creation time, and its modification time always i
   state.now -= 1000
   const second = await entities.save({ ...first, createdAt: 6, label: 'mail' })
   expect(second).toMatchObject({ createdAt: 5, updatedAt: first.updatedAt + 1, label: 'mail' })
+  // From a teammate's device. A later time would be invalid, and other devices would refuse the edit.
+  const latest = { ...second, updatedAt: Number.MAX_SAFE_INTEGER }
+  await entities.save(latest, { verbatim: true })
+  expect(await entities.save(latest)).toMatchObject({ updatedAt: Number.MAX_SAFE_INTEGER })
   const restored = await entities.save({ ...second, createdAt: 3, updatedAt: 4 }, { verbatim: true })
   expect(restored).toMatchObject({ createdAt: 3, updatedAt: 4 })
 })

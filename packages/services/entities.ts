@@ -101,7 +101,8 @@ class Entities implements EntityService {
     if (!verbatim) {
       entity.createdAt = stored?.createdAt ?? entity.createdAt
       // Increases even if the clock stands still or is set back.
-      entity.updatedAt = Math.max(context.clock(), stored ? stored.updatedAt + 1 : 0)
+      const next = Math.max(context.clock(), stored ? stored.updatedAt + 1 : 0)
+      entity.updatedAt = Math.min(next, Number.MAX_SAFE_INTEGER)
       if ('config' in entity && entity.parentGroupId !== ownerIdOf(stored ?? entity))
         entity.config = { ...entity.config, ...(await this.#routeLeftBehind(entity)) }
     }

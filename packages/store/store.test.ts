@@ -337,7 +337,7 @@ test.each(['NONE', 'INCREMENTAL'])('deleted data leaves the file (auto_vacuum = 
   const driver = openNodeSqlite(path, 10)
   onTestFinished(() => driver.close())
   await driver.exec('DELETE FROM logs WHERE id = 1')
-  await expect.poll(() => statSync(path).size, { timeout: 10_000 }).toBeLessThan(10_000_000)
+  await expect.poll(() => statSync(path).size).toBeLessThan(10_000_000)
   expect(await driver.all('SELECT id, length(log) AS size FROM logs')).toEqual([{ id: 2, size: 1_000_000 }])
 })
 

@@ -1,5 +1,6 @@
 import type { WebSocket } from 'ws'
 import type { z } from 'zod'
+import { parseForeignJson } from '#core-model/foreign-json'
 
 /** Passes on messages that match the schema, with their text. Ignores all others. */
 export function listen<Message>(
@@ -9,15 +10,14 @@ export function listen<Message>(
 ): void {
   socket.on('message', (data, isBinary) => {
     if (isBinary || !Buffer.isBuffer(data)) return
-    const text = data.toString()
-    const message = schema.safeParse(parse(text))
-    if (message.success) hear(message.data, text)
+    const message = schema.safeParse(parse(data))
+    if (message.success) hear(message.data, data.toString())
   })
 }
 
-function parse(text: string): unknown {
+function parse(json: Buffer): unknown {
   try {
-    return JSON.parse(text)
+    return parseForeignJson(json)
   } catch {
     return undefined
   }

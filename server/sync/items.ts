@@ -29,3 +29,5 @@ export const toWire = ({ deletion, ...item }: ItemRow): ItemWire => ({
  * The total length of the items in a response, so that clients need little memory. A single larger item is still sent.
  */
 export const ANSWER_MAX_LENGTH = 8 * 1024 * 1024
+
+export const lengthOf = ({ data, deletion }: ItemRow): number => (data ?? deletion ?? '').length

@@ -1,6 +1,9 @@
+import { auditItem } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { assertPolicies } from '../teams/policies.ts'
+
+const LOG = { itemType: 'session_log' } as const
 
 export function putChunk(context: ServerContext, { params, body, session }: ServerRequest<'logs.chunks.put'>): {} {
   const { database, now } = context
@@ -8,6 +11,16 @@ export function putChunk(context: ServerContext, { params, body, session }: Serv
   assertPolicies(context, session, id)
   if (!database.get('SELECT 1 FROM vaults WHERE id = ? AND logging = 1', id))
     refuse('CONFLICT', 'This vault keeps no session logs')
+  // The device that records a log sends parts of it again.
+  const isOthers = database.get(
+    `SELECT 1 FROM log_chunks JOIN items ON items.vault_id = log_chunks.vault_id AND items.id = log_id
+     WHERE log_chunks.vault_id = ? AND log_id = ? AND idx = ? AND written_by <> ?`,
+    id,
+    logId,
+    idx,
+    session.userId,
+  )
+  if (isOthers) auditItem(context, session.userId, { ...LOG, vaultId: id, action: 'updated' })
   database.run(
     'INSERT OR REPLACE INTO log_chunks (vault_id, log_id, idx, key_version, stored_at, data) VALUES (?, ?, ?, ?, ?, ?)',
     id,
@@ -34,6 +47,8 @@ export function getChunk(context: ServerContext, { params, session }: ServerRequ
 
 export function deleteLog(context: ServerContext, { params, session }: ServerRequest<'logs.delete'>): {} {
   assertPolicies(context, session, params.id)
-  context.database.run('DELETE FROM log_chunks WHERE vault_id = ? AND log_id = ?', params.id, params.logId)
+  const { id, logId } = params
+  if (context.database.run('DELETE FROM log_chunks WHERE vault_id = ? AND log_id = ?', id, logId))
+    auditItem(context, session.userId, { ...LOG, vaultId: id, action: 'deleted' })
   return {}
 }

@@ -4,7 +4,7 @@ import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { closedByPolicies } from '../teams/policies.ts'
 import { lossesBetween } from './losses.ts'
-import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.ts'
+import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, lengthOf, toWire } from './items.ts'
 
 /** How far a device has read a vault. */
 interface Cursor {
@@ -40,7 +40,7 @@ export function pull(context: ServerContext, { body, session }: ServerRequest<'s
         revision,
       )
       for (const item of rows) {
-        room -= item.data?.length ?? 0
+        room -= lengthOf(item)
         hasMore = items.length === (body.limit ?? PULL_LIMIT) || (room < 0 && items.length > 0)
         if (hasMore) break
         items.push(item)

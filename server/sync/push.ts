@@ -1,12 +1,12 @@
 import type { SyncPushChange, SyncPushResult } from '#contract/api/sync'
 import { isHistoryType } from '#core-model/records/history'
 import { openVault } from '../access.ts'
-import { audit } from '../audit.ts'
+import { auditItem } from '../audit.ts'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { notifyChange } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { closedByPolicies, mayNotAddHosts } from '../teams/policies.ts'
-import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, toWire } from './items.ts'
+import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, lengthOf, toWire } from './items.ts'
 
 /** The revision that this batch gave each item. */
 type Stored = Record<string, string>
@@ -41,7 +41,7 @@ export function push(
     }
     const current = readItem(context, change)
     if (current && current.revision !== Number(change.baseRevision)) {
-      room -= current.data?.length ?? 0
+      room -= lengthOf(current)
       // The device sends a change without a result again later.
       if (room < 0 && results.length > 0) break
       results.push({ id: change.id, status: 'conflict', revision: String(current.revision), server: toWire(current) })
@@ -56,7 +56,8 @@ export function push(
     // What the application notes by itself all day is no news. Other devices get it with their next pull.
     if (isHistoryType(change.type)) continue
     changed.add(change.vaultId)
-    noteInTeam(context, session, change, current)
+    const action = change.deleted ? 'deleted' : (current?.data ?? null) === null ? 'created' : 'updated'
+    auditItem(context, session.userId, { vaultId: change.vaultId, itemType: change.type, action })
   }
   if (hasStored) remember(context, session, idempotencyKey, stored)
   for (const vaultId of changed) notifyChange(context, vaultId, session)
@@ -141,23 +142,6 @@ function store(
   if (deleted && type === 'session_log')
     database.run('DELETE FROM log_chunks WHERE vault_id = ? AND log_id = ?', vaultId, id)
   return revision
-}
-
-function noteInTeam(
-  context: ServerContext,
-  { userId }: Session,
-  change: SyncPushChange,
-  before: ItemRow | undefined,
-): void {
-  const { vaultId, deleted, type: itemType } = change
-  const team = context.database.get<{ teamId: string | null }>(
-    'SELECT team_id AS teamId FROM vaults WHERE id = ?',
-    vaultId,
-  )
-  if (!team?.teamId) return
-  const isNew = !before || before.data === null
-  const action = deleted ? 'deleted' : isNew ? 'created' : 'updated'
-  audit(context, team.teamId, { type: 'item.changed', actorId: userId, meta: { action, itemType, vaultId } })
 }
 
 function storedBefore({ database }: ServerContext, { userId, deviceId }: Session, key: string): Stored {

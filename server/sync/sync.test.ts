@@ -1,10 +1,11 @@
-import { join } from 'node:path'
+import { join as pathOf } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import type { SyncPushChange, SyncPushResult } from '#contract/api/sync'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { createApiClient } from '#sync/client/api-client'
+import { createSignedTeam, join, share } from '../../test/servers/signed-team.ts'
 import { startHostileProxy } from '../../test/servers/hostile-proxy.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../test/servers/account-server.ts'
 
@@ -53,13 +54,13 @@ test('one device pulls, page by page, what the other has pushed', async () => {
   ])
 })
 
-test('large items are sent on separate pages', async () => {
+test.each([false, true])('large items are sent on separate pages, deleted: %s', async (deleted) => {
   const { ada, other } = await twoDevices()
   const data = 'x'.repeat(349_526)
   for (let batch = 0; batch < 2; batch++)
     await push(
       ada,
-      Array.from({ length: 20 }, () => changeIn(ada, { data })),
+      Array.from({ length: 20 }, () => changeIn(ada, { data, deleted })),
     )
   const first = await pull(other)
   expect(first).toMatchObject({ hasMore: true })
@@ -179,7 +180,7 @@ test('a device that missed deletions that are no longer stored starts again, but
 
 test('thousands of old deletions are forgotten in parts', async () => {
   const { server, ada } = await twoDevices()
-  const database = new DatabaseSync(join(server.data, 'velmarch.db'))
+  const database = new DatabaseSync(pathOf(server.data, 'velmarch.db'))
   onTestFinished(() => database.close())
   database.exec(`
     WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 5000)
@@ -207,4 +208,23 @@ test('session logs are stored only if the vault allows it, and are deleted with 
   await ada.api['vaults.update']({ params: { id: ada.vault.id }, body: { loggingEnabled: false } })
   await expect(put()).rejects.toMatchObject({ code: 'CONFLICT' })
   await expect(other.api['logs.chunks.get']({ params })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test("nobody replaces or deletes the content of a team's session log unnoticed", async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = [await signUp(server, 'ada'), await signUp(server, 'ben')]
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  const log = changeIn(ada, { vaultId: vault.id, type: 'session_log' })
+  await push(ada, [log])
+  const params = { id: vault.id, logId: log.id, idx: 0 }
+  for (const { api } of [ada, ada, ben]) await api['logs.chunks.put']({ params, body: { keyVersion: 1, data: 'bG9n' } })
+  await ben.api['logs.delete']({ params })
+  const { events } = await ada.api['teams.audit.get']({ params: { id: teamId } })
+  expect(events.filter(({ type }) => type === 'item.changed')).toMatchObject([
+    { actorId: ben.userId, meta: { itemType: 'session_log', action: 'deleted' } },
+    { actorId: ben.userId, meta: { itemType: 'session_log', action: 'updated' } },
+    { actorId: ada.userId, meta: { itemType: 'session_log', action: 'created' } },
+  ])
 })

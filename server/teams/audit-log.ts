@@ -1,5 +1,6 @@
 import type { AuditEventView } from '#contract/api/teams'
 import { MAX_DATE_MS } from '#contract/api/teams'
+import { withoutFormulas } from '#core-model/text/csv'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 
@@ -79,11 +80,7 @@ async function* csv(pages: Iterable<ExportedEvent[]>): AsyncGenerator<string> {
     yield events.map((event) => `${COLUMNS.map((column) => cell(event[column])).join(',')}\r\n`).join('')
 }
 
-/** Escapes text that a spreadsheet would run as a formula. */
-function cell(text: string): string {
-  const guarded = /^[=+\-@\t\r]/.test(text) ? `'${text}` : text
-  return `"${guarded.replaceAll('"', '""')}"`
-}
+const cell = (text: string): string => `"${withoutFormulas(text).replaceAll('"', '""')}"`
 
 async function* ndjson(pages: Iterable<ExportedEvent[]>): AsyncGenerator<string> {
   for (const events of pages)

@@ -105,3 +105,20 @@ test("a vault that a signer creates is open to the owner too, and expired access
   const { events } = await ada.api['teams.audit.get']({ params: { id: teamId }, query: { limit: 1 } })
   expect(events).toMatchObject([{ type: 'vault.access_expired', userId: eve.userId }])
 })
+
+test('nobody makes the list of vaults of others too long to be read', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const { teamId } = await createSignedTeam(ada)
+  const { body } = await newVault(ada, 'Servers')
+  // The client would refuse to send it.
+  const create = async (fields: Partial<typeof body>) => {
+    const headers = { authorization: `Bearer ${ada.token}`, 'content-type': 'application/json' }
+    const text = JSON.stringify({ ...body, teamId, ...fields })
+    return (await fetch(`${server.url}/api/v1/vaults`, { method: 'POST', headers, body: text })).status
+  }
+  const long = 'A'.repeat(10_000)
+  expect(await create({ encName: long })).toBe(400)
+  expect(await create({ keys: body.keys.map((key) => ({ ...key, wrapped: long })) })).toBe(400)
+  expect(await create({})).toBe(200)
+})

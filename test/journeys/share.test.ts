@@ -48,7 +48,7 @@ test('a guest is admitted to a running terminal, watches, types with control, an
   await typeInTerminal(guest.page, 'qecho by"the"guest\n')
   await shows(host.page, /bytheguest/)
 
-  await button(host, 'This session is shared').click()
+  await host.page.getByTitle('This session is shared').click()
   await button(host, 'Take back control').click()
   await guest.page.getByText('View only').waitFor()
   await button(host, 'End sharing').click()

@@ -4,7 +4,7 @@ import { type LoopbackRedirect, startLoopbackRedirect } from './loopback.ts'
 /** How long a window waits for the browser if it does not say. */
 const DEFAULT_WAIT_MS = 300_000
 const MIN_WAIT_MS = 1000
-/** A limit to what a server says: Node.js runs a timer that is too long at once. */
+/** The server chooses the time, and Node.js turns a timeout of more than 24 days into 1 ms. */
 const MAX_FLOW_MS = 24 * 3_600_000
 
 export interface BrowserFlow {

@@ -55,7 +55,7 @@ test('a team is created, shared and rotated; a removed member cannot read anythi
 })
 
 /** Ben is an admin of ada's team, and has its vault. */
-async function upgradedTeam() {
+async function upgradedTeam(authz: 1 | 2 = 2) {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const [ada, ben] = await Promise.all([personAt(proxy, 'ada'), personAt(server, 'ben')])
@@ -63,7 +63,7 @@ async function upgradedTeam() {
   const vault = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!
   await joinTeam(ada, teamId, ben)
   await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission: 'edit' })
-  await ada.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
+  await ada.invoke('teams.upgrade', { teamId, authz, closeLost: false, policy: [] })
   const view = async () => (await ada.invoke('teams.trust'))[0]!
 
   const promote = () => ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'admin' })
@@ -118,6 +118,17 @@ test("the owner's settings are signed, and the server enforces them", async () =
   expect(await roleOfBen()).toMatchObject({ role: 'member', roleId })
   await ada.invoke('teams.roles.set', { teamId, roles: [] })
   expect(await roleOfBen()).not.toHaveProperty('roleId')
+})
+
+test('where only the owner signs, an admin asks them to confirm a member', async () => {
+  const { server, ada, ben, teamId, view } = await upgradedTeam(1)
+  const eve = await personAt(server, 'eve')
+  await joinTeam(ada, teamId, eve)
+  await ben.invoke('teams.confirmMember', { teamId, userId: eve.userId })
+  const [proposal] = await ada.invoke('teams.proposals', { teamId })
+  expect(proposal).toMatchObject({ kind: 'members.invite', proposer: ben.userId, problem: null })
+  await ada.invoke('teams.proposals.resolve', { teamId, proposalId: proposal!.proposalId, accept: true })
+  expect((await view()).members).toContainEqual(expect.objectContaining({ userId: eve.userId, confirmed: true }))
 })
 
 test('the next run completes an interrupted key rotation', async () => {

@@ -220,6 +220,7 @@ test('a member who left gets no new key, and returns with the access that the te
 test('what the team required before its policies were turned on still holds, and its owner can end it', async () => {
   const { ada, ben, teamId, view } = await teamOfTwo({ isUpgraded: false })
   await ada.invoke('teams.update', { teamId, require2fa: true, recordSessions: true })
+  expect(await ada.invoke('vaults.list')).toContainEqual(expect.objectContaining({ name: 'Ops', recordSessions: true }))
   expect(await ada.invoke('teams.upgrade.preflight', { teamId })).toMatchObject({ require2fa: true })
   await ada.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
   expect(await ben.invoke('sync.now')).toMatchObject({ errors: ['TEAM_2FA_REQUIRED'] })
@@ -309,7 +310,7 @@ test('the hosts disappear when an access ends, and a member who is no longer an 
 
   const expiresAt = Date.now() + 1000
   await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission: 'edit', expiresAt })
-  await expect.poll(() => hosts(ben), { timeout: 10_000 }).toEqual([])
+  await expect.poll(() => hosts(ben)).toEqual([])
 })
 
 test('a vault that a requirement closes says which, on every device, and is back once it is met', async () => {

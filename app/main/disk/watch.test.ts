@@ -1,6 +1,6 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchSettled } from './watch.ts'
 
@@ -11,14 +11,12 @@ test('every save is reported, even one that replaces the file', async () => {
   onTestFinished(watchSettled(path, () => seen.push(readFileSync(path, 'utf8'))))
   for (const text of ['first', 'second']) {
     // Repeated, since nothing tells when the watch has started.
-    await vi.waitFor(
-      () => {
-        writeFileSync(`${path}.new`, text)
-        renameSync(`${path}.new`, path)
-        expect(seen).toContain(text)
-      },
-      { interval: 500, timeout: 20_000 },
-    )
+    const save = () => {
+      writeFileSync(`${path}.new`, text)
+      renameSync(`${path}.new`, path)
+      return seen
+    }
+    await expect.poll(save, { interval: 500 }).toContain(text)
   }
   expect(seen).not.toContain('as it was')
 })

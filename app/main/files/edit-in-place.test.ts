@@ -187,7 +187,7 @@ test('a file in a read-only folder is written in place, and a read-only file is 
 test('the largest allowed file opens in the default program; a larger one, or a missing program, leaves no copy', async () => {
   const { invoke, addHost, desktop, remote, openFiles, copies } = await setUp()
   const sftpId = await openFiles(await addHost(server))
-  const bytes = randomBytes(EDIT_MAX_BYTES)
+  const bytes = Buffer.from(randomBytes(EDIT_MAX_BYTES / 2).toString('hex'))
   const path = remote('Makefile', bytes)
   const { tempPath } = await invoke('sftp.editInPlace', { sftpId, path })
   expect([desktop.opened, fs.readFileSync(tempPath).equals(bytes)]).toEqual([[tempPath], true])
@@ -196,4 +196,16 @@ test('the largest allowed file opens in the default program; a larger one, or a 
   const request = { sftpId, path: remote('a', ''), openWith: { app: '/no/such/editor', remember: false } }
   await expect(invoke('sftp.editInPlace', request)).rejects.toMatchObject({ code: 'OPEN_FAILED' })
   expect(copies()).toEqual([tempPath])
+})
+
+test('a program without an extension is not opened in the default program, which might run it', async () => {
+  const { invoke, addHost, desktop, remote, openFiles, edit, copies } = await setUp()
+  const sftpId = await openFiles(await addHost(server))
+  const open = (path: string) => invoke('sftp.editInPlace', { sftpId, path })
+  const program = remote('README', 'MZ\x90\0\x03\0')
+  await expect(open(program)).rejects.toMatchObject({ code: 'OPEN_REFUSED', details: { ext: '' } })
+  expect([desktop.opened, copies()]).toEqual([[], []])
+  await edit(sftpId, program)
+  await open(remote('NOTES', Buffer.from('\ufeffWindows', 'utf16le')))
+  expect(copies()).toHaveLength(2)
 })

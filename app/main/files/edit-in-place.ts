@@ -45,7 +45,12 @@ export class EditInPlace {
       const message = `Velmarch won't open .${ext} files with the system default app. Choose an editor with "Open with…".`
       throw new VelmarchError('OPEN_REFUSED', message, { path, ext })
     }
-    const { edit, tempPath } = await this.#begin(sftpId, path, name)
+    const bytes = await this.#read(sftpId, path)
+    if (app === undefined && ext === '' && isProgram(bytes)) {
+      const message = `Velmarch won't open a program with the system default app. Choose an editor with "Open with…".`
+      throw new VelmarchError('OPEN_REFUSED', message, { path, ext })
+    }
+    const { edit, tempPath } = await this.#begin(sftpId, path, name, bytes)
     try {
       if (chosen?.remember && ext !== '') await openWith.set(withAppForExtension(openWith.get(), ext, chosen.app))
       await (app === undefined ? this.#ports.openPath(tempPath) : launchApp(app, tempPath)).catch((error: unknown) => {
@@ -75,13 +80,15 @@ export class EditInPlace {
     await Promise.all([...this.#endings, this.#end([...this.#edits])])
   }
 
-  async #begin(sftpId: string, path: string, name: string): Promise<{ edit: Edit; tempPath: string }> {
+  async #read(sftpId: string, path: string): Promise<Buffer> {
     const file = { core: await this.#ports.core(), target: { kind: 'sftp', sftpId }, path } as const
     const bytes = await readRemote(file, EDIT_MAX_BYTES)
-    if (!bytes) {
-      const message = `Files over ${EDIT_MAX_BYTES} bytes can't be edited in place`
-      throw new VelmarchError('FILE_TOO_LARGE', message, { maxBytes: EDIT_MAX_BYTES })
-    }
+    if (bytes) return bytes
+    const message = `Files over ${EDIT_MAX_BYTES} bytes can't be edited in place`
+    throw new VelmarchError('FILE_TOO_LARGE', message, { maxBytes: EDIT_MAX_BYTES })
+  }
+
+  async #begin(sftpId: string, path: string, name: string, bytes: Buffer): Promise<{ edit: Edit; tempPath: string }> {
     const dir = await makePrivateFolder(this.#ports.tempRoot, 'e-')
     const tempPath = join(dir, name)
     try {
@@ -112,4 +119,13 @@ export class EditInPlace {
     await ending
     this.#endings.delete(ending)
   }
+}
+
+/**
+ * Whether this may be a program. Systems look at the content of a file without an extension, and may run it. Text has no
+ * zero bytes, except in UTF-16, which begins with a mark.
+ */
+function isProgram(bytes: Buffer): boolean {
+  const isUtf16 = ['feff', 'fffe'].includes(bytes.toString('hex', 0, 2))
+  return !isUtf16 && bytes.includes(0)
 }

@@ -132,6 +132,11 @@ test('ssh reads an export like the original hosts, and importing it again create
   const file = await exportTo(main, 'sshConfig')
   expect(loginBySsh(file, 'web')).toEqual(await loginByUs(main, web.id))
   expect(askSsh(file, 'web')['setenv']).toEqual(['A=b c', "D=e'#"])
+  // ssh takes no blanks or quotes in the name of a host.
+  expect([askSsh(file, '=Gate_EU_')['hostname'], askSsh(file, 'why_')['hostname']]).toEqual([
+    ['gate.example'],
+    ['10.0.0.6'],
+  ])
   for (const report of [await importFile(main, file), await importFile(main, await exportTo(main, 'csv'), 'csv')])
     expect([report.created.host, report.skipped, report.warnings]).toEqual([undefined, 5, []])
   expect(await entities.get(twin.id)).not.toHaveProperty('config.username')
@@ -155,7 +160,7 @@ test('no value of a record can become a directive, a pattern or a command in an 
   for (const host of hosts) await main.container.app.entities.save(host)
 
   const file = await exportTo(main, 'sshConfig')
-  expect(askSsh(file, 'web')).toMatchObject({ user: [loginName()], port: ['22'], proxyjump: ['hop.example'] })
+  expect(askSsh(file, 'web')).toMatchObject({ user: [loginName()], port: ['22'], proxyjump: ['_id_'] })
   expect(askSsh(file, 'web-2')['port']).toEqual(['9'])
   expect(askSsh(file, 'other')['hostname']).toEqual(['other'])
   for (const name of ['web', 'x']) expect(askSsh(file, name)).not.toHaveProperty('proxycommand')

@@ -116,9 +116,9 @@ test.each(['/usr/bin/bash', '/usr/bin/zsh', '/usr/bin/fish'])(
     // Without it, zsh begins with questions.
     writeFileSync(join(homeOf(other), '.zshrc'), '')
     const { run } = await setUp({ on: other })
-    const build = 'send cd /tmp\nsend sleep 1; false && echo FINISHED\nwait for "FINISHED" 3s'
-    expect(await run(build)).toMatchObject({ state: 'failed', failure: { code: 'timeout', line: 3 } })
-    expect(await run(build.replace('false', 'true'))).toMatchObject({ state: 'done' })
+    const build = (succeeds: boolean) => `send cd /tmp\nsend sleep 1; ${succeeds} && echo FINISHED\nwait for "FINISHED"`
+    expect(await run(`${build(false)} 3s`)).toMatchObject({ state: 'failed', failure: { code: 'timeout', line: 3 } })
+    expect(await run(build(true))).toMatchObject({ state: 'done' })
   },
 )
 

@@ -5,6 +5,7 @@ import { cn } from '../kit/cn.ts'
 import { IconButton } from '../kit/controls/IconButton.tsx'
 import { LockIcon, WarningIcon } from '../kit/icons.tsx'
 import { StateDot } from '../kit/display/StateDot.tsx'
+import { keepFocus } from '../kit/layers/focus.ts'
 import { Tooltip } from '../kit/layers/Tooltip.tsx'
 import { ignoreFailure } from '../state/subscriptions.ts'
 import { useFolderSyncStatus, useSyncState } from '../state/sync.ts'
@@ -63,6 +64,8 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
             label={t('sidebarFooter.lock')}
             title={undefined}
             className="text-muted"
+            // After unlocking, the focus returns to where the person was, such as a terminal.
+            onMouseDown={keepFocus}
             onClick={() => ignoreFailure(invoke('lock.lockNow'))}
           >
             <LockIcon />

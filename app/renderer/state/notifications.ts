@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { NotificationRecord, NotifyTrigger } from '#core-model/notifications/notifications'
 import { invoke, on } from '../bridge.ts'
+import { withAnswer } from './session-answers.ts'
 import { ignoreFailure, mirror, stopAll } from './subscriptions.ts'
 
 interface Snapshot {
@@ -10,7 +11,7 @@ interface Snapshot {
 
 interface NotificationsStore extends Snapshot {
   loaded: boolean
-  /** The notification triggers of each session; empty until the main process has answered. */
+  /** The notification triggers by session; empty until the main process has answered. */
   triggers: Record<string, NotifyTrigger[]>
 }
 
@@ -51,5 +52,5 @@ export function followNotifications(): () => void {
 }
 
 function keepTriggers(sessionId: string, list: NotifyTrigger[]): void {
-  useNotificationsStore.setState(({ triggers }) => ({ triggers: { ...triggers, [sessionId]: list } }))
+  useNotificationsStore.setState(({ triggers }) => ({ triggers: withAnswer(triggers, sessionId, list) }))
 }

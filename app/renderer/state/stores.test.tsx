@@ -12,6 +12,7 @@ import { useVaults } from './entities.ts'
 import { requestIntent, useScreenIntent } from './intents.ts'
 import { reportActivity } from './lock.ts'
 import { followNotifications, notifications, useNotificationsStore } from './notifications.ts'
+import { withAnswer } from './session-answers.ts'
 
 test('the triggers of a session are fetched once; nothing is left after notifications are no longer followed', async () => {
   const main = installFakeBridge({
@@ -86,4 +87,12 @@ test('only the own vault that nobody renamed has a name in the language of the w
   onTestFinished(() => applyLanguageChoice('en'))
   await i18n.changeLanguage('de')
   await expect.element(page.getByText('Persönlich,Home,Personal')).toBeVisible()
+})
+
+test('a window forgets what it knew of old sessions, except for what goes on', () => {
+  let states: Record<string, string | null> = { recorded: 'since noon' }
+  for (let session = 0; session < 500; session++)
+    states = withAnswer<string | null>(states, `s${session}`, null, Boolean)
+  expect(Object.keys(states)).toHaveLength(100)
+  expect(states).toMatchObject({ recorded: 'since noon', s499: null })
 })

@@ -2,8 +2,8 @@ import { z } from 'zod'
 import { boundedText } from '#core-model/text/bounded-text'
 import type { RouteTable } from './route.ts'
 import { SamlOrganization } from './sign-in.ts'
-import { B64U, DisplayName, Email, Empty, EpochMs, Id, OneId, TextNumber } from './values.ts'
-import { DeletedVaultView, NewVaultKeyForUser } from './vaults.ts'
+import { DisplayName, Email, Empty, EpochMs, Id, OneId, TextNumber } from './values.ts'
+import { DeletedVaultView, NewVaultKeyForUser, SealedName } from './vaults.ts'
 
 export const TeamMemberView = z.object({
   userId: Id,
@@ -115,7 +115,7 @@ export const teamRoutes = {
     /** A new team includes its first vault. */
     body: z.object({
       name: DisplayName,
-      vault: z.object({ id: Id, encName: B64U, keys: z.array(NewVaultKeyForUser) }),
+      vault: z.object({ id: Id, encName: SealedName, keys: z.array(NewVaultKeyForUser) }),
     }),
     response: TeamView,
   },

@@ -5,13 +5,19 @@ import { VaultPermission } from '#core-model/records/entities'
 import type { RouteTable } from './route.ts'
 import { B64U, Email, Empty, EpochMs, Id, OneId } from './values.ts'
 
+// Without these limits, whoever shares vaults with somebody could make the list of their vaults too long to be read,
+// which ends the sync of all of them.
+const SealedKey = B64U.max(1024)
+/** For a new name. */
+export const SealedName = B64U.max(8192)
+
 /** One version of a vault's key, sealed for one account. */
 export const VaultKeyWire = z.object({
   keyVersion: z.int().min(0),
-  wrapped: B64U,
+  wrapped: SealedKey,
   /** The account that sealed the key, and its signature. Devices require both for the keys of team vaults. */
   senderUserId: Id.nullable().optional(),
-  signature: B64U.nullable().optional(),
+  signature: SealedKey.nullable().optional(),
 })
 export type VaultKeyWire = z.infer<typeof VaultKeyWire>
 
@@ -71,7 +77,7 @@ export const vaultRoutes = {
     method: 'POST',
     path: '/vaults',
     auth: 'user',
-    body: z.object({ id: Id, teamId: Id, encName: B64U, keys: z.array(NewVaultKeyForUser) }),
+    body: z.object({ id: Id, teamId: Id, encName: SealedName, keys: z.array(NewVaultKeyForUser) }),
     response: VaultWire,
   },
   'vaults.update': {
@@ -79,7 +85,7 @@ export const vaultRoutes = {
     path: '/vaults/:id',
     auth: 'user',
     params: OneId,
-    body: z.object({ encName: B64U.optional(), loggingEnabled: z.boolean().optional() }),
+    body: z.object({ encName: SealedName.optional(), loggingEnabled: z.boolean().optional() }),
     response: VaultWire,
   },
   'vaults.delete': {

@@ -15,6 +15,7 @@ const accepts = (root: LayoutNode): boolean =>
 test.each([
   ['/srv/app', true, true],
   ['C:\\Users', false, true],
+  ['\\\\server\\share', false, false],
   ['a\nb', false, false],
   ['a\u009bb', false, false],
   ['x'.repeat(4097), false, false],

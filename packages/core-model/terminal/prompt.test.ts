@@ -77,6 +77,9 @@ test.each([
   ['docker ps', false],
   ['az login', false],
   ['ls ~/ssh /', false],
+  ['machinectl login app', true],
+  // With a search that backtracks, this would take years.
+  [`sudo${' -ux'.repeat(40)}`, false],
 ])('%j may lead to another machine: %s', (command, expected) => expect(leadsElsewhere(command)).toBe(expected))
 
 test.each([

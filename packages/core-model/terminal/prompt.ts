@@ -76,9 +76,12 @@ function ownerOf(prompt: string): { account: string; machine: string } | undefin
   return account && machine ? { account, machine } : undefined
 }
 
-/** What may stand before the name of a command. */
+/**
+ * What may stand before the name of a command. Each option must match in one way only: a host can print any line, and the
+ * search would take twice as long for each further option.
+ */
 const COMMAND_START =
-  /(?:^|[\n\r;&|({])[ \t]*(?:\w+=\S*[ \t]+)*(?:(?:sudo|doas|exec|time|env|command)(?:[ \t]+-u[ \t]*\S+|[ \t]+-\S+)*[ \t]+)?(?:\S*\/)?/
+  /(?:^|[\n\r;&|({])[ \t]*(?:\w+=\S*[ \t]+)*(?:(?:sudo|doas|exec|time|env|command)(?:[ \t]+-(?:u[ \t]*\S+|[^\su]\S*))*[ \t]+)?(?:\S*\/)?/
 /** They may also follow the host. */
 const SSH_OPTIONS = /(?:[ \t]+-(?:[46AaCKkqvXxYy]+(?=[ \t])|[BbcDEeFIiJLlmopRSWw][ \t]*\S+))*/
 /** With a command for the other machine, or with options like -T and -N, ssh shows no prompt. */
@@ -92,12 +95,39 @@ const NETCAT = /(?:nc|ncat)(?![ \t](?:[^\n\r;&|]*[ \t])?-\w*z)/
 const REMOTE_SHELL = new RegExp(
   `${COMMAND_START.source}(?:${SSH.source}|${TMUX.source}|${SCREEN.source}|${NETCAT.source}|autossh|slogin|mosh|telnet|rlogin|rsh|socat|zellij|nsenter|chroot)(?:\\s|$)`,
 )
-/** Without a terminal, a command in a container returns by itself. */
-const CONTAINER_SHELL =
-  /\b(?:(?:docker|podman|nerdctl|kubectl|oc)\b[^\n\r;&|]*[ \t](?:attach|rsh|(?:exec|run)\b[^\n\r;&|]*[ \t](?:-\w*t\w*|--tty)|compose\b[^\n\r;&|]*[ \t](?:exec|run))|(?:lxc|incus|machinectl|virsh|multipass|vagrant|gcloud|az|aws)\b[^\n\r;&|]*[ \t](?:exec|shell|console|ssh|start-session)|machinectl[ \t]+login)\b/
+const CONTAINER_PROGRAM = /\b(?:docker|podman|nerdctl|kubectl|oc)\b/
+const RUN = /[ \t](?:exec|run)\b/
+/** Each is a list of words that stand in a command in this order. */
+const CONTAINER_SHELLS = [
+  [CONTAINER_PROGRAM, /[ \t](?:attach|rsh)\b/],
+  // Without a terminal, a command in a container returns by itself.
+  [CONTAINER_PROGRAM, RUN, /[ \t](?:-\w*t\w*|--tty)\b/],
+  [CONTAINER_PROGRAM, /[ \t]compose\b/, RUN],
+  [
+    /\b(?:lxc|incus|machinectl|virsh|multipass|vagrant|gcloud|az|aws)\b/,
+    /[ \t](?:exec|shell|console|ssh|start-session)\b/,
+  ],
+  [/\bmachinectl[ \t]+login\b/],
+]
+
 /** Whether a command may leave the person at a prompt of another machine. */
 export function leadsElsewhere(command: string): boolean {
-  return REMOTE_SHELL.test(command) || CONTAINER_SHELL.test(command)
+  if (REMOTE_SHELL.test(command)) return true
+  const parts = command.split(/[\n\r;&|]/)
+  return parts.some((part) => CONTAINER_SHELLS.some((words) => hasInOrder(part, words)))
+}
+
+/**
+ * Searches for each word once, after the one before it. In a single expression, each would be searched again from every
+ * place of those before it, and a host could print a line for which that takes half a second at each key.
+ */
+function hasInOrder(command: string, words: readonly RegExp[]): boolean {
+  let rest = command
+  return words.every((word) => {
+    const match = word.exec(rest)
+    rest = match ? rest.slice(match.index + match[0].length) : ''
+    return match !== null
+  })
 }
 
 /** Only ssh names the machine from which the person came, so a local "su" does not count. */

@@ -1,4 +1,4 @@
-import { fromUtf8 } from '#core-model/bytes'
+import { parseForeignJson } from '#core-model/foreign-json'
 import { CryptoError } from '../provider.ts'
 
 /**
@@ -12,7 +12,7 @@ const LIST_MAX = 100_000
 /** Undefined if the bytes are not JSON in UTF-8. */
 export function parseJson(bytes: Uint8Array): unknown {
   try {
-    return JSON.parse(fromUtf8(bytes))
+    return parseForeignJson(bytes)
   } catch {
     return undefined
   }

@@ -2,6 +2,7 @@ import type { InvokeInput } from '#contract/ipc/invoke'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
 import { messageOf, VelmarchError } from '#core-model/errors'
 import { normalizeControlUrl } from '#core-model/hosts/control-url'
+import { parseForeignJson } from '#core-model/foreign-json'
 import { validationError } from '#services/vault-rules'
 import { readCapped } from './http.ts'
 import { parseHeadscaleNodes, parseTailscaleApiDevices, parseTailscaleStatus } from './tailnet-peers.ts'
@@ -102,7 +103,7 @@ function jsonOf({ status, body }: Answer, server: string, key: string): unknown 
 
 function parseJson(text: string, failure: string): unknown {
   try {
-    return JSON.parse(text)
+    return parseForeignJson(text)
   } catch {
     throw failed(failure)
   }

@@ -65,15 +65,18 @@ function hopOf({ host, alias }: Named, source: ExportSource): string | undefined
   return jumpHop({ ...target, user: effectiveUsername.value ?? undefined }) ?? jumpHop(target)
 }
 
+/** What ssh accepts in no name that it is to connect to, or reads as something else: a pattern, or a user name. */
+const NOT_IN_NAMES = /^[!-]|[\s\p{Cc}*?!@,;&|<>(){}$`'"\\]+/gu
+
 /**
- * By host id. The alias is the label, unless that would apply the settings to other hosts: because it is a pattern, or
- * the name of an earlier block, which ssh would merge with this one.
+ * By host id. The alias is the label, unless ssh would refuse it or apply the settings to other hosts: those of an earlier
+ * block with the same name are merged.
  */
 async function nameHosts(hosts: Host[]): Promise<Map<string, Named>> {
   const labels = new Set(hosts.map(({ label }) => label))
   const lastNumber = new Map<string, number>()
   const named = await mapInSlices(hosts, (host) => {
-    const name = host.label.replace(/[*?\p{Cc}]|^!/gu, '_')
+    const name = host.label.replace(NOT_IN_NAMES, '_')
     let alias = name
     let number = lastNumber.get(name) ?? 1
     while (lastNumber.has(alias) || (alias !== host.label && labels.has(alias))) alias = `${name}-${++number}`

@@ -1,5 +1,6 @@
 import { aiAddressHost, sameAiAddress } from '#core-model/ai/ai-endpoint'
 import { messageOf, VelmarchError } from '#core-model/errors'
+import { parseForeignJson } from '#core-model/foreign-json'
 
 /** Far above any real response, but small enough to hold in memory and parse. */
 const MAX_BODY_BYTES = 4 * 1024 * 1024
@@ -118,7 +119,7 @@ async function readBody(response: Response): Promise<string> {
 
 function parseJson(text: string): unknown {
   try {
-    return JSON.parse(text)
+    return parseForeignJson(text)
   } catch {
     // The body may be an error page. What that means depends on the status.
     return undefined

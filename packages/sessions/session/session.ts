@@ -27,7 +27,7 @@ import type { StatusTracker } from './status.ts'
 /** How long `close` waits for a closed stream to report its end. */
 const STREAM_EXIT_WAIT_MS = 2000
 /** Errors that another attempt cannot fix. */
-const RETRYABLE_STOP = [
+const NOT_RETRIED = [
   'HOSTKEY_REJECTED',
   'HOSTKEY_REVOKED',
   'AUTH_CANCELLED',
@@ -400,7 +400,7 @@ export class Session {
     const kind = errorKind(error) ?? ''
     // A server that is starting up may briefly refuse a valid login, but repeated attempts could lock the account.
     const isRefused = kind === 'AUTH_FAILED' && (this.#isFreshRound || attempt >= this.#context.policy.maxAttempts)
-    if (isRefused || RETRYABLE_STOP.includes(kind)) this.#finish('error', this.#error)
+    if (isRefused || NOT_RETRIED.includes(kind)) this.#finish('error', this.#error)
     else this.#schedule(attempt + 1)
   }
 

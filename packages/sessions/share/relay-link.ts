@@ -1,6 +1,7 @@
 import { RELAY_CLOSE, RelayMessage } from '#contract/api/relay'
 import { VelmarchError } from '#core-model/errors'
 import type { Logger } from '#core-model/logger'
+import { parseForeignJson } from '#core-model/foreign-json'
 import type { CryptoProvider } from '#crypto/provider'
 import { type ShareFrame, type ShareFrameBody, ShareFrameReceiver, ShareFrameSender } from '#crypto/share-frame'
 import type { RelaySocket } from '#services/sync-ports'
@@ -112,7 +113,7 @@ export const isSameUser = (a: string, b: string): boolean => a.toLowerCase() ===
 /** Undefined for an invalid message, or one of a later version. */
 function parseRelayMessage(text: string): RelayMessage | undefined {
   try {
-    return RelayMessage.safeParse(JSON.parse(text)).data
+    return RelayMessage.safeParse(parseForeignJson(text)).data
   } catch {
     return undefined
   }

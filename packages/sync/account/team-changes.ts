@@ -28,6 +28,7 @@ import {
   restoreDeletedVault,
   restoreVaultFromCopy,
 } from '../team-flows/vaults.ts'
+import { memberKeys } from '../team-trust/checked-keys.ts'
 import { noteLeaving } from '../team-trust/notes.ts'
 import { currentStatement } from '../team-trust/signing.ts'
 import type { TrustState } from '../team-trust/state.ts'
@@ -64,7 +65,8 @@ const settingChanges = (account: AccountContext) =>
       // From version 3 on, the server reads the other settings from the signed statement.
       const body = isUpgraded ? { ...(name !== undefined && { name }) } : settings
       const team = await (await account.api())['teams.update']({ params, body })
-      await teamsChanged(account)
+      // The vaults on this device follow them too, and the server tells only the others.
+      await readAgain(await account.requireEngine())
       return team
     },
     'teams.delete': async ({ id }, { name }) => deleteTeam(await account.requireEngine(), id, name),
@@ -102,7 +104,15 @@ const memberChanges = (account: AccountContext) =>
       await signRemoveMember(await account.trust(), teamId, userId)
       await readAgain(await account.requireEngine())
     },
-    confirmTeamMember: async (teamId, userId) => confirmTeamMember(await account.trust(), teamId, userId),
+    /** Where only the owner signs, anybody else asks them to. */
+    confirmTeamMember: async (teamId, userId) => {
+      const state = await account.trust()
+      const statement = await currentStatement(state, teamId)
+      const isProposing = statement?.v === 3 && statement.authz === 1 && statement.ownerId !== state.userId
+      if (!isProposing) return confirmTeamMember(state, teamId, userId)
+      const { fp } = await memberKeys(state, teamId, userId)
+      await proposeChange(state, teamId, { kind: 'members.invite', op: { userId, fp } })
+    },
     setTeamMemberRole: async (teamId, userId, role, roleId) =>
       signMemberRole(await account.trust(), teamId, userId, role, roleId),
   }) satisfies Partial<AccountPort>

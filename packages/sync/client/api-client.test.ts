@@ -121,3 +121,11 @@ test('nothing is sent to a server without encryption, not even after a redirect'
   })
   expect(other.asked).toEqual([])
 })
+
+test('a deeply nested answer is refused before it is parsed', async () => {
+  const read = (answer: string) =>
+    createApiClient({ baseUrl: 'https://example.org', fetch: async () => new Response(answer) })['health.get']()
+  await expect(read('['.repeat(1_000_000))).rejects.toThrow('too long')
+  const version = '"\\['.repeat(1000)
+  await expect(read(JSON.stringify({ ok: true, version }))).resolves.toMatchObject({ version })
+})

@@ -1,6 +1,7 @@
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
 import { type HttpRouteId, httpRoutes, type RoutePart, type RouteResponse } from '#contract/api/routes'
 import { VelmarchError } from '#core-model/errors'
+import { jsonDepth } from '#core-model/foreign-json'
 import { readJson, refusal, toVelmarchError, unreadable } from './errors.ts'
 import { orNetworkError, type Fetch, type ServerFetch, serverFetch } from './server-fetch.ts'
 
@@ -33,7 +34,7 @@ export type ApiClient = {
  */
 const TIME_LIMIT_MS = 120_000
 /** Several times the longest possible response, a full page of items. */
-const ANSWER_MAX_BYTES = 64 * 1024 * 1024
+const ANSWER_MAX_BYTES = 24 * 1024 * 1024
 
 /** The account server's routes as functions. Requests and responses are validated against their schemas. */
 export function createApiClient(options: ApiClientOptions): ApiClient {
@@ -88,6 +89,7 @@ const textOf = (params: unknown, name: string): string => String(Reflect.get(Obj
 /** Decodes the response in chunks: decoding a full page at once would block the event loop. */
 async function readText(baseUrl: string, response: Response): Promise<string> {
   const decoder = new TextDecoder()
+  const isTooDeep = jsonDepth()
   let text = ''
   let length = 0
   const reader = response.body?.getReader()
@@ -95,7 +97,7 @@ async function readText(baseUrl: string, response: Response): Promise<string> {
     const { value } = (reader && (await orNetworkError(baseUrl, reader.read()))) ?? {}
     if (!value) return text + decoder.decode()
     length += value.length
-    if (length > ANSWER_MAX_BYTES) {
+    if (length > ANSWER_MAX_BYTES || isTooDeep(value)) {
       await reader?.cancel()
       throw new VelmarchError('SYNC_ERROR', 'The answer of the sync server is too long')
     }

@@ -1,5 +1,6 @@
 import { crc32 } from 'node:zlib'
-import { fromUtf8, utf8 } from '#core-model/bytes'
+import { utf8 } from '#core-model/bytes'
+import { parseForeignJson } from '#core-model/foreign-json'
 import { openWithSingleKey, sealEnvelope } from '#crypto/envelope'
 import { CONTEXTS } from '#crypto/labels'
 import type { CryptoProvider } from '#crypto/provider'
@@ -100,7 +101,7 @@ function readFrame(file: Uint8Array, at: number): { body: Uint8Array; end: numbe
 /** Undefined if it cannot be decrypted. */
 function open({ crypto, key }: FolderKey, context: string, body: Uint8Array): unknown {
   try {
-    return JSON.parse(fromUtf8(openWithSingleKey(crypto, key, FOLDER_KEY_VERSION, utf8(context), body)))
+    return parseForeignJson(openWithSingleKey(crypto, key, FOLDER_KEY_VERSION, utf8(context), body))
   } catch {
     return undefined
   }

@@ -1,7 +1,8 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
-import { fromB64U, fromUtf8, utf8 } from '#core-model/bytes'
+import { fromB64U, utf8 } from '#core-model/bytes'
 import { messageOf, VelmarchError } from '#core-model/errors'
+import { parseForeignJson } from '#core-model/foreign-json'
 import type { CryptoProvider } from '#crypto/provider'
 import { isKeyFileName, KEY_FILE, newKeyFileName } from './file-names.ts'
 import type { FolderEntry, FolderIo } from './folder-io.ts'
@@ -30,7 +31,7 @@ export async function writeKeyFile(io: FolderIo, crypto: CryptoProvider, keyFile
 /** Undefined if the file is damaged, incomplete or not a key file. */
 function decodeKeyFile(bytes: Uint8Array): KeyFile | undefined {
   try {
-    return KeyFile.safeParse(JSON.parse(fromUtf8(bytes))).data
+    return KeyFile.safeParse(parseForeignJson(bytes)).data
   } catch {
     return undefined
   }

@@ -20,6 +20,7 @@ import { temporaryFolder } from '../../../test/system/folder.ts'
 import { watchLog } from '../../../test/system/log.ts'
 import { joinLocalVaults } from '../account/join.ts'
 import { SessionKeys } from '../client/session-keys.ts'
+import { quarantined } from './quarantine.ts'
 import { createSyncEngine } from './sync-engine.ts'
 
 const get = async <Type extends Entity>({ store }: Device, { id }: Type) => store.getItem(id)
@@ -230,6 +231,27 @@ test('an older version that is restored, and its undo, reach the other device wi
   }
 })
 
+test('a vault full of items that nobody can read costs little, and they are read once their key arrives', async () => {
+  const { first, second, vault } = await twoDevices()
+  const later = crypto.randomBytes(32)
+  const hosts = Array.from({ length: 40 }, () => hostIn(vault, { config: { moshServerCommand: 'x'.repeat(200_000) } }))
+  for (const { id, type, ...host } of hosts) {
+    const data = toB64U(sealItem(crypto, later, 2, { id, type, vaultId: vault.id }, { id, type, ...host }))
+    const change = { id, vaultId: vault.id, type, baseRevision: '0', keyVersion: 1, deleted: false, data }
+    await second.api['sync.push']({ body: { idempotencyKey: newId(), changes: [change] } })
+  }
+  await sync(second)
+  expect(await first.engine.syncNow()).toMatchObject({ pulled: 0, quarantined: 40 })
+  const kept = await quarantined(first.store)
+  expect(kept.length).toBeGreaterThan(20)
+  expect(kept.length).toBeLessThan(40)
+
+  await first.session.putVaultKey(vault.id, 2, later)
+  await first.engine.syncNow()
+  expect(await hostsOf(first)).toHaveLength(40)
+  expect(await quarantined(first.store)).toEqual([])
+})
+
 test('nobody can replace, delete or read the items of a vault through another one', async () => {
   const { proxy, first, second, vault } = await twoDevices({ settings: { 'sync.syncCredentials': false } })
   const other = { id: newId() }
@@ -271,6 +293,21 @@ test('nobody can replace, delete or read the items of a vault through another on
   await edit(second, { ...host, config: {}, label: 'changed' })
   await sync(second)
   expect(await serve()).toMatchObject({ label: 'changed', address: host.address })
+})
+
+test('a record whose number cannot rise any more can be edited and deleted, and holds up no other', async () => {
+  const { first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { label: 'web' })
+  await second.store.putItem({ ...host, seq: Number.MAX_SAFE_INTEGER })
+  await sync(second, first)
+  const other = hostIn(vault, { label: 'other' })
+  await first.store.putItem(other)
+  await edit(first, { ...host, seq: Number.MAX_SAFE_INTEGER, label: 'edited' })
+  await sync(first, second)
+  expect([await get(second, host), await get(second, other)]).toMatchObject([{ label: 'edited' }, { label: 'other' }])
+  await second.store.deleteItem(host.id)
+  await sync(second, first)
+  expect(await get(first, host)).toBeUndefined()
 })
 
 test('after a lost response, an item that was edited or deleted since does not conflict with itself', async () => {

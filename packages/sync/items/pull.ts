@@ -22,6 +22,7 @@ import {
   type ItemKey,
   quarantine,
   quarantined,
+  restartLeftOut,
   SYNC_ROLLBACK,
 } from './quarantine.ts'
 import { mayAdd, queueLost, restartMovedVaults } from './source.ts'
@@ -55,6 +56,7 @@ export async function pull(context: EngineContext, report: SyncReport): Promise<
   if (vaults.length === 0) return
   await backfillMarks(context)
   await restartMovedVaults(context, vaults)
+  await restartLeftOut(context, vaults)
   const reads = new Map<string, VaultRead>()
   for (const vault of vaults) reads.set(vault.id, await beginRead(context.store, vault))
 
@@ -283,7 +285,7 @@ async function applyServed(
   await queueOn(store, sentAgain)
   await store.outbox.deleteAgain(deletedAgain)
   await deleteFromSync(write, gone)
-  await quarantine(store, unusable, context.clock(), report)
+  await quarantine(context, store, unusable, report)
   await unhold(store, new Set(live.keys()))
   if (planned.size > 0 || plannedBefore > 0) await planDeletions(store, [...planned.values()])
   await write.marks.save()

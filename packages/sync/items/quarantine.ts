@@ -2,13 +2,23 @@ import { z } from 'zod'
 import type { SyncReport } from '#core-model/account/sync-records'
 import type { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
+import type { Vault } from '#core-model/records/entities'
+import { VERSION } from '#core-model/version'
 import { ItemWire } from '#contract/api/sync'
 import type { Store } from '#store/store'
+import type { EngineContext } from './context.ts'
 
 const logger = createLogger('core-sync')
 
 const QUARANTINE_PREFIX = 'sync.quarantine.'
 const INDEX = `${QUARANTINE_PREFIX}index`
+/** For each vault with items that were left out: what this device could read at that time. */
+const LEFT_OUT = 'sync.leftOut'
+/**
+ * The total length of the items that are kept, which is as much as a server sends at once. Each sync reads them all, and
+ * whoever may edit a vault can fill it with items that nobody can read.
+ */
+const MOST_KEPT_LENGTH = 8 * 1024 * 1024
 export const SYNC_ROLLBACK = 'SYNC_ROLLBACK'
 /** The device has an item with this id in another vault. */
 export const ID_TAKEN = 'SYNC_ID_TAKEN'
@@ -25,20 +35,54 @@ export type QuarantineEntry = z.infer<typeof QuarantineEntry>
 
 /** Stores items from the server separately, instead of in their vault. */
 export async function quarantine(
+  { clock, session }: Pick<EngineContext, 'clock' | 'session'>,
   store: Store,
   unusable: readonly { wire: ItemWire; failure: VelmarchError }[],
-  now: number,
   report: SyncReport,
 ): Promise<void> {
   if (unusable.length === 0) return
+  const lengths = new Map((await quarantined(store)).map(({ wire }) => [keyOf(wire), lengthOf(wire)]))
+  let keptLength = [...lengths.values()].reduce((sum, length) => sum + length, 0)
+  const leftOut: Record<string, string> = {}
   for (const { wire, failure } of unusable) {
-    await store.meta.set(QUARANTINE_PREFIX + keyOf(wire), { wire, error: failure.code, at: now })
+    const key = keyOf(wire)
+    const added = lengthOf(wire) - (lengths.get(key) ?? 0)
+    if (keptLength + added > MOST_KEPT_LENGTH) {
+      leftOut[wire.vaultId] ??= await readableNow(session, wire.vaultId)
+      continue
+    }
+    keptLength += added
+    lengths.set(key, lengthOf(wire))
+    await store.meta.set(QUARANTINE_PREFIX + key, { wire, error: failure.code, at: clock() })
     logger.warn('SYNC_INVALID_ITEM', { itemId: wire.id, vaultId: wire.vaultId, error: failure.code })
   }
-  const ids = new Set([...(await quarantineIndex(store)), ...unusable.map(({ wire }) => keyOf(wire))])
-  await store.meta.set(INDEX, [...ids])
+  await store.meta.set(INDEX, [...new Set([...(await quarantineIndex(store)), ...lengths.keys()])])
+  if (Object.keys(leftOut).length > 0) {
+    logger.warn('a vault has more items that cannot be read than are kept', { vaultIds: Object.keys(leftOut) })
+    await store.meta.set(LEFT_OUT, { ...Object(await store.meta.get(LEFT_OUT)), ...leftOut })
+  }
   report.quarantined += unusable.length
 }
+
+/** Reads vaults from the beginning if this device may now be able to read what was left out. */
+export async function restartLeftOut(
+  { session, store, write }: Pick<EngineContext, 'session' | 'store' | 'write'>,
+  vaults: readonly Vault[],
+): Promise<void> {
+  const leftOut: Record<string, string> = Object(await store.meta.get(LEFT_OUT))
+  for (const { id } of vaults) {
+    if (leftOut[id] === undefined || leftOut[id] === (await readableNow(session, id))) continue
+    delete leftOut[id]
+    await write(async (inner) => {
+      await inner.cursors.set(id, '0')
+      await inner.meta.set(LEFT_OUT, leftOut)
+    })
+  }
+}
+
+/** Changes with a new key, and with a new version of the application. */
+const readableNow = async (session: EngineContext['session'], vaultId: string): Promise<string> =>
+  [VERSION, ...(await session.ring(vaultId)).keys()].join()
 
 export async function clearQuarantine(store: Store, items: readonly ItemKey[]): Promise<void> {
   const index = await quarantineIndex(store)
@@ -72,6 +116,8 @@ async function dropQuarantined(store: Store, index: readonly string[], dropped: 
   await store.meta.set(INDEX, left)
   for (const key of dropped) await store.meta.set(QUARANTINE_PREFIX + key, null)
 }
+
+const lengthOf = ({ data }: ItemWire): number => data?.length ?? 0
 
 const keyOf = ({ id, vaultId }: ItemKey): string => `${vaultId}.${id}`
 

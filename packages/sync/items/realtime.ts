@@ -3,6 +3,7 @@ import { API_PREFIX } from '#contract/api/route'
 import { createApiClient } from '../client/api-client.ts'
 import { httpStatus, toVelmarchError } from '../client/errors.ts'
 import type { Fetch } from '../client/server-fetch.ts'
+import { parseForeignJson } from '#core-model/foreign-json'
 
 /** The credential for opening a WebSocket: a one-time ticket, or the session token on a server without tickets. */
 export type WsAuth = { ticket: string } | { token: string }
@@ -96,7 +97,7 @@ export function webSocketConnect(
 function readMessage(data: unknown): WsMessage | undefined {
   if (typeof data !== 'string') return undefined
   try {
-    return WsMessage.safeParse(JSON.parse(data)).data
+    return WsMessage.safeParse(parseForeignJson(data)).data
   } catch {
     return undefined
   }

@@ -190,7 +190,7 @@ async function resolveConflict(
       else if (row) await store.outbox.rebase(row.seq, revision)
       return 'queued'
     }
-    await quarantine(store, [theirs], context.clock(), report)
+    await quarantine(context, store, [theirs], report)
     if (row) await store.outbox.fail(row.seq, theirs.failure.code)
     return 'kept'
   }
@@ -211,7 +211,7 @@ async function resolveConflict(
   if (item && (relation === 'older' || relation === 'same')) {
     if (theirs && relation === 'older' && context.isNumberedInOrder) {
       const failure = new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version of this item')
-      await quarantine(store, [{ wire: theirs.wire, failure }], context.clock(), report)
+      await quarantine(context, store, [{ wire: theirs.wire, failure }], report)
     }
     await queueOn(store, [item], revision)
     return 'queued'

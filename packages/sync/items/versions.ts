@@ -64,6 +64,11 @@ const PAST_MAX = 100
  * version that they have edited, so that only the number tells them apart.
  */
 const STEP_MAX = 0x1000
+/**
+ * A higher number is invalid, and would stop the sync. A teammate's device may have sent this one: the times and the past
+ * still tell later versions apart.
+ */
+const HIGHEST = Number.MAX_SAFE_INTEGER
 /** Added after a deletion, because other devices may have written versions that this device never saw. */
 const UNSEEN_NUMBERS = 1000 * STEP_MAX
 
@@ -104,13 +109,14 @@ export function nextVersion(
   mark: Mark | undefined,
   changeId: string,
 ): Version & { seq: number } {
-  if (!mark) return { updatedAt, seq: (seq ?? 0) + 1, past: [] }
+  if (!mark) return { updatedAt, seq: Math.min((seq ?? 0) + 1, HIGHEST), past: [] }
   if (!mark.deleted && seq !== undefined && seq === mark.seq && updatedAt === mark.at)
     return { updatedAt, seq, past: mark.past }
   const past = pastWith(mark)
   const highest = Math.max(seq ?? 0, ...past.map(([number]) => number))
   const step = 1 + (parseInt(textHash(changeId).slice(0, 8), 16) % STEP_MAX)
-  return { updatedAt, seq: highest + step + (mark.deleted ? UNSEEN_NUMBERS : 0), past }
+  const next = highest + step + (mark.deleted ? UNSEEN_NUMBERS : 0)
+  return { updatedAt, seq: Math.min(next, HIGHEST), past }
 }
 
 /** The deletion to send. It keeps the number of what was deleted, since older versions of the application compare it. */

@@ -83,6 +83,23 @@ test('a delay after wrong attempts ends by itself, and restores the focus', asyn
   await expect.element(field('PIN')).toHaveFocus()
 })
 
+test('the lock screen says whose passphrase it asks for, and opens another profile', async () => {
+  const profiles = ['Work', 'Home'].map((name) => ({
+    id: name.toLowerCase(),
+    name,
+    createdAt: 0,
+    active: name === 'Work',
+  }))
+  const main = await openWindow({
+    'lock.status': () => LOCKED,
+    'profiles.list': () => ({ active: 'work', profiles }),
+    'profiles.switch': () => ({ isSwitching: true }),
+  })
+  await expect.element(page.getByText('This profile: Work')).toBeVisible()
+  await button('Home').click()
+  expect(main.asked('profiles.switch')).toEqual([{ id: 'home' }])
+})
+
 test('an open dialog gets no keys while locked, and the focus afterwards', async () => {
   const main = await openWindow({ 'lock.unlock': () => UNLOCKED })
   const dialog = () => (
@@ -98,6 +115,19 @@ test('an open dialog gets no keys while locked, and the focus afterwards', async
   await userEvent.keyboard('{Escape}1234{Enter}')
   await expect.element(field('Name')).toHaveFocus()
   expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
+})
+
+test('after a click on the lock button and unlocking, the person types on where they were', async () => {
+  const main = await openWindow({
+    'lock.unlock': () => UNLOCKED,
+    'lock.lockNow': () => main.emit('lock.state', LOCKED),
+  })
+  forThisTest(registerOverlay({ id: 'field', order: 0, component: () => <input aria-label="Name" autoFocus /> }))
+  await expect.element(field('Name')).toHaveFocus()
+  await button('Lock Velmarch').click()
+  await expect.element(field('PIN')).toHaveFocus()
+  await userEvent.keyboard('1234{Enter}')
+  await expect.element(field('Name')).toHaveFocus()
 })
 
 test('the help of a field shows above the lock screen', async () => {

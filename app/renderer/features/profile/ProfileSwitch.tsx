@@ -16,8 +16,10 @@ export function ProfileSwitch() {
   const { mutate, isPending, error } = useMutation({ mutationFn: (id: string) => invoke('profiles.switch', { id }) })
   const others = data?.filter(({ active }) => !active) ?? []
   if (others.length === 0) return null
+  const { name: own = '' } = data?.find(({ active }) => active) ?? {}
   return (
     <section className="flex flex-col gap-2 border-t pt-4">
+      <p className="wrap-anywhere text-muted">{t('current', { name: own })}</p>
       <h2 className="font-semibold">{t('switch')}</h2>
       {hasSessions && <p className="text-sm text-muted">{t('switchEnds')}</p>}
       <div className="flex flex-wrap gap-2">

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
 import type { RecordingStateView } from '#contract/ipc/views/recordings'
 import { invoke } from '../../bridge.ts'
+import { withAnswer } from '../../state/session-answers.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
 
 /** By session id: null if it is not recorded, missing until the main process has answered. */
@@ -27,7 +28,9 @@ export function useRecording(sessionId: string | null): RecordingStateView | nul
 }
 
 export function keepRecording({ sessionId, state }: EventPayload<'session.recording'>): void {
-  useRecordingStates.setState(({ bySession }) => ({ bySession: { ...bySession, [sessionId]: state } }))
+  useRecordingStates.setState(({ bySession }) => ({
+    bySession: withAnswer(bySession, sessionId, state, (recording) => recording !== null),
+  }))
 }
 
 /** Null when the session cannot be recorded, for example because it has ended. */

@@ -367,3 +367,19 @@ test('the preview shows only the current file, and closes every preview that it 
   await expect.element(row('b.png')).toHaveAttribute('aria-selected', 'true')
   await expect.element(remote).toHaveFocus()
 })
+
+test('a drawing whose frame has lost its process is said not to be shown', async () => {
+  const drawing = {
+    name: 'a.svg',
+    size: 1,
+    mtime: 1,
+    kind: 'image',
+    mime: 'image/svg+xml',
+    url: 'about:blank',
+  } as const
+  await openHost({ 'preview.open': () => ({ ...drawing, previewId: '1' }) })
+  await row('a.png').click()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => document.querySelector('iframe')?.dispatchEvent(new Event('error'))).toBe(true)
+  await expect.element(page.getByText('No preview')).toBeVisible()
+})

@@ -68,7 +68,7 @@ test('a terminal is shared from its menu, and a guest is admitted, given control
   change({ waiting: [], participants: [BOB] })
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
   main.emit('share.controlRequest', { shareId: 'h', userId: 'bob', name: 'Bob' })
-  await page.getByRole('button', { name: 'This session is shared' }).click()
+  await page.getByTitle('This session is shared').click()
   await expect.element(page.getByText('Bob asks for control.')).toBeVisible()
   expect(await seriousFindings()).toEqual([])
   // A guest who has left needs no answer.

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
 import { eventToAccelerator, keyCaps, normalizeAccelerator } from '../../commands/accelerators.ts'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
@@ -22,9 +23,11 @@ const useWaiting = create<{ all: Waiting[]; next?: Waiting | undefined }>(() => 
 
 /**
  * Shows the key that moves the keyboard into something that has opened by itself, and calls back when it is pressed.
- * Hidden while something else gets the key, or the surrounding `group` has the focus.
+ * Hidden while something else gets the key, or the surrounding `group` has the focus. It says what it is for, except
+ * on the button that it presses.
  */
-export function AnswerKey({ onPress }: { onPress: () => void }) {
+export function AnswerKey({ isOnButton, onPress }: { isOnButton?: boolean; onPress: () => void }) {
+  const { t } = useTranslation()
   const label = useRef<HTMLSpanElement>(null)
   const enter = useEffectEvent(onPress)
   const [entry, setEntry] = useState<Waiting>()
@@ -42,6 +45,7 @@ export function AnswerKey({ onPress }: { onPress: () => void }) {
   return (
     <span ref={label} className={cn('shrink-0 whitespace-nowrap', !isNext && 'invisible')}>
       <KeyCaps caps={keyCaps(answerKey(), shortcutPlatform())} />
+      {!isOnButton && <span className="ml-1.5 text-xs text-muted">{t('answerKey')}</span>}
     </span>
   )
 }

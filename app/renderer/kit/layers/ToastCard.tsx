@@ -87,7 +87,7 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
       {action && (
         <Button variant="text" size="sm" className="-my-1 -mr-1.5 ml-auto text-primary" onClick={select}>
           {action.label}
-          {isQuestion && <AnswerKey onPress={select} />}
+          {isQuestion && <AnswerKey isOnButton onPress={select} />}
         </Button>
       )}
     </div>

@@ -135,3 +135,18 @@ test('a focused terminal that is shown again keeps its rendered rows', async () 
   await new Promise(requestAnimationFrame)
   expect(firstText()).toBe(drawn)
 })
+
+test('a host that echoes the answers of the terminal gets no further ones', async () => {
+  const terminal = new Terminal()
+  terminal.open(document.createElement('div'))
+  onTestFinished(() => terminal.dispose())
+  limitWork(terminal)
+  const answers: string[] = []
+  terminal.onData((answer) => answers.push(answer))
+  const write = (data: string) => new Promise<void>((done) => terminal.write(data, done))
+  const questions = ['[c', '[>c', '[5n', '[6n', '[?6n', '[?7$p', '[4$p', ']10;?\x07', ']4;1;?\x07', 'P$qm\x1b\\']
+  await write(questions.map((question) => `\x1b${question}`).join(''))
+  expect(answers).toHaveLength(questions.length)
+  await write(answers.join(''))
+  expect(answers).toHaveLength(questions.length)
+})

@@ -24,6 +24,9 @@ export function limitWork(terminal: Terminal): void {
       // Continues with the widget's own handler.
       return false
     })
+  // The widget would take its own answer, which has three numbers, for the question, and answer a host that echoes it for
+  // ever.
+  terminal.parser.registerCsiHandler({ prefix: '>', final: 'c' }, (params) => params.length > 1)
   const pause = pauseAfter(MAX_TURN_MS)
   terminal.parser.registerEscHandler({ final: 'c' }, pause)
   for (const id of SCREEN_WORK) terminal.parser.registerCsiHandler(id, pause)

@@ -163,7 +163,7 @@ function PreviewContent({ info, name }: { info: PreviewInfo; name: string }) {
         description={t(`preview.refused.${isBroken ? 'broken' : reason}`, { max: formatBytes(maxBytes) })}
       />
     )
-  if (mime === 'image/svg+xml') return <DrawingFrame url={url} label={t('preview.imageAlt', { name })} />
+  if (mime === 'image/svg+xml') return <DrawingFrame {...media} label={t('preview.imageAlt', { name })} />
   if (kind === 'text') return <TextSurface label={t('preview.textLabel', { name })} initial={state} />
   return (
     <div className="flex min-h-0 flex-1 items-center justify-center rounded-md bg-hover p-2 *:max-h-full *:max-w-full">
@@ -185,12 +185,16 @@ const DRAWING_STYLE =
  * A drawing of a few kilobytes can repeat its parts a billion times. The browser gives a sandboxed frame a process of
  * its own, so that the terminals beside it are not held up. It takes no clicks, and so never the focus.
  */
-const DrawingFrame = ({ url, label }: { url: string; label: string }) => (
+const DrawingFrame = ({ src, label, onError }: { src: string; label: string; onError: () => void }) => (
   <iframe
+    // React does not pass on this event of a frame.
+    ref={(frame) => {
+      if (frame) frame.onerror = onError
+    }}
     sandbox=""
     tabIndex={-1}
     title={label}
-    srcDoc={`${DRAWING_STYLE}<img src="${url}" alt="">`}
+    srcDoc={`${DRAWING_STYLE}<img src="${src}" alt="">`}
     className="pointer-events-none min-h-0 flex-1 rounded-md bg-hover [color-scheme:normal]"
   />
 )

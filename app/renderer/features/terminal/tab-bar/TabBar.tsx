@@ -15,7 +15,7 @@ import { useTerminalUi } from '../../../workspace/terminal-ui.ts'
 import { PANE_MIME, carries, hasLeft, takeDrop } from '../drag.ts'
 import { CHAR_REM, GAP_REM, stripDensity } from './density.ts'
 import { groupSelectedTabs, selectedTabs } from './selection.ts'
-import { keepsWidths, useWholeDoubleClicks } from './steady.ts'
+import { keepWidths, useWholeDoubleClicks } from './steady.ts'
 import { TabItem } from './TabItem.tsx'
 import { WorkspaceControls } from './WorkspaceControls.tsx'
 import './tab-bar.css'
@@ -72,7 +72,7 @@ export function TabBar() {
         data-tab-strip=""
         aria-label={t('common:app.tabs')}
         onWheel={scrollSideways}
-        {...keepsWidths}
+        onPointerEnter={keepWidths}
         className="-mb-px flex min-w-0 items-end gap-1 self-stretch overflow-x-auto overflow-y-hidden [scrollbar-width:none]"
       >
         {workspace.tabs.map((tab) => (

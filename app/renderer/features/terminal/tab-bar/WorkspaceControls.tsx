@@ -49,7 +49,7 @@ export function WorkspaceControls({ tab, density }: { tab: Tab; density: Density
   const isTerminal = useTabsStore(({ panes }) => panes[tab.focusedPaneId]?.kind === 'terminal')
   const hasFiles = useTabsStore(({ panes }) => isSftpTab(tab, panes))
   const tools = useTerminalTools(tab)
-  const isFolded = density === 3
+  const isFolded = density === 2
   const isCompact = density >= 1
 
   return (

@@ -1,16 +1,16 @@
-/** From 1 on the controls are icons, at 2 they still have their room, and at 3 the tools are in the tab menu. */
-export type Density = 0 | 1 | 2 | 3
+/** At 0 the controls are words, at 1 icons, and at 2 the tools are in the tab menu. */
+export type Density = 0 | 1 | 2
 
 // In rem. The width of the tabs is estimated from the length of their titles, so that no text has to be laid out.
 const TAB_COMFORT_REM = 10
 const TAB_MIN_REM = 6
-const TAB_CHROME_REM = 5
+const TAB_CHROME_REM = 3.5
 export const CHAR_REM = 0.5
 export const GAP_REM = 0.25
-/** The width of everything but the tabs at the first three levels, for a terminal. */
-const STRIP_FIXED_REM = [34, 29.5, 22] as const
+/** The width of everything but the tabs at the first two levels, for a terminal: with each tool, and the longest words. */
+const STRIP_FIXED_REM = [26, 20] as const
 /** The width of everything but the tabs and the workspace controls, for any other pane. */
-const STRIP_BARE_REM = 12.5
+const STRIP_BARE_REM = 4.5
 
 export function tabsWantRem(titles: readonly string[]): number {
   const want = ({ length }: string) =>
@@ -28,5 +28,5 @@ export function stripDensity(
   if (widthRem === 0 || titles.length === 0) return 0
   const spare = widthRem - tabsWantRem(titles)
   if (!hasTools) return spare >= STRIP_BARE_REM + controlsRem ? 0 : 2
-  return ([0, 1, 2] as const).find((level) => spare >= STRIP_FIXED_REM[level]) ?? 3
+  return ([0, 1] as const).find((level) => spare >= STRIP_FIXED_REM[level]) ?? 2
 }

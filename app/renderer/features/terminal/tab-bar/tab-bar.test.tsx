@@ -112,6 +112,20 @@ test('the tabs stay where they are when another one is shown, even if there is l
   expect(lefts()).toEqual(before)
 })
 
+test('the pointer over a tab does not cut off its name, and no width stays after the tab below it has closed', async () => {
+  await openTabs('database-01', 'web-01')
+  const { style } = tab('database-01').element() as HTMLElement
+  const width = () => tab('database-01').element().getBoundingClientRect().width
+  const before = width()
+  await tab('web-01').hover()
+  expect(style.width).not.toBe('')
+  expect(width()).toBe(before)
+  await userEvent.keyboard('{Control>}{Shift>}W{/Shift}{/Control}')
+  await expect.poll(() => page.getByRole('tab').elements()).toHaveLength(1)
+  await page.getByRole('button', { name: 'Close pane' }).hover()
+  await expect.poll(() => style.width).toBe('')
+})
+
 test('the open tab menu follows its session, includes the entries of features, and restores the focus', async () => {
   const { main } = await openTabs('a')
   const entriesFor = ({ title }: { title: string }) => [{ id: 'x', label: `Record ${title}`, onSelect() {} }]

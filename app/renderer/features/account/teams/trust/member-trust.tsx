@@ -5,7 +5,7 @@ import type { TeamView } from '#contract/api/teams'
 import { invoke } from '../../../../bridge.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { Badge } from '../../../../kit/display/Badge.tsx'
-import { isProposing, mayChange, nameOf, signOrPropose } from '../team.ts'
+import { isProposing, mayChange, nameOf } from '../team.ts'
 import { SafetyNumber, TrustButton, VerifiedBadge } from './trust-controls.tsx'
 import { type Comparison, VerifyDialog } from './VerifyDialog.tsx'
 
@@ -63,7 +63,7 @@ interface MemberActionsProps {
 }
 
 function MemberActions({ team, view, trust, onCompare }: MemberActionsProps) {
-  const { t } = useTranslation('account')
+  const { t } = useTranslation(['account', 'teamPolicy'])
   const { userId, keyChanged, verified, safetyNumber, fingerprint } = trust
   const name = nameOf(team, userId)
   const isUnconfirmed = view.secured && !trust.confirmed
@@ -71,15 +71,15 @@ function MemberActions({ team, view, trust, onCompare }: MemberActionsProps) {
     <span className="flex flex-wrap items-center justify-end gap-1.5">
       {isUnconfirmed && <Badge tone="warning">{t('trust.notConfirmed')}</Badge>}
       {keyChanged ? <Badge tone="danger">{t('trust.memberKeyChanged')}</Badge> : <VerifiedBadge state={verified} />}
-      {isUnconfirmed && !keyChanged && fingerprint && mayChange(view, view.mine, 'members.invite') && (
+      {isUnconfirmed && !keyChanged && mayChange(view, view.mine, 'members.invite') && (
         <TrustButton
           label={t('trust.confirm')}
-          done={isProposing(view) ? undefined : t('trust.confirmed', { name })}
-          request={() =>
-            signOrPropose(team, view, { kind: 'members.invite', op: { userId, fp: fingerprint } }, () =>
-              invoke('teams.confirmMember', { teamId: team.id, userId }),
-            )
+          done={
+            isProposing(view)
+              ? t('teamPolicy:proposals.sent', { owner: nameOf(team, team.ownerId) })
+              : t('trust.confirmed', { name })
           }
+          request={() => invoke('teams.confirmMember', { teamId: team.id, userId })}
         />
       )}
       {view.mine && keyChanged ? (

@@ -289,17 +289,16 @@ test('safety numbers of members are compared, and a key that has changed again i
 })
 
 test('where only the owner signs, an admin invites people and proposes to confirm them', async () => {
-  const members = [member(ADA), member(BEN, { role: 'admin' }), member(CLEO, { confirmed: false })]
+  const unknown = { confirmed: false, fingerprint: null, safetyNumber: null }
+  const members = [member(ADA), member(BEN, { role: 'admin' }), member(CLEO, unknown)]
   const rights = { version: 3, authz: 1, myPerms: ['members.invite'] } satisfies Partial<TeamTrustView>
   const main = await openTeams(foreign({ ...rights, members }), {
-    'teams.proposals.propose': () => ({ proposalId: '1' }),
+    'teams.confirmMember': () => {},
   })
   await expect.element(button('Invite a member')).toBeVisible()
   await button('Confirm').click()
   await says(/^Sent to Ada as a proposal/)
-  expect(main.asked('teams.proposals.propose')).toMatchObject([
-    { op: { kind: 'members.invite', op: { userId: CLEO, fp: OLD } } },
-  ])
+  expect(main.asked('teams.confirmMember')).toEqual([{ teamId: TEAM_ID, userId: CLEO }])
 })
 
 test('a key is not rotated while a safety number has changed, and numbers are fetched at every opening', async () => {

@@ -58,6 +58,10 @@ function ImportSection() {
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string>()
 
+  function changeSource(changes: Partial<Source>) {
+    setError(undefined)
+    change(changes)
+  }
   function backToSource() {
     setError(undefined)
     setStep({ name: 'source' })
@@ -94,7 +98,7 @@ function ImportSection() {
       <div className="flex flex-col gap-4 p-3">
         {step.name === 'source' && (
           <>
-            <SourceFields source={source} onChange={change} />
+            <SourceFields source={source} onChange={changeSource} />
             {failure}
             <Button variant="primary" className="self-start" busy={busy} onClick={() => runPreview([])}>
               {t('importExport.preview')}

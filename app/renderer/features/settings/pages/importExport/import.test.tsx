@@ -81,6 +81,15 @@ test('allowed files stay allowed, and a failed preview keeps the previous one', 
   ])
 })
 
+test('the reminder to choose a file disappears once one is chosen', async () => {
+  await openSettings('importExport', { 'dialog.openFile': () => ({ canceled: false, paths: ['/config'] }) })
+  await button('Preview').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Choose a file to import.')
+  await button('Choose file…').click()
+  await expect.element(page.getByText('/config', { exact: true })).toBeVisible()
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+})
+
 const NOTHING = { hosts: 0, keys: 0, snippets: 0, total: 0 }
 const vaultPlan = (name: string, isShared: boolean) => ({
   id: name,

@@ -1,0 +1,31 @@
+import { fromUtf8, utf8 } from './bytes.ts'
+
+/** Parsing takes a microsecond and a hundred bytes for each open bracket: megabytes of them would stop the process. */
+const MAX_DEPTH = 200
+const [QUOTE, BACKSLASH, OPEN_LIST, CLOSE_LIST, OPEN_RECORD, CLOSE_RECORD] = utf8('"\\[]{}')
+
+/** `JSON.parse` for what another computer or person has written. */
+export function parseForeignJson(json: string | Uint8Array): unknown {
+  const isText = typeof json === 'string'
+  if (jsonDepth()(isText ? utf8(json) : json)) throw new SyntaxError('The JSON is nested too deeply')
+  return JSON.parse(isText ? json : fromUtf8(json))
+}
+
+/** Returns a function that takes the chunks of a JSON text, and returns whether they are nested too deeply to parse. */
+export function jsonDepth(): (chunk: Uint8Array) => boolean {
+  let [depth, deepest] = [0, 0]
+  let [isInText, isEscaped] = [false, false]
+  return (chunk) => {
+    for (let at = 0; at < chunk.length; at++) {
+      const byte = chunk[at]
+      if (isEscaped) isEscaped = false
+      else if (isInText) {
+        if (byte === BACKSLASH) isEscaped = true
+        else if (byte === QUOTE) isInText = false
+      } else if (byte === QUOTE) isInText = true
+      else if (byte === OPEN_LIST || byte === OPEN_RECORD) deepest = Math.max(deepest, ++depth)
+      else if (byte === CLOSE_LIST || byte === CLOSE_RECORD) depth--
+    }
+    return deepest > MAX_DEPTH
+  }
+}
