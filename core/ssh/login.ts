@@ -36,6 +36,8 @@ interface Try {
   hasAsked?: boolean
 }
 
+/** OpenSSH's server accepts no more answers, and a thousand questions freeze the window for seconds. */
+const MOST_PROMPTS = 100
 const PASSWORD: Prompt = { prompt: 'Password:', echo: false }
 const NEW_PASSWORD: Prompt[] = [
   { prompt: 'New password:', echo: false },
@@ -109,6 +111,8 @@ export class Login {
 
   /** Answers one round of keyboard-interactive. */
   async answerRound(name: string, instruction: string, prompts: Prompt[]): Promise<RoundAnswer> {
+    if (prompts.length > MOST_PROMPTS)
+      throw new RpcError('AUTH_FAILED', `The server asks ${prompts.length} questions at once`)
     const [prompt] = prompts
     if (prompt && prompts.length === 1 && this.#password !== undefined) {
       const isPassword = isAccountPasswordPrompt(prompt.prompt, prompt.echo)

@@ -148,6 +148,19 @@ test('algorithms follow the preferences', () => {
   expect(() => algorithmsOf({ kex: ['unheard-of'] })).toThrow('unheard-of')
 })
 
+test('a server that asks thousands of questions at once is refused', async () => {
+  const server = await startScriptedServer(old, (client) => {
+    client.on('authentication', (attempt) => {
+      if (attempt.method !== 'keyboard-interactive') return attempt.reject(['keyboard-interactive'])
+      attempt.prompt(Array<string>(5000).fill('?'), () => attempt.accept())
+    })
+  })
+  core.setReverseHandler('auth.prompt', ({ prompts }) => ({ answers: prompts.map(() => '') }))
+  const hop = hopTo(server)
+  const asking = { ...hop, auth: { ...hop.auth, allowPrompt: true } }
+  await expect(core.methods['conn.open']({ hops: [asking] })).rejects.toThrow('5000 questions')
+})
+
 test('an expired password is changed during the login', async () => {
   const seen: unknown[] = []
   const server = await startScriptedServer(old, (client) => {
