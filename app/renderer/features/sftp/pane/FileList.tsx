@@ -89,7 +89,6 @@ export function FileList({ pane }: { pane: PaneModel }) {
           }
           renderItem={(entry, index) => (
             <FileRow
-              key={entry.path}
               pane={pane}
               entry={entry}
               index={index}
@@ -178,6 +177,8 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
   const { path, type, size, mtime, mode, linkTarget, linkTargetType } = entry
   const name = shownName(entry.name)
   const fullTime = formatMtime(mtime)
+  // Rows are reused, so a new listing may put another file under the pressed pointer.
+  const pressed = useRef('')
   const kind = [
     type === 'symlink' && t(linkTargetType === 'broken' ? 'table.brokenLink' : 'table.link'),
     isDirLike(entry) && t('table.folder'),
@@ -210,7 +211,8 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
         onClick: ({ ctrlKey, metaKey, shiftKey }) => click({ toggle: ctrlKey || metaKey, range: shiftKey }),
         onDoubleClick: () => goInto(pane, entry),
         onContextMenu: () => (isSelected ? focusList(pane) : click({})),
-        onDragStart: (event) => startDrag(pane, entry, event),
+        onPointerDown: () => (pressed.current = path),
+        onDragStart: (event) => (pressed.current === path ? startDrag(pane, entry, event) : event.preventDefault()),
       }}
     >
       <EntryIcon entry={entry} />
