@@ -221,27 +221,6 @@ describe('a file pane', () => {
     await expect.poll(() => main.asked('xfer.start')).toMatchObject([{ dst: { target: fsTarget, dir: '/srv/www' } }])
   })
 
-  test('drags only the file that was pressed, not one that a new listing has put in its place', async () => {
-    const { main, right } = await openHost()
-    const press = (name: string) =>
-      row(name)
-        .element()
-        .dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
-    const drag = (name: string) => {
-      const dataTransfer = new DataTransfer()
-      row(name)
-        .element()
-        .dispatchEvent(new DragEvent('dragstart', { bubbles: true, cancelable: true, dataTransfer }))
-      return dataTransfer.getData(DND_MIME)
-    }
-    press('a.png')
-    expect(drag('a.png')).toContain('/srv/a.png')
-    main.answers['fs.list'] = () => ({ path: '/srv', entries: FOLDERS['/srv']!.filter(({ name }) => name !== 'a.png') })
-    await right.refresh()
-    await expect.element(row('a.png')).not.toBeInTheDocument()
-    expect(drag('b.png')).toBe('')
-  })
-
   test('refreshes when a transfer ends, not before, and keeps a half-typed path', async () => {
     const { main } = await openHost()
     await row('notes.txt').click()

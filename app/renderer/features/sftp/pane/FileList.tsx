@@ -89,6 +89,8 @@ export function FileList({ pane }: { pane: PaneModel }) {
           }
           renderItem={(entry, index) => (
             <FileRow
+              // Not reused for another file, which a press, a double click or an open menu would then act on.
+              key={entry.path}
               pane={pane}
               entry={entry}
               index={index}
@@ -177,8 +179,6 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
   const { path, type, size, mtime, mode, linkTarget, linkTargetType } = entry
   const name = shownName(entry.name)
   const fullTime = formatMtime(mtime)
-  // Rows are reused, so a new listing may put another file under the pressed pointer.
-  const pressed = useRef('')
   const kind = [
     type === 'symlink' && t(linkTargetType === 'broken' ? 'table.brokenLink' : 'table.link'),
     isDirLike(entry) && t('table.folder'),
@@ -211,8 +211,7 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
         onClick: ({ ctrlKey, metaKey, shiftKey }) => click({ toggle: ctrlKey || metaKey, range: shiftKey }),
         onDoubleClick: () => goInto(pane, entry),
         onContextMenu: () => (isSelected ? focusList(pane) : click({})),
-        onPointerDown: () => (pressed.current = path),
-        onDragStart: (event) => (pressed.current === path ? startDrag(pane, entry, event) : event.preventDefault()),
+        onDragStart: (event) => startDrag(pane, entry, event),
       }}
     >
       <EntryIcon entry={entry} />
