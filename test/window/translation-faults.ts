@@ -29,7 +29,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
     shared: `
       admin administrator app audit authenticator backup backups block browser build cloud code cursor cyan d
       desktop details diff diffs disk export filter format h handle hardware hash hashes host hosts import in
-      information label laptop links live login logs magenta matrix minute mono mosh name navigation normal offline
+      information label laptop link links live login logs magenta matrix minute mono mosh name navigation normal offline
       online option orange passkey passkeys passphrase pink port position principals problem provisioner proxy
       region root s script server shell snippet snippets solar status step system tab tablet tabs tags team teams
       terminal terminals test text token tokens tunnel updates version video zoom
