@@ -52,14 +52,13 @@ function ClosedNotice({ vaults, isOnTeamPage }: { vaults: readonly ClosedVault[]
   const { t } = useTranslation(['account', 'settings', 'teamPolicy'])
   const [{ code, isHidden }] = vaults as [ClosedVault]
   const remedy = REMEDIES[code] ?? (isOnTeamPage ? undefined : TEAMS)
+  const title = code === 'TEAM_NOT_ACCEPTED' ? 'sync.offered' : isHidden ? 'sync.closed' : 'sync.notSynced'
   // Vaults that were never open here have the name of their team.
   const names = new Set(vaults.map(({ name }) => name ?? t('teamPolicy:gates.unnamedVault')))
   return (
     <Notice
       tone="warning"
-      title={t(isHidden ? 'sync.closed' : 'sync.notSynced', {
-        vaults: new Intl.ListFormat(i18n.language).format(names),
-      })}
+      title={t(title, { vaults: new Intl.ListFormat(i18n.language).format(names) })}
       action={
         remedy && (
           <Button size="sm" onClick={remedy.open}>

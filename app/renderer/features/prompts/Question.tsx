@@ -82,7 +82,11 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
       <div className="mt-1 flex flex-wrap items-center justify-end gap-2">
         {place.isInFocusedPane && (
           // A host key has no field, but a button that copies it. An Enter that follows must not press "Cancel".
-          <AnswerKey onPress={() => (firstField(question.current) ?? firstControl(question.current))?.focus()} />
+          <AnswerKey
+            onPress={() =>
+              (firstField(question.current) ?? firstControl(question.current))?.focus({ focusVisible: true })
+            }
+          />
         )}
         {footer}
       </div>

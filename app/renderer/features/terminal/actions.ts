@@ -50,7 +50,7 @@ export function showSnippets(paneId: string): void {
 
 /** In a terminal Tab belongs to the shell, so the focus needs another way to what stands around it. */
 export function leaveTerminal(paneId: string): void {
-  firstControl(document.querySelector(`[data-pane="${CSS.escape(paneId)}"] > header`))?.focus()
+  firstControl(document.querySelector(`[data-pane="${CSS.escape(paneId)}"] > header`))?.focus({ focusVisible: true })
 }
 
 export const startRenaming = (renamingTabId: string): void => useTerminalUi.setState({ renamingTabId })

@@ -331,12 +331,15 @@ test('without any hosts, the screen shows that a team waits to be accepted', asy
   expect(useUiStore.getState().settingsSection).toBe('account')
 })
 
-test('a vault that is closed on this device is named, with the reason and the way to open it', async () => {
-  const vault = { vaultId: 'v', teamId: 't', name: 'Ops', code: 'TEAM_DEVICE_GATED', isHidden: true }
+test.each([
+  ['TEAM_DEVICE_GATED', 'Closed on this device: Ops', 'App lock', 'security'],
+  ['TEAM_NOT_ACCEPTED', 'Shared with you: Ops', 'Teams', 'account'],
+])('a vault with %s is named, with the reason and the way to open it', async (code, title, remedy, section) => {
+  const vault = { vaultId: 'v', teamId: 't', name: 'Ops', code, isHidden: true }
   await openHostsScreen([], { 'sync.status': () => ({ status: 'idle', pending: 0, closedVaults: [vault] }) })
-  await expect.element(page.getByText('Closed on this device: Ops')).toBeVisible()
-  await button('App lock').click()
-  expect(useUiStore.getState().settingsSection).toBe('security')
+  await expect.element(page.getByText(title)).toBeVisible()
+  await button(remedy).click()
+  expect(useUiStore.getState().settingsSection).toBe(section)
 })
 
 test('quick connect refuses invalid input, lists ignored options, and can save its target', async () => {
