@@ -28,8 +28,8 @@ const KINDS: Record<string, FileErrorKind> = {
   ENOTEMPTY: 'SFTP_NOT_EMPTY',
 }
 
-/** Windows has no such flag. There, only administrators can create links. */
-const { O_RDONLY, O_RDWR, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = fs.constants
+/** Windows lacks the last two, which then count as 0. There, only administrators can create links. */
+const { O_RDONLY, O_RDWR, O_NONBLOCK, O_NOFOLLOW } = fs.constants
 const FLAGS: Record<Opening, string | number> = {
   read: 'r',
   reread: O_RDONLY | O_NONBLOCK | O_NOFOLLOW,
