@@ -38,7 +38,7 @@ copy('packages/cli/tool', `${HOME}/packages/cli/tool`)
 copy('packages/cli/link/endpoint.js', `${HOME}/packages/cli/link/endpoint.js`)
 copy('resources/cli/velmarch-cli', `${HOME}/resources/cli/velmarch-cli`)
 const core = `resources/bin/${platform}/velmarch-core`
-put(`${HOME}/${core}`, readFileSync(join(ROOT, core), 'utf8').replace('core/main.ts', 'core/main.js'), 0o755)
+put(`${HOME}/${core}`, readFileSync(join(ROOT, core), 'utf8').replaceAll('core/main.ts', 'core/main.js'), 0o755)
 
 cpSync(process.execPath, staged(`${HOME}/bin/node`), { dereference: true })
 // A running version loads many of its files only when they are needed, so an update must not take them away: each is

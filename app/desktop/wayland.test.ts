@@ -1,5 +1,6 @@
 import { once } from 'node:events'
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { type PrivateDesktop, run, soon, startDesktop } from '../../test/desktop/private-desktop.ts'
@@ -34,7 +35,7 @@ async function startCompositor(config: string, ...command: [string, ...string[]]
   await writeFile(file, config)
   await rm(told, { force: true })
   const child = desktop.start(...command, `--config=${file}`)
-  // One that is killed leaves the socket of its X display, and Weston crashes on finding that of another user.
+  // One that is killed leaves the socket of its X display.
   onTestFinished(async () => {
     if (child.kill()) await once(child, 'exit')
   })
@@ -43,6 +44,15 @@ async function startCompositor(config: string, ...command: [string, ...string[]]
   const text = await read()
   const names = ['WAYLAND_DISPLAY', 'DISPLAY', 'SWAYSOCK']
   return Object.fromEntries(names.map((name) => [name, new RegExp(`^${name}=(.*)`, 'm').exec(text)?.[1]]))
+}
+
+/** Weston skips X displays that are in use, but crashes where a killed one of another user has left its socket. */
+async function occupyDeadDisplays(): Promise<void> {
+  for (const name of await readdir('/tmp/.X11-unix')) {
+    const display = createServer().on('error', () => {}) // It is alive.
+    display.listen(`\0/tmp/.X11-unix/${name}`)
+    onTestFinished(() => void display.close())
+  }
 }
 
 function startSway(scale: number): Promise<NodeJS.ProcessEnv> {
@@ -58,6 +68,7 @@ test.each([
   ['without', [], { DISPLAY: undefined }],
 ])('under Weston %s Xwayland a window opens with a frame to move it', async (_, options, env) => {
   const config = `[autolaunch]\npath=${desktop.home}/bin/tell\n`
+  await occupyDeadDisplays()
   const weston = await startCompositor(config, 'weston', '--backend=headless-backend.so', ...options)
   expect(await outputOfLines(OPEN, { ...weston, ...env })).toEqual([[false, 'Notes']])
 })

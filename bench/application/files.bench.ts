@@ -105,7 +105,9 @@ async function longestTurn(): Promise<number> {
 async function measureList(): Promise<void> {
   for (const column of ['Size', 'Modified', 'Name']) {
     const header = pane.locator(`button[aria-pressed]:has-text("${column}")`)
-    report(`sort: ${column}`, await repeated(6, () => header.click()), 16)
+    // A click would be measured with the steps by which it finds its place.
+    await header.focus()
+    report(`sort: ${column}`, await repeated(6, () => press('Enter')), 16)
   }
   await pane.getByRole('option').first().click()
   report('a cursor step', await repeated(REPEATS, () => press('ArrowDown')), 16)

@@ -17,6 +17,9 @@ import { launchApp } from './launch.ts'
 import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
 import { readRemote } from './remote-file.ts'
 
+/** Text to every system, whatever it contains. A crash may leave zero bytes in a log. */
+const TEXT_BY_NAME: ReadonlySet<string> = new Set(['log', 'txt'])
+
 const logger = createLogger('edit-in-place')
 
 interface EditInPlacePorts extends EditPorts {
@@ -47,7 +50,7 @@ export class EditInPlace {
     }
     if (app === undefined && ext !== '' && !OS_OPEN_TEXT_EXTENSIONS.has(ext)) throw refused(`.${ext} files`)
     const bytes = await this.#read(sftpId, path)
-    if (app === undefined && ext === '' && isProgram(bytes)) throw refused('a program')
+    if (app === undefined && !TEXT_BY_NAME.has(ext) && isProgram(bytes)) throw refused('a program')
     const { edit, tempPath } = await this.#begin(sftpId, path, name, bytes)
     try {
       if (chosen?.remember && ext !== '') await openWith.set(withAppForExtension(openWith.get(), ext, chosen.app))
@@ -120,8 +123,8 @@ export class EditInPlace {
 }
 
 /**
- * Whether this may be a program. Systems look at the content of a file without an extension, and may run it. Text has no
- * zero bytes, except in UTF-16, which begins with a mark.
+ * Whether this may be a program. Where the name does not tell systems the type, as with "nginx.conf" or ".bashrc", they
+ * look at the content, and may run it. Text has no zero bytes, except in UTF-16, which begins with a mark.
  */
 function isProgram(bytes: Buffer): boolean {
   const isUtf16 = ['feff', 'fffe'].includes(bytes.toString('hex', 0, 2))

@@ -45,7 +45,7 @@ export function AnswerKey({ isOnButton, onPress }: { isOnButton?: boolean; onPre
   return (
     <span ref={label} className={cn('shrink-0 whitespace-nowrap', !isNext && 'invisible')}>
       <KeyCaps caps={keyCaps(answerKey(), shortcutPlatform())} />
-      {!isOnButton && <span className="ml-1.5 text-xs text-muted">{t('answerKey')}</span>}
+      {!isOnButton && <span className="ml-1 text-xs text-muted"> {t('answerKey')}</span>}
     </span>
   )
 }

@@ -89,6 +89,7 @@ export function FileList({ pane }: { pane: PaneModel }) {
           }
           renderItem={(entry, index) => (
             <FileRow
+              // Not reused for another file, which a press, a double click or an open menu would then act on.
               key={entry.path}
               pane={pane}
               entry={entry}
