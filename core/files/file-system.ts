@@ -20,8 +20,11 @@ export interface Child {
   facts: Facts
 }
 
-/** "create" fails if the file exists, "continue" if it does not. */
-export type Opening = 'read' | 'create' | 'replace' | 'append' | 'continue'
+/**
+ * "create" fails if the file exists, "continue" if it does not. "continue" and "reread" are for files that we have made:
+ * on this computer they follow no link, which somebody else may have put in their place.
+ */
+export type Opening = 'read' | 'reread' | 'create' | 'replace' | 'append' | 'continue'
 
 export interface OpenFile {
   /** May return fewer bytes than requested; none at the end of the file. */
@@ -55,9 +58,9 @@ export interface FileSystem {
   rename(from: string, to: string): Promise<void>
   replace(from: string, to: string): Promise<void>
   truncate(path: string, size: number): Promise<void>
-  /** Sets only what is given. */
-  change(path: string, facts: Partial<Pick<Facts, 'mode' | 'mtime'>>): Promise<void>
-  chown(path: string, uid: number, gid: number): Promise<void>
+  /** Sets only what is given. `isMade`: we have made the file or folder, so a link is not followed, as in `open`. */
+  change(path: string, facts: Partial<Pick<Facts, 'mode' | 'mtime'>>, isMade?: boolean): Promise<void>
+  chown(path: string, uid: number, gid: number, isMade?: boolean): Promise<void>
   /**
    * Writes the content of a file into another one, where both are stored. Returns false if that is not possible; the
    * other file may then be cut off.

@@ -28,7 +28,16 @@ const KINDS: Record<string, FileErrorKind> = {
   ENOTEMPTY: 'SFTP_NOT_EMPTY',
 }
 
-const FLAGS: Record<Opening, string> = { read: 'r', create: 'wx', replace: 'w', append: 'a', continue: 'r+' }
+/** Windows lacks the last two, which then count as 0. There, only administrators can create links. */
+const { O_RDONLY, O_RDWR, O_NONBLOCK, O_NOFOLLOW } = fs.constants
+const FLAGS: Record<Opening, string | number> = {
+  read: 'r',
+  reread: O_RDONLY | O_NONBLOCK | O_NOFOLLOW,
+  create: 'wx',
+  replace: 'w',
+  append: 'a',
+  continue: O_RDWR | O_NOFOLLOW,
+}
 
 export const localFiles: FileSystem = {
   home: homedir(),
@@ -64,11 +73,13 @@ export const localFiles: FileSystem = {
   },
   replace: (from, to) => call(from, (done) => fs.rename(pathBytes(from), pathBytes(to), done)),
   truncate: (path, size) => call(path, (done) => fs.truncate(pathBytes(path), size, done)),
-  async change(path, { mode, mtime }) {
+  async change(path, { mode, mtime }, isMade) {
+    if (isMade && O_NOFOLLOW) return changeMade(path, { mode, mtime })
     if (mode !== undefined) await call(path, (done) => fs.chmod(pathBytes(path), mode, done))
     if (mtime !== undefined) await call(path, (done) => fs.utimes(pathBytes(path), new Date(), mtime / 1000, done))
   },
-  chown: (path, uid, gid) => call(path, (done) => fs.chown(pathBytes(path), uid, gid, done)),
+  chown: (path, uid, gid, isMade) =>
+    call(path, (done) => (isMade ? fs.lchown : fs.chown)(pathBytes(path), uid, gid, done)),
   overwrite: async () => false,
   async sha256(path, size, signal) {
     const hash = createHash('sha256')
@@ -86,6 +97,16 @@ export const localFiles: FileSystem = {
 export function localRoots(): string[] {
   if (process.platform !== 'win32') return ['/']
   return Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`).filter((root) => fs.existsSync(root))
+}
+
+async function changeMade(path: string, { mode, mtime }: Partial<Facts>): Promise<void> {
+  const fd = await call<number>(path, (done) => fs.open(pathBytes(path), FLAGS.reread, done))
+  try {
+    if (mode !== undefined) await call(path, (done) => fs.fchmod(fd, mode, done))
+    if (mtime !== undefined) await call(path, (done) => fs.futimes(fd, new Date(), mtime / 1000, done))
+  } finally {
+    await call(path, (done) => fs.close(fd, done))
+  }
 }
 
 function openFile(path: string, fd: number): OpenFile {

@@ -28,6 +28,7 @@ const MOST_EMPTY_BATCHES = 1000
 const [READ, WRITE, APPEND, CREATE, TRUNCATE, EXCLUSIVE] = [1, 2, 4, 8, 16, 32]
 const FLAGS: Record<Opening, number> = {
   read: READ,
+  reread: READ,
   create: WRITE | CREATE | EXCLUSIVE,
   replace: WRITE | CREATE | TRUNCATE,
   append: WRITE | CREATE | APPEND,

@@ -121,7 +121,7 @@ export class ShellFiles implements FileSystem {
   /** Writes always append, which is enough for uploads. */
   async open(path: string, opening: Opening, mode = 0o666): Promise<OpenFile> {
     const file = arg(path)
-    const start = { read: '<', create: '>', replace: '>', append: '>>', continue: '>>' }[opening]
+    const start = { read: '<', reread: '<', create: '>', replace: '>', append: '>>', continue: '>>' }[opening]
     await this.#run(
       path,
       `${opening === 'create' ? `${refuseExisting(path)}; set -C; ` : ''}${maskFor(mode)}; true ${start} ${file}`,

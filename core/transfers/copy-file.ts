@@ -43,7 +43,8 @@ export async function copyFile(item: Item, place: Place, context: CopyContext): 
     await replaceContent(dst, item.part, path, existing, mtime, signal)
   } else {
     // Some file systems have no permissions, or refuse the date.
-    if (options.preserveMode) await dst.change(item.part, { mode: facts.mode & COPIED_BITS, mtime }).catch(() => {})
+    if (options.preserveMode)
+      await dst.change(item.part, { mode: facts.mode & COPIED_BITS, mtime }, true).catch(() => {})
     await (existing ? dst.replace(item.part, path) : dst.rename(item.part, path))
   }
   return check

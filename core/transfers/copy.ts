@@ -330,7 +330,9 @@ export class Copy {
       await forEachAtOnce(byDepth.get(depth)!, new AbortController().signal, ({ place, facts }) =>
         // Some file systems have no permissions, or refuse the date.
         isPlace(place)
-          ? dst.change(place.path, { mode: facts.mode & COPIED_BITS, mtime: facts.mtime || undefined }).catch(() => {})
+          ? dst
+              .change(place.path, { mode: facts.mode & COPIED_BITS, mtime: facts.mtime || undefined }, true)
+              .catch(() => {})
           : undefined,
       )
     }

@@ -63,8 +63,8 @@ export async function replaceContent(
   const made = await files.lstat(part)
   const takeOver = async (): Promise<void> => {
     if (uid !== undefined && gid !== undefined && (made.uid !== uid || made.gid !== gid))
-      await files.chown(part, uid, gid)
-    await files.change(part, { mode: mode & COPIED_BITS, mtime })
+      await files.chown(part, uid, gid, true)
+    await files.change(part, { mode: mode & COPIED_BITS, mtime }, true)
     await files.replace(part, path)
   }
   const isReplaced = await takeOver().then(
@@ -88,7 +88,7 @@ async function copyWithin(
   size: number,
   signal: AbortSignal,
 ): Promise<void> {
-  await withFile(files.open(from, 'read'), (source) =>
+  await withFile(files.open(from, 'reread'), (source) =>
     withFile(files.open(to, 'replace'), (part) =>
       pump({
         source,

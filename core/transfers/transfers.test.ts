@@ -136,6 +136,14 @@ test('what a host sends follows no link out of the destination, and no folder is
   expect([readlinkSync(`${to}/near`), readFileSync(`${to}/inside`, 'utf8')]).toEqual(['inside', 'new\n'])
 })
 
+test('a link that somebody has put in place of a part file changes and reveals nothing', async () => {
+  prepare(to, 'printf old > file; printf private > other; chmod 600 other; ln -s other part')
+  const before = survey(to)
+  const replacing = core.request('fs.replace', { target: LOCAL, path: `${to}/file`, part: `${to}/part` })
+  await expect(replacing).rejects.toMatchObject({ kind: 'SFTP_NO_SUCH_FILE' })
+  expect(survey(to)).toBe(before)
+})
+
 describe.each([
   ['SFTP', {}],
   ['SFTP alone', { config: ['ForceCommand internal-sftp'] }],

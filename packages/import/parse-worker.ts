@@ -4,13 +4,13 @@ import type { ImportDraft, ImportKind } from '#core-model/records/import-records
 import type { ImportInput } from '#services/context'
 import { validationError } from '#services/vault-rules'
 import { parseImport } from './parse.ts'
-import { type LinkedConfig, parseLinkedConfig } from './ssh-config/linked.ts'
+import { type ParsedConfig, parseLinkedConfig } from './ssh-config/linked.ts'
 
 /** What can be parsed, and its result. */
 export interface ParseJobs {
   import: ImportDraft
   /** The hosts are in JSON, some hundred in each text: to take over all at once would hold up the event loop. */
-  link: Omit<LinkedConfig, 'hosts' | 'files'> & { hosts: string[] }
+  link: Omit<ParsedConfig, 'hosts'> & { hosts: string[] }
 }
 
 export type ParseRequest =
@@ -52,7 +52,7 @@ const glob = (pattern: string) => ask<string[]>('glob', pattern)
 
 async function parse(request: ParseRequest): Promise<ParseJobs[keyof ParseJobs]> {
   if (request.job === 'link') {
-    const { hosts, files: _files, ...config } = await parseLinkedConfig(request.path, { read, glob })
+    const { hosts, ...config } = await parseLinkedConfig(request.path, { read, glob })
     checkSize(hosts)
     const parts = Map.groupBy(hosts.entries(), ([index]) => Math.floor(index / HOSTS_PER_TEXT))
     return { ...config, hosts: Array.from(parts.values(), (part) => JSON.stringify(part.map(([, host]) => host))) }

@@ -1,6 +1,6 @@
-import { utf8 } from '#core-model/bytes'
+import { fromUtf8, utf8 } from '#core-model/bytes'
 import { createLogger } from '#core-model/logger'
-import { decodeJson, localAd, openLocal, openLong, sealLocal, sealLong } from '#crypto/envelope'
+import { localAd, openLocal, openLong, sealLocal, sealLong } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
 
 const logger = createLogger('core-store')
@@ -37,8 +37,9 @@ export class RowSeal {
     return this.seal(type, rowId, utf8(JSON.stringify(value ?? null)))
   }
 
+  /** Parsed without a check of its depth, which would double the time: this device has written it. */
   openJson(type: string, rowId: string, sealed: Uint8Array): unknown {
-    return decodeJson(this.open(type, rowId, sealed))
+    return JSON.parse(fromUtf8(this.open(type, rowId, sealed)))
   }
 }
 

@@ -8,11 +8,11 @@ import { utf8 } from '#core-model/bytes'
 import type { Vault } from '#core-model/records/entities'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
-import { decodeJson, openLocal, sealLocal } from '#crypto/envelope'
 import { createSodiumProvider } from '#crypto/sodium'
 import { hostIn } from '../../test/profile/records.ts'
 import { watchLog } from '../../test/system/log.ts'
 import { openNodeSqlite } from './driver.ts'
+import { RowSeal } from './row-seal.ts'
 import { Store } from './store.ts'
 import type { ChangeEvent } from './types.ts'
 
@@ -21,6 +21,7 @@ const folder = mkdtempSync(join(tmpdir(), 'velmarch-store-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
 const key = crypto.randomBytes(32)
+const rows = new RowSeal(crypto, key)
 const secrets = { get: async () => key, set: () => Promise.reject(new Error('the key is there')) }
 const vaultId = newId()
 
@@ -36,13 +37,10 @@ async function openStore(name = newId()) {
   }
   /** Writes content into a row that this version would not write. */
   const overwrite = (id: string, content: unknown) =>
-    driver.run('UPDATE items SET enc = ? WHERE id = ?', [
-      sealLocal(crypto, key, { rowId: id, type: 'host' }, utf8(JSON.stringify(content))),
-      id,
-    ])
+    driver.run('UPDATE items SET enc = ? WHERE id = ?', [rows.sealJson('host', id, content), id])
   const contentOf = async (id: string) => {
     const row = await driver.get<{ enc: Uint8Array }>('SELECT enc FROM items WHERE id = ?', [id])
-    return row && decodeJson(openLocal(crypto, key, { rowId: id, type: 'host' }, row.enc))
+    return row && rows.openJson('host', id, row.enc)
   }
   return { name, driver, store, events, reopen, overwrite, contentOf }
 }
@@ -174,7 +172,9 @@ test('fields of a newer version survive a save, settings of an earlier one do no
   const log = watchLog()
   const { store, reopen, overwrite } = await openStore()
   const saved = host({ seq: 5 })
-  const config = { username: 'root', telnetPassword: 'old', shiny: { deep: true } }
+  // An earlier version may have stored what is now refused as too deep when it comes from elsewhere.
+  const shiny: unknown = JSON.parse(`${'['.repeat(300)}${']'.repeat(300)}`)
+  const config = { username: 'root', telnetPassword: 'old', shiny }
   await store.putItem(saved)
   await overwrite(saved.id, { ...saved, seq: 12, big: 'x'.repeat(65_536), colour: 'red', config })
 
@@ -188,7 +188,7 @@ test('fields of a newer version survive a save, settings of an earlier one do no
     ...saved,
     seq: 12,
     colour: 'red',
-    config: { username: 'admin', shiny: { deep: true } },
+    config: { username: 'admin', shiny },
   })
   expect(await again.store.itemsWithRetiredConfig()).toEqual([])
   expect(log.map(({ attrs }) => attrs)).toEqual([{ type: 'host', id: saved.id, field: 'big' }])

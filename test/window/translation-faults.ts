@@ -29,7 +29,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
     shared: `
       admin administrator app audit authenticator backup backups block browser build cloud code cursor cyan d
       desktop details diff diffs disk export filter format h handle hardware hash hashes host hosts import in
-      information label laptop links live login logs magenta matrix minute mono mosh name navigation normal offline
+      information label laptop link links live login logs magenta matrix minute mono mosh name navigation normal offline
       online option orange passkey passkeys passphrase pink port position principals problem provisioner proxy
       region root s script server shell snippet snippets solar status step system tab tablet tabs tags team teams
       terminal terminals test text token tokens tunnel updates version video zoom
@@ -38,7 +38,8 @@ const RULES: Readonly<Record<Translated, Rules>> = {
   es: {
     never: [
       ['the formal address', /\busted(?:es)?\b/i],
-      ['straight quotation marks or an apostrophe', /["'’‘]/],
+      ['quotation marks other than “”, or an apostrophe', /["«»'’‘]/],
+      ['“terminal” as a masculine word', /\b(?:el|del|al|un|este|los|estos) terminal/i],
       ['an exclamation mark', /[¡!]/],
       ['an ampersand', /&/],
     ],
@@ -54,7 +55,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['an apostrophe other than the straight one', /[’‘]/],
       ['an exclamation mark', /!/],
       ['a narrow no-break space', /\u202f/],
-      ['no no-break space before : ; ? or »', /(?<!\u00a0)(?:[:;?](?=\s|$)|»)/],
+      ['no no-break space before : ; ? % or »', /(?<!\u00a0)(?:[:;?%](?=\s|$)|»)/],
       ['no no-break space after «', /«(?!\u00a0)/],
     ],
     shared: `
@@ -84,6 +85,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['quotation marks other than 「」', /["“”『』]/],
       ['a full-width letter, digit or blank', /[０-９Ａ-Ｚａ-ｚ\u3000]/],
       ['an exclamation mark', /[!！]/],
+      ['a blank between kana and Latin letters', /\p{sc=Hira} \w|\w \p{sc=Hira}/u],
       ['a half-width ? or comma after Japanese', /[\p{sc=Hira}\p{sc=Kana}\p{sc=Han}][?,]/u],
     ],
     shared: 'attach build cd connection diff echo example hello mosh refused world',

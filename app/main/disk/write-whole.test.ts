@@ -1,5 +1,6 @@
-import { readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { temporaryPathOf, writeWhole } from './write-whole.ts'
@@ -30,4 +31,18 @@ test("a leftover temporary file is replaced and never written through, and the p
   await writeWhole(join(folder, 'file'), 'secret')
   expect(readdirSync(folder)).toEqual(['file', 'file.tmp'])
   expect(readFileSync(join(folder, 'file.tmp'), 'utf8')).toBe('theirs')
+})
+
+test('whoever may change the folder cannot lead a running write into another file', async () => {
+  const folder = temporaryFolder()
+  const [file, other] = [join(folder, 'file'), join(folder, 'other')]
+  const temporary = temporaryPathOf(file)
+  writeFileSync(other, 'theirs')
+  const written = writeWhole(file, 'secret')
+  // While this thread is busy, the temporary file can appear, but the write cannot go on.
+  for (let turns = 0; !existsSync(temporary); turns++) if (turns % 1000 === 999) await setImmediate()
+  unlinkSync(temporary)
+  symlinkSync(other, temporary)
+  await written
+  expect(readFileSync(other, 'utf8')).toBe('theirs')
 })

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { type FileHandle, mkdir, open, rename, rm, writeFile } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { TaskQueue } from '#core-model/task-queue'
 
@@ -15,13 +15,16 @@ export function writeWhole(
   content: string | Uint8Array | AsyncIterable<string | Uint8Array>,
   mode = 0o600,
 ): Promise<void> {
-  return replaceWhole(path, (temporary) => writeFile(temporary, content), mode)
+  return replaceWhole(path, (file) => file.writeFile(content), mode)
 }
 
-/** Like `writeWhole`, for a writer that needs a path: `fill` gets that of an empty file beside the final one. */
+/**
+ * Like `writeWhole`, but `fill` writes the empty file beside the final one. A writer that needs its path is safe only in
+ * a folder of our own: elsewhere, somebody could put a link to another file there meanwhile.
+ */
 export async function replaceWhole(
   path: string,
-  fill: (temporary: string) => Promise<unknown>,
+  fill: (file: FileHandle, temporary: string) => Promise<unknown>,
   mode = 0o600,
 ): Promise<void> {
   const file = resolve(path)
@@ -52,14 +55,14 @@ export async function syncDir(folder: string): Promise<void> {
   })
 }
 
-async function replace(file: string, fill: (temporary: string) => Promise<unknown>, mode: number): Promise<void> {
+async function replace(file: string, fill: Parameters<typeof replaceWhole>[1], mode: number): Promise<void> {
   const temporary = temporaryPathOf(file)
   await mkdir(dirname(file), { recursive: true, mode: 0o700 })
   // A leftover under that name may be readable by others, or be a link to another file.
   await rm(temporary, { force: true })
   const handle = await open(temporary, 'wx', mode)
   try {
-    await flushAfter(handle, () => fill(temporary))
+    await flushAfter(handle, () => fill(handle, temporary))
     await rename(temporary, file)
   } catch (error) {
     // The first failure is the one to report.

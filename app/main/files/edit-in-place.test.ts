@@ -198,14 +198,16 @@ test('the largest allowed file opens in the default program; a larger one, or a 
   expect(copies()).toEqual([tempPath])
 })
 
-test('a program without an extension is not opened in the default program, which might run it', async () => {
+test('a program is not opened in the default program, which might run it whatever its name', async () => {
   const { invoke, addHost, desktop, remote, openFiles, edit, copies } = await setUp()
   const sftpId = await openFiles(await addHost(server))
   const open = (path: string) => invoke('sftp.editInPlace', { sftpId, path })
   const program = remote('README', 'MZ\x90\0\x03\0')
-  await expect(open(program)).rejects.toMatchObject({ code: 'OPEN_REFUSED', details: { ext: '' } })
+  for (const path of [program, remote('nginx.conf', 'MZ\x90\0\x03\0')])
+    await expect(open(path)).rejects.toMatchObject({ code: 'OPEN_REFUSED' })
   expect([desktop.opened, copies()]).toEqual([[], []])
   await edit(sftpId, program)
   await open(remote('NOTES', Buffer.from('\ufeffWindows', 'utf16le')))
-  expect(copies()).toHaveLength(2)
+  await open(remote('cut.log', 'started\0\0\0'))
+  expect(copies()).toHaveLength(3)
 })

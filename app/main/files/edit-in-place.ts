@@ -17,6 +17,9 @@ import { launchApp } from './launch.ts'
 import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
 import { readRemote } from './remote-file.ts'
 
+/** Text to every system, whatever it contains. A crash may leave zero bytes in a log. */
+const TEXT_BY_NAME: ReadonlySet<string> = new Set(['log', 'txt'])
+
 const logger = createLogger('edit-in-place')
 
 interface EditInPlacePorts extends EditPorts {
@@ -41,15 +44,13 @@ export class EditInPlace {
     const name = safeLocalName(baseNameOf(path))
     const ext = extensionOf(name)
     const app = chosen?.app ?? appForExtension(openWith.get(), ext)
-    if (app === undefined && ext !== '' && !OS_OPEN_TEXT_EXTENSIONS.has(ext)) {
-      const message = `Velmarch won't open .${ext} files with the system default app. Choose an editor with "Open with…".`
-      throw new VelmarchError('OPEN_REFUSED', message, { path, ext })
+    const refused = (what: string) => {
+      const message = `Velmarch won't open ${what} with the system default app. Choose an editor with "Open with…".`
+      return new VelmarchError('OPEN_REFUSED', message, { path, ext })
     }
+    if (app === undefined && ext !== '' && !OS_OPEN_TEXT_EXTENSIONS.has(ext)) throw refused(`.${ext} files`)
     const bytes = await this.#read(sftpId, path)
-    if (app === undefined && ext === '' && isProgram(bytes)) {
-      const message = `Velmarch won't open a program with the system default app. Choose an editor with "Open with…".`
-      throw new VelmarchError('OPEN_REFUSED', message, { path, ext })
-    }
+    if (app === undefined && !TEXT_BY_NAME.has(ext) && isProgram(bytes)) throw refused('a program')
     const { edit, tempPath } = await this.#begin(sftpId, path, name, bytes)
     try {
       if (chosen?.remember && ext !== '') await openWith.set(withAppForExtension(openWith.get(), ext, chosen.app))
@@ -122,8 +123,8 @@ export class EditInPlace {
 }
 
 /**
- * Whether this may be a program. Systems look at the content of a file without an extension, and may run it. Text has no
- * zero bytes, except in UTF-16, which begins with a mark.
+ * Whether this may be a program. Where the name does not tell systems the type, as with "nginx.conf" or ".bashrc", they
+ * look at the content, and may run it. Text has no zero bytes, except in UTF-16, which begins with a mark.
  */
 function isProgram(bytes: Buffer): boolean {
   const isUtf16 = ['feff', 'fffe'].includes(bytes.toString('hex', 0, 2))

@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { chmod, lstat, realpath, stat, writeFile } from 'node:fs/promises'
+import { lstat, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { applyChanges, type Change } from '#import/ssh-config/link/changes'
 import type { ConfigReader } from '#import/ssh-config/linked'
@@ -65,8 +65,8 @@ export class UserConfigFile implements ConfigReader {
     const file = (await realpath(this.path).catch(ifMissing)) ?? this.path
     const mode = ((await stat(file).catch(ifMissing))?.mode ?? 0o600) & 0o777
     await replaceWhole(file, async (temporary) => {
-      await writeFile(temporary, text)
-      await chmod(temporary, mode)
+      await temporary.writeFile(text)
+      await temporary.chmod(mode)
     })
   }
 }

@@ -7,7 +7,7 @@ import { fileStamp, type ProfilePaths } from './paths.ts'
 /** Replaces the damaged database of a closed profile by a new one with all that can be read. Keeps the old one beside it. */
 export async function repairDatabase({ db }: ProfilePaths, now: number): Promise<void> {
   const aside = `${db}.damaged-${fileStamp(now)}`
-  await replaceWhole(db, async (temporary) => {
+  await replaceWhole(db, async (_, temporary) => {
     await salvage(db, temporary)
     // The journal first: it must never meet the new database.
     for (const suffix of ['-wal', '-shm', '']) await unlessMissing(rename(db + suffix, aside + suffix))

@@ -48,7 +48,7 @@ export class FileSnapshotStorage implements SnapshotStorage {
 /** Copies the database before a migration from schema version `from`. Returns the path of the copy. */
 export async function copyDatabaseAside(sql: SqlHandle, folder: string, from: number, now = Date.now()) {
   const name = `before-schema-${from}-${fileStamp(now)}.db`
-  await replaceWhole(join(folder, name), async (temporary) => {
+  await replaceWhole(join(folder, name), async (_, temporary) => {
     await sql.run('VACUUM INTO ?', [temporary])
     await dropRecordings(sql, temporary)
   })

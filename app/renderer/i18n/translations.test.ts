@@ -96,7 +96,7 @@ test.each<[language: Translated, english: object, translated: object, faults: st
     'fr',
     { a: 'Delete?', b: 'Delete?', c: 'Type "ssh:" first' },
     { a: 'Supprimer ?', b: 'Supprimer\u00a0?', c: "Saisissez d'abord «\u00a0ssh:\u00a0»" },
-    ['a: no no-break space before : ; ? or »: …Supprimer ?…'],
+    ['a: no no-break space before : ; ? % or »: …Supprimer ?…'],
   ],
 ])('the faults of the %s translation of %j by %j', (language, english, translated, faults) => {
   expect(translationFaults(language, 'hosts', textsOf(english), textsOf(translated), LABELS)).toEqual(faults)

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { SnippetApproval } from '#contract/ipc/views/fleet'
 import type { FileExtra } from '#core-model/records/file-extras'
 import { i18n } from '../i18n/i18n.ts'
-import { isKeyboardTaken, offer } from '../kit/layers/keyboard.ts'
+import { acceptUnlessBusy } from '../kit/layers/keyboard.ts'
 
 /** The dialogs of the workspace. A feature adds its kind here, and provides the component through `registerDialog`. */
 export type WorkspaceDialog =
@@ -80,12 +80,14 @@ export function askToClose(question: Omit<DialogOf<'confirmClose'>, 'kind'>): vo
 export function askToImport(
   question: Omit<DialogOf<'confirmImport'>, 'kind' | 'answer'>,
 ): Promise<string[] | undefined> {
-  const { promise, resolve: answer } = Promise.withResolvers<string[] | undefined>()
-  const accept = () => openDialog({ kind: 'confirmImport', ...question, answer })
-  // The file may have taken a while to read.
-  if (!isKeyboardTaken()) accept()
-  else offer({ title: i18n.t('settings:importExport.confirmTitle'), label: i18n.t('common:actions.answer'), accept })
-  return promise
+  return new Promise((answer) =>
+    // The file may have taken a while to read.
+    acceptUnlessBusy({
+      title: i18n.t('settings:importExport.confirmTitle'),
+      label: i18n.t('common:actions.answer'),
+      accept: () => openDialog({ kind: 'confirmImport', ...question, answer }),
+    }),
+  )
 }
 
 /** A program may send many requests: a pane has one such question, with the newest text. */

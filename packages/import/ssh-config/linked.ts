@@ -21,10 +21,8 @@ export interface ConfigReader {
   glob(pattern: string): Promise<string[]>
 }
 
-export interface LinkedConfig {
+export interface ParsedConfig {
   hosts: LinkedHost[]
-  /** The content of all files that were read, by path. */
-  files: Map<string, string>
   missingIncludes: SshConfigLinkState['missingIncludes']
   /** Folders in which a new file could be included: the paths of Include lines, up to the first wildcard. */
   includeRoots: Set<string>
@@ -87,16 +85,14 @@ const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Pa
 ])
 
 /** May take minutes: the application calls `readLinkedConfig`. */
-export async function parseLinkedConfig(mainPath: string, reader: ConfigReader): Promise<LinkedConfig> {
-  const files = new Map<string, string>()
-  const missingIncludes: LinkedConfig['missingIncludes'] = []
+export async function parseLinkedConfig(mainPath: string, reader: ConfigReader): Promise<ParsedConfig> {
+  const missingIncludes: ParsedConfig['missingIncludes'] = []
   const includeRoots = new Set<string>()
   const readAll = async (paths: string[]) => {
     const found: ConfigFile[] = []
     for (const path of paths) {
       const text = await reader.read(path)
       if (text === null) continue
-      files.set(path, text)
       found.push({ path, text })
     }
     return found
@@ -118,7 +114,7 @@ export async function parseLinkedConfig(mainPath: string, reader: ConfigReader):
     else if (keyword !== 'match') blocks.contentOf(header).push(directive)
   }
   const hosts = await mapInSlices(naming, ([alias, header]) => resolveHost(alias, header, blocks, mainPath))
-  return { hosts, files, missingIncludes, includeRoots }
+  return { hosts, missingIncludes, includeRoots }
 }
 
 /** The FNV-1a hash, which is only used to detect changes. */

@@ -170,8 +170,8 @@ export class SessionManager implements SessionHooks {
   }
 
   /**
-   * Called when the core has crashed. Whoever follows sessions, forwards, files or transfers hears how they have ended. Returns
-   * the events about transfers that the core would have sent.
+   * Called when the core has crashed. Whoever follows sessions, forwards, files or transfers hears how they have ended.
+   * Returns the events about transfers that the core would have sent.
    */
   failAll(error: RpcErrorData): ReturnType<TransferService['failAll']> {
     this.#isOver = true

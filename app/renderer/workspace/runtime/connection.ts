@@ -72,7 +72,7 @@ export async function reconnect(paneId: string): Promise<void> {
     if (sessionOfPane(paneId) !== sessionId) return
     // The event of a failed attempt has more details than this error.
     const { state, error: told } = paneStatus(paneId)
-    if (state === 'closed' || told) return undefined
+    if (state === 'closed' || told) return
     if (!isVelmarchError(error, 'NOT_FOUND')) return failPane(paneId, error)
     logger.info('session.reconnect failed; opening a new session')
     release(paneId, sessionId)

@@ -1,6 +1,11 @@
 import { mapInSlices } from '#store/time-slice'
 import { parseInWorker } from '../../parse-in-worker.ts'
-import type { ConfigReader, LinkedConfig, LinkedHost } from '../linked.ts'
+import type { ConfigReader, LinkedHost, ParsedConfig } from '../linked.ts'
+
+export interface LinkedConfig extends ParsedConfig {
+  /** The content of all files that were read, by path. */
+  files: Map<string, string>
+}
 
 /** Parses the person's own ssh_config and the files that it includes. */
 export async function readLinkedConfig(path: string, reader: ConfigReader): Promise<LinkedConfig> {
