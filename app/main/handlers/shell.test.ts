@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -31,6 +31,20 @@ test('a path from the save dialog is granted only to the window that asked', asy
   expect(desktop.dialogs.at(-1)).toMatchObject({ folder: true, defaultPath: join(dir, 'downloads') })
   await main.invoke('dialog.openFile', { startIn: 'ssh' })
   expect(desktop.dialogs.at(-1)).toMatchObject({ defaultPath: join(homedir(), '.ssh') })
+})
+
+test('a text is saved only where the person chose, and also in place of another file only this user can read it', async () => {
+  const path = join(main.dir, 'kit.txt')
+  const save = () => main.invoke('dialog.saveText', { path, text: 'secret' })
+  await expect(save()).rejects.toThrow('save dialog')
+  writeFileSync(path, 'old', { mode: 0o644 })
+  const reader = openSync(path, 'r')
+  main.desktop.picks.push(path)
+  await main.invoke('dialog.saveFile', {})
+  await save()
+  expect([readFileSync(reader, 'utf8'), readFileSync(path, 'utf8')]).toEqual(['old', 'secret'])
+  expect(statSync(path).mode & 0o777).toBe(0o600)
+  closeSync(reader)
 })
 
 test('the menu in a title bar acts on its own window, and cannot paste by itself', async () => {

@@ -1,4 +1,5 @@
 import type { AppContainer } from '../container/container.ts'
+import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'
 import type { ShellDeps } from './shell-deps.ts'
 
@@ -23,6 +24,9 @@ export function registerShellHandlers(router: Router, container: AppContainer, s
     if (answer.path !== null) container.saveGrants.grant(senderId, answer.path)
     return answer
   })
+  router.handle('dialog.saveText', ({ path, text }, { senderId }) =>
+    writeWhole(container.saveGrants.take(senderId, path), text),
+  )
   router.handle('links.take', () => container.links.take())
   router.handle('links.status', async () => ({
     enabled: container.app.settings.get()['links.handleSsh'],

@@ -291,6 +291,7 @@ const INVOKES = {
   'lock.lockNow': 'unlocked',
   'dialog.openFile': 'unavailable',
   'dialog.saveFile': 'unlocked',
+  'dialog.saveText': 'unlocked',
   'shell.openExternal': 'unlocked',
   'clipboard.writeSecret': 'unlocked',
   'window.setContentProtection': 'unlocked',

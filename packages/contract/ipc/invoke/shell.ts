@@ -37,6 +37,8 @@ export const shellInvokes = {
   },
   /** Afterwards, this window may write to the chosen path. */
   'dialog.saveFile': { in: SaveDialog, out: z.object({ canceled: z.boolean(), path: z.string().nullable() }) },
+  /** Saves a text under the path that was chosen, in a new file that only this user can read. */
+  'dialog.saveText': { in: z.object({ path: z.string(), text: z.string() }), out: Nothing },
 
   'window.new': { in: Nothing, out: z.object({ windowId: z.number() }) },
   /** Whether closing the window would lose something that was typed in it. */

@@ -2,7 +2,6 @@ import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
-import { toB64, utf8 } from '#core-model/bytes'
 import { isVelmarchError, messageOf } from '#core-model/errors'
 import { invoke } from '../../../bridge.ts'
 import { DATE, formatDate, DATE_AND_TIME } from '../../../format/dates.ts'
@@ -143,9 +142,6 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
 
 type RecoveryKit = InvokeAnswer<'recovery.create'>
 
-/** Anyone who reads the file can take over the account. */
-const OWNER_ONLY = 0o600
-
 interface KitSheetProps {
   kit: RecoveryKit
   /** `isStored` is false if the application locked before the person confirmed it. */
@@ -169,8 +165,7 @@ function KitSheet({ kit, onDone }: KitSheetProps) {
     // The system's file dialog stays open when the lock closes this one.
     if (!path || !isMounted.current) return
     try {
-      const data = toB64(utf8(kit.text))
-      await invoke('fs.writeFile', { target: { kind: 'local' }, path, data, mode: OWNER_ONLY, overwrite: true })
+      await invoke('dialog.saveText', { path, text: kit.text })
       setStored(true)
       toast({ title: t('recovery.saved'), variant: 'success' })
     } catch (error) {

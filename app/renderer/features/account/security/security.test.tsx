@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
-import { fromB64, fromUtf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { keyIn, vaultWith } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
@@ -48,7 +47,7 @@ async function openPage(name: string, answers: Answers = {}, totpEnabled = false
 test('a new recovery key is shown once, and its dialog closes only after it was stored', async () => {
   const main = await openPage('Recovery kit', {
     'dialog.saveFile': () => ({ canceled: false, path: '/home/ann/kit.txt' }),
-    'fs.writeFile': () => ({}),
+    'dialog.saveText': () => {},
   })
   await button('Create a new kit').click()
   await dialogButton('Create a new kit').click()
@@ -61,9 +60,7 @@ test('a new recovery key is shown once, and its dialog closes only after it was 
   await dialogButton('Save as file…').click()
   await dialogButton('Done').click()
   await isClosed()
-  const [written] = main.asked('fs.writeFile')
-  expect(written).toMatchObject({ path: '/home/ann/kit.txt', mode: 0o600, overwrite: true })
-  expect(fromUtf8(fromB64(written!.data))).toBe(KIT.text)
+  expect(main.asked('dialog.saveText')).toEqual([{ path: '/home/ann/kit.txt', text: KIT.text }])
   await expect.poll(() => main.asked('window.setContentProtection')).toEqual([{ enabled: true }, { enabled: false }])
   await expect.element(page.getByText(/cannot be shown again/)).not.toBeInTheDocument()
 })

@@ -1,6 +1,5 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import { toB64, utf8 } from '#core-model/bytes'
 import { invoke } from '../../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
 import { i18n } from '../../../i18n/i18n.ts'
@@ -112,7 +111,6 @@ async function exportCsv(rows: readonly InventoryRow[]): Promise<void> {
     filters: [{ name: 'CSV', extensions: ['csv'] }],
   })
   if (!path) return
-  const data = toB64(utf8(inventoryCsv(rows)))
-  await invoke('fs.writeFile', { target: { kind: 'local' }, path, data, overwrite: true })
+  await invoke('dialog.saveText', { path, text: inventoryCsv(rows) })
   toast({ title: i18n.t('hosts:inventory.saved', { count: rows.length }), variant: 'success' })
 }

@@ -1,7 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
-import { fromB64, fromUtf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
 import { hostIn, tagIn } from '../../../../../test/profile/records.ts'
@@ -180,7 +179,7 @@ test.each([
   const main = await openHostsScreen([web, hostIn(TEAM, { label: 'shared' })], {
     'policy.device': () => policies.promise,
     'dialog.saveFile': () => ({ canceled: false, path: '/all.csv' }),
-    'fs.writeFile': () => ({}),
+    'dialog.saveText': () => {},
   })
   await page.getByRole('button', { name: 'More actions' }).first().click()
   await page.getByRole('menuitem', { name: 'Inventory' }).click()
@@ -191,6 +190,6 @@ test.each([
   await expect.element(dialog).toMatchTextContent(note)
   await button('Export CSV').click()
   await expect.poll(lastToast).toMatchObject({ variant: 'success' })
-  const written = fromUtf8(fromB64(main.asked('fs.writeFile')[0]!.data))
-  expect(written.match(/^\w+/gm)).toEqual(['host', ...labels])
+  const [written] = main.asked('dialog.saveText')
+  expect(written!.text.match(/^\w+/gm)).toEqual(['host', ...labels])
 })
