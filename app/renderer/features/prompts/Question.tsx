@@ -80,14 +80,13 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
       </header>
       {children}
       <div className="mt-1 flex flex-wrap items-center justify-end gap-2">
-        {place.isInFocusedPane && (
+        <AnswerKey
+          isOff={!place.isInFocusedPane}
           // A host key has no field, but a button that copies it. An Enter that follows must not press "Cancel".
-          <AnswerKey
-            onPress={() =>
-              (firstField(question.current) ?? firstControl(question.current))?.focus({ focusVisible: true })
-            }
-          />
-        )}
+          onPress={() =>
+            (firstField(question.current) ?? firstControl(question.current))?.focus({ focusVisible: true })
+          }
+        />
         {footer}
       </div>
     </div>

@@ -21,18 +21,26 @@ interface Waiting {
  */
 const useWaiting = create<{ all: Waiting[]; next?: Waiting | undefined }>(() => ({ all: [] }))
 
+interface AnswerKeyProps {
+  isOnButton?: boolean
+  /** In another pane than the focused one. */
+  isOff?: boolean
+  onPress: () => void
+}
+
 /**
  * Shows the key that moves the keyboard into something that has opened by itself, and calls back when it is pressed.
- * Hidden while something else gets the key, or the surrounding `group` has the focus. It says what it is for, except
- * on the button that it presses.
+ * Hidden while something else gets the key, or the surrounding `group` has the focus; it keeps its room, so that no
+ * button moves while it is pressed. It says what it is for, except on the button that it presses.
  */
-export function AnswerKey({ isOnButton, onPress }: { isOnButton?: boolean; onPress: () => void }) {
+export function AnswerKey({ isOnButton, isOff = false, onPress }: AnswerKeyProps) {
   const { t } = useTranslation()
   const label = useRef<HTMLSpanElement>(null)
   const enter = useEffectEvent(onPress)
   const [entry, setEntry] = useState<Waiting>()
   const isNext = useWaiting(({ next }) => next !== undefined && next === entry)
   useEffect(() => {
+    if (isOff) return
     const added = { label: label.current!, enter: () => enter() }
     setEntry(added)
     change((all) => [...all, added])
@@ -41,7 +49,7 @@ export function AnswerKey({ isOnButton, onPress }: { isOnButton?: boolean; onPre
       removeEventListener('focusin', choose)
       change((all) => all.filter((other) => other !== added))
     }
-  }, [])
+  }, [isOff])
   return (
     <span ref={label} className={cn('shrink-0 whitespace-nowrap', !isNext && 'invisible')}>
       <KeyCaps caps={keyCaps(answerKey(), shortcutPlatform())} />

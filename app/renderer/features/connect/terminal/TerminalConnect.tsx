@@ -181,7 +181,7 @@ function SessionEndBox({ pane, isFocused }: { pane: TerminalPane; isFocused: boo
               {t(action === 'copy' && isCopied ? 'end.copied' : `end.action.${action}`)}
             </Button>
           ))}
-          {isFocused && <AnswerKey onPress={() => firstControl(buttons.current)?.focus({ focusVisible: true })} />}
+          <AnswerKey isOff={!isFocused} onPress={() => firstControl(buttons.current)?.focus({ focusVisible: true })} />
         </div>
       </div>
     </div>
