@@ -1,7 +1,6 @@
 import { Readable } from 'node:stream'
 import Fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify'
 import { z } from 'zod'
-import { utf8 } from '#core-model/bytes'
 import { jsonDepth } from '#core-model/foreign-json'
 import { createLogger } from '#core-model/logger'
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
@@ -39,9 +38,9 @@ export function createHttp(context: ServerContext): FastifyInstance {
   })
   const sessions = new WeakMap<FastifyRequest, Session>()
   const parse = http.getDefaultJsonParser('error', 'error')
-  http.addContentTypeParser<string>('application/json', { parseAs: 'string' }, (request, body, done) => {
-    if (jsonDepth()(utf8(body))) return done(new Refusal('VALIDATION', 'The body is nested too deeply'))
-    return parse(request, body, done)
+  http.addContentTypeParser<Buffer>('application/json', { parseAs: 'buffer' }, (request, body, done) => {
+    if (jsonDepth()(body)) return done(new Refusal('VALIDATION', 'The body is nested too deeply'))
+    return parse(request, body.toString(), done)
   })
 
   for (const [id, route] of httpRoutes) {

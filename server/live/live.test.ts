@@ -91,7 +91,7 @@ test('a guest receives nothing of a shared session before the host admits them',
   await expect(connectLive(server, bob, path)).rejects.toThrow()
 })
 
-test('the host sees the address of a guest only if somebody could not have made it up', async () => {
+test('the host does not see an address that a guest could have verified, but has not', async () => {
   const { mails, smtp } = await startMailServer()
   const server = await startAccountServer({ mail: { smtp, from: 'velmarch@example.com' } })
   const [ada, eve] = [await signUp(server, 'ada'), await signUp(server, 'eve')]

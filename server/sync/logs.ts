@@ -3,8 +3,6 @@ import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { assertPolicies } from '../teams/policies.ts'
 
-const LOG = { itemType: 'session_log' } as const
-
 export function putChunk(context: ServerContext, { params, body, session }: ServerRequest<'logs.chunks.put'>): {} {
   const { database, now } = context
   const { id, logId, idx } = params
@@ -20,7 +18,7 @@ export function putChunk(context: ServerContext, { params, body, session }: Serv
     idx,
     session.userId,
   )
-  if (isOthers) auditItem(context, session.userId, { ...LOG, vaultId: id, action: 'updated' })
+  if (isOthers) auditItem(context, session.userId, { vaultId: id, itemType: 'session_log', action: 'updated' })
   database.run(
     'INSERT OR REPLACE INTO log_chunks (vault_id, log_id, idx, key_version, stored_at, data) VALUES (?, ?, ?, ?, ?, ?)',
     id,
@@ -49,6 +47,6 @@ export function deleteLog(context: ServerContext, { params, session }: ServerReq
   assertPolicies(context, session, params.id)
   const { id, logId } = params
   if (context.database.run('DELETE FROM log_chunks WHERE vault_id = ? AND log_id = ?', id, logId))
-    auditItem(context, session.userId, { ...LOG, vaultId: id, action: 'deleted' })
+    auditItem(context, session.userId, { vaultId: id, itemType: 'session_log', action: 'deleted' })
   return {}
 }

@@ -9,7 +9,7 @@ const KEEP_MS = 365 * DAY_MS
  * All new revisions are therefore higher than any that were assigned before. If a device has a revision from the gap,
  * that change is lost on the server.
  */
-export function noteStart({ database, now }: Pick<ServerContext, 'database' | 'now'>): void {
+export function noteStart({ database, now, settledNow }: ServerContext): void {
   database.transaction(() => {
     const { last } = database.get<{ last: number }>('SELECT coalesce(max(revision), 0) AS last FROM vaults')!
     const next = Math.max(last, now()) + 1
@@ -17,7 +17,7 @@ export function noteStart({ database, now }: Pick<ServerContext, 'database' | 'n
     if (database.run('UPDATE starts SET next_revision = ? WHERE next_revision = ?', next, last) === 0)
       database.run('INSERT OR REPLACE INTO starts (last_revision, next_revision) VALUES (?, ?)', last, next)
     database.run('UPDATE vaults SET revision = ?', next)
-    database.run('DELETE FROM starts WHERE next_revision < ?', now() - KEEP_MS)
+    database.run('DELETE FROM starts WHERE next_revision < ?', settledNow() - KEEP_MS)
   })
 }
 

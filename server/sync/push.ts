@@ -47,7 +47,7 @@ export function push(
       results.push({ id: change.id, status: 'conflict', revision: String(current.revision), server: toWire(current) })
       continue
     }
-    // The policy on hosts and the audit log go by it. A deletion of a host must not pass as one of history.
+    // The policy on hosts and the audit log rely on it: the deletion of a host must not pass as one of history.
     if (current && current.type !== change.type) refuse('VALIDATION', 'An item keeps its type')
     const revision = String(store(context, session, change))
     stored[change.id] = revision
@@ -127,7 +127,7 @@ function store(
   database.run(
     `INSERT INTO items (vault_id, id, type, revision, key_version, data, deletion, updated_at, written_by)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
-     ON CONFLICT DO UPDATE SET type = excluded.type, revision = excluded.revision, key_version = excluded.key_version,
+     ON CONFLICT DO UPDATE SET revision = excluded.revision, key_version = excluded.key_version,
        data = excluded.data, deletion = excluded.deletion, updated_at = excluded.updated_at, written_by = excluded.written_by`,
     vaultId,
     id,

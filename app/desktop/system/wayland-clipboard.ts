@@ -6,7 +6,7 @@ import { findProgram } from './programs.ts'
 
 const ANSWER_TIMEOUT_MS = 5000
 
-/** For Wayland without an X display, through wl-clipboard. That offers one format at a time: here the text. */
+/** For windows that are shown through Wayland itself. wl-clipboard offers one format at a time: here the text. */
 export function findWaylandClipboard(): Clipboard | undefined {
   return process.env['WAYLAND_DISPLAY'] && findProgram('wl-copy') ? { readText, write } : undefined
 }

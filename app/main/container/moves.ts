@@ -2,7 +2,7 @@ import type { MoveCopyInput } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { type Move, moveEntities, undoMove } from '#services/copy/copy'
-import { keepApprovals } from '#sessions/forwards/approval'
+import { approvalsToKeep } from '#sessions/forwards/approval'
 import type { ProfileContext } from '../context/context.ts'
 import { profileDeps } from './session-deps.ts'
 
@@ -45,6 +45,7 @@ export class Moves {
   async #keepingApprovals(hostIds: ReadonlySet<string>, move: () => Promise<ReadonlyMap<string, string>>) {
     const rules = await this.#context.app.entities.listAll('port_forward_rule')
     const ofHosts = rules.filter(({ hostId }) => hostIds.has(hostId))
-    await keepApprovals(this.#deps, ofHosts, move)
+    const keepApprovals = await approvalsToKeep(this.#deps, ofHosts)
+    await keepApprovals(await move())
   }
 }

@@ -44,15 +44,13 @@ export class EditInPlace {
     const name = safeLocalName(baseNameOf(path))
     const ext = extensionOf(name)
     const app = chosen?.app ?? appForExtension(openWith.get(), ext)
-    if (app === undefined && ext !== '' && !OS_OPEN_TEXT_EXTENSIONS.has(ext)) {
-      const message = `Velmarch won't open .${ext} files with the system default app. Choose an editor with "Open with…".`
-      throw new VelmarchError('OPEN_REFUSED', message, { path, ext })
+    const refused = (what: string) => {
+      const message = `Velmarch won't open ${what} with the system default app. Choose an editor with "Open with…".`
+      return new VelmarchError('OPEN_REFUSED', message, { path, ext })
     }
+    if (app === undefined && ext !== '' && !OS_OPEN_TEXT_EXTENSIONS.has(ext)) throw refused(`.${ext} files`)
     const bytes = await this.#read(sftpId, path)
-    if (app === undefined && !TEXT_BY_NAME.has(ext) && isProgram(bytes)) {
-      const message = `Velmarch won't open a program with the system default app. Choose an editor with "Open with…".`
-      throw new VelmarchError('OPEN_REFUSED', message, { path, ext })
-    }
+    if (app === undefined && !TEXT_BY_NAME.has(ext) && isProgram(bytes)) throw refused('a program')
     const { edit, tempPath } = await this.#begin(sftpId, path, name, bytes)
     try {
       if (chosen?.remember && ext !== '') await openWith.set(withAppForExtension(openWith.get(), ext, chosen.app))

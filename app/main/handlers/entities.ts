@@ -1,7 +1,8 @@
+import { TaskQueue } from '#core-model/task-queue'
 import { copyEntities } from '#services/copy/copy'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
 import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
-import { allowAutoStart, keepApprovals } from '#sessions/forwards/approval'
+import { allowAutoStart, approvalsToKeep } from '#sessions/forwards/approval'
 import { mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
 import { profileDeps } from '../container/session-deps.ts'
@@ -16,19 +17,19 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
   const entities = () => container.app.entities
   const deps = profileDeps(() => container.app)
 
+  /** One at a time: between an edit and its approval, the next one would find the rules not approved. */
+  const routeEdits = new TaskQueue()
+
   /** What starts by itself along a route that the person edits here goes on doing so. */
-  async function editRoutes<Result>(edit: () => Promise<Result>): Promise<Result> {
-    const rules = await entities().listAll('port_forward_rule')
-    const edited = Promise.withResolvers<Result>()
-    await keepApprovals(
-      deps,
-      rules.filter(({ autoStart }) => autoStart !== 'none'),
-      async () => {
-        edited.resolve(await edit())
-        return new Map()
-      },
-    )
-    return edited.promise
+  function editRoutes<Result>(edit: () => Promise<Result>): Promise<Result> {
+    return routeEdits.run(async () => {
+      const rules = await entities().listAll('port_forward_rule')
+      const unattended = rules.filter(({ autoStart }) => autoStart !== 'none')
+      const keepApprovals = await approvalsToKeep(deps, unattended)
+      const result = await edit()
+      await keepApprovals()
+      return result
+    })
   }
 
   router.handle('vaults.list', () => container.app.vaults.list())

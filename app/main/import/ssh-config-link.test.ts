@@ -151,6 +151,14 @@ test('a file that is unreadable or invalid is neither treated as empty nor writt
   expect([(await state()).error, text(), (await host('web'))?.notes]).toEqual([null, spoiled, 'mine'])
 })
 
+test('a file that cannot be read when it is linked is read once it is repaired', async () => {
+  const { path, write, state, host } = await link({ 'config/in-its-place': '' })
+  expect((await state()).error).toContain('is not a file')
+  rmSync(path, { recursive: true })
+  write({ config: CONFIG })
+  await expect.poll(() => host('web')).toBeDefined()
+})
+
 test('a symbolic link is kept, with the mode of its target; a missing file is created as private', async () => {
   const { main, path, state, add, host } = await link({})
   await add({ label: 'first' })

@@ -53,7 +53,7 @@ export class SshConfigLink {
     context.on('entitiesChanged', ({ types }) => {
       if (!this.#isEnabled || context.isClosed || !types.some((type) => LINKED_TYPES.has(type))) return
       clearTimeout(this.#writeTimer)
-      this.#writeTimer = setTimeout(() => void this.#run(() => this.#flushWrites()), WRITE_DEBOUNCE_MS)
+      this.#writeTimer = setTimeout(() => void this.#run(() => this.#synchronize()), WRITE_DEBOUNCE_MS)
     })
     context.on('sessionsMade', ({ deps }) => {
       deps.linkedConnect = (hostId) => this.linkedConnect(hostId)
@@ -66,7 +66,7 @@ export class SshConfigLink {
     await this.#run(async () => {
       if (!this.#isEnabled) return
       const known = this.#linked?.config.files.get(this.#file.path) ?? null
-      await (this.#failure || known !== (await this.#file.read()) ? this.#reread() : this.#flushWrites())
+      await (this.#failure || known !== (await this.#file.read()) ? this.#reread() : this.#synchronize())
     })
     return this.#snapshotState()
   }
@@ -82,7 +82,7 @@ export class SshConfigLink {
   /** A restore changes the folder, but that is no edit: written to the file, it would undo all newer changes there. */
   whileRestoring<Result>(restore: () => Promise<Result>): Promise<Result> {
     return this.#jobs.run(async () => {
-      await this.#attempt(() => this.#flushWrites())
+      await this.#attempt(() => this.#synchronize())
       return restore().finally(() => {
         this.#linked = undefined
         return this.#attempt(() => this.#reread())
@@ -117,13 +117,12 @@ export class SshConfigLink {
     this.#emit()
   }
 
-  #flushWrites(): Promise<void> {
-    return this.#synchronize()
-  }
-
   /** The file is parsed before the transaction, in which nobody else could save anything. */
   async #reread(): Promise<void> {
-    if (this.#isEnabled) await this.#synchronize(await readLinkedConfig(this.#file.path, this.#file))
+    if (!this.#isEnabled) return
+    // First, because a file that cannot be read may be repaired.
+    if (!this.#linked) this.#watch([this.#file.path])
+    await this.#synchronize(await readLinkedConfig(this.#file.path, this.#file))
   }
 
   /**
@@ -134,7 +133,6 @@ export class SshConfigLink {
     if (!this.#isEnabled) return
     const { entities, settings } = this.#context.app
     const before = this.#linked
-    if (!before) this.#watch([this.#file.path])
     const outcome = await entities.transaction(async (inner) => {
       if (before && !(await inner.get(before.folder.groupId))) return 'folder deleted'
       const changes = before ? await findChanges(inner, before.folder) : []
@@ -204,7 +202,7 @@ export class SshConfigLink {
     clearTimeout(this.#writeTimer)
     clearTimeout(this.#readTimer)
     this.#watch([])
-    await this.#run(() => this.#flushWrites())
+    await this.#run(() => this.#synchronize())
   }
 }
 

@@ -24,7 +24,7 @@ export interface Resolved<Value> {
   readonly value: Value | null
   readonly source: ValueSource
 }
-export type FieldValue<Field extends InheritableField> = NonNullable<ConfigOverrides[Field]>
+type FieldValue<Field extends InheritableField> = NonNullable<ConfigOverrides[Field]>
 export type ResolvedFields = { [Field in InheritableField]: Resolved<FieldValue<Field>> }
 
 export type ResolvedHostConfig = ResolvedFields & {

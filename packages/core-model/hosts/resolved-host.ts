@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { ConfigOverrides, INHERITABLE_FIELDS, type InheritableField } from './host-config.ts'
-import type { FieldValue, Resolved, ResolvedHostConfig } from './resolve-host.ts'
+import { ConfigOverrides, INHERITABLE_FIELDS } from './host-config.ts'
+import type { ResolvedFields, ResolvedHostConfig } from './resolve-host.ts'
 
 const Source = z.object({
   kind: z.enum(['host', 'group', 'identity', 'personal', 'default']),
@@ -9,9 +9,8 @@ const Source = z.object({
 })
 const resolvedOf = <Value>(value: z.ZodType<Value, Value>) => z.object({ value: value.nullable(), source: Source })
 const fields = INHERITABLE_FIELDS.map((field) => [field, resolvedOf<unknown>(ConfigOverrides.shape[field].unwrap())])
-const resolvedFields: {
-  [Field in InheritableField]: z.ZodType<Resolved<FieldValue<Field>>, Resolved<FieldValue<Field>>>
-} = Object.fromEntries(fields)
+const resolvedFields: { [Field in keyof ResolvedFields]: z.ZodType<ResolvedFields[Field], ResolvedFields[Field]> } =
+  Object.fromEntries(fields)
 
 /** The schema of what `resolveHostConfig` returns, apart from it so that windows can resolve without schemas. */
 export const ResolvedHost: z.ZodType<ResolvedHostConfig, ResolvedHostConfig> = z.object({

@@ -104,7 +104,7 @@ export function answerWith(
 /** Whether the person sees all of a command that somebody has saved before they accept it. */
 export const isWhollyShown = (line: string): boolean => line.length <= MAX_SHOWN_CHARS && isSafeToType(line)
 
-export const isSafeToType = (text: string): boolean => text.length <= MAX_LINE_CHARS && !hasUnsafeChars(text)
+const isSafeToType = (text: string): boolean => text.length <= MAX_LINE_CHARS && !hasUnsafeChars(text)
 
 /** Whether the host receives the same text. Bytes that could not be decoded belong to a name that cannot be typed. */
 export const isTypeable = (text: string, charset: string): boolean =>

@@ -94,24 +94,24 @@ async function autoStartKey(deps: AutoStartDeps, rule: PortForwardRule): Promise
 }
 
 /**
- * Rules that the person moves, or whose route they edit, need no new approval if they needed none before. `move` returns
- * the new ids of rules that got one.
+ * Rules that the person moves, or whose route they edit, need no new approval if they needed none before. Returns the
+ * function to call after the edit, with the new ids of rules that got one.
  */
-export async function keepApprovals(
+export async function approvalsToKeep(
   deps: ApprovalDeps,
   rules: readonly PortForwardRule[],
-  move: () => Promise<ReadonlyMap<string, string>>,
-): Promise<void> {
+): Promise<(newIds?: ReadonlyMap<string, string>) => Promise<void>> {
   const allowed: string[] = []
   for (const rule of rules)
     if (!(await pendingApproval(deps, rule)) && (await mayStartUnattended(deps, rule))) allowed.push(rule.id)
-  const newIds = await move()
-  for (const id of allowed) {
-    const rule = await deps.entities.get(newIds.get(id) ?? id)
-    if (rule?.type !== 'port_forward_rule') continue
-    const pending = await pendingApproval(deps, rule)
-    if (pending) await approve(deps, rule, pending.key)
-    await allowAutoStart(deps, rule)
+  return async (newIds) => {
+    for (const id of allowed) {
+      const rule = await deps.entities.get(newIds?.get(id) ?? id)
+      if (rule?.type !== 'port_forward_rule') continue
+      const pending = await pendingApproval(deps, rule)
+      if (pending) await approve(deps, rule, pending.key)
+      await allowAutoStart(deps, rule)
+    }
   }
 }
 

@@ -91,3 +91,14 @@ test.each(['teams.create', 'vaults.create', 'teams.statements.post'] as const)(
     expect((await api['vaults.list']()).filter((vault) => vault.teamId === teamId)).toHaveLength(3)
   },
 )
+
+test('two windows that create the same team at once get one, with the key that the server has', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const [first, second] = [await deviceOf(server.url, ada), await deviceOf(server.url, ada)]
+  await first.engine.syncNow()
+  const [{ vaultId }, same] = await Promise.all([createTeam(first.engine, 'Ops'), createTeam(first.engine, 'Ops')])
+  expect(same).toMatchObject({ vaultId })
+  await second.engine.syncNow()
+  expect(await second.session.ring(vaultId)).toEqual(await first.session.ring(vaultId))
+})

@@ -34,7 +34,7 @@ export async function createTeam(
   const { userId, keys } = await signerOf(state)
   const wanted = canonicalJson([name, vaultName])
   const { body } = await newVault(state, wanted, vaultName, [{ userId, ...keys }])
-  const teamId = await unlessCreated(state, wanted, async () => {
+  const teamId = await unlessCreated(state, wanted, body.id, async () => {
     const team = await state.ports.api['teams.create']({ body: { name, vault: body } })
     return team.id
   })
@@ -73,7 +73,7 @@ export async function createTeamVault(engine: SyncEngine, teamId: string, name: 
   const { body, ring } = await newVault(state, wanted, name, recipients)
   // If it cannot be signed now, the owner's device signs it once the server lists the vault.
   await noteVaultCreated(state, teamId, body.id)
-  await unlessCreated(state, wanted, async () => {
+  await unlessCreated(state, wanted, body.id, async () => {
     await state.ports.api['vaults.create']({ body: { ...body, teamId } })
     return teamId
   })
@@ -89,9 +89,9 @@ export async function createTeamVault(engine: SyncEngine, teamId: string, name: 
  */
 async function newVault(state: TrustState, wanted: string, name: string, recipients: readonly MemberPublicKeys[]) {
   const { crypto, session } = state.ports
-  const vaultId = state.vaults.unfinished.get(wanted) ?? newId()
-  state.vaults.unfinished.set(wanted, vaultId)
-  const vaultKey = (await session.ring(vaultId)).get(FIRST_VERSION) ?? createVaultKey(crypto)
+  const vault = state.vaults.unfinished.get(wanted) ?? { id: newId(), key: createVaultKey(crypto) }
+  state.vaults.unfinished.set(wanted, vault)
+  const { id: vaultId, key: vaultKey } = vault
   await session.putVaultKey(vaultId, FIRST_VERSION, vaultKey)
   const keys = await Promise.all(
     recipients.map(async (recipient): Promise<NewVaultKeyForUser> => {
@@ -104,16 +104,20 @@ async function newVault(state: TrustState, wanted: string, name: string, recipie
 }
 
 /** Returns the vault's team. An earlier attempt may have created it, and its answer was lost. */
-async function unlessCreated(state: TrustState, wanted: string, create: () => Promise<string>): Promise<string> {
+async function unlessCreated(
+  state: TrustState,
+  wanted: string,
+  vaultId: string,
+  create: () => Promise<string>,
+): Promise<string> {
   try {
     return await create()
   } catch (error) {
     if (!isVelmarchError(error, 'CONFLICT')) throw error
-    const { unfinished } = state.vaults
-    const teamId = await teamOfVault(state, unfinished.get(wanted)!)
+    const teamId = await teamOfVault(state, vaultId)
     if (teamId !== null) return teamId
     // It was deleted since, and no other vault may have its id.
-    unfinished.delete(wanted)
+    state.vaults.unfinished.delete(wanted)
     throw error
   }
 }

@@ -49,8 +49,8 @@ export class TeamVaults {
   /** Vaults for which the server's keys for this account were opened in this run. */
   readonly sealsChecked = new Set<string>()
 
-  /** The ids of vaults whose creation has failed, perhaps only in its answer, by what the person has asked for. */
-  readonly unfinished = new Map<string, string>()
+  /** Vaults whose creation still runs or has failed, perhaps only in its answer, by what the person has asked for. */
+  readonly unfinished = new Map<string, { id: string; key: Uint8Array }>()
 
   get findings(): Omit<Readonly<Findings>, 'gates'> & { readonly gates: ReadonlyMap<string, VaultGate> } {
     return this.#findings

@@ -5,6 +5,7 @@ import type { FolderSyncStatus } from '#core-model/account/sync-records'
 import { VelmarchError } from '#core-model/errors'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
+import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
 import { openSettings } from '../../../../test/window/settings.ts'
 import { requestIntent } from '../../state/intents.ts'
 import './index.ts'
@@ -197,6 +198,10 @@ test('a new sync folder needs a long passphrase, and an existing one its own', a
   await field('Sync passphrase').fill('🔑'.repeat(11))
   await button('Turn on').click()
   await says('At least 12 characters.')
+  await field('Confirm sync passphrase').fill('🔑')
+  main.emit('lock.state', LOCKED)
+  await expect.element(field('Confirm sync passphrase')).toHaveValue('')
+  main.emit('lock.state', UNLOCKED)
   joins = true
   await button('Choose folder…').click()
   await expect.element(field('Confirm sync passphrase')).not.toBeInTheDocument()

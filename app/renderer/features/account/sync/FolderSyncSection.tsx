@@ -75,7 +75,9 @@ function SetupDialog({ onClose }: { onClose: () => void }) {
 
   async function choose() {
     const { canceled, path, ...found } = await explained(invoke('folderSync.choose'))
-    if (!canceled && path !== null) form.change({ folder: { path, ...found } })
+    if (canceled || path === null) return
+    // An existing folder has no second field, and the lock may have cleared that.
+    form.change({ folder: { path, ...found }, ...(found.joins && { repeated: '' }) })
   }
 
   /** Errors show only after the first attempt. */

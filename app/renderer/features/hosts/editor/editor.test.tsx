@@ -9,6 +9,7 @@ import { seriousFindings } from '../../../../../test/window/axe.ts'
 import type { Answers } from '../../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, destination, forThisTest, openWindow } from '../../../../../test/window/frame.tsx'
 import { registerNav } from '../../../frame/registry.ts'
+import '../../lock/index.ts'
 import { GroupEditor } from './GroupEditor.tsx'
 import { HostEditor } from './HostEditor.tsx'
 
@@ -49,7 +50,7 @@ async function edit(subject: { host: Host } | { group: Group | null }, answers: 
     await expect.poll(() => onClose).toHaveBeenCalled()
     return saved().at(-1)
   }
-  return { main, stored, saved, save }
+  return { main, stored, saved, save, onClose }
 }
 
 test('inherited, none and empty are saved as different values, and typing replaces a stored password', async () => {
@@ -125,6 +126,16 @@ test('a password that the lock has cleared must be entered again, and a stored o
   expect(saved()).toEqual([])
   await field('Proxy password').fill('again')
   expect(await save()).toMatchObject({ config: { password: SECRET_PLACEHOLDER, proxy: { password: 'again' } } })
+})
+
+test('the lock makes no unsaved change out of a stored password', async () => {
+  const { main, onClose } = await edit({ host: web })
+  await expect.element(field('Password')).toBeVisible()
+  main.emit('lock.state', LOCKED)
+  await expect.element(field('PIN')).toBeVisible()
+  main.emit('lock.state', UNLOCKED)
+  await button('Cancel').click()
+  expect(onClose).toHaveBeenCalled()
 })
 
 test('an error in the collapsed advanced section is shown and focused', async () => {

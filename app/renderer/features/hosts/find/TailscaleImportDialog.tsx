@@ -20,6 +20,7 @@ import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
 import { useHosts, useTags, useVaults } from '../../../state/entities.ts'
+import { useCloseOnLock } from '../../../state/lock.ts'
 import { currentSettings } from '../../../state/settings.ts'
 import { ConfirmSharing } from '../organize/Confirmations.tsx'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
@@ -51,6 +52,7 @@ export function TailscaleImportDialog({ place, onClose }: HostsDialogProps<'tail
     tailnet: '',
     apiKey: '',
   })
+  useCloseOnLock(() => draft.change({ apiKey: '' }))
   const [found, setFound] = useState<Tailnet>()
   const [picked, setPicked] = useState<ReadonlySet<string>>(new Set())
   const [connectBy, setConnectBy] = useState<ConnectBy>('dns')

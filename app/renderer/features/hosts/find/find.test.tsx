@@ -5,6 +5,7 @@ import { VelmarchError } from '#core-model/errors'
 import { unreadKeyWarning } from '#core-model/records/unread-keys'
 import { groupIn, hostIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
+import { LOCKED } from '../../../../../test/window/frame.tsx'
 import { PERSONAL, TEAM, chooseInMenu, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
 import { button } from '../../../../../test/window/kit.tsx'
 import { useIntents } from '../../../state/intents.ts'
@@ -172,7 +173,7 @@ test('devices of a tailnet are saved only once, even if the import fails half wa
   )
 })
 
-test('a Headscale server needs no tailnet name, and is remembered after it has answered', async () => {
+test('a Headscale server needs no tailnet name, and is remembered after it has answered; the lock clears its key', async () => {
   const main = await openHostsScreen([], {
     'tailscale.devices': () => Promise.reject(new VelmarchError('TAILSCALE_AUTH_FAILED', '')),
   })
@@ -192,6 +193,8 @@ test('a Headscale server needs no tailnet name, and is remembered after it has a
   await expect.element(dialog).toMatchTextContent('No devices in this tailnet.')
   expect(main.asked('tailscale.devices')[1]).toMatchObject({ tailnet: '', apiKey: 'key' })
   expect(main.asked('settings.set')).toEqual([{ patch: { 'tailscale.controlUrl': 'https://hs.example.com' } }])
+  main.emit('lock.state', LOCKED)
+  await expect.element(page.getByLabelText('API key', { exact: true })).toHaveValue('')
 })
 
 test('a cloud group can be synced from its menu', async () => {

@@ -154,16 +154,15 @@ function RemovalDialog({ label, question, backup, onClose, ...action }: RemovalB
 
 interface TrustAction {
   request: () => Promise<unknown>
-  /** The toast after success, unless the request shows its own. */
-  done: string | undefined
+  /** The toast after success. */
+  done: string
   doneVariant?: ToastVariant | undefined
 }
 
 /** Runs a request about a team's trust, and refreshes the teams on every screen. */
 function useTrustAction({ request, done, doneVariant = 'success' }: TrustAction) {
   return useSubmit(true, async () => {
-    const isDone = await attempt(() => explained(request()))
-    if (isDone && done) toast({ title: done, variant: doneVariant })
+    if (await attempt(() => explained(request()))) toast({ title: done, variant: doneVariant })
     // Also after an error: what was shown may be outdated.
     refreshTeams()
   })

@@ -56,12 +56,13 @@ export function hasClash<Draft extends ConfigDraft>(draft: Draft, opened: Draft,
 }
 
 /** For the lock. What was typed in place of a stored secret becomes empty, and has to be entered again. */
-export function withoutTypedSecrets({ password, proxy, ...config }: ConfigOverrides): ConfigOverrides {
+export function withoutTypedSecrets(config: ConfigOverrides): ConfigOverrides {
+  const { password, proxy } = config
   const cleared = (secret: string) => (secret === SECRET_PLACEHOLDER ? secret : '')
   return {
     ...config,
-    ...(password !== undefined && { password: password && cleared(password) }),
-    ...(proxy !== undefined && { proxy: proxy?.password ? { ...proxy, password: cleared(proxy.password) } : proxy }),
+    ...(password && { password: cleared(password) }),
+    ...(proxy?.password && { proxy: { ...proxy, password: cleared(proxy.password) } }),
   }
 }
 

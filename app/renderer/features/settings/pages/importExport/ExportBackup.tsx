@@ -178,6 +178,7 @@ interface PasswordActionProps {
 
 function PasswordAction({ minLength, button, action, isHeld, onBusy, ...field }: PasswordActionProps) {
   const [password, setPassword] = useState('')
+  useCloseOnLock(() => setPassword(''))
   const [isRunning, setRunning] = useState(false)
   const isReady = password.length >= minLength && !isHeld
 

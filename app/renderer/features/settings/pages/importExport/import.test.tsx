@@ -4,6 +4,7 @@ import type { ImportPreviewView } from '#contract/ipc/views/data'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { Answers } from '../../../../../../test/window/bridge.ts'
+import { LOCKED } from '../../../../../../test/window/frame.tsx'
 import { PERSONAL, TEAM, VIEWED, lastToast } from '../../../../../../test/window/hosts.ts'
 import { openSettings } from '../../../../../../test/window/settings.ts'
 import { type Source, previewRequest } from './source.ts'
@@ -121,14 +122,18 @@ test('restoring a backup first shows what it would do, and allows only what is t
   expect(lastToast()).toMatchObject({ title: 'Restored 6 items', variant: 'warning' })
 })
 
-test('a mistyped backup password is named as the reason', async () => {
-  await openSettings('importExport', {
+test('a mistyped backup password is named as the reason, and can be corrected until the lock clears it', async () => {
+  const main = await openSettings('importExport', {
     'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
     'import.backupPreview': () => Promise.reject(new VelmarchError('CRYPTO_DECRYPT_FAILED', 'AEAD decryption failed')),
   })
   await page.getByLabelText('Password of the backup to restore', { exact: true }).fill('x')
   await button('Restore from backup').click()
   await expect.poll(lastToast).toMatchObject({ title: expect.stringMatching(/^The password does not open/) })
+  const password = page.getByLabelText('Password of the backup to restore', { exact: true })
+  await expect.element(password).toHaveValue('x')
+  main.emit('lock.state', LOCKED)
+  await expect.element(password).toHaveValue('')
 })
 
 test.for<[Partial<Source>, object]>([
