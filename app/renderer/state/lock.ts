@@ -26,9 +26,7 @@ export function applyLockState(status: LockState): void {
 
 const COUNTDOWN_STEP_MS = 250
 
-/**
- * How long no PIN is accepted after wrong ones. The clock may be set during the wait, which then takes no longer.
- */
+/** How long no PIN is accepted after wrong ones. The clock may be set during the wait, which then takes no longer. */
 export function useSecondsToWait(): number {
   const { status, waitEnd } = useLockState()
   const left = () => Math.min(waitEnd - performance.now(), (status?.backoffUntil ?? 0) - Date.now())

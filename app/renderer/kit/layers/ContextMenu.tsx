@@ -19,17 +19,19 @@ export interface ContextMenuProps {
 export function ContextMenu({ items, children, onOpenChange, returnFocus }: ContextMenuProps) {
   // An entry that moves the focus runs after the menu has restored it.
   const waiting = useRef<ActionEntry>(undefined)
-  const isByKey = useRef(false)
+  /** Who has opened it with a key and chooses nothing goes on from there. */
+  const staysInPlace = useRef(false)
 
   function toggled(isOpen: boolean): void {
     if (isOpen) {
       noteFocus()
-      isByKey.current = usesKeyboard()
+      staysInPlace.current = usesKeyboard()
     }
     onOpenChange?.(isOpen)
   }
 
   function choose(entry: ActionEntry): void {
+    staysInPlace.current = false
     if (entry.movesFocus) waiting.current = entry
     else entry.onSelect()
   }
@@ -37,8 +39,7 @@ export function ContextMenu({ items, children, onOpenChange, returnFocus }: Cont
   function closed(event: Event): void {
     const entry = waiting.current
     waiting.current = undefined
-    // Who has opened it with a key and chooses nothing goes on from there.
-    const wanted = !entry && isByKey.current ? undefined : returnFocus?.()
+    const wanted = staysInPlace.current ? undefined : returnFocus?.()
     if (wanted) event.preventDefault()
     wanted?.focus()
     // Radix restores the focus right after this call.

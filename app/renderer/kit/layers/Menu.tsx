@@ -27,14 +27,16 @@ export function Menu({ trigger, items, align = 'start', side, className, open, o
   const triggerElement = useRef<HTMLButtonElement>(null)
   // An entry that moves the focus runs after the menu has restored it.
   const waiting = useRef<ActionEntry>(undefined)
-  const isFromTrigger = useRef(false)
+  /** Who has reached the button with the keyboard and chooses nothing goes on from there. */
+  const staysOnTrigger = useRef(false)
 
   function toggled(isOpen: boolean) {
-    if (isOpen) isFromTrigger.current = usesKeyboard() && document.activeElement === triggerElement.current
+    if (isOpen) staysOnTrigger.current = usesKeyboard() && document.activeElement === triggerElement.current
     onOpenChange?.(isOpen)
   }
 
   function choose(entry: ActionEntry) {
+    staysOnTrigger.current = false
     if (entry.movesFocus || entry.opensDialog) waiting.current = entry
     else entry.onSelect()
   }
@@ -42,9 +44,8 @@ export function Menu({ trigger, items, align = 'start', side, className, open, o
   function closed(event: Event) {
     const entry = waiting.current
     waiting.current = undefined
-    // Who has reached the button with the keyboard and chooses nothing goes on from there.
-    const wanted = !entry && isFromTrigger.current ? undefined : returnFocus?.()
-    isFromTrigger.current = false
+    const wanted = staysOnTrigger.current ? undefined : returnFocus?.()
+    staysOnTrigger.current = false
     if (wanted?.isConnected) wanted.focus()
     else if (entry?.opensDialog) triggerElement.current?.focus()
     else if (!entry) return

@@ -36,7 +36,7 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
     )
     if (isCheck(entry))
       return (
-        <Menu.CheckboxItem key={entry.id} {...item} checked={entry.checked} onSelect={() => entry.onSelect()}>
+        <Menu.CheckboxItem key={entry.id} {...item} checked={entry.checked} onSelect={() => onChoose(entry)}>
           {label}
           <Menu.ItemIndicator>
             <CheckIcon className="size-3.5 text-primary" />

@@ -16,6 +16,7 @@ import { toggleFocusedHelp } from '../help/help-scope.ts'
 import { InfoTip } from '../help/InfoTip.tsx'
 import { applyLanguageChoice, i18n } from '../../i18n/i18n.ts'
 import { Input } from '../controls/Input.tsx'
+import { followKeys } from './keyboard.ts'
 import { type MenuEntry, orderMenuEntries } from './menu-entries.ts'
 import { Menu } from './Menu.tsx'
 import { SearchField } from '../controls/SearchField.tsx'
@@ -292,6 +293,41 @@ describe('a menu', () => {
     await expect.element(dialog()).toHaveFocus()
     await userEvent.keyboard('{Escape}')
     await expect.element(button('Actions')).toHaveFocus()
+  })
+
+  test('opened with a key returns to its button when dismissed, and to the place of work after any choice', async () => {
+    onTestFinished(followKeys())
+    const field = () => page.getByRole('textbox')
+    const wrap = { id: 'wrap', label: 'Wrap', checked: true, onSelect() {} }
+    const find = {
+      id: 'find',
+      label: 'Find',
+      checked: false,
+      movesFocus: true,
+      onSelect: () => button('Next').element().focus(),
+    }
+    await draw(
+      <>
+        <Menu
+          trigger={<Button>View</Button>}
+          returnFocus={() => field().element() as HTMLElement}
+          items={[wrap, find]}
+        />
+        <Input />
+        <Button>Next</Button>
+      </>,
+    )
+    for (const [keys, place] of [
+      ['{Escape}', button('View')],
+      ['{Enter}', field()],
+      ['{ArrowDown}{Enter}', button('Next')],
+    ] as const) {
+      button('View').element().focus()
+      await userEvent.keyboard('{Enter}')
+      await expect.element(page.getByRole('menuitemcheckbox', { name: 'Wrap' })).toHaveFocus()
+      await userEvent.keyboard(keys)
+      await expect.element(place).toHaveFocus()
+    }
   })
 
   test('of a right click restores the focus after a dialog that it opened', async () => {

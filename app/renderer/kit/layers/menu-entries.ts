@@ -13,11 +13,8 @@ interface LabelledEntry {
   danger?: boolean
 }
 
-export interface CheckEntry extends LabelledEntry {
+export interface CheckEntry extends Omit<ActionEntry, 'description'> {
   checked: boolean
-  /** Formatted for display. */
-  shortcut?: string
-  onSelect: () => void
 }
 
 export interface SubmenuEntry extends LabelledEntry {
