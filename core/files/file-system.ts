@@ -57,6 +57,7 @@ export interface FileSystem {
   /** Fails if the new name exists. */
   rename(from: string, to: string): Promise<void>
   replace(from: string, to: string): Promise<void>
+  /** For files that we have made, as in `open`. */
   truncate(path: string, size: number): Promise<void>
   /** Sets only what is given. `isMade`: we have made the file or folder, so a link is not followed, as in `open`. */
   change(path: string, facts: Partial<Pick<Facts, 'mode' | 'mtime'>>, isMade?: boolean): Promise<void>

@@ -72,9 +72,13 @@ export const localFiles: FileSystem = {
     await this.replace(from, to)
   },
   replace: (from, to) => call(from, (done) => fs.rename(pathBytes(from), pathBytes(to), done)),
-  truncate: (path, size) => call(path, (done) => fs.truncate(pathBytes(path), size, done)),
+  truncate: (path, size) => withMade(path, 'continue', (fd) => call(path, (done) => fs.ftruncate(fd, size, done))),
   async change(path, { mode, mtime }, isMade) {
-    if (isMade && O_NOFOLLOW) return changeMade(path, { mode, mtime })
+    if (isMade && O_NOFOLLOW)
+      return withMade(path, 'reread', async (fd) => {
+        if (mode !== undefined) await call(path, (done) => fs.fchmod(fd, mode, done))
+        if (mtime !== undefined) await call(path, (done) => fs.futimes(fd, new Date(), mtime / 1000, done))
+      })
     if (mode !== undefined) await call(path, (done) => fs.chmod(pathBytes(path), mode, done))
     if (mtime !== undefined) await call(path, (done) => fs.utimes(pathBytes(path), new Date(), mtime / 1000, done))
   },
@@ -99,11 +103,11 @@ export function localRoots(): string[] {
   return Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`).filter((root) => fs.existsSync(root))
 }
 
-async function changeMade(path: string, { mode, mtime }: Partial<Facts>): Promise<void> {
-  const fd = await call<number>(path, (done) => fs.open(pathBytes(path), FLAGS.reread, done))
+/** For a file or folder that we have made, without following a link that somebody else has put in its place. */
+async function withMade(path: string, opening: 'reread' | 'continue', work: (fd: number) => Promise<void>) {
+  const fd = await call<number>(path, (done) => fs.open(pathBytes(path), FLAGS[opening], done))
   try {
-    if (mode !== undefined) await call(path, (done) => fs.fchmod(fd, mode, done))
-    if (mtime !== undefined) await call(path, (done) => fs.futimes(fd, new Date(), mtime / 1000, done))
+    await work(fd)
   } finally {
     await call(path, (done) => fs.close(fd, done))
   }

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import { byLabel, byName } from '../../../format/collate.ts'
+import { byName } from '../../../format/collate.ts'
 import { hostTarget } from '../../../format/host-display.ts'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
@@ -12,6 +12,8 @@ import { DetailTitle } from '../../../kit/screens/DetailTitle.tsx'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
 import { useSnippetsList } from '../../../state/entities.ts'
 import { isCommand } from '../../../workspace/snippets/sending.ts'
+import { hostsWithIds } from '../model/entries.ts'
+import { rankHosts } from '../model/sorting.ts'
 import { openDialog } from '../screen/actions.ts'
 import { severalEntries } from '../screen/menus.ts'
 import type { Screen } from '../screen/screen.ts'
@@ -20,8 +22,10 @@ import { clearSelection } from '../screen/selecting.ts'
 /** Names the selected hosts, and offers what the selection bar does not. */
 export function SeveralHosts({ screen }: { screen: Screen }) {
   const { t } = useTranslation('hosts')
-  const { selected } = screen
-  const hosts = useMemo(() => selected.toSorted(byLabel), [selected])
+  const { selected, selection, library, sort, lastUsed } = screen
+  // Sorted once for each list, and not at every change of the selection, which may hold thousands of hosts.
+  const sorted = rankHosts(library.hosts, sort, lastUsed).sorted
+  const hosts = useMemo(() => hostsWithIds(sorted, selection.ids), [sorted, selection])
   const { data } = useSnippetsList()
   const snippets = useMemo(() => (data ?? []).filter(isCommand).sort(byName), [data])
 
