@@ -317,17 +317,24 @@ describe('a menu', () => {
         <Button>Next</Button>
       </>,
     )
-    for (const [keys, place] of [
-      ['{Escape}', button('View')],
-      ['{Enter}', field()],
-      ['{ArrowDown}{Enter}', button('Next')],
-    ] as const) {
+    const entry = (name: string) => page.getByRole('menuitemcheckbox', { name })
+    const open = async () => {
       button('View').element().focus()
       await userEvent.keyboard('{Enter}')
-      await expect.element(page.getByRole('menuitemcheckbox', { name: 'Wrap' })).toHaveFocus()
-      await userEvent.keyboard(keys)
-      await expect.element(place).toHaveFocus()
+      await expect.element(entry('Wrap')).toHaveFocus()
     }
+    await open()
+    await userEvent.keyboard('{Escape}')
+    await expect.element(button('View')).toHaveFocus()
+    await open()
+    await userEvent.keyboard('{Enter}')
+    await expect.element(field()).toHaveFocus()
+    await open()
+    await userEvent.keyboard('{ArrowDown}')
+    // The next entry gets the focus a moment later.
+    await expect.element(entry('Find')).toHaveFocus()
+    await userEvent.keyboard('{Enter}')
+    await expect.element(button('Next')).toHaveFocus()
   })
 
   test('of a right click restores the focus after a dialog that it opened', async () => {
