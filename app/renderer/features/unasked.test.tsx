@@ -154,6 +154,7 @@ test('the key that answers goes to what has waited longest; what leads elsewhere
   await page.getByRole('button', { name: 'Keep editing' }).click()
   await expect.element(name).toHaveValue('half')
   expect(tabs.listTabs()).toHaveLength(1)
+  await expect.element(card('Open web?')).toBeVisible()
   await userEvent.keyboard(ANSWER_KEY)
   await expect.element(page.getByRole('dialog', { name: 'Save credentials?' })).toBeVisible()
 })

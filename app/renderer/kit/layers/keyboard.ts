@@ -157,9 +157,20 @@ export function offer({ title, label, accept }: Offer): () => void {
  */
 export function acceptUnlessBusy(request: Offer, { isClicked = false } = {}): void {
   const isTaken = isClicked ? isMidLine(document.activeElement ?? document.body) : isKeyboardTaken()
-  if (dialogOpen() || (document.hasFocus() && isTaken))
-    offer({ ...request, accept: () => leaveDialogs(request.accept) })
+  if (dialogOpen() || (document.hasFocus() && isTaken)) offerUntilAccepted(request)
   else request.accept()
+}
+
+/** Stays if the person would rather keep the form that it closes: an import, for example, waits for the answer. */
+function offerUntilAccepted(request: Offer): () => void {
+  function accept(): void {
+    const withdraw = offerUntilAccepted(request)
+    leaveDialogs(() => {
+      withdraw()
+      request.accept()
+    })
+  }
+  return offer({ ...request, accept })
 }
 
 /** Enter submits the form of a single line. */
