@@ -28,7 +28,10 @@ export function runProxyCommand(command: string, signal: AbortSignal): Duplex {
   signal.throwIfAborted()
   const shell = process.env['SHELL'] || '/bin/sh'
   // A process group of its own, so that everything the command starts ends too.
-  const child = spawnProgram(shell, ['-c', `exec ${command}`], { detached: true })
+  // Its pipes are sockets, from which bash concludes that it serves another computer. As the first shell, it would then
+  // run ~/.bashrc, whose output would come before the server's.
+  const env = { ...process.env, SHLVL: '1' }
+  const child = spawnProgram(shell, ['-c', `exec ${command}`], { detached: true, env })
   let hasAnswered = false
   let complaints = ''
   const stream = new Duplex({

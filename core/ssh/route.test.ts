@@ -2,13 +2,14 @@ import { createSocket } from 'node:dgram'
 import { connect, createServer, type Server } from 'node:net'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { ProxySpec } from '#core-model/hosts/proxy'
 import type { ConnectSpec, Endpoint } from '#rpc/types'
 import { hopTo, startCore } from '../../test/core/core.ts'
 import { freePort, startServer } from '../../test/servers/servers.ts'
 import { type SshServer, startSshServer } from '../../test/servers/sshd.ts'
+import { temporaryFolder } from '../../test/system/folder.ts'
 import { expandProxyCommand } from '../sockets/proxy-command.ts'
 
 let core: CoreClient
@@ -82,6 +83,15 @@ test('through a ProxyCommand', async () => {
     code: 'PROXY_FAILED',
     details: { said: 'no way' },
   })
+})
+
+test('a ProxyCommand does not run ~/.bashrc', async () => {
+  const home = temporaryFolder()
+  writeFileSync(join(home, '.bashrc'), 'exit 1')
+  const other = await startCore({ HOME: home, SHELL: '/bin/bash', SHLVL: '' })
+  onTestFinished(() => other.close())
+  other.setReverseHandler('hostkey.verify', accept)
+  await other.methods['conn.open']({ hops: [hopTo(server)], proxyCommand: 'socat - TCP:%h:%p' })
 })
 
 test.each([

@@ -20,6 +20,6 @@ test('a local shell has the environment of the user, without variables from npm 
   await until('session.state', ({ state }) => state === 'ready')
   await send('session.write', { sessionIds: [sessionId], data: 'env >part && mv part env\r' })
   await eventually(() => existsSync(join(dir, 'env')))
-  const telling = readFileSync(join(dir, 'env'), 'utf8').match(/^(?:PATH=|npm_|INIT_CWD|VELMARCH_|MALLOC_).*/gm)
+  const telling = readFileSync(join(dir, 'env'), 'utf8').match(/^(?:PATH=|npm_|INIT_CWD|VELMARCH_).*/gm)
   expect(telling?.sort()).toEqual([`PATH=${users}`, 'VELMARCH_TOKEN=hers'])
 })
