@@ -5,7 +5,7 @@ import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger, setLogSink } from '#core-model/logger'
 import { defaultSettings } from '#core-model/settings/settings'
-import { hostIn } from '../../../test/profile/records.ts'
+import { hostIn, vaultWith, viewOf } from '../../../test/profile/records.ts'
 import { LOCKED, UNLOCKED, destination, dispatchKey, forThisTest, openWindow } from '../../../test/window/frame.tsx'
 import { resolvedAlone } from '../../../test/window/workspace.ts'
 import { savedChoice } from '../i18n/i18n.ts'
@@ -251,6 +251,24 @@ test('a list is fetched again only when its type changes', async () => {
   await shows('successsuccess')
   main.emit('entities.changed', { types: ['host', 'host', 'snippet'], ids: [] })
   await expect.poll(() => main.asked('entities.list').map(({ type }) => type)).toEqual(['host', 'tag', 'host'])
+})
+
+test('records that change are fetched alone: the lists get them, and lose those that were deleted', async () => {
+  const [own, shared] = [vaultWith('owner'), vaultWith('edit')]
+  let rows = [hostIn(own, { label: 'a' }), hostIn(own, { label: 'b' }), hostIn(shared, { label: 'c' })].map(viewOf)
+  const [a, b, c] = rows
+  const main = await openWindow({
+    'entities.list': ({ vaultId = '', ids }) =>
+      rows.filter((row) => row.vaultId.includes(vaultId) && (ids?.includes(row.id) ?? true)),
+  })
+  const labels = (list?: { label: string }[]) => list?.map(({ label }) => label).join('')
+  const Lists = () => <p>{`${labels(useEntities('host').data)} ${labels(useEntities('host', own.id).data)}`}</p>
+  forThisTest(registerNav({ ...destination('hosts', 1), component: Lists }))
+  await shows('abc ab')
+  const added = viewOf(hostIn(shared, { label: 'd' }))
+  rows = [{ ...a!, label: 'A' }, { ...c!, label: 'not reported' }, added]
+  main.emit('entities.changed', { types: ['host'], ids: [a!.id, b!.id, added.id] })
+  await shows('Acd A')
 })
 
 test('a resolved host is fetched again when the personal login for it changes', async () => {
