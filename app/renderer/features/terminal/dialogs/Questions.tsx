@@ -192,7 +192,7 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
       }
     >
       {/* It may not be the session on the screen. */}
-      <Titles titles={[title]} />
+      <p className="wrap-anywhere">{title}</p>
       <Preview text={shorten(text)} />
     </UnaskedDialog>
   )
