@@ -35,7 +35,7 @@ export interface Prompt {
 
 interface Protocol {
   /** Undefined until both sides have agreed on algorithms. */
-  _kex: { sessionID: Buffer; negotiated: Negotiated; parse(message: Buffer): void }
+  _kex: { sessionID: Buffer; negotiated: Negotiated; parse(message: Buffer): unknown }
   /** Undefined until the server has identified itself. */
   _remoteIdentRaw: Buffer
   _debug?: (message: string) => void
@@ -231,9 +231,10 @@ prototype.authPK = function (username, key, ...rest) {
 // A server without keepalives or remote forwards answers "unimplemented". The library ignores that: it would wait
 // forever, and match each later reply to the wrong request.
 const UNIMPLEMENTED = 3
+// What a handler returns tells the library where in the received bytes to go on.
 const messageHandlers = require('ssh2/lib/protocol/handlers.js') as Record<
   number,
-  (protocol: Protocol, message: Buffer) => void
+  (protocol: Protocol, message: Buffer) => unknown
 >
 messageHandlers[UNIMPLEMENTED] = (protocol) => protocol._handlers.REQUEST_FAILURE(protocol)
 
@@ -243,16 +244,18 @@ const KEXINIT = 20
 const beginExchange = messageHandlers[KEXINIT]!
 const sockets = new WeakMap<Protocol, Duplex>()
 messageHandlers[KEXINIT] = (protocol, message) => {
-  const takeTurn = (work: () => void): void => {
+  const takeTurn = (work: () => unknown): unknown => {
     const begun = performance.now()
-    work()
+    const end = work()
     const sock = sockets.get(protocol)?.pause()
     setTimeout(() => sock?.resume(), 9 * (performance.now() - begun))
+    return end
   }
-  takeTurn(() => beginExchange(protocol, message))
+  const end = takeTurn(() => beginExchange(protocol, message))
   const { _kex: exchange } = protocol
   const parse = exchange.parse.bind(exchange)
   exchange.parse = (answer) => takeTurn(() => parse(answer))
+  return end
 }
 
 const channels = require('ssh2/lib/Channel.js') as Record<'MAX_WINDOW' | 'PACKET_SIZE' | 'WINDOW_THRESHOLD', number>
