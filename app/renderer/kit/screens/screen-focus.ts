@@ -7,8 +7,12 @@ import { overlayOpen } from '../layers/key-target.ts'
  */
 export function focusScreen(): void {
   const screen = document.querySelector('[data-screen]')
-  const title = screen?.querySelector('h1')
-  if (!title || screen?.contains(document.activeElement) || isAppBlocked() || overlayOpen()) return
+  if (!screen?.contains(document.activeElement) && !isAppBlocked() && !overlayOpen())
+    focusTitle(screen?.querySelector('h1'))
+}
+
+export function focusTitle(title: HTMLElement | null | undefined): void {
+  if (!title) return
   title.tabIndex = -1
   title.focus({ preventScroll: true })
 }
