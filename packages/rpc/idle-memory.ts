@@ -8,33 +8,52 @@ const WORTH_BYTES = 32 * 1024 * 1024
 const IDLE = 0.05
 
 /**
- * Returns memory to the system while the process is idle. V8 collects garbage only when it needs room, so after a large
- * copy or a flood of output up to 100 MB would stay with a process that needs them no more.
+ * Returns memory to the system while the process is idle. V8 collects garbage only when it needs room, and the C library
+ * keeps freed buffers that lie between others: after a large copy or a flood of output up to 200 MB would stay with a
+ * process that needs them no more.
  */
 export function returnMemoryWhenIdle(checkMs = CHECK_MS): void {
-  let collect: (() => void) | undefined
+  let release: (() => void) | undefined
   let checked = performance.eventLoopUtilization()
-  let leastBytes = usedBytes()
+  let leastBytes = process.memoryUsage.rss()
   const check = (): void => {
     const { utilization } = performance.eventLoopUtilization(checked)
     checked = performance.eventLoopUtilization()
-    const bytes = usedBytes()
+    const bytes = process.memoryUsage.rss()
     leastBytes = Math.min(leastBytes, bytes)
     if (utilization > IDLE || bytes < leastBytes + WORTH_BYTES) return
+    release ??= memoryRelease()
+    release()
     // What remains is in use.
-    leastBytes = bytes
-    collect ??= garbageCollector()
-    collect()
+    leastBytes = Infinity
   }
   setInterval(check, checkMs).unref()
 }
 
-function usedBytes(): number {
-  const { heapTotal, external } = process.memoryUsage()
-  return heapTotal + external
+function memoryRelease(): () => void {
+  setFlagsFromString('--expose-gc')
+  const collect = runInNewContext('gc') as () => void
+  const trim = heapTrim()
+  return () => {
+    collect()
+    // Also some 10 ms for each 100 MB, so a key press may pass between the two.
+    setImmediate(() => trim?.(0n))
+  }
 }
 
-function garbageCollector(): () => void {
-  setFlagsFromString('--expose-gc')
-  return runInNewContext('gc') as () => void
+interface ForeignFunctions {
+  dlopen(
+    library: null,
+    signatures: { malloc_trim: { arguments: ['u64']; return: 'i32' } },
+  ): { functions: { malloc_trim: (keptBytes: bigint) => number } }
+}
+
+/** Only glibc has it. The interface is experimental: should it change, the freed buffers stay. */
+function heapTrim(): ((keptBytes: bigint) => number) | undefined {
+  try {
+    const ffi = process.getBuiltinModule('node:ffi') as unknown as ForeignFunctions
+    return ffi.dlopen(null, { malloc_trim: { arguments: ['u64'], return: 'i32' } }).functions.malloc_trim
+  } catch {
+    return undefined
+  }
 }
