@@ -32,7 +32,10 @@ test('a file that is cut off while it is copied does not replace the one from be
     dst: { target: { kind: 'local' }, dir: to },
     conflict: 'replace',
   })
-  expect(await done).toMatchObject({ status: 'failed', error: { kind: 'TRANSFER_FAILED' } })
+  expect(await done).toMatchObject({
+    status: 'failed',
+    error: { message: expect.stringContaining('of 5000000 bytes') },
+  })
   expect(readFileSync(`${to}/log`, 'utf8')).toBe('old')
 })
 

@@ -72,7 +72,10 @@ async function fill(
         if (hasKind(error, 'SFTP_FAILURE')) await part.change({ size: written }).catch(() => {})
         throw error
       }
-      if (written < size && !(await endsAt(source, written, size))) return 'differs'
+      if (written < size && !(await endsAt(source, written, size))) {
+        if (from > 0) return 'differs'
+        throw new RpcError('TRANSFER_FAILED', `Only ${written} of ${size} bytes could be read: ${shownName(item.from)}`)
+      }
       const check = options.verify || from > 0 ? await verify(item, source, written, context) : undefined
       if (check === 'differs') return 'differs'
 
