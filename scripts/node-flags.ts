@@ -5,6 +5,4 @@ export const MAIN_FLAGS = [
   '--max-semi-space-size=4',
   // A company's own certificate authority is known to the computer, not to Node.js.
   '--use-system-ca',
-  // It is about calls of the C library, in `packages/rpc/idle-memory.ts`.
-  '--disable-warning=ExperimentalWarning',
 ]

@@ -7,12 +7,20 @@ const WORTH_BYTES = 32 * 1024 * 1024
 /** The part of its time that an idle process works. */
 const IDLE = 0.05
 
+interface Options {
+  checkMs?: number
+  /**
+   * Also returns freed buffers, which the C library keeps if they lie between others. That takes 40 ms for 150 MB: too
+   * long for the process that serves the windows.
+   */
+  returnsBuffers?: boolean
+}
+
 /**
- * Returns memory to the system while the process is idle. V8 collects garbage only when it needs room, and the C library
- * keeps freed buffers that lie between others: after a large copy or a flood of output up to 200 MB would stay with a
- * process that needs them no more.
+ * Returns memory to the system while the process is idle. V8 collects garbage only when it needs room, so after a large
+ * copy or a flood of output up to 200 MB would stay with a process that needs them no more.
  */
-export function returnMemoryWhenIdle(checkMs = CHECK_MS): void {
+export function returnMemoryWhenIdle({ checkMs = CHECK_MS, returnsBuffers = false }: Options = {}): void {
   let release: (() => void) | undefined
   let checked = performance.eventLoopUtilization()
   let leastBytes = process.memoryUsage.rss()
@@ -22,7 +30,7 @@ export function returnMemoryWhenIdle(checkMs = CHECK_MS): void {
     const bytes = process.memoryUsage.rss()
     leastBytes = Math.min(leastBytes, bytes)
     if (utilization > IDLE || bytes < leastBytes + WORTH_BYTES) return
-    release ??= memoryRelease()
+    release ??= memoryRelease(returnsBuffers)
     release()
     // What remains is in use.
     leastBytes = Infinity
@@ -30,13 +38,13 @@ export function returnMemoryWhenIdle(checkMs = CHECK_MS): void {
   setInterval(check, checkMs).unref()
 }
 
-function memoryRelease(): () => void {
+function memoryRelease(returnsBuffers: boolean): () => void {
   setFlagsFromString('--expose-gc')
   const collect = runInNewContext('gc') as () => void
-  const trim = heapTrim()
+  const trim = returnsBuffers ? heapTrim() : undefined
   return () => {
     collect()
-    // Also some 10 ms for each 100 MB, so a key press may pass between the two.
+    // Not at once, so that a key press may pass between the two.
     setImmediate(() => trim?.(0n))
   }
 }
