@@ -21,9 +21,11 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     keepingApprovals(deps, ({ autoStart }) => autoStart !== 'none', edit)
 
   router.handle('vaults.list', () => container.app.vaults.list())
-  router.handle('entities.list', async ({ type, vaultId }) =>
-    mapInSlices(vaultId ? await entities().list(type, vaultId) : await entities().listAll(type), redactEntity),
-  )
+  router.handle('entities.list', async ({ type, vaultId, ids }) => {
+    const records = vaultId ? await entities().list(type, vaultId) : await entities().listAll(type)
+    const wanted = ids && new Set(ids)
+    return mapInSlices(wanted ? records.filter(({ id }) => wanted.has(id)) : records, redactEntity)
+  })
   router.handle('entities.get', async ({ id }) => {
     const record = await entities().get(id)
     return record ? redactEntity(record) : null

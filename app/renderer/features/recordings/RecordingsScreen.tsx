@@ -86,7 +86,7 @@ export function RecordingsScreen() {
         source={recordings}
         rowHeight={72}
         wideDetail
-        renderRow={(recording, row) => <RecordingItem {...row} recording={recording} />}
+        renderRow={renderRecording}
         menuOf={actionsOf}
         canDelete={({ live }) => !live}
         onDelete={([recording]) => askDelete(recording)}
@@ -134,6 +134,10 @@ export function RecordingsScreen() {
     </div>
   )
 }
+
+const renderRecording = (recording: SessionRecording, row: RecordRowProps) => (
+  <RecordingItem {...row} recording={recording} />
+)
 
 function RecordingItem({ recording, ...row }: RecordRowProps & { recording: SessionRecording }) {
   const { t } = useTranslation(['recordings', 'sessions'])
