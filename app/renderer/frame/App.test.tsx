@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { VelmarchError } from '#core-model/errors'
@@ -65,6 +66,28 @@ test('destinations appear when they register, and open their screen or their mos
   await shows('hosts screen')
   await page.getByRole('tab', { name: 'two' }).click({ button: 'middle' })
   expect(tabs.listTabs().map(({ title }) => title)).toEqual(['one', 'SFTP'])
+})
+
+test('a key moves the keyboard into the screen that is shown, where it stays when its control is removed', async () => {
+  await openWindow()
+  const Hosts = () => {
+    const [isEmpty, setEmpty] = useState(true)
+    return (
+      <>
+        <h1>My hosts</h1>
+        {isEmpty && <button onClick={() => setEmpty(false)}>Add the first</button>}
+      </>
+    )
+  }
+  forThisTest(registerNav({ ...destination('hosts', 1), component: Hosts }))
+  const title = page.getByRole('heading', { name: 'My hosts' })
+  await expect.element(title).toHaveFocus()
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(title).toHaveFocus()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await expect.element(title).not.toHaveFocus()
+  await userEvent.keyboard('{Alt>}1{/Alt}')
+  await expect.element(title).toHaveFocus()
 })
 
 test('a feature that fails to render does not affect the rest of the window', async () => {
