@@ -303,6 +303,9 @@ const MIGRATIONS = [
   -- What the server's clock has shown, in one row.
   CREATE TABLE clock (id INTEGER PRIMARY KEY, settled INTEGER NOT NULL, latest INTEGER NOT NULL) STRICT;
   `,
+  `
+  ALTER TABLE invites ADD COLUMN created_by TEXT;
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

@@ -1,8 +1,12 @@
 // Connects, prints, copies and closes again and again: the resident size of every process, file descriptors and the
 // number of processes must return to their initial level. VELMARCH_MINUTES sets the duration.
+//
+// Each report gives the sizes at work and at rest. What grows only at work is garbage that was not yet collected. What
+// grows at rest as well is kept, and the page's own figures tell where.
 import { existsSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
 import { showHosts, shows } from '../../test/application/window-steps.ts'
@@ -17,12 +21,23 @@ const COPIED_BYTES = 50_000_000
 /** 23 MB. */
 const PRINTED_LINES = 3_000_000
 const REPORTS = 6
+/** Idle processes look for garbage every ten seconds. */
+const REST_MS = 25_000
+
+/** The scripts' heaps, the document, buffers, and what the browser allocates for them. */
+const PAGE_PARTS = ['v8/main', 'v8/workers', 'blink_gc', 'partition_alloc', 'malloc', 'cc', 'skia', 'shared_memory']
+
+interface Dump {
+  args: { dumps?: { allocators?: Record<string, { attrs: { size?: { value: string } } }> } }
+}
 
 buildPage()
 const here = mkdtempSync(join(tmpdir(), 'velmarch-hour-'))
 writeFileSync(join(here, 'big'), Buffer.alloc(COPIED_BYTES, 'x'))
 const [application, server] = await Promise.all([startApplication(), startSshServer()])
 const { page, pid } = application
+// A busy machine must not end an hour's run.
+page.setDefaultTimeout(120_000)
 const devtools = await page.context().newCDPSession(page)
 const press = (keys: string) => page.keyboard.press(keys)
 const tabs = () => page.getByRole('banner').getByRole('tab')
@@ -91,18 +106,42 @@ async function copy(): Promise<void> {
 }
 
 async function report(name: string): Promise<void> {
+  console.log(`${name}\n  at work  ${sizes()}`)
+  await delay(REST_MS)
+  await devtools.send('HeapProfiler.collectGarbage')
   const { nodes, jsEventListeners } = await devtools.send('Memory.getDOMCounters')
-  const below = descendants(pid)
-  const core = below.find(({ line }) => line.includes('core/main.ts'))!.pid
-  const sizes = [{ pid, line: 'main' }, ...below].map((each) => `${nameOf(each.line)} ${megabytes(each.pid)}`)
-  console.log(
-    [
-      name.padEnd(24),
-      `${sizes.join(', ')} MB`,
-      `descriptors ${descriptors(pid)} and ${descriptors(core)}`,
-      `${nodes} nodes, ${jsEventListeners} listeners`,
-    ].join('; '),
-  )
+  const core = descendants(pid).find(({ line }) => line.includes('core/main.ts'))!.pid
+  console.log(`  at rest  ${sizes()}`)
+  console.log(`  the page ${await pageMemory()}; ${nodes} nodes, ${jsEventListeners} listeners`)
+  console.log(`  open     ${descriptors(pid)} files of main, ${descriptors(core)} of core`)
+}
+
+function sizes(): string {
+  const all = [{ pid, line: 'main' }, ...descendants(pid)]
+  return `${all.map((each) => `${nameOf(each.line)} ${megabytes(each.pid)}`).join(', ')} MB`
+}
+
+/** Where the page's process has its memory, by the browser's own account. */
+async function pageMemory(): Promise<string> {
+  const browser = await page.context().browser()!.newBrowserCDPSession()
+  const dumps: Dump[] = []
+  browser.on('Tracing.dataCollected', ({ value }) => dumps.push(...(value as unknown as Dump[])))
+  const complete = new Promise((resolve) => browser.once('Tracing.tracingComplete', resolve))
+  const traceConfig = {
+    includedCategories: ['disabled-by-default-memory-infra'],
+    excludedCategories: ['*'],
+    memoryDumpConfig: {},
+  }
+  await browser.send('Tracing.start', { traceConfig })
+  await browser.send('Tracing.requestMemoryDump', { levelOfDetail: 'detailed' })
+  await browser.send('Tracing.end')
+  await complete
+  await browser.detach()
+  const sizeIn = ({ args }: Dump, part: string) =>
+    parseInt(args.dumps?.allocators?.[part]?.attrs.size?.value ?? '0', 16)
+  // The browser keeps a second, nearly empty one in reserve.
+  const [dump] = dumps.toSorted((a, b) => sizeIn(b, 'v8/main') - sizeIn(a, 'v8/main'))
+  return PAGE_PARTS.map((part) => `${part} ${(sizeIn(dump!, part) / 1e6).toFixed(1)}`).join(', ')
 }
 
 function nameOf(line: string): string {

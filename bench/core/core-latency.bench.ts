@@ -17,19 +17,21 @@ const [core, server] = await Promise.all([startCore(), startSshServer()])
 const line = await startFarLine(server.port, ROUND_TRIP_MS)
 const far = { ...server, port: line.port }
 const content = Buffer.alloc(MEGABYTES * 1e6, randomBytes(1e6))
-const [file, dir] = [`${makeFolder(server)}/large`, makeFolder(server)]
-writeFileSync(file, content)
+const [from, dir] = [makeFolder(server), makeFolder(server)]
+writeFileSync(`${from}/large`, content)
+writeFileSync(`${from}/small`, 'small')
 const connId = await connectTo(core, far)
 const { sftpId } = await core.methods['sftp.open']({ connId })
 
-async function byCore(way: 'get' | 'put', into: string): Promise<number> {
+async function byCore(way: 'get' | 'put', into: string, name = 'large'): Promise<number> {
   const [local, host] = [{ kind: 'local' }, { kind: 'sftp', sftpId }] as const
   const [src, dst] = way === 'put' ? [local, host] : [host, local]
   const begun = performance.now()
   const { done } = await startTransfer(core, {
-    src: { target: src, paths: [file] },
+    src: { target: src, paths: [`${from}/${name}`] },
     dst: { target: dst, dir: into },
     conflict: 'replace',
+    preserveMode: true,
   })
   const { status, error } = await done
   if (status !== 'ok') throw new Error(error?.message)
@@ -46,12 +48,18 @@ async function fetchFrom(port: number): Promise<number> {
 
 function report(what: string, ours: number, peer: string, theirs: number): void {
   const times = `core ${ours.toFixed(0)} ms, ${peer} ${theirs.toFixed(0)} ms`
-  console.log(`${MEGABYTES} MB ${what}: ${times}, ${(theirs / ours).toFixed(2)} times as fast`)
+  console.log(`${what}: ${times}, ${(theirs / ours).toFixed(2)} times as fast`)
 }
 
 for (const way of ['get', 'put'] as const) {
-  const ours = await byCore(way, makeFolder(server))
-  report(`by ${way}`, ours, 'sftp', await timeSftp(far, `${way} ${file} ${makeFolder(server)}`))
+  for (const [name, what] of [
+    ['large', `${MEGABYTES} MB`],
+    ['small', 'A small file'],
+  ] as const) {
+    const ours = await byCore(way, makeFolder(server), name)
+    const theirs = await timeSftp(far, `${way} -p ${from}/${name} ${makeFolder(server)}`)
+    report(`${what} by ${way}`, ours, 'sftp', theirs)
+  }
 }
 
 const source = createServer((socket) => socket.end(content))
@@ -62,7 +70,7 @@ await core.methods['fwd.start']({ connId, rule })
 const sshPort = await freePort()
 const ssh = spawn('ssh', ['-L', `${sshPort}:127.0.0.1:${destPort}`, ...loginArguments(far), 'echo; cat'])
 await once(ssh.stdout, 'data')
-report('through a forward', await fetchFrom(rule.bindPort), 'ssh', await fetchFrom(sshPort))
+report(`${MEGABYTES} MB through a forward`, await fetchFrom(rule.bindPort), 'ssh', await fetchFrom(sshPort))
 ssh.stdin.end()
 
 console.log(`key to echo: ${await type(await throughCore(core, connId), 50)}`)

@@ -15,6 +15,9 @@ export interface Facts {
   gid?: number
 }
 
+/** What can be changed of a file. Its owner is changed with its group. */
+export type Changes = Partial<Pick<Facts, 'size' | 'mode' | 'mtime' | 'uid' | 'gid'>>
+
 export interface Child {
   name: string
   facts: Facts
@@ -31,6 +34,10 @@ export interface OpenFile {
   read(position: number, length: number): Promise<Buffer>
   /** Each write must begin where the one before it ended. They take effect in order, even if not awaited in between. */
   write(position: number, bytes: Buffer): Promise<void>
+  stat(): Promise<Facts>
+  /** Of this file, whatever somebody has put in its place meanwhile. */
+  change(changes: Changes): Promise<void>
+  /** What was asked before is still done. */
   close(): Promise<void>
 }
 
@@ -57,11 +64,9 @@ export interface FileSystem {
   /** Fails if the new name exists. */
   rename(from: string, to: string): Promise<void>
   replace(from: string, to: string): Promise<void>
-  /** For files that we have made, as in `open`. */
-  truncate(path: string, size: number): Promise<void>
-  /** Sets only what is given. `isMade`: we have made the file or folder, so a link is not followed, as in `open`. */
-  change(path: string, facts: Partial<Pick<Facts, 'mode' | 'mtime'>>, isMade?: boolean): Promise<void>
-  chown(path: string, uid: number, gid: number, isMade?: boolean): Promise<void>
+  change(path: string, changes: Changes): Promise<void>
+  /** For a folder that we have made: a link, which somebody else may have put in its place, is not followed. */
+  changeFolder(path: string, changes: Changes): Promise<void>
   /**
    * Writes the content of a file into another one, where both are stored. Returns false if that is not possible; the
    * other file may then be cut off.

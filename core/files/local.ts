@@ -4,7 +4,9 @@ import { homedir } from 'node:os'
 import paths from 'node:path'
 import { getSystemErrorMessage } from 'node:util'
 import { unlessMissing } from '#core-model/errors'
+import { withFile } from './contents.ts'
 import {
+  type Changes,
   type Facts,
   fileError,
   type FileErrorKind,
@@ -27,6 +29,15 @@ const KINDS: Record<string, FileErrorKind> = {
   EEXIST: 'SFTP_EXISTS',
   ENOTEMPTY: 'SFTP_NOT_EMPTY',
 }
+
+interface Ways<File> {
+  truncate(file: File, size: number, done: fs.NoParamCallback): void
+  chown(file: File, uid: number, gid: number, done: fs.NoParamCallback): void
+  chmod(file: File, mode: number, done: fs.NoParamCallback): void
+  utimes(file: File, atime: Date, mtime: number, done: fs.NoParamCallback): void
+}
+const BY_PATH: Ways<Buffer> = fs
+const BY_HANDLE: Ways<number> = { truncate: fs.ftruncate, chown: fs.fchown, chmod: fs.fchmod, utimes: fs.futimes }
 
 /** Windows lacks the last two, which then count as 0. There, only administrators can create links. */
 const { O_RDONLY, O_RDWR, O_NONBLOCK, O_NOFOLLOW } = fs.constants
@@ -72,18 +83,11 @@ export const localFiles: FileSystem = {
     await this.replace(from, to)
   },
   replace: (from, to) => call(from, (done) => fs.rename(pathBytes(from), pathBytes(to), done)),
-  truncate: (path, size) => withMade(path, 'continue', (fd) => call(path, (done) => fs.ftruncate(fd, size, done))),
-  async change(path, { mode, mtime }, isMade) {
-    if (isMade && O_NOFOLLOW)
-      return withMade(path, 'reread', async (fd) => {
-        if (mode !== undefined) await call(path, (done) => fs.fchmod(fd, mode, done))
-        if (mtime !== undefined) await call(path, (done) => fs.futimes(fd, new Date(), mtime / 1000, done))
-      })
-    if (mode !== undefined) await call(path, (done) => fs.chmod(pathBytes(path), mode, done))
-    if (mtime !== undefined) await call(path, (done) => fs.utimes(pathBytes(path), new Date(), mtime / 1000, done))
-  },
-  chown: (path, uid, gid, isMade) =>
-    call(path, (done) => (isMade ? fs.lchown : fs.chown)(pathBytes(path), uid, gid, done)),
+  change: (path, changes) => change(path, pathBytes(path), changes, BY_PATH),
+  changeFolder: (path, changes) =>
+    O_NOFOLLOW
+      ? withFile(localFiles.open(path, 'reread'), (folder) => folder.change(changes))
+      : localFiles.change(path, changes),
   overwrite: async () => false,
   async sha256(path, size, signal) {
     const hash = createHash('sha256')
@@ -103,24 +107,32 @@ export function localRoots(): string[] {
   return Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`).filter((root) => fs.existsSync(root))
 }
 
-/** For a file or folder that we have made, without following a link that somebody else has put in its place. */
-async function withMade(path: string, opening: 'reread' | 'continue', work: (fd: number) => Promise<void>) {
-  const fd = await call<number>(path, (done) => fs.open(pathBytes(path), FLAGS[opening], done))
-  try {
-    await work(fd)
-  } finally {
-    await call(path, (done) => fs.close(fd, done))
-  }
+/** The owner comes first: changing it clears bits of the mode. */
+async function change<File>(path: string, file: File, { size, mode, mtime, uid, gid }: Changes, by: Ways<File>) {
+  if (size !== undefined) await call(path, (done) => by.truncate(file, size, done))
+  if (uid !== undefined && gid !== undefined) await call(path, (done) => by.chown(file, uid, gid, done))
+  if (mode !== undefined) await call(path, (done) => by.chmod(file, mode, done))
+  if (mtime !== undefined) await call(path, (done) => by.utimes(file, new Date(), mtime / 1000, done))
 }
 
 function openFile(path: string, fd: number): OpenFile {
+  let changed: Promise<unknown> = Promise.resolve()
   return {
     async read(position, length) {
       const bytes = Buffer.allocUnsafe(length)
       return bytes.subarray(0, await call(path, (done) => fs.read(fd, bytes, 0, length, position, done)))
     },
     write: orderedWrites((position, pieces) => writeAll(path, fd, position, pieces)),
-    close: () => call(path, (done) => fs.close(fd, done)),
+    stat: async () => factsOf(await call<fs.Stats>(path, (done) => fs.fstat(fd, done))),
+    change(changes) {
+      const changing = change(path, fd, changes, BY_HANDLE)
+      changed = changing.catch(() => {})
+      return changing
+    },
+    async close() {
+      await changed
+      await call(path, (done) => fs.close(fd, done))
+    },
   }
 }
 

@@ -51,7 +51,7 @@ export async function chown(files: FileSystem, request: Params<'fs.chown'>, sign
   const leave = async (path: string, facts: Facts): Promise<void> => {
     const [uid, gid] = [request.uid ?? facts.uid, request.gid ?? facts.gid]
     if (uid === undefined || gid === undefined) throw fileError('SFTP_FAILURE', path, 'There are no owners here')
-    await files.chown(path, uid, gid)
+    await files.change(path, { uid, gid })
     changed++
   }
   await changeAll(files, request, { leave }, signal)

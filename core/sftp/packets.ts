@@ -13,7 +13,9 @@ export const Request = {
   READ: 5,
   WRITE: 6,
   LSTAT: 7,
+  FSTAT: 8,
   SETSTAT: 9,
+  FSETSTAT: 10,
   OPENDIR: 11,
   READDIR: 12,
   REMOVE: 13,
@@ -36,7 +38,7 @@ export const ResponseType = {
   ATTRS: 105,
   EXTENDED: 201,
 } as const
-export const Status = { OK: 0, END: 1, NO_SUCH_FILE: 2, PERMISSION_DENIED: 3 } as const
+export const Status = { OK: 0, END: 1, NO_SUCH_FILE: 2, PERMISSION_DENIED: 3, UNSUPPORTED: 8 } as const
 /** The flags that say which attributes follow. */
 export const AttributeFlag = { SIZE: 1, OWNER: 2, MODE: 4, TIMES: 8, MORE: 0x80000000 } as const
 

@@ -24,7 +24,7 @@ const names = (list: string[], mode: number): Reply => [
 const numbered = (count: number, stem: string): string[] => Array.from({ length: count }, (_, index) => stem + index)
 
 /** The files of a scripted server, on which every path is a folder unless the script says otherwise. */
-function filesBy(script: Script): Promise<RemoteFiles> {
+function filesBy(script: Script, extensions: string[] = []): Promise<RemoteFiles> {
   const answers: Script = {
     [Request.REALPATH]: () => names(['/'], FOLDER),
     [Request.STAT]: () => facts(FOLDER),
@@ -36,7 +36,10 @@ function filesBy(script: Script): Promise<RemoteFiles> {
   const write = packetSplitter((bytes) => {
     const request = new SshReader(bytes.subarray(1))
     const id = request.uint32()
-    if (bytes[0] === Request.INIT) return queueMicrotask(() => client.receive(packet(ResponseType.VERSION, [VERSION])))
+    if (bytes[0] === Request.INIT) {
+      const offered = extensions.flatMap((name) => [Buffer.from(name), Buffer.from('1')])
+      return queueMicrotask(() => client.receive(packet(ResponseType.VERSION, [VERSION, ...offered])))
+    }
     const [type, ...fields] = answers[bytes[0]!]!(request)
     queueMicrotask(() => client.receive(packet(type, [id, ...fields])))
   })
@@ -110,4 +113,20 @@ test.each([
   await expect(files.symlink('/mine/a', '/theirs/link')).rejects.toThrow('Permission denied: /theirs/link')
   await Promise.all([files.symlink('/mine/a', '/mine/one'), files.symlink('b', '/mine/two')])
   expect(Object.fromEntries(links)).toEqual({ '/mine/one': '/mine/a', '/mine/two': 'b' })
+})
+
+test('a new folder gets its permissions also where the host can only follow links, but a link does not', async () => {
+  const changed: string[] = []
+  const script: Script = {
+    [Request.EXTENDED]: () => [ResponseType.STATUS, Status.UNSUPPORTED],
+    [Request.LSTAT]: (request) => facts(request.text() === '/link' ? LINK : FOLDER),
+    [Request.SETSTAT](request) {
+      changed.push(request.text())
+      return OK
+    },
+  }
+  const files = await filesBy(script, ['lsetstat@openssh.com'])
+  await files.changeFolder('/folder', { mode: 0o750 })
+  await expect(files.changeFolder('/link', { mode: 0o750 })).rejects.toThrow()
+  expect(changed).toEqual(['/folder'])
 })

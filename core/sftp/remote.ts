@@ -3,6 +3,7 @@ import { unlessMissing } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { RpcError } from '#rpc/errors'
 import {
+  type Changes,
   type Child,
   type Facts,
   fileError,
@@ -20,6 +21,8 @@ import { ResponseType, type Field, AttributeFlag, readChildren, readFacts, Reque
 const LIMITS = 'limits@openssh.com'
 const POSIX_RENAME = 'posix-rename@openssh.com'
 const SPACE = 'statvfs@openssh.com'
+/** Follows no link. */
+const CHANGE_ITSELF = 'lsetstat@openssh.com'
 /** The size that every server accepts, and the largest that OpenSSH accepts. */
 const CHUNK_BYTES = { safe: 32 * 1024, largest: 255 * 1024 }
 /** A batch is empty if it holds only "." or invalid names. After this many, the listing counts as endless. */
@@ -118,6 +121,7 @@ export class RemoteFiles implements FileSystem {
     const fields = [wirePath(path), FLAGS[opening], ...modeFields(mode)]
     const opened = this.#get(path, Request.OPEN, fields, ResponseType.HANDLE, readString)
     const handle = await (opening === 'create' ? this.#making(path, opened) : opened)
+    const close = (): Promise<void> => this.#do(path, Request.CLOSE, [handle])
     return {
       read: async (position, length) => {
         const reply = await this.#client.ask(Request.READ, [handle, BigInt(position)], length)
@@ -128,7 +132,18 @@ export class RemoteFiles implements FileSystem {
           const isFull = hasKind(error, 'SFTP_FAILURE') && (await this.#freeBytes(path)) < bytes.length
           throw isFull ? fileError('SFTP_FAILURE', path, 'No space left on the disk') : error
         }),
-      close: () => this.#do(path, Request.CLOSE, [handle]),
+      stat: () => this.#get(path, Request.FSTAT, [handle], ResponseType.ATTRS, readFacts),
+      change: async (changes) => {
+        const reply = await this.#client.ask(Request.FSETSTAT, [handle, ...changeFields(changes)])
+        if (reply.status?.code === Status.UNSUPPORTED) await this.change(path, changes)
+        else if (reply.status?.code !== Status.OK) throw failureOf(path, reply)
+      },
+      async close() {
+        const closing = close()
+        // Nothing was written, so a failed close loses nothing.
+        if (opening === 'read') closing.catch(() => {})
+        else await closing
+      },
     }
   }
 
@@ -170,20 +185,21 @@ export class RemoteFiles implements FileSystem {
     }
   }
 
-  truncate(path: string, size: number): Promise<void> {
-    return this.#do(path, Request.SETSTAT, [wirePath(path), AttributeFlag.SIZE, BigInt(size)])
+  change(path: string, changes: Changes): Promise<void> {
+    return this.#do(path, Request.SETSTAT, [wirePath(path), ...changeFields(changes)])
   }
 
-  change(path: string, { mode, mtime }: Partial<Pick<Facts, 'mode' | 'mtime'>>): Promise<void> {
-    const fields = [(mode === undefined ? 0 : AttributeFlag.MODE) | (mtime === undefined ? 0 : AttributeFlag.TIMES)]
-    if (mode !== undefined) fields.push(mode)
-    // The access time comes first.
-    if (mtime !== undefined) fields.push(secondsOf(Date.now()), secondsOf(mtime))
-    return this.#do(path, Request.SETSTAT, [wirePath(path), ...fields])
-  }
-
-  chown(path: string, uid: number, gid: number): Promise<void> {
-    return this.#do(path, Request.SETSTAT, [wirePath(path), AttributeFlag.OWNER, uid, gid])
+  async changeFolder(path: string, changes: Changes): Promise<void> {
+    if (this.#extensions.has(CHANGE_ITSELF)) {
+      try {
+        const fields = [Buffer.from(CHANGE_ITSELF), wirePath(path), ...changeFields(changes)]
+        return await this.#do(path, Request.EXTENDED, fields)
+      } catch (error) {
+        // Older C libraries cannot set permissions in this way.
+        if (typeOf(await this.lstat(path)) !== 'dir') throw error
+      }
+    }
+    await this.change(path, changes)
   }
 
   async #learnHome(): Promise<void> {
@@ -254,6 +270,21 @@ function wirePath(path: string): Buffer {
 
 function modeFields(mode: number | undefined): Field[] {
   return mode === undefined ? [0] : [AttributeFlag.MODE, mode]
+}
+
+function changeFields({ size, uid, gid, mode, mtime }: Changes): Field[] {
+  let flags = 0
+  const values: Field[] = []
+  const set = (flag: number, ...fields: Field[]): void => {
+    flags |= flag
+    values.push(...fields)
+  }
+  if (size !== undefined) set(AttributeFlag.SIZE, BigInt(size))
+  if (uid !== undefined && gid !== undefined) set(AttributeFlag.OWNER, uid, gid)
+  if (mode !== undefined) set(AttributeFlag.MODE, mode)
+  // The access time comes first.
+  if (mtime !== undefined) set(AttributeFlag.TIMES, secondsOf(Date.now()), secondsOf(mtime))
+  return [flags, ...values]
 }
 
 function secondsOf(ms: number): number {

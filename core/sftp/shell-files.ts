@@ -1,5 +1,6 @@
 import { posix } from 'node:path'
 import {
+  type Changes,
   type Child,
   type Facts,
   fileError,
@@ -133,6 +134,8 @@ export class ShellFiles implements FileSystem {
         return this.#run(path, `exec 3>&1 < ${file}; e=$(${piece}) && [ -z "$e" ] || { echo "$e" >&2; exit 1; }`)
       },
       write: orderedWrites((_position, pieces) => this.#run(path, `cat >> ${file}`, Buffer.concat(pieces))),
+      stat: () => this.stat(path),
+      change: (changes) => this.change(path, changes),
       close: async () => {},
     }
   }
@@ -154,21 +157,19 @@ export class ShellFiles implements FileSystem {
     await this.#run(from, `[ -d ${arg(to)} ] && echo File exists >&2 && exit 1; mv -f ${arg(from)} ${arg(to)}`)
   }
 
-  async truncate(path: string, size: number): Promise<void> {
-    await this.#run(path, `dd if=/dev/null of=${arg(path)} bs=1 seek=${size}`)
-  }
-
-  async change(path: string, { mode, mtime }: Partial<Pick<Facts, 'mode' | 'mtime'>>): Promise<void> {
+  async change(path: string, { size, uid, gid, mode, mtime }: Changes): Promise<void> {
+    const cut = size === undefined ? 'true' : `dd if=/dev/null of=${arg(path)} bs=1 seek=${size}`
+    const setOwner = uid === undefined || gid === undefined ? 'true' : `chown ${uid}:${gid} ${arg(path)}`
     // With fewer digits, chmod would keep a folder's special bits.
     const setMode = mode === undefined ? 'true' : `chmod ${mode.toString(8).padStart(5, '0')} ${arg(path)}`
     const [date, time] = mtime === undefined ? [] : new Date(mtime).toISOString().replace(/[-:]/g, '').split(/[T.]/)
     // Minimal systems cannot set a date.
     const setTime = time ? `; TZ=UTC0 touch -t ${date}${time.slice(0, 4)}.${time.slice(4)} ${arg(path)} 2>&1; true` : ''
-    await this.#run(path, `${setMode} || exit${setTime}`)
+    await this.#run(path, `${cut} && ${setOwner} && ${setMode} || exit${setTime}`)
   }
 
-  async chown(path: string, uid: number, gid: number): Promise<void> {
-    await this.#run(path, `chown ${uid}:${gid} ${arg(path)}`)
+  changeFolder(path: string, changes: Changes): Promise<void> {
+    return this.change(path, changes)
   }
 
   sha256(path: string, size: number, signal: AbortSignal): Promise<string | undefined> {

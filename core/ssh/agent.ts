@@ -1,7 +1,9 @@
 import { connect } from 'node:net'
 import { homedir } from 'node:os'
 import { Duplex } from 'node:stream'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { agentCandidates } from '#core-model/keys/agents'
+import { TaskQueue } from '#core-model/task-queue'
 import { RpcError } from '#rpc/errors'
 import type { PrivateKey } from '../keys/private-key.ts'
 import type { Identity } from './ssh2.ts'
@@ -69,6 +71,12 @@ function askAgent(path: string, question: Buffer, answerType: number, signal?: A
   })
 }
 
+/**
+ * One request in each turn of the event loop, however many hosts ask: a signature takes milliseconds, and all sessions
+ * share the thread.
+ */
+const turns = new TaskQueue()
+
 /** An agent that serves exactly these keys, to a server that asks over a forwarded connection. */
 export function forwardedAgent(load: () => Promise<readonly Identity[]>): Duplex {
   const answer = async (message: Buffer): Promise<Buffer> => {
@@ -91,7 +99,10 @@ export function forwardedAgent(load: () => Promise<readonly Identity[]>): Duplex
   const stream = Duplex.from(async function* (chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
       if (!read(chunk)) return
-      for (const message of messages.splice(0)) yield sshString(await answer(message).catch(() => Buffer.of(FAILURE)))
+      for (const message of messages.splice(0)) {
+        await turns.run(() => nextTurn())
+        yield sshString(await answer(message).catch(() => Buffer.of(FAILURE)))
+      }
     }
   })
   return stream.on('error', () => {})

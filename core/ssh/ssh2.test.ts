@@ -51,7 +51,7 @@ test('the internal names that we use still exist', async () => {
   await ready
   const channel = await openSession(client)
   const inProtocol = [
-    '_kex.sessionID _kex.negotiated.cs.mac _remoteIdentRaw _debug _authsQueue',
+    '_kex.sessionID _kex.negotiated.cs.mac _kex.parse _remoteIdentRaw _debug _authsQueue',
     '_packetRW.write.allocStart _packetRW.write.alloc _packetRW.write.finalize',
     'authPK authInfoRes authPassword session env exec openssh_agentForward pty shell signal subsystem channelWindowAdjust',
     '_handlers.DISCONNECT _handlers.EXT_INFO _handlers.REQUEST_FAILURE _handlers.USERAUTH_FAILURE',
@@ -90,6 +90,29 @@ test('nothing more is read from a server that makes requests and does not read t
   await expect.poll(() => sock.isPaused()).toBe(true)
   serverSocket.resume()
   await expect.poll(() => sock.isPaused()).toBe(false)
+})
+
+test('a server that never stops exchanging keys is read only now and then, and stays usable', async () => {
+  let exchanges = 0
+  const server = await startScriptedServer(old, (connection) => {
+    connection.on('session', (accept) => accept())
+    connection.on('ready', () => connection.rekey())
+    connection.on('rekey', () => {
+      exchanges++
+      connection.rekey()
+    })
+  })
+  const sock = connect(server.port, server.host)
+  onTestFinished(() => void sock.destroy())
+  const ignore = () => {}
+  const client = newClient()
+  const ready = new Promise<void>((resolve) => client.once('ready', resolve))
+  const events = { onSignatureAlgorithms: ignore, onRefused: ignore, onRound: ignore, onPasswordExpired: ignore }
+  connectClient(client, configOf(sock), events)
+  await ready
+  await expect.poll(() => sock.isPaused()).toBe(true)
+  await openSession(client)
+  await expect.poll(() => exchanges).toBeGreaterThan(5)
 })
 
 test('the window is refilled long before half of it is used', async () => {

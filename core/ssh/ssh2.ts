@@ -35,7 +35,7 @@ export interface Prompt {
 
 interface Protocol {
   /** Undefined until both sides have agreed on algorithms. */
-  _kex: { sessionID: Buffer; negotiated: Negotiated }
+  _kex: { sessionID: Buffer; negotiated: Negotiated; parse(message: Buffer): unknown }
   /** Undefined until the server has identified itself. */
   _remoteIdentRaw: Buffer
   _debug?: (message: string) => void
@@ -231,8 +231,32 @@ prototype.authPK = function (username, key, ...rest) {
 // A server without keepalives or remote forwards answers "unimplemented". The library ignores that: it would wait
 // forever, and match each later reply to the wrong request.
 const UNIMPLEMENTED = 3
-const messageHandlers = require('ssh2/lib/protocol/handlers.js') as ((protocol: Protocol) => void)[]
+// What a handler returns tells the library where in the received bytes to go on.
+const messageHandlers = require('ssh2/lib/protocol/handlers.js') as Record<
+  number,
+  (protocol: Protocol, message: Buffer) => unknown
+>
 messageHandlers[UNIMPLEMENTED] = (protocol) => protocol._handlers.REQUEST_FAILURE(protocol)
+
+// An exchange of keys can take half a second, in which no other session is served, and a server may begin the next one
+// at once. Nothing is read from it for nine times as long. The first exchange does not come through this handler.
+const KEXINIT = 20
+const beginExchange = messageHandlers[KEXINIT]!
+const sockets = new WeakMap<Protocol, Duplex>()
+messageHandlers[KEXINIT] = (protocol, message) => {
+  const takeTurn = (work: () => unknown): unknown => {
+    const begun = performance.now()
+    const end = work()
+    const sock = sockets.get(protocol)?.pause()
+    setTimeout(() => sock?.resume(), 9 * (performance.now() - begun))
+    return end
+  }
+  const end = takeTurn(() => beginExchange(protocol, message))
+  const { _kex: exchange } = protocol
+  const parse = exchange.parse.bind(exchange)
+  exchange.parse = (answer) => takeTurn(() => parse(answer))
+  return end
+}
 
 const channels = require('ssh2/lib/Channel.js') as Record<'MAX_WINDOW' | 'PACKET_SIZE' | 'WINDOW_THRESHOLD', number>
 // The library refills a window only when half of it is used, so a distant server is idle half of the time. Refilling
@@ -282,6 +306,7 @@ export function connectClient(client: Client, config: ClientConfig, events: Logi
     // Any received data shows that the server is alive, but the library counts only replies to its keepalives.
     config.sock.on('data', client._resetKA)
   })
+  sockets.set(client._protocol, config.sock)
   const handlers = client._protocol._handlers
   holdBack(config.sock, handlers)
   const { CHANNEL_CLOSE, DISCONNECT, USERAUTH_FAILURE } = handlers
@@ -323,7 +348,7 @@ function holdBack(sock: Duplex, handlers: Protocol['_handlers']): void {
     handlers[name] = (...message) => {
       handle(...message)
       replies = sock.writableLength < MAX_UNREAD_BYTES ? 0 : replies + 1
-      if (replies !== MAX_UNREAD_REPLIES) return
+      if (replies === 0 || replies % MAX_UNREAD_REPLIES > 0) return
       sock.pause()
       sock.once('drain', () => sock.resume())
     }

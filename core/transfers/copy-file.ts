@@ -3,15 +3,19 @@ import { unlessMissing } from '#core-model/errors'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import { readContents, withFile } from '../files/contents.ts'
-import { type FileSystem, hasKind, type OpenFile, typeOf } from '../files/file-system.ts'
+import { type Facts, type FileSystem, hasKind, type OpenFile, typeOf } from '../files/file-system.ts'
+import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
 import type { Pace } from './pace.ts'
 import type { Ends, Item, Place } from './plan.ts'
 import { pump } from './pump.ts'
-import { claimPart, COPIED_BITS, createPart, releasePart, replaceContent } from './put-in-place.ts'
+import { claimPart, COPIED_BITS, createPart, releasePart, replaceContent, resemble } from './put-in-place.ts'
 
 /** Up to this size, reading a file back is faster than computing its hash on the host. */
 const READ_BACK_BYTES = 256 * 1024
+/** Files in /sys claim the size of a memory page, and are shorter. */
+const LARGEST_PAGE_BYTES = 64 * 1024
+const OTHERS_MAY_WRITE = 0o022
 
 export type Check = NonNullable<Params<'xfer.done'>['verified']>
 export type CopyOptions = Pick<Params<'xfer.start'>, 'preserveMode' | 'resume' | 'partPath' | 'checksum' | 'verify'>
@@ -31,23 +35,15 @@ export async function copyFile(item: Item, place: Place, context: CopyContext): 
   const part = (item.part ??= claimPart(place.path, options.partPath))
   const begun = options.resume || item.written !== undefined ? await unlessMissing(dst.lstat(part)) : undefined
   const from = begun && typeOf(begun) === 'file' && begun.size <= item.facts.size ? begun.size : 0
-  let check = await fill(item, place, from, context)
+  let filled = await fill(item, place, from, context)
   // The part file began another file, or an older version of this one.
-  if (check === 'differs' && from > 0) check = await fill(item, place, 0, context)
-  if (check === 'differs') throw new RpcError('TRANSFER_FAILED', `The copy differs from ${shownName(item.from)}`)
+  if (filled === 'differs' && from > 0) filled = await fill(item, place, 0, context)
+  if (filled === 'differs') throw new RpcError('TRANSFER_FAILED', `The copy differs from ${shownName(item.from)}`)
 
-  const { facts } = item
   const { path, existing } = place
-  const mtime = options.preserveMode ? facts.mtime || undefined : undefined
-  if (existing && typeOf(existing) === 'file') {
-    await replaceContent(dst, item.part, path, existing, mtime, signal)
-  } else {
-    // Some file systems have no permissions, or refuse the date.
-    if (options.preserveMode)
-      await dst.change(item.part, { mode: facts.mode & COPIED_BITS, mtime }, true).catch(() => {})
-    await (existing ? dst.replace(item.part, path) : dst.rename(item.part, path))
-  }
-  return check
+  if (replacedBy(place)) await replaceContent(dst, item.part, path, filled.isAlike, dateOf(item, options), signal)
+  else await (existing ? dst.replace(item.part, path) : dst.rename(item.part, path))
+  return filled.check
 }
 
 async function fill(
@@ -55,45 +51,96 @@ async function fill(
   place: Place,
   from: number,
   context: CopyContext,
-): Promise<Check | 'differs' | undefined> {
+): Promise<{ check: Check | undefined; isAlike: boolean } | 'differs'> {
   const { src, dst, options, pace, signal } = context
   const { size } = item.facts
+  const replaced = replacedBy(place)
   let written = from
   const onWritten = (position: number): void => context.onWritten((written = position))
   if (from > 0) onWritten(from)
-  await withFile(src.open(item.from, 'read'), (source) =>
+  const filled = await withFile(src.open(item.from, 'read'), (source) =>
     withFile(from > 0 ? dst.open(item.part!, 'continue') : create(dst, item, place), async (part) => {
       onWritten(written)
+      // Asked for along with the writes.
+      const made = replaced && part.stat().catch(() => undefined)
       const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
       const leastChunk = Math.max(src.leastChunkBytes ?? 0, dst.leastChunkBytes ?? 0)
       try {
         await pump({ source, part, from, size, leastChunk, largestChunk, pace, signal, onWritten })
       } catch (error) {
         // A write after the failed one may have left a hole. If truncating fails too, the checksum will reveal it.
-        if (hasKind(error, 'SFTP_FAILURE')) await dst.truncate(item.part!, written).catch(() => {})
+        if (hasKind(error, 'SFTP_FAILURE')) await part.change({ size: written }).catch(() => {})
         throw error
       }
+      if (written < size && !(await endsAt(source, written, size))) {
+        if (from > 0) return 'differs'
+        throw new RpcError('TRANSFER_FAILED', `Only ${written} of ${size} bytes could be read: ${shownName(item.from)}`)
+      }
+      const check = options.verify || from > 0 ? await verify(item, source, written, context) : undefined
+      if (check === 'differs') return 'differs'
+
+      // Some file systems have no permissions, or refuse the date.
+      const mtime = dateOf(item, options)
+      const facts = await made
+      const isAlike = replaced
+        ? facts !== undefined && resemble(part, facts, replaced, mtime)
+        : options.preserveMode && part.change({ mode: copiedMode(context, item.facts), mtime }).catch(() => {})
+      // In an object, so that the file is closed without waiting for the replies.
+      return { check, isAlike, found: dst.lstat(item.part!).catch(() => undefined) }
     }),
   )
-  // Always checked: a copy from another computer may have replaced our part file.
-  if ((await dst.lstat(item.part!)).size !== written) return 'differs'
-  if (!options.verify && from === 0) return undefined
+  if (filled === 'differs') return 'differs'
+  // Always checked: a copy from another computer may have replaced our part file. Some servers know the size only once
+  // the file is closed.
+  const isWhole = (found: Facts | undefined): boolean => found?.size === written && typeOf(found) === 'file'
+  if (!isWhole(await filled.found) && !isWhole(await dst.lstat(item.part!))) return 'differs'
+  return { check: filled.check, isAlike: (await filled.isAlike) === true }
+}
+
+/** The permissions of a copy. Those of a host never let others here write, unless the person's umask does. */
+export function copiedMode({ src, dst }: Ends, { mode }: Facts): number {
+  const isDownload = src !== localFiles && dst === localFiles
+  return mode & COPIED_BITS & ~(isDownload ? process.umask() & OTHERS_MAY_WRITE : 0)
+}
+
+function replacedBy({ existing }: Place): Facts | undefined {
+  return existing && typeOf(existing) === 'file' ? existing : undefined
+}
+
+function dateOf({ facts }: Item, { preserveMode }: CopyOptions): number | undefined {
+  return preserveMode ? facts.mtime || undefined : undefined
+}
+
+/** Whether a file really ends before its listed size. Otherwise it was cut off or written anew while it was copied. */
+async function endsAt(source: OpenFile, position: number, listedSize: number): Promise<boolean> {
+  const { size } = await source.stat()
+  return size === position || (size === listedSize && size <= LARGEST_PAGE_BYTES)
+}
+
+async function verify(
+  { from, part }: Item,
+  source: OpenFile,
+  size: number,
+  { src, dst, options, signal }: CopyContext,
+): Promise<Check | 'differs'> {
   if (options.verify || options.checksum) {
     const [theirs, ours] = await Promise.all([
-      hashOf(src, item.from, written, signal),
-      hashOf(dst, item.part!, written, signal),
+      hashOf(src, from, size, signal),
+      // Some servers show a file only once it is closed.
+      unlessMissing(hashOf(dst, part!, size, signal)),
     ])
     if (theirs && ours) return theirs === ours ? 'sha256' : 'differs'
   }
-  return (await src.stat(item.from)).size >= written ? 'size' : 'differs'
+  return (await source.stat()).size >= size ? 'size' : 'differs'
 }
 
-function create(files: FileSystem, item: Item, { path, existing }: Place): Promise<OpenFile> {
+function create(files: FileSystem, item: Item, place: Place): Promise<OpenFile> {
   const partOf = (wanted: string): string => {
     if (item.part) releasePart(item.part)
     return (item.part = claimPart(wanted))
   }
-  return createPart(files, path, existing !== undefined, partOf, item.facts.mode)
+  // A file that is replaced may be more private than its new content.
+  return createPart(files, place.path, place.existing !== undefined, partOf, replacedBy(place) ? 0 : item.facts.mode)
 }
 
 /** Of the copied beginning: a log may have grown meanwhile. */

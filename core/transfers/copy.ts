@@ -7,7 +7,7 @@ import { type Facts, fileError, hasKind, reasonOf, typeOf } from '../files/file-
 import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
 import { forEachAtOnce } from '../files/walk.ts'
-import { type Check, copyFile, type CopyOptions } from './copy-file.ts'
+import { type Check, copiedMode, copyFile, type CopyOptions } from './copy-file.ts'
 import { Pace } from './pace.ts'
 import {
   type Ends,
@@ -61,6 +61,8 @@ export class Copy {
   currentPath = ''
   /** The weakest verification of all files. */
   verified: Check | undefined
+  /** Whether the destination folder exists or could be made. Meanwhile, the first items are looked up. */
+  #isDirThere = Promise.resolve(false)
   /** Why the first path was left out. */
   #firstError: RpcError | undefined
   readonly #request: CopyRequest
@@ -136,9 +138,12 @@ export class Copy {
   }
 
   async #prepare(halt: AbortSignal, onItems: () => void): Promise<void> {
-    if (this.plan.isComplete) return
-    await makeFolders(this.ends.dst, this.#request.dir)
-    await this.plan.complete(this.ends, halt, onItems)
+    const making = makeFolders(this.ends.dst, this.#request.dir)
+    this.#isDirThere = making.then(
+      () => true,
+      () => false,
+    )
+    await Promise.all([making, this.plan.complete(this.ends, halt, onItems)])
   }
 
   /** A large file, which fills the connection, is copied alone. */
@@ -162,6 +167,8 @@ export class Copy {
   async #copyItem(item: Item, halt: AbortSignal): Promise<void> {
     try {
       const place = (item.place ??= await this.#placeOf(item))
+      // If it cannot be made, the whole copy fails.
+      if (!(await this.#isDirThere)) return
       if (place instanceof RpcError) throw place
       if (!isPlace(place)) this.bytesDone += sizeOf(item)
       else if (isFolder(item)) await this.#makeFolder(item, place)
@@ -331,7 +338,7 @@ export class Copy {
         // Some file systems have no permissions, or refuse the date.
         isPlace(place)
           ? dst
-              .change(place.path, { mode: facts.mode & COPIED_BITS, mtime: facts.mtime || undefined }, true)
+              .changeFolder(place.path, { mode: copiedMode(this.ends, facts), mtime: facts.mtime || undefined })
               .catch(() => {})
           : undefined,
       )

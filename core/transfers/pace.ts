@@ -15,8 +15,10 @@ export class Pace {
 
   /** Records how long a piece of this size took from request to reply. */
   note(bytes: number, ms: number): void {
+    // As fast as ever: the connection has room for much more. A far one is filled sooner in this way.
+    const growth = ms < 1.2 * this.#fastestMs && this.#fastestMs < Number.POSITIVE_INFINITY ? 3 : 1
     this.#fastestMs = Math.min(this.#fastestMs, ms)
-    const change = ms < 2 * this.#fastestMs + QUEUE_MS ? bytes : -bytes / 2
+    const change = ms < 2 * this.#fastestMs + QUEUE_MS ? growth * bytes : -bytes / 2
     this.aheadBytes = Math.min(Math.max(this.aheadBytes + change, AHEAD_BYTES.least), AHEAD_BYTES.most)
   }
 

@@ -47,49 +47,47 @@ export async function createPart(
   }
 }
 
+/** Gives a part file the owner, group and mode of the file that it replaces. Returns whether that is possible. */
+export function resemble(part: OpenFile, made: Facts, { uid, gid, mode }: Facts, mtime?: number): Promise<boolean> {
+  const owner = made.uid === uid && made.gid === gid ? {} : { uid, gid }
+  return part.change({ ...owner, mode: mode & COPIED_BITS, mtime }).then(
+    () => true,
+    () => false,
+  )
+}
+
 /**
- * Gives an existing file the content of a complete part file. Its owner, group and mode stay: where the part file cannot
- * get them, or cannot be moved over it, the file itself is written. That is so for a file of another user, in a folder
- * that only its owner may change, and for a mount point.
+ * Gives an existing file the content of a complete part file. Its owner, group and mode stay: where the part file does
+ * not have them, or cannot be moved over it, the file itself is written. That is so for a file of another user, in a
+ * folder that only its owner may change, and for a mount point.
  */
 export async function replaceContent(
   files: FileSystem,
   part: string,
   path: string,
-  { uid, gid, mode }: Facts,
+  isAlike: boolean,
   mtime: number | undefined,
   signal: AbortSignal,
 ): Promise<void> {
-  const made = await files.lstat(part)
-  const takeOver = async (): Promise<void> => {
-    if (uid !== undefined && gid !== undefined && (made.uid !== uid || made.gid !== gid))
-      await files.chown(part, uid, gid, true)
-    await files.change(part, { mode: mode & COPIED_BITS, mtime }, true)
-    await files.replace(part, path)
-  }
-  const isReplaced = await takeOver().then(
-    () => true,
-    (error: unknown) => {
-      if (hasKind(error, 'SFTP_PERMISSION_DENIED') || hasKind(error, 'SFTP_FAILURE')) return false
-      throw error
-    },
-  )
-  if (isReplaced) return
-  if (!(await files.overwrite(part, path, signal))) await copyWithin(files, part, path, made.size, signal)
+  const replace = (): Promise<boolean> =>
+    files.replace(part, path).then(
+      () => true,
+      (error: unknown) => {
+        if (hasKind(error, 'SFTP_PERMISSION_DENIED') || hasKind(error, 'SFTP_FAILURE')) return false
+        throw error
+      },
+    )
+  if (isAlike && (await replace())) return
+  if (!(await files.overwrite(part, path, signal))) await copyWithin(files, part, path, signal)
   // Only the owner may set the date.
   if (mtime !== undefined) await files.change(path, { mtime }).catch(() => {})
   await unlessMissing(files.unlink(part))
 }
 
-async function copyWithin(
-  files: FileSystem,
-  from: string,
-  to: string,
-  size: number,
-  signal: AbortSignal,
-): Promise<void> {
-  await withFile(files.open(from, 'reread'), (source) =>
-    withFile(files.open(to, 'replace'), (part) =>
+async function copyWithin(files: FileSystem, from: string, to: string, signal: AbortSignal): Promise<void> {
+  await withFile(files.open(from, 'reread'), async (source) => {
+    const { size } = await source.stat()
+    await withFile(files.open(to, 'replace'), (part) =>
       pump({
         source,
         part,
@@ -101,8 +99,8 @@ async function copyWithin(
         signal,
         onWritten: () => {},
       }),
-    ),
-  )
+    )
+  })
 }
 
 /** Replaces what an earlier copy left. Never opens an existing file, which could be a link planted by somebody else. */

@@ -230,11 +230,14 @@ test('a link replaces a file, but not its own target or itself', async () => {
   expect(survey(to)).toBe(before)
 })
 
-test('a file is copied to its real end, whatever its size says', async () => {
-  const src = { target: remote, paths: ['/proc/version'] }
-  expect(await upload([], { src })).toMatchObject({ status: 'ok' })
-  expect(readFileSync(`${to}/version`, 'utf8')).toBe(readFileSync('/proc/version', 'utf8'))
-})
+test.each(['/proc/version', '/sys/class/net/lo/mtu'])(
+  'a file is copied to its real end, whatever its size says: %s',
+  async (path) => {
+    const src = { target: remote, paths: [path] }
+    expect(await upload([], { src })).toMatchObject({ status: 'ok' })
+    expect(Object.values(contents(to))).toEqual([readFileSync(path, 'utf8')])
+  },
+)
 
 test('a file that is much larger than reported can be cancelled', async () => {
   prepare(from, 'printf small > log')

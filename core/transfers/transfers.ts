@@ -1,12 +1,13 @@
 import { RpcError } from '#rpc/errors'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { Area } from '../area.ts'
+import { withFile } from '../files/contents.ts'
 import { freeName } from '../files/entries.ts'
 import { fileError, type FileSystem } from '../files/file-system.ts'
 import type { FilesOf } from '../files/files.ts'
 import { ownPath } from '../files/walk.ts'
 import { Copy } from './copy.ts'
-import { createPart, replaceContent } from './put-in-place.ts'
+import { createPart, replaceContent, resemble } from './put-in-place.ts'
 import { Transfer } from './transfer.ts'
 
 export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
@@ -43,7 +44,11 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
       async 'fs.replace'({ target, path, part }, { signal }) {
         const files = filesOf(target)
         const real = await files.realpath(path)
-        await replaceContent(files, part, real, await files.stat(real), undefined, signal)
+        const existing = await files.stat(real)
+        const isAlike = await withFile(files.open(part, 'continue'), async (file) =>
+          resemble(file, await file.stat(), existing),
+        )
+        await replaceContent(files, part, real, isAlike, undefined, signal)
       },
       'fs.duplicate': async ({ target, path }, { signal }) => ({
         path: await duplicate(filesOf(target), path, signal),

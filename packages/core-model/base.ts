@@ -17,7 +17,7 @@ export const HostAddress = boundedText(253, z.string().trim())
   .refine(isValidHostAddress, 'Invalid IPv4/IPv6/hostname')
   .transform(normalizeHostAddress)
 
-export const EnvName = z.string().regex(/^[A-Za-z_][A-Za-z0-9_]*$/)
+export const EnvName = z.string().regex(/^[A-Za-z_][A-Za-z0-9_]{0,255}$/)
 
 export const CHARSETS = [
   'UTF-8',

@@ -8,26 +8,27 @@ const LIMIT_MS = 60_000
 const MAX_MEGABYTES = 1024
 
 interface Reader {
-  read(path: string): Promise<string | null>
+  read?: (path: string) => Promise<string | null>
   glob?: ((pattern: string) => Promise<string[]>) | undefined
 }
 
 /** Parses in a worker thread, because the file may have been made to hold up whoever reads it. */
 export async function parseInWorker<Job extends keyof ParseJobs>(
   request: ParseRequest & { job: Job },
-  reader: Reader,
+  reader: Reader = {},
+  limitMs = LIMIT_MS,
 ): Promise<ParseJobs[Job]> {
   const worker = new Worker(new URL('./parse-worker.ts', import.meta.url), {
     workerData: request,
     resourceLimits: { maxOldGenerationSizeMb: MAX_MEGABYTES },
   })
   const ask = {
-    read: (path: string) => reader.read(path),
+    read: async (path: string) => (await reader.read?.(path)) ?? null,
     glob: async (pattern: string) => (await reader.glob?.(pattern)) ?? [],
   }
   const { promise, resolve, reject } = Promise.withResolvers<ParseJobs[Job]>()
   const refuse = (): void => reject(validationError('The file is too complex to import'))
-  const timer = setTimeout(refuse, LIMIT_MS)
+  const timer = setTimeout(refuse, limitMs)
   worker.on('message', (message: ParseMessage<Job>) => {
     if ('result' in message) return resolve(message.result)
     if ('code' in message) return reject(new VelmarchError(message.code, message.message, message.details))

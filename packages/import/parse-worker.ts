@@ -4,6 +4,7 @@ import type { ImportDraft, ImportKind } from '#core-model/records/import-records
 import type { ImportInput } from '#services/context'
 import { validationError } from '#services/vault-rules'
 import { parseImport } from './parse.ts'
+import { applyChanges, type Change } from './ssh-config/edit.ts'
 import { type ParsedConfig, parseLinkedConfig } from './ssh-config/linked.ts'
 
 /** What can be parsed, and its result. */
@@ -11,11 +12,13 @@ export interface ParseJobs {
   import: ImportDraft
   /** The hosts are in JSON, some hundred in each text: to take over all at once would hold up the event loop. */
   link: Omit<ParsedConfig, 'hosts'> & { hosts: string[] }
+  edit: ReturnType<typeof applyChanges>
 }
 
 export type ParseRequest =
   | { job: 'import'; kind: ImportKind; input: Omit<ImportInput, 'glob'>; hasGlob: boolean }
   | { job: 'link'; path: string }
+  | { job: 'edit'; text: string; changes: readonly Change[] }
 
 export type ParseMessage<Job extends keyof ParseJobs> =
   | { id: number; question: 'read' | 'glob'; text: string }
@@ -51,6 +54,7 @@ const read = (path: string) => ask<string | null>('read', path)
 const glob = (pattern: string) => ask<string[]>('glob', pattern)
 
 async function parse(request: ParseRequest): Promise<ParseJobs[keyof ParseJobs]> {
+  if (request.job === 'edit') return applyChanges(request.text, request.changes)
   if (request.job === 'link') {
     const { hosts, ...config } = await parseLinkedConfig(request.path, { read, glob })
     checkSize(hosts)

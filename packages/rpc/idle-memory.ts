@@ -7,34 +7,61 @@ const WORTH_BYTES = 32 * 1024 * 1024
 /** The part of its time that an idle process works. */
 const IDLE = 0.05
 
+interface Options {
+  checkMs?: number
+  /**
+   * Also returns freed buffers, which the C library keeps if they lie between others. That takes 40 ms for 150 MB: too
+   * long for the process that serves the windows.
+   */
+  returnsBuffers?: boolean
+}
+
 /**
  * Returns memory to the system while the process is idle. V8 collects garbage only when it needs room, so after a large
- * copy or a flood of output up to 100 MB would stay with a process that needs them no more.
+ * copy or a flood of output up to 200 MB would stay with a process that needs them no more.
  */
-export function returnMemoryWhenIdle(checkMs = CHECK_MS): void {
-  let collect: (() => void) | undefined
+export function returnMemoryWhenIdle({ checkMs = CHECK_MS, returnsBuffers = false }: Options = {}): void {
+  let release: (() => void) | undefined
   let checked = performance.eventLoopUtilization()
-  let leastBytes = usedBytes()
+  let leastBytes = process.memoryUsage.rss()
   const check = (): void => {
     const { utilization } = performance.eventLoopUtilization(checked)
     checked = performance.eventLoopUtilization()
-    const bytes = usedBytes()
+    const bytes = process.memoryUsage.rss()
     leastBytes = Math.min(leastBytes, bytes)
     if (utilization > IDLE || bytes < leastBytes + WORTH_BYTES) return
+    release ??= memoryRelease(returnsBuffers)
+    release()
     // What remains is in use.
-    leastBytes = bytes
-    collect ??= garbageCollector()
-    collect()
+    leastBytes = Infinity
   }
   setInterval(check, checkMs).unref()
 }
 
-function usedBytes(): number {
-  const { heapTotal, external } = process.memoryUsage()
-  return heapTotal + external
+function memoryRelease(returnsBuffers: boolean): () => void {
+  setFlagsFromString('--expose-gc')
+  const collect = runInNewContext('gc') as () => void
+  const trim = returnsBuffers ? heapTrim() : undefined
+  return () => {
+    collect()
+    // Not at once, so that a key press may pass between the two.
+    setImmediate(() => trim?.(0n))
+  }
 }
 
-function garbageCollector(): () => void {
-  setFlagsFromString('--expose-gc')
-  return runInNewContext('gc') as () => void
+interface ForeignFunctions {
+  dlopen(
+    library: null,
+    signatures: { malloc_trim: { arguments: ['u64']; return: 'i32' } },
+  ): { functions: { malloc_trim: (keptBytes: bigint) => number } }
+}
+
+/** Only glibc has it. The interface is experimental: should it change, the freed buffers stay. */
+function heapTrim(): ((keptBytes: bigint) => number) | undefined {
+  try {
+    const ffi = process.getBuiltinModule('node:ffi') as unknown as ForeignFunctions
+    return ffi.dlopen(null, { malloc_trim: { arguments: ['u64'], return: 'i32' } }).functions.malloc_trim
+  } catch {
+    return undefined
+  }
 }

@@ -178,7 +178,12 @@ function translated<T>(call: () => T): T {
   try {
     return call()
   } catch (error) {
-    if (!(error instanceof Error && 'errcode' in error && typeof error.errcode === 'number')) throw error
-    throw new VelmarchError(`SQLITE_${RESULT_CODES[error.errcode & 0xff] ?? 'ERROR'}`, error.message)
+    return throwTranslated(error)
   }
+}
+
+/** Gives an error of SQLite the code by which others recognize it. */
+export function throwTranslated(error: unknown): never {
+  if (!(error instanceof Error && 'errcode' in error && typeof error.errcode === 'number')) throw error
+  throw new VelmarchError(`SQLITE_${RESULT_CODES[error.errcode & 0xff] ?? 'ERROR'}`, error.message)
 }

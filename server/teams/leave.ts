@@ -20,6 +20,8 @@ export function leaveTeam(context: ServerContext, teamId: string, userId: string
       userId,
       teamId,
     )
+  // With one of their own, a removed member could come back under another address.
+  database.run('DELETE FROM invites WHERE team_id = ? AND created_by = ?', teamId, userId)
   database.run('DELETE FROM members WHERE team_id = ? AND user_id = ?', teamId, userId)
   database.run('UPDATE teams SET pending_owner_id = NULL WHERE id = ? AND pending_owner_id = ?', teamId, userId)
 }

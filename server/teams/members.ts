@@ -33,11 +33,12 @@ export function createInvite(
   if (isMember) refuse('CONFLICT', 'They are in the team already')
   const [token, expiresAt] = [newToken(), now() + INVITE_MS]
   database.run(
-    'INSERT INTO invites (token_digest, team_id, email_key, expires_at) VALUES (?, ?, ?, ?)',
+    'INSERT INTO invites (token_digest, team_id, email_key, expires_at, created_by) VALUES (?, ?, ?, ?, ?)',
     digestOf(token),
     id,
     emailKey(email),
     expiresAt,
+    session.userId,
   )
   audit(context, id, { type: 'invite.created', actorId: session.userId })
   const link = `${config.url}/invite/${token}`

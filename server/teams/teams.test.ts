@@ -93,6 +93,17 @@ test('a member joins, reads a shared vault, and reads nothing new once removed',
   expect([await read(ben, vault), await keysFor(ben, vault.id, ada)]).toEqual([[], []])
 })
 
+test('the invitations of a member end when that member is removed', async () => {
+  const server = await startAccountServer()
+  const { ada, ben, eve } = await people(server, 'ada', 'ben', 'eve')
+  const { teamId } = await createSignedTeam(ada)
+  await join(ada, teamId, ben, 'admin')
+  const { token } = await ben.api['teams.invites.create']({ params: { id: teamId }, body: { email: eve.email } })
+  await signOut(ada, teamId, ben)
+  await ada.api['teams.members.remove']({ params: { id: teamId, userId: ben.userId }, body: { mode: 'convert' } })
+  expect(await codeOf(eve.api['invites.accept']({ params: { token } }))).toBe('NOT_FOUND')
+})
+
 test('an owner deletes only accounts that were made with an invitation to the team', async () => {
   const server = await startAccountServer()
   const { ada, ben } = await people(server, 'ada', 'ben')

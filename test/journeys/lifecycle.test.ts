@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { TEST_PASSPHRASE, invokeIn, startApplication } from '../application/application.ts'
 import { LOCAL_SHELL } from '../main/container.ts'
+import { openLocalShell, rowsOf } from '../application/window-steps.ts'
 import { windowTitles } from '../desktop/person.ts'
 import { soon } from '../desktop/private-desktop.ts'
 import { temporaryFolder } from '../system/folder.ts'
@@ -131,4 +132,28 @@ test('each self-check passes next to the running application, and changes nothin
     { status: 1, output: expect.stringContaining('smoke: FAIL Error: the profile could not be opened: secrets, ') },
     { status: 1, output: expect.stringContaining('smoke: FAIL ') },
   ])
+})
+
+test('the first terminal is not kept once it is closed', async () => {
+  const { page } = await start()
+  const closeTab = async () => {
+    await page.keyboard.press('Control+Shift+W')
+    await rowsOf(page).waitFor({ state: 'detached' })
+  }
+  await openLocalShell(page)
+  await page.evaluate(`document.querySelector('.xterm').id = 'first'`)
+  await closeTab()
+  // The browser remembers where its selection was last.
+  await openLocalShell(page)
+  await closeTab()
+
+  const devtools = await page.context().newCDPSession(page)
+  const expression = 'HTMLDivElement.prototype'
+  const prototypeObjectId = (await devtools.send('Runtime.evaluate', { expression })).result.objectId!
+  const isKept = async () => {
+    const { objectId } = (await devtools.send('Runtime.queryObjects', { prototypeObjectId })).objects
+    const functionDeclaration = `function () { return this.some(({ id }) => id === 'first') }`
+    return (await devtools.send('Runtime.callFunctionOn', { objectId: objectId!, functionDeclaration })).result.value
+  }
+  await expect.poll(isKept, { timeout: 20_000 }).toBe(false)
 })

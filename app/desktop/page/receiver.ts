@@ -6,15 +6,24 @@ import type { Take } from './port.ts'
  */
 export function startReceiver(): void {
   const decoder = new TextDecoder()
-  const pieces: Uint8Array[] = []
+  const pieces: string[] = []
+  /**
+   * One piece, which the sender keeps below this size. Memory that is new to a process costs more than what is written
+   * to it, so only the buffers that go on to the page are allocated.
+   */
+  const letters = new Uint16Array(32 * 1024)
+  let unread = new Uint8Array()
   let messages: Parameters<Take>[] = []
 
-  /** The bytes are in a comment of the function, two to a UTF-16 unit. */
   function takePiece(holder: () => void): void {
-    const text = holder.toString()
-    const letters = new Uint16Array(text.length - '()=>{/**/}'.length)
-    for (let i = 0; i < letters.length; i++) letters[i] = text.charCodeAt(i + '()=>{/*'.length)
-    pieces.push(new Uint8Array(letters.buffer))
+    pieces.push(holder.toString())
+  }
+
+  /** The bytes are in a comment of the function, two to a UTF-16 unit. */
+  function readPiece(text: string): Uint8Array<ArrayBuffer> {
+    const length = text.length - '()=>{/**/}'.length
+    for (let i = 0; i < length; i++) letters[i] = text.charCodeAt(i + '()=>{/*'.length)
+    return new Uint8Array(letters.buffer, 0, 2 * length)
   }
 
   /** A message is its text followed by its byte arrays. */
@@ -29,12 +38,12 @@ export function startReceiver(): void {
 
   function takeBytes(size: number): Uint8Array<ArrayBuffer> {
     const whole = new Uint8Array(size)
-    for (let at = 0, piece = pieces[0]; at < size && piece; piece = pieces[0]) {
-      const part = piece.subarray(0, size - at)
+    for (let at = 0; at < size;) {
+      if (unread.length === 0) unread = readPiece(pieces.shift()!)
+      const part = unread.subarray(0, size - at)
       whole.set(part, at)
       at += part.length
-      if (part.length < piece.length) pieces[0] = piece.subarray(part.length)
-      else pieces.shift()
+      unread = unread.subarray(part.length)
     }
     return whole
   }

@@ -10,13 +10,15 @@ const MAX_FLOW_MS = 24 * 3_600_000
 export interface BrowserFlow {
   /** The server's id of the flow. */
   state: string
+  /** The page that the browser shows. */
+  page: string
   expiresAt: number
   /** Proves to the server that the flow is finished by whoever started it. */
   flowSecret: string
 }
 
 /** How long to wait: at most until the flow expires, but always at least `MIN_WAIT_MS`. */
-export function waitTime({ expiresAt }: BrowserFlow, timeoutMs = DEFAULT_WAIT_MS): number {
+export function waitTime({ expiresAt }: Pick<BrowserFlow, 'expiresAt'>, timeoutMs = DEFAULT_WAIT_MS): number {
   return Math.min(timeoutMs, Math.max(MIN_WAIT_MS, expiresAt - Date.now()))
 }
 
@@ -30,23 +32,23 @@ export class BrowserFlows<Flow extends BrowserFlow> {
     this.#unknown = unknown
   }
 
-  /** `begin` asks the server for the page, and `show` opens it. */
+  /** `begin` asks the server for the page, and `show` opens the address that leads to it. */
   async start(
     begin: (redirectUri: string) => Promise<Flow>,
-    show: (flow: Flow) => unknown,
-  ): Promise<Flow & { redirectUri: string }> {
+    show: (address: string, flow: Flow) => unknown,
+  ): Promise<Flow & { redirectUri: string; address: string }> {
     const listener = await startLoopbackRedirect()
     const { redirectUri } = listener
     try {
       const flow = await begin(redirectUri)
       const { state, expiresAt } = flow
-      listener.expectState(state)
-      await show(flow)
+      const address = listener.expect(flow)
+      await show(address, flow)
       this.cancel(state)
       const lifetime = Math.min(Math.max(0, expiresAt - Date.now()), MAX_FLOW_MS)
       const expiry = setTimeout(() => this.cancel(state), lifetime).unref()
       this.#flows.set(state, { flow, listener, expiry })
-      return { ...flow, redirectUri }
+      return { ...flow, redirectUri, address }
     } catch (error) {
       listener.close()
       throw error

@@ -1,11 +1,17 @@
 import { once } from 'node:events'
-import type { AddressInfo } from 'node:net'
+import { readFile } from 'node:fs/promises'
+import type { AddressInfo, Socket } from 'node:net'
 import { VelmarchError } from '#core-model/errors'
+import { assertExternalUrl } from '../shell/security.ts'
 
 export interface LoopbackRedirect {
   redirectUri: string
-  /** Until this is called, no return is accepted. */
-  expectState(state: string): void
+  /**
+   * Accepts the return of a flow from now on. Returns the address to open in the browser, which leads to the flow's page:
+   * with the page's own address, which every user of this computer can read in the browser's command line, another one
+   * could sign in here or add a passkey to the account.
+   */
+  expect(flow: { state: string; page: string }): string
   waitForCode(timeoutMs: number): Promise<string>
   /** Makes a pending or later wait fail with this error. */
   cancel(why: VelmarchError): void
@@ -15,22 +21,22 @@ export interface LoopbackRedirect {
 const STYLE =
   '<style>:root{color-scheme:light dark}body{max-width:26rem;margin:20vh auto;font:1rem/1.5 system-ui}h1{font-size:1.25rem}</style>'
 
-/**
- * Receives the browser's return from a sign-in page, once. Only the state distinguishes it from any other local
- * request.
- */
+/** Sends the browser of this user to a sign-in page, and receives its return, once. */
 export async function startLoopbackRedirect(): Promise<LoopbackRedirect> {
   // A static import would load a whole HTTP client: 40 ms of every start.
   const { createServer } = await import('node:http')
   const outcome = Promise.withResolvers<string | VelmarchError>()
-  let expectedState: string | undefined
+  let expected: { state: string; page: string } | undefined
   let hasReturned = false
 
-  const server = createServer((request, response) => {
+  const server = createServer(async (request, response) => {
+    const isAllowed = request.method === 'GET' && (await isFromThisUser(request.socket))
     const url = URL.parse(request.url ?? '', 'http://127.0.0.1')
-    if (request.method !== 'GET' || url?.pathname !== '/callback' || hasReturned)
+    if (isAllowed && url?.pathname === '/' && expected)
+      return void response.writeHead(303, { location: expected.page, 'cache-control': 'no-store' }).end()
+    if (!isAllowed || url?.pathname !== '/callback' || hasReturned)
       return void response.writeHead(404, { 'content-type': 'text/plain' }).end('Not found')
-    hasReturned = url.searchParams.get('state') === expectedState
+    hasReturned = url.searchParams.get('state') === expected?.state
     const code = hasReturned && url.searchParams.get('code')
     const refusal = new VelmarchError('SSO_PROVIDER_ERROR', 'The identity provider did not complete the sign-in')
     if (hasReturned) response.once('close', () => outcome.resolve(code || refusal))
@@ -43,9 +49,14 @@ export async function startLoopbackRedirect(): Promise<LoopbackRedirect> {
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
 
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
   return {
-    redirectUri: `http://127.0.0.1:${(server.address() as AddressInfo).port}/callback`,
-    expectState: (state) => void (expectedState = state),
+    redirectUri: `${origin}/callback`,
+    expect({ state, page }) {
+      expected = { state, page: assertExternalUrl(page) }
+      return `${origin}/`
+    },
     async waitForCode(timeoutMs) {
       const late = new VelmarchError('SSO_TIMEOUT', 'Single sign-on was not completed in time')
       const timer = setTimeout(() => outcome.resolve(late), timeoutMs).unref()
@@ -57,4 +68,18 @@ export async function startLoopbackRedirect(): Promise<LoopbackRedirect> {
     cancel: (why) => outcome.resolve(why),
     close: () => server.close().closeAllConnections(),
   }
+}
+
+/**
+ * Linux lists the owner of each connection's ends. Those that are closed already count as root's, so only an open one is
+ * believed. Root itself relays connections, for instance from a Windows browser.
+ */
+async function isFromThisUser({ remotePort = 0, localPort = 0 }: Socket): Promise<boolean> {
+  if (process.platform !== 'linux') return true
+  const tables = await Promise.all(['tcp', 'tcp6'].map((name) => readFile(`/proc/net/${name}`, 'utf8').catch(() => '')))
+  const [from, to] = [remotePort, localPort].map(
+    (port) => `0100007F:${port.toString(16).toUpperCase().padStart(4, '0')}`,
+  )
+  const theirs = new RegExp(`${from} [0-9A-F]*${to} 01 (?:\\S+ +){3}(\\d+)`).exec(tables.join('\n'))
+  return theirs !== null && [0, process.getuid?.()].includes(Number(theirs[1]))
 }

@@ -2,7 +2,7 @@ import type { MoveCopyInput } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { type Move, moveEntities, undoMove } from '#services/copy/copy'
-import { approvalsToKeep } from '#sessions/forwards/approval'
+import { keepingApprovals } from '#sessions/forwards/approval'
 import type { ProfileContext } from '../context/context.ts'
 import { profileDeps } from './session-deps.ts'
 
@@ -24,7 +24,7 @@ export class Moves {
     const { entities } = this.#context.app
     const me = await this.#deps.people.me()
     const id = newId()
-    await this.#keepingApprovals(new Set(input.ids), async () => {
+    await this.#keepingApprovals(async () => {
       const move = await moveEntities(entities, input, { me })
       this.#last = { ...move, id }
       return move.newIds
@@ -35,17 +35,15 @@ export class Moves {
   async undo(id: string): Promise<void> {
     const move = this.#last
     if (move?.id !== id) throw new VelmarchError('NOT_FOUND', 'This move can no longer be undone')
-    await this.#keepingApprovals(new Set(move.newIds.values()), async () => {
+    await this.#keepingApprovals(async () => {
       await undoMove(this.#context.app.entities, move)
       return new Map(move.newIds.entries().map(([from, to]) => [to, from]))
     })
     this.#last = undefined
   }
 
-  async #keepingApprovals(hostIds: ReadonlySet<string>, move: () => Promise<ReadonlyMap<string, string>>) {
-    const rules = await this.#context.app.entities.listAll('port_forward_rule')
-    const ofHosts = rules.filter(({ hostId }) => hostIds.has(hostId))
-    const keepApprovals = await approvalsToKeep(this.#deps, ofHosts)
-    await keepApprovals(await move())
+  #keepingApprovals(move: () => Promise<ReadonlyMap<string, string>>) {
+    const isAffected = () => true
+    return keepingApprovals(this.#deps, isAffected, move, (newIds) => newIds)
   }
 }

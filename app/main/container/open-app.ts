@@ -38,7 +38,7 @@ export async function openApp(
       ...(kdf?.backup && { backupKdf: kdf.backup }),
       ...(kdf?.lock && { lockKdf: kdf.lock }),
       beforeMigrate: async ({ from }) => {
-        const copy = await copyDatabaseAside(driver, paths.snapshots, from)
+        const copy = await copyDatabaseAside(paths.db, paths.snapshots, from)
         logger.info('the database was copied aside before its schema is migrated', { from, copy })
       },
     })

@@ -20,6 +20,13 @@ import { readRemote } from './remote-file.ts'
 /** Text to every system, whatever it contains. A crash may leave zero bytes in a log. */
 const TEXT_BY_NAME: ReadonlySet<string> = new Set(['log', 'txt'])
 
+const LAUNCHER = /^\s*\[Desktop Entry\]/
+/** For Linux, Windows, Java and macOS, a Windows shortcut, and a Java archive. */
+const PROGRAM =
+  /^(?:\x7fELF|MZ|\xca\xfe\xba\xbe|\xfe\xed\xfa[\xce\xcf]|[\xce\xcf]\xfa\xed\xfe|L\0\0\0\x01\x14\x02\0|PK\x03\x04.{26}META-INF\/)/s
+/** The class id in a Windows installer, which otherwise looks like an old Word document. */
+const INSTALLER = Buffer.from('84100c0000000000c000000000000046', 'hex')
+
 const logger = createLogger('edit-in-place')
 
 interface EditInPlacePorts extends EditPorts {
@@ -123,10 +130,10 @@ export class EditInPlace {
 }
 
 /**
- * Whether this may be a program. Where the name does not tell systems the type, as with "nginx.conf" or ".bashrc", they
- * look at the content, and may run it. Text has no zero bytes, except in UTF-16, which begins with a mark.
+ * Whether systems may run this. Where the name does not tell them the type, as with "nginx.conf" or ".bashrc", they look
+ * at the content. Scripts open in an editor, since the copy is not executable.
  */
 function isProgram(bytes: Buffer): boolean {
-  const isUtf16 = ['feff', 'fffe'].includes(bytes.toString('hex', 0, 2))
-  return !isUtf16 && bytes.includes(0)
+  const start = bytes.toString('latin1', 0, 64)
+  return LAUNCHER.test(start) || (bytes.includes(0) && (PROGRAM.test(start) || bytes.includes(INSTALLER)))
 }

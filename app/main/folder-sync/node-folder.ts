@@ -1,4 +1,4 @@
-import { mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { randomBytes } from 'node:crypto'
 import { isKeyFileName } from '#sync/folder/file-names'
@@ -43,7 +43,17 @@ export function nodeFolderIo(root: string): FolderIo {
       return (await Promise.all(described)).filter((entry) => entry !== undefined)
     },
 
-    read: (name) => readFile(join(folder, name)),
+    async read(name, position, length) {
+      await using file = await open(join(folder, name))
+      const bytes = new Uint8Array(Math.min(length, Math.max(0, (await file.stat()).size - position)))
+      let filled = 0
+      while (filled < bytes.length) {
+        const { bytesRead } = await file.read(bytes, filled, bytes.length - filled, position + filled)
+        if (bytesRead === 0) break
+        filled += bytesRead
+      }
+      return bytes.subarray(0, filled)
+    },
 
     async write(name, bytes) {
       await makeFolder()

@@ -1,8 +1,11 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import { ssoClientBindingHash } from '#crypto/keys'
 import { containerForTest } from '../../../test/main/container.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
 
 const KDF = { alg: 'argon2id13', salt: '', opslimit: 3, memlimit: 2 ** 28 } as const
 const PERSON = { email: 'ada@example.com', name: 'Ada' }
@@ -32,13 +35,21 @@ async function setUp() {
     return { status: 200, body: { ceremonyUrl: PAGE, state: `state-${sent.length}`, expiresAt } }
   })
   const returnTo = async (query: string) => (await fetch(`${sent[0]?.redirectUri}?${query}`)).status
-  return { main, serverUrl: server.url, sent, ticket, returnTo }
+  /** The pages that the browser has shown. */
+  const shown = () =>
+    Promise.all(
+      main.desktop.opened.map(async (address) => {
+        expect(address).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/$/)
+        return (await fetch(address, { redirect: 'manual' })).headers.get('location')
+      }),
+    )
+  return { main, serverUrl: server.url, sent, ticket, returnTo, shown }
 }
 
 test('a sign-in in the browser finishes on the device that started it, with the code of its own page', async () => {
-  const { main, serverUrl, sent, ticket, returnTo } = await setUp()
+  const { main, serverUrl, sent, ticket, returnTo, shown } = await setUp()
   const { state } = await main.invoke('auth.sso.start', { serverUrl })
-  expect(main.desktop.opened).toEqual([PAGE])
+  expect(await shown()).toEqual([PAGE])
 
   const exchanged = main.invoke('auth.sso.exchange', { state })
   expect(await returnTo('state=another&code=stolen')).toBe(400)
@@ -51,14 +62,27 @@ test('a sign-in in the browser finishes on the device that started it, with the 
   await expect(main.invoke('auth.sso.exchange', { state })).rejects.toMatchObject({ code: 'SSO_INVALID' })
 })
 
+asRoot('another user of this computer neither sees the page of a sign-in nor ends it', async () => {
+  const { main, serverUrl, sent, returnTo } = await setUp()
+  const { state } = await main.invoke('auth.passkey.start', { serverUrl })
+  const statusForOther = async (address: string) => {
+    const script = `fetch('${address}', { redirect: 'manual' }).then(({ status }) => console.log(status))`
+    const { stdout } = await promisify(execFile)(process.execPath, ['-e', script], { uid: 65_534, cwd: '/' })
+    return Number(stdout)
+  }
+  expect(await statusForOther(main.desktop.opened[0]!)).toBe(404)
+  expect(await statusForOther(`${sent[0]?.redirectUri}?state=${state}&code=theirs`)).toBe(404)
+  expect(await returnTo(`state=${state}&code=ours`)).toBe(200)
+})
+
 test('the sign-in page of a team opens once, and only after the person agrees', async () => {
-  const { main, serverUrl } = await setUp()
-  const { state, ...shown } = await main.invoke('auth.sso.start', { serverUrl, organization: 'ops' })
-  expect(shown).toMatchObject({ teamName: 'Ops', idpHost: 'login.example.com' })
-  expect(main.desktop.opened).toEqual([])
+  const { main, serverUrl, shown } = await setUp()
+  const { state, ...provider } = await main.invoke('auth.sso.start', { serverUrl, organization: 'ops' })
+  expect(provider).toMatchObject({ teamName: 'Ops', idpHost: 'login.example.com' })
+  expect(await shown()).toEqual([])
   await main.invoke('auth.sso.open', { state })
   await expect(main.invoke('auth.sso.open', { state })).rejects.toMatchObject({ code: 'SSO_INVALID' })
-  expect(main.desktop.opened).toEqual([PAGE])
+  expect(await shown()).toEqual([PAGE])
 })
 
 test('cancelling a sign-in immediately ends the wait for the browser', async () => {

@@ -1,8 +1,7 @@
-import { TaskQueue } from '#core-model/task-queue'
 import { copyEntities } from '#services/copy/copy'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
 import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
-import { allowAutoStart, approvalsToKeep } from '#sessions/forwards/approval'
+import { allowAutoStart, keepingApprovals } from '#sessions/forwards/approval'
 import { mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
 import { profileDeps } from '../container/session-deps.ts'
@@ -17,25 +16,16 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
   const entities = () => container.app.entities
   const deps = profileDeps(() => container.app)
 
-  /** One at a time: between an edit and its approval, the next one would find the rules not approved. */
-  const routeEdits = new TaskQueue()
-
   /** What starts by itself along a route that the person edits here goes on doing so. */
-  function editRoutes<Result>(edit: () => Promise<Result>): Promise<Result> {
-    return routeEdits.run(async () => {
-      const rules = await entities().listAll('port_forward_rule')
-      const unattended = rules.filter(({ autoStart }) => autoStart !== 'none')
-      const keepApprovals = await approvalsToKeep(deps, unattended)
-      const result = await edit()
-      await keepApprovals()
-      return result
-    })
-  }
+  const editRoutes = <Result>(edit: () => Promise<Result>): Promise<Result> =>
+    keepingApprovals(deps, ({ autoStart }) => autoStart !== 'none', edit)
 
   router.handle('vaults.list', () => container.app.vaults.list())
-  router.handle('entities.list', async ({ type, vaultId }) =>
-    mapInSlices(vaultId ? await entities().list(type, vaultId) : await entities().listAll(type), redactEntity),
-  )
+  router.handle('entities.list', async ({ type, vaultId, ids }) => {
+    const records = vaultId ? await entities().list(type, vaultId) : await entities().listAll(type)
+    const wanted = ids && new Set(ids)
+    return mapInSlices(wanted ? records.filter(({ id }) => wanted.has(id)) : records, redactEntity)
+  })
   router.handle('entities.get', async ({ id }) => {
     const record = await entities().get(id)
     return record ? redactEntity(record) : null

@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { newId } from '#core-model/ids'
 import type { ForwardKind } from '#core-model/records/forwards'
 import { addTrustedHost } from '../../../test/main/container.ts'
 import { installation } from '../../../test/main/installation.ts'
-import { hostIn, ruleFor } from '../../../test/profile/records.ts'
+import { groupIn, hostIn, ruleFor, vaultWith } from '../../../test/profile/records.ts'
 import { accepts, freePort } from '../../../test/servers/servers.ts'
 import { eventually } from '../../../test/core/sessions.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
@@ -94,6 +95,25 @@ test('a rule still starts automatically after the person has edited its host her
   await main.close()
   const { until } = await app.start()
   expect(await until('fwd.state', ({ state }) => state !== 'starting')).toMatchObject({ state: 'active' })
+})
+
+test('a rule still starts automatically after its host was edited and its group moved to another vault at once', async () => {
+  const { echo, main, host } = await withHost()
+  const { app } = main.container
+  const group = groupIn(await app.vaults.personal())
+  await app.entities.save(group)
+  const inGroup = { ...host, parentGroupId: group.id }
+  await main.invoke('entities.save', { entity: inGroup })
+  await main.invoke('entities.save', { entity: await echo.ruleVia(host, 'local', { autoStart: 'on-app-start' }) })
+  const team = { ...vaultWith('edit'), teamId: newId() }
+  await app.store.upsertVault(team)
+
+  await Promise.all([
+    main.invoke('entities.save', { entity: { ...inGroup, address: 'localhost' } }),
+    main.invoke('entities.move', { ids: [group.id], targetVaultId: team.id }),
+  ])
+  const [rule] = await app.entities.list('port_forward_rule', team.id)
+  expect(await main.invoke('fwd.approval', { ruleId: rule!.id })).toBeNull()
 })
 
 test('deleting a rule ends its forward, even if it is deleted with its host', async () => {

@@ -100,7 +100,8 @@ test('a step-ca server that another member chose for a shared key needs approval
   desktop.buttons.push(0)
   for (let round = 0; round < 2; round++) {
     const renewed = invoke('stepca.renew', { keyId })
-    const page = new URL(await vi.waitUntil(() => desktop.opened.pop(), 10_000))
+    const opened = await vi.waitUntil(() => desktop.opened.pop(), 10_000)
+    const page = new URL((await fetch(opened, { redirect: 'manual' })).headers.get('location')!)
     await fetch(page)
     const back = `${page.searchParams.get('redirect_uri')}?code=the+code&state=`
     expect((await fetch(`${back}forged`)).status).toBe(400)

@@ -8,7 +8,6 @@ import type { ShellDeps } from './shell-deps.ts'
 
 interface PasskeyFlow extends BrowserFlow {
   server: ServerAddress
-  ceremonyUrl: string
 }
 
 /** Passkeys are used and made on a page of the account server, in the system's browser. */
@@ -28,11 +27,14 @@ export function registerPasskeyHandlers(router: Router, container: AppContainer,
   router.handle('auth.passkey.start', async ({ serverUrl }) => {
     const server = { serverUrl, fetch: container.options.fetch }
     const { crypto } = container.app.entities.context
-    const { state, ceremonyUrl, expiresAt } = await flows.start(
-      async (redirectUri) => ({ ...(await passkeySignInStart(crypto, server, redirectUri)), server }),
-      (flow) => shell.openExternal(flow.ceremonyUrl),
+    const { state, address, expiresAt } = await flows.start(
+      async (redirectUri) => {
+        const { ceremonyUrl, ...flow } = await passkeySignInStart(crypto, server, redirectUri)
+        return { ...flow, page: ceremonyUrl, server }
+      },
+      (page) => shell.openExternal(page),
     )
-    return { state, ceremonyUrl, expiresAt }
+    return { state, ceremonyUrl: address, expiresAt }
   })
   router.handle('auth.passkey.exchange', ({ state, timeoutMs }) =>
     flows.finish(state, timeoutMs, ({ server }, result) => passkeyExchange(server, result)).catch(rethrow),
@@ -47,8 +49,7 @@ export function registerPasskeyHandlers(router: Router, container: AppContainer,
     try {
       const flow = await account().startPasskeyRegistration(listener.redirectUri, reauth)
       const { state, flowSecret } = flow
-      listener.expectState(state)
-      await shell.openExternal(flow.ceremonyUrl)
+      await shell.openExternal(listener.expect({ state, page: flow.ceremonyUrl }))
       const code = await listener.waitForCode(waitTime(flow, timeoutMs))
       return await account().finishPasskeyRegistration({ state, code, flowSecret, name })
     } catch (error) {

@@ -11,15 +11,13 @@ import { type BrowserFlow, BrowserFlows } from '../account/browser-flows.ts'
 import { checkNewPassword } from '../account/leaked-password.ts'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
-import { assertExternalUrl } from '../shell/security.ts'
 import type { ShellDeps } from './shell-deps.ts'
 
 interface SsoFlow extends BrowserFlow {
   server: ServerAddress
-  authorizationUrl: string
   /** Set when the provider is that of a team. */
   teamName?: string
-  /** The provider's page, until the person has agreed to open it. */
+  /** Leads to the provider's page, until the person has agreed to open it. */
   pendingUrl?: string
 }
 
@@ -36,22 +34,21 @@ export function registerSsoHandlers(router: Router, container: AppContainer, she
   router.handle('auth.sso.start', async ({ serverUrl, organization }) => {
     const server = serverAt(serverUrl)
     const flow = await flows.start(
-      async (redirectUri): Promise<SsoFlow> => ({
-        ...(await (organization === undefined
+      async (redirectUri): Promise<SsoFlow> => {
+        const { authorizationUrl, ...started } = await (organization === undefined
           ? ssoStart(crypto(), server, redirectUri)
-          : samlStart(crypto(), server, organization, redirectUri))),
-        server,
-      }),
-      async (started) => {
-        const url = assertExternalUrl(started.authorizationUrl)
+          : samlStart(crypto(), server, organization, redirectUri))
+        return { ...started, page: authorizationUrl, server }
+      },
+      async (address, started) => {
         // Anybody can register an organization name, so the person first sees whose page will open.
-        if (started.teamName === undefined) await shell.openExternal(url)
-        else started.pendingUrl = url
+        if (started.teamName === undefined) await shell.openExternal(address)
+        else started.pendingUrl = address
       },
     )
-    const { state, authorizationUrl, redirectUri, expiresAt, teamName } = flow
-    const started = { state, authorizationUrl, redirectUri, expiresAt }
-    return teamName === undefined ? started : { ...started, teamName, idpHost: new URL(authorizationUrl).host }
+    const { state, page, address, redirectUri, expiresAt, teamName } = flow
+    const started = { state, authorizationUrl: address, redirectUri, expiresAt }
+    return teamName === undefined ? started : { ...started, teamName, idpHost: new URL(page).host }
   })
 
   router.handle('auth.sso.open', async ({ state }) => {

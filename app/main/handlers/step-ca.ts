@@ -115,8 +115,7 @@ export function registerStepCaHandlers(router: Router, container: AppContainer, 
       const host = hostOf(flow.authorizationUrl)
       if (idpHost !== null && host !== idpHost)
         throw validationError(`The CA's sign-in goes to ${host}, not to ${idpHost} as approved`)
-      listener.expectState(flow.state)
-      await shell.openExternal(flow.authorizationUrl)
+      await shell.openExternal(listener.expect({ state: flow.state, page: flow.authorizationUrl }))
       return { oidcFlow: flow.flowId, oidcCode: await listener.waitForCode(OIDC_WAIT_MS) }
     } finally {
       listener.close()

@@ -1,7 +1,9 @@
 import { isUtf8 } from 'node:buffer'
 import { lstat, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { applyChanges, type Change } from '#import/ssh-config/link/changes'
+import { messageOf } from '#core-model/errors'
+import type { Change } from '#import/ssh-config/edit'
+import { editLinkedConfig } from '#import/ssh-config/link/read'
 import type { ConfigReader } from '#import/ssh-config/linked'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
 import { replaceWhole } from '../disk/write-whole.ts'
@@ -37,18 +39,15 @@ export class UserConfigFile implements ConfigReader {
    * Applies the changes to the current main file. Returns the reason if some or all could not be written; throws only
    * when the file cannot be read.
    */
-  async edit(changes: Change[]): Promise<Error | undefined> {
+  async edit(changes: Change[]): Promise<string | undefined> {
     const bytes = (await this.#readMain()) ?? Buffer.alloc(0)
     const original = bytes.toString()
-    const { text, refusal } = await applyChanges(original, changes)
+    const { text, refusal } = await editLinkedConfig(original, changes)
     if (text === original) return refusal
-    if (!isUtf8(bytes)) return new Error(`${this.path} is not UTF-8 text, and writing it would damage it`)
+    if (!isUtf8(bytes)) return `${this.path} is not UTF-8 text, and writing it would damage it`
     // Applying thousands of changes takes seconds, and the person may have saved the file meanwhile.
     if (((await this.read()) ?? '') !== original) return this.edit(changes)
-    return this.#write(text).then(
-      () => refusal,
-      (failure: Error) => failure,
-    )
+    return this.#write(text).then(() => refusal, messageOf)
   }
 
   /**

@@ -4,7 +4,8 @@ import type { EntityType } from '#core-model/base'
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
-import { type Change, findChanges } from '#import/ssh-config/link/changes'
+import type { Change } from '#import/ssh-config/edit'
+import { findChanges } from '#import/ssh-config/link/changes'
 import { isWritableEntry, type LinkedFolder, type LinkEntry } from '#import/ssh-config/link/entries'
 import { reconcile, removeFolder } from '#import/ssh-config/link/folder'
 import { type LinkedConfig, readLinkedConfig } from '#import/ssh-config/link/read'
@@ -26,7 +27,7 @@ interface Linked {
   config: LinkedConfig
   folder: LinkedFolder
   /** Why an edit was undone instead of written. Shown until either side changes again. */
-  refusal?: Error
+  refusal?: string
 }
 
 /** While its setting is on, keeps a local-only folder of hosts and the person's ~/.ssh/config in sync, both ways. */
@@ -156,7 +157,7 @@ export class SshConfigLink {
   ): Promise<Linked | 'unchanged'> {
     const before = this.#linked
     const refusal = changes.length > 0 ? await this.#file.edit(changes) : undefined
-    if (refusal) logger.warn('the ~/.ssh/config link failed', { error: refusal.message })
+    if (refusal) logger.warn('the ~/.ssh/config link failed', { error: refusal })
     const config = parsed && changes.length === 0 ? parsed : await readLinkedConfig(this.#file.path, this.#file)
     const isAsBefore = changes.length === 0 && isDeepStrictEqual(config.files, before?.config.files)
     // This happens after each of our own writes, which the watcher reports too.
@@ -191,7 +192,7 @@ export class SshConfigLink {
       enabled: this.#isEnabled,
       path,
       groupId: folder?.groupId ?? null,
-      error: this.#failure ?? refusal?.message ?? null,
+      error: this.#failure ?? refusal ?? null,
       missingIncludes: config?.missingIncludes ?? [],
       hosts: Array.from(folder?.entries.values() ?? [], (entry) => viewOf(entry, path)),
     }

@@ -1,13 +1,30 @@
+import { once } from 'node:events'
 import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
 import { unlessMissing } from '#core-model/errors'
 import type { SnapshotStorage } from '#services/snapshots/folder'
 import { validationError } from '#services/vault-rules'
-import type { SqlHandle } from '#store/types'
 import { replaceWhole, writeWhole } from '../disk/write-whole.ts'
+import { throwTranslated } from '#store/driver'
 import { fileStamp } from './paths.ts'
 
 const KEPT_DATABASE_COPIES = 3
+
+/** Recordings can take a gigabyte in each of the copies, so they are left out. */
+const COPY = `
+  const { DatabaseSync } = require('node:sqlite')
+  const [path, copy] = require('node:worker_threads').workerData
+  const original = new DatabaseSync(path)
+  original.prepare('VACUUM INTO ?').run(copy)
+  original.close()
+  const database = new DatabaseSync(copy)
+  const isRecordings = "type = 'table' AND name IN ('recordings', 'recording_chunks')"
+  const tables = database.prepare('SELECT name FROM sqlite_master WHERE ' + isRecordings).all()
+  for (const { name } of tables) database.exec('DELETE FROM ' + name)
+  if (tables.length > 0) database.exec('VACUUM')
+  database.close()
+`
 
 /** The files of a profile's snapshots folder. */
 export class FileSnapshotStorage implements SnapshotStorage {
@@ -45,30 +62,18 @@ export class FileSnapshotStorage implements SnapshotStorage {
   }
 }
 
-/** Copies the database before a migration from schema version `from`. Returns the path of the copy. */
-export async function copyDatabaseAside(sql: SqlHandle, folder: string, from: number, now = Date.now()) {
+/**
+ * Copies the database before a migration from schema version `from`, in a thread, since that takes a second for each 100
+ * MB. Returns the path of the copy.
+ */
+export async function copyDatabaseAside(path: string, folder: string, from: number, now = Date.now()) {
   const name = `before-schema-${from}-${fileStamp(now)}.db`
   await replaceWhole(join(folder, name), async (_, temporary) => {
-    await sql.run('VACUUM INTO ?', [temporary])
-    await dropRecordings(sql, temporary)
+    await once(new Worker(COPY, { eval: true, workerData: [path, temporary] }), 'exit').catch(throwTranslated)
   })
   const others = (await readdir(folder)).filter((other) => other !== name && /^before-schema-.*\.db$/.test(other))
   // Numeric, or version 10 would sort before version 9.
   others.sort(new Intl.Collator('en', { numeric: true }).compare)
   for (const old of others.slice(0, 1 - KEPT_DATABASE_COPIES)) await rm(join(folder, old), { force: true })
   return join(folder, name)
-}
-
-/** Recordings can take a gigabyte in each of the copies. */
-async function dropRecordings(sql: SqlHandle, file: string): Promise<void> {
-  await sql.run('ATTACH DATABASE ? AS aside', [file])
-  try {
-    const tables = await sql.all<{ name: string }>(
-      "SELECT name FROM aside.sqlite_master WHERE type = 'table' AND name IN ('recordings', 'recording_chunks')",
-    )
-    for (const { name } of tables) await sql.exec(`DELETE FROM aside.${name}`)
-    if (tables.length > 0) await sql.exec('VACUUM aside')
-  } finally {
-    await sql.exec('DETACH DATABASE aside')
-  }
 }

@@ -3,8 +3,7 @@ import { isSharedVault } from '#core-model/records/approvals'
 import { isOwnWork, OWN_EDITS_META } from '#core-model/records/own-edits'
 import { entityStamp, textHash } from '#core-model/records/stamps'
 import type { Snippet } from '#core-model/snippets/snippets'
-import { TaskQueue } from '#core-model/task-queue'
-import { readRecord } from '#sessions/connect/ports'
+import { changeRecord, readRecord, withoutDeleted } from '#sessions/connect/ports'
 import { findVault } from '#sessions/connect/vaults'
 import { profileDeps } from '../container/session-deps.ts'
 import type { ProfileContext } from '../context/context.ts'
@@ -17,8 +16,6 @@ const APPROVED_META = 'snippets.approved'
  */
 export class SnippetApprovals {
   readonly #deps: ReturnType<typeof profileDeps>
-  /** All approvals are stored as one value. */
-  readonly #saves = new TaskQueue()
 
   constructor(context: ProfileContext) {
     this.#deps = profileDeps(() => context.app)
@@ -39,10 +36,11 @@ export class SnippetApprovals {
   }
 
   async approve(snippetId: string, key: string): Promise<void> {
-    const { meta } = this.#deps
-    await this.#saves.run(async () =>
-      meta.set(APPROVED_META, { ...(await readRecord(meta, APPROVED_META)), [snippetId]: key }),
-    )
+    const { entities, meta } = this.#deps
+    await changeRecord(meta, APPROVED_META, async (approvals) => ({
+      ...(await withoutDeleted(entities, approvals)),
+      [snippetId]: key,
+    }))
   }
 }
 

@@ -60,13 +60,13 @@ export function ShortcutsPanel() {
         <p>{t('shortcuts.terminalNote', { mark: t('shortcuts.terminalMark') })}</p>
         <p>{labelled(t('shortcuts.localBadge'), t('shortcuts.localHint'))}</p>
       </div>
-      <div className="flex items-center gap-2">
+      <div className="flex flex-wrap items-center gap-2">
         <SearchField
           aria-label={t('shortcuts.filter')}
           placeholder={t('shortcuts.filter')}
           value={filter}
           onChange={setFilter}
-          className="flex-1"
+          className="min-w-40 flex-1"
         />
         <Button onClick={() => save({})}>{t('shortcuts.resetAll')}</Button>
       </div>
@@ -90,18 +90,18 @@ export function ShortcutsPanel() {
       <ul aria-label={t('shortcuts.title')} className="min-h-20 divide-y overflow-y-auto rounded-lg border">
         {listed.length === 0 && <li className="p-3 text-muted">{t('shortcuts.none')}</li>}
         {listed.map((id) => (
-          <li key={id} className="flex min-h-10 items-center gap-2 pr-1.5 pl-3">
+          <li key={id} className="flex min-h-10 flex-wrap items-center gap-x-2 py-1 pr-1.5 pl-3">
             <span className="min-w-0">{nameOf(id)}</span>
             {LOCAL_SHORTCUT_IDS.includes(id) && <Badge tone="neutral">{t('shortcuts.localBadge')}</Badge>}
             {isLeftToTerminal(id, keys[id] ?? '', overrides) && (
               <Badge tone="neutral">{t('shortcuts.terminalMark')}</Badge>
             )}
-            <span className="flex-1" />
+            <span className="min-w-40 flex-1" />
             {conflictsFor(keys, id, keys[id] ?? '', platform).length > 0 && (
               <Badge tone="warning">{t('shortcuts.clash')}</Badge>
             )}
             {refusedId === id && (
-              <span role="alert" className="shrink-0 text-sm text-danger">
+              <span role="alert" className="text-sm text-danger">
                 {t('shortcuts.invalid')}
               </span>
             )}

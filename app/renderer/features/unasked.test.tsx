@@ -143,10 +143,10 @@ test('the key that answers goes to what has waited longest; what leads elsewhere
   const card = (title: string) => page.getByRole('alert').filter({ hasText: title })
   const name = page.getByRole('dialog').getByRole('textbox')
   happen('Open web?')
-  await expect.element(card('Open web?').getByText('Ctrl')).toBeVisible()
+  await expect.element(card('Open web?').getByText('Enter')).toBeVisible()
   happen('Save credentials?')
   await expect.element(card('Save credentials?')).toBeVisible()
-  await expect.element(card('Save credentials?').getByText('Ctrl')).not.toBeVisible()
+  await expect.element(card('Save credentials?').getByText('Enter')).not.toBeVisible()
 
   openDialog({ kind: 'saveTemplate', tabId: null })
   await expect.element(name).toHaveFocus()
@@ -157,6 +157,31 @@ test('the key that answers goes to what has waited longest; what leads elsewhere
   await expect.element(card('Open web?')).toBeVisible()
   await userEvent.keyboard(ANSWER_KEY)
   await expect.element(page.getByRole('dialog', { name: 'Save credentials?' })).toBeVisible()
+})
+
+test('what need not be answered can be dismissed with a key or a click; a question stays', async () => {
+  const { main, open } = await openWorkspace()
+  const paneId = await open()
+  await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement, LONG_TIMEOUT).toBe(true)
+  const card = (title: string) => page.getByRole('alert').filter({ hasText: title })
+  typeWithoutPause()
+  await userEvent.keyboard('l')
+  for (const title of ['Open web?', 'Notifications', 'Save credentials?']) {
+    HAPPENINGS.find(([other]) => other === title)![1](main, () => {})
+    await expect.element(card(title)).toBeVisible()
+  }
+  const DISMISS_KEY = '{Control>}{Shift>}{Backspace}{/Shift}{/Control}'
+  await userEvent.keyboard(DISMISS_KEY)
+  await expect.element(card('Open web?')).not.toBeInTheDocument()
+  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['l'])
+  await card('Notifications')
+    .getByRole('button', { name: /^Dismiss/ })
+    .click()
+  await expect.element(card('Notifications')).not.toBeInTheDocument()
+  await expect.element(card('Save credentials?').getByText('Enter')).toBeVisible()
+  await userEvent.keyboard(DISMISS_KEY)
+  await expect.element(card('Save credentials?')).toBeVisible()
+  expect([main.sent('prompt.respond'), tabs.listTabs().length]).toEqual([[], 1])
 })
 
 test('a lock that closes over a line gets neither its rest nor its Enter, and the line no Enter meant for the lock', async () => {

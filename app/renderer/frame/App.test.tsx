@@ -1,10 +1,11 @@
+import { useState } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger, setLogSink } from '#core-model/logger'
 import { defaultSettings } from '#core-model/settings/settings'
-import { hostIn } from '../../../test/profile/records.ts'
+import { hostIn, vaultWith, viewOf } from '../../../test/profile/records.ts'
 import { LOCKED, UNLOCKED, destination, dispatchKey, forThisTest, openWindow } from '../../../test/window/frame.tsx'
 import { resolvedAlone } from '../../../test/window/workspace.ts'
 import { savedChoice } from '../i18n/i18n.ts'
@@ -65,6 +66,28 @@ test('destinations appear when they register, and open their screen or their mos
   await shows('hosts screen')
   await page.getByRole('tab', { name: 'two' }).click({ button: 'middle' })
   expect(tabs.listTabs().map(({ title }) => title)).toEqual(['one', 'SFTP'])
+})
+
+test('a key moves the keyboard into the screen that is shown, where it stays when its control is removed', async () => {
+  await openWindow()
+  const Hosts = () => {
+    const [isEmpty, setEmpty] = useState(true)
+    return (
+      <>
+        <h1>My hosts</h1>
+        {isEmpty && <button onClick={() => setEmpty(false)}>Add the first</button>}
+      </>
+    )
+  }
+  forThisTest(registerNav({ ...destination('hosts', 1), component: Hosts }))
+  const title = page.getByRole('heading', { name: 'My hosts' })
+  await expect.element(title).toHaveFocus()
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(title).toHaveFocus()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await expect.element(title).not.toHaveFocus()
+  await userEvent.keyboard('{Alt>}1{/Alt}')
+  await expect.element(title).toHaveFocus()
 })
 
 test('a feature that fails to render does not affect the rest of the window', async () => {
@@ -228,6 +251,24 @@ test('a list is fetched again only when its type changes', async () => {
   await shows('successsuccess')
   main.emit('entities.changed', { types: ['host', 'host', 'snippet'], ids: [] })
   await expect.poll(() => main.asked('entities.list').map(({ type }) => type)).toEqual(['host', 'tag', 'host'])
+})
+
+test('records that change are fetched alone: the lists get them, and lose those that were deleted', async () => {
+  const [own, shared] = [vaultWith('owner'), vaultWith('edit')]
+  let rows = [hostIn(own, { label: 'a' }), hostIn(own, { label: 'b' }), hostIn(shared, { label: 'c' })].map(viewOf)
+  const [a, b, c] = rows
+  const main = await openWindow({
+    'entities.list': ({ vaultId = '', ids }) =>
+      rows.filter((row) => row.vaultId.includes(vaultId) && (ids?.includes(row.id) ?? true)),
+  })
+  const labels = (list?: { label: string }[]) => list?.map(({ label }) => label).join('')
+  const Lists = () => <p>{`${labels(useEntities('host').data)} ${labels(useEntities('host', own.id).data)}`}</p>
+  forThisTest(registerNav({ ...destination('hosts', 1), component: Lists }))
+  await shows('abc ab')
+  const added = viewOf(hostIn(shared, { label: 'd' }))
+  rows = [{ ...a!, label: 'A' }, { ...c!, label: 'not reported' }, added]
+  main.emit('entities.changed', { types: ['host'], ids: [a!.id, b!.id, added.id] })
+  await shows('Acd A')
 })
 
 test('a resolved host is fetched again when the personal login for it changes', async () => {

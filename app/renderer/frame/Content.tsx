@@ -1,9 +1,9 @@
-import { type ReactNode, createElement } from 'react'
+import { type ReactNode, createElement, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { cn } from '../kit/cn.ts'
 import { EmptyState } from '../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../kit/display/LoadFailure.tsx'
-import { useScreenFocus } from '../kit/screens/screen-focus.ts'
+import { focusScreen } from '../kit/screens/screen-focus.ts'
 import { useUiStore } from '../state/ui.ts'
 import { activeTab, useTabsStore } from '../workspace/tabs-store.ts'
 import { Boundary } from './Boundary.tsx'
@@ -36,8 +36,9 @@ export function Content({ items }: { items: NavItem[] }) {
 }
 
 function Screen({ children }: { children: ReactNode }) {
+  useEffect(focusScreen, [])
   return (
-    <div ref={useScreenFocus()} className="contents [&_h1]:outline-none">
+    <div data-screen className="contents [&_h1]:outline-none">
       {children}
     </div>
   )

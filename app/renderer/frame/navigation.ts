@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { focusScreen } from '../kit/screens/screen-focus.ts'
 import { requestIntent } from '../state/intents.ts'
 import { useUiStore } from '../state/ui.ts'
 import { leafIds } from '../workspace/layout.ts'
@@ -20,7 +21,13 @@ export function navigateTo(id: string): void {
   const tabId = scope && recentTabId(scope)
   if (tabId) tabs.activateTab(tabId)
   else if (item?.tabScope) item.openTab?.()
-  else useUiStore.getState().setActiveNav(id)
+  else showScreen(id)
+}
+
+/** Moves the keyboard into the screen, also if it is shown already. */
+function showScreen(id: string): void {
+  useUiStore.getState().setActiveNav(id)
+  focusScreen()
 }
 
 export const navActionId = (id: string): string => (id === 'settings' ? 'settings.open' : `nav.${id}`)

@@ -9,8 +9,9 @@ import { cycleTab, navActionId, navigateTo, openSettingsSection, workspaceVisibl
 import { getNav, getNavItems, subscribeRegistry } from './registry.ts'
 import { toggleSidebar } from './sidebar-state.ts'
 import { applyLanguageChoice } from '../i18n/i18n.ts'
-import { enterWaiting, isAnswerKey } from '../kit/layers/AnswerKey.tsx'
+import { dismissWaiting, enterWaiting, isAnswerKey } from '../kit/layers/AnswerKey.tsx'
 import { followKeys } from '../kit/layers/keyboard.ts'
+import { keepLostFocus } from '../kit/layers/lost-focus.ts'
 import { toggleFocusedHelp } from '../kit/help/help-scope.ts'
 import { followUiScale } from '../theme/scale.ts'
 import { followAppLook } from '../theme/theme.ts'
@@ -50,6 +51,7 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
     followDestinations(),
     listenToKeys(platform),
     followKeys(),
+    keepLostFocus(),
   )
 }
 
@@ -84,6 +86,7 @@ function listenToKeys(platform: string): () => void {
     platform: toShortcutPlatform(platform),
     getShortcuts: () => currentSettings().snippetShortcuts,
   })
+  let isDismissing = false
   const newWindowKey = normalizeAccelerator(NEW_WINDOW_ACCELERATOR, platform)
   function onKeyDown(event: KeyboardEvent): void {
     if (isAnswerKey(event)) {
@@ -92,6 +95,9 @@ function listenToKeys(platform: string): () => void {
       if (!event.repeat && !isAppBlocked()) enterWaiting()
       return
     }
+    // What a held key repeats after that would delete in the terminal.
+    isDismissing = event.repeat ? isDismissing : !isAppBlocked() && dismissWaiting(event)
+    if (isDismissing) return takeKey(event)
     dispatch(event)
     if (event.defaultPrevented || isAppBlocked() || keepsItsKeys(event.target) || !mayAct()) return
     if (eventToAccelerator(event) !== newWindowKey) return dispatchSnippet(event)

@@ -11,7 +11,7 @@ import { StateDot } from '../kit/display/StateDot.tsx'
 import { Dialog } from '../kit/layers/Dialog.tsx'
 import { toast } from '../kit/layers/toast.ts'
 import { VirtualList } from '../kit/screens/VirtualList.tsx'
-import { isViewOnly, useById, useHosts, useIdentities, useVaults, useViewOnly } from '../state/entities.ts'
+import { isViewOnly, byId, useHosts, useIdentities, useVaults, useViewOnly } from '../state/entities.ts'
 import { type InstallCounts, type InstallResult, type KeyScope, applyKeyToHost } from './install.ts'
 import type { IdentityView, KeyView } from './key-facts.ts'
 import { useUsage } from './usage.ts'
@@ -33,9 +33,9 @@ export function InstallResults({ keyRow, hostIds, results, counts }: InstallResu
   const { t } = useTranslation('keychain')
   const { data: hosts = [] } = useHosts()
   const { data: vaults } = useVaults()
-  const hostsById = useById(hosts)
+  const hostsById = byId(hosts)
   const { data: identities } = useIdentities()
-  const identitiesById = useById(identities)
+  const identitiesById = byId(identities)
   const [appliedIds, setAppliedIds] = useState<ReadonlySet<string>>(new Set())
   const [question, setQuestion] = useState<{ host: HostView; identity: IdentityView }>()
   const box = useRef<HTMLDivElement>(null)

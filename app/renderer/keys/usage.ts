@@ -17,8 +17,11 @@ interface Used {
   vaultId: string
 }
 
-/** Tells records of two vaults apart: a reference into another vault leads nowhere. */
-const place = (vaultId: string | undefined, id: string | null | undefined) => `${vaultId}/${id}`
+/** The vaults of some records, by id: a reference into another vault leads nowhere. */
+type Places = ReadonlyMap<string, string>
+
+const isIn = (places: Places, vaultId: string | undefined, id: string | null | undefined): boolean =>
+  id != null && vaultId !== undefined && places.get(id) === vaultId
 
 /**
  * Finds what logs in with these keys or identities: the records that refer to them, directly or through an identity,
@@ -29,15 +32,15 @@ export function useUsage(...used: Used[]): { usage?: Usage; error?: Error } {
   const lists = [useIdentities(), useGroups(), useHosts(), usePersonalCredentials()] as const
   const [{ data: identities }, { data: groups }, { data: hosts }, { data: credentials, isLoading }] = lists
   const { resolve } = useHostResolver()
-  const placesText = used.map(({ vaultId, id }) => place(vaultId, id)).join()
+  const usedText = used.map(({ vaultId, id }) => `${id} ${vaultId}`).join()
 
   const usage = useMemo(() => {
     if (!identities || !groups || !hosts || isLoading) return undefined
-    const places = new Set(placesText.split(','))
-    const usingIdentities = identities.filter(({ vaultId, keyId }) => places.has(place(vaultId, keyId)))
-    const usingPlaces = places.union(new Set(usingIdentities.map(({ vaultId, id }) => place(vaultId, id))))
+    const places = new Map(usedText.split(',').map((text) => [text.split(' ')[0]!, text.split(' ')[1]!]))
+    const usingIdentities = identities.filter(({ vaultId, keyId }) => isIn(places, vaultId, keyId))
+    const usingPlaces = new Map([...places, ...usingIdentities.map(({ id, vaultId }) => [id, vaultId] as const)])
     const names = (vaultId: string, { keyId, identityId }: Login) =>
-      places.has(place(vaultId, keyId)) || usingPlaces.has(place(vaultId, identityId))
+      isIn(places, vaultId, keyId) || isIn(usingPlaces, vaultId, identityId)
     const usingGroups = groups.filter(({ vaultId, config }) => names(vaultId, config))
 
     // Resolving every host is slow, and needed only where the login is inherited.
@@ -45,14 +48,14 @@ export function useUsage(...used: Used[]): { usage?: Usage; error?: Error } {
     function inherits(host: Host): boolean {
       const { keyId, identityId } = resolve(host)
       const vaultId = identityId.source.kind === 'personal' ? credentials?.[0]?.vaultId : host.vaultId
-      return places.has(place(vaultId, keyId.value)) || places.has(place(vaultId, identityId.value))
+      return isIn(places, vaultId, keyId.value) || isIn(places, vaultId, identityId.value)
     }
     return {
       identities: usingIdentities,
       groups: usingGroups,
       hosts: hosts.filter((host) => names(host.vaultId, host.config) || (isHandedDown && inherits(host))),
     }
-  }, [placesText, identities, groups, hosts, credentials, isLoading, resolve])
+  }, [usedText, identities, groups, hosts, credentials, isLoading, resolve])
 
   const error = lists.find((list) => list.error)?.error
   return error ? { error } : { usage }

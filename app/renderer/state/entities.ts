@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useCallback, useMemo } from 'react'
+import { useCallback } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
@@ -9,6 +9,7 @@ import type { Vault } from '#core-model/records/entities'
 import { FIRST_VAULT_NAME, personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
+import { oncePerList } from './once-per-list.ts'
 import { entitiesQuery, queryKeys, useAccountStatus, useEntities } from './queries.ts'
 
 /** These list the records of all vaults, or of the given one. */
@@ -71,12 +72,15 @@ export function isViewOnly(vaults: readonly Vault[] | undefined, vaultId: string
 
 export const useViewOnly = (vaultId: string | null | undefined): boolean => isViewOnly(useVaults().data, vaultId)
 
-export function byId<Row extends { id: string }>(rows: readonly Row[] | undefined): Map<string, Row> {
-  return new Map(rows?.map((row) => [row.id, row]))
-}
+const NONE: never[] = []
+const indexOf = oncePerList(
+  (rows: readonly { id: string }[]): ReadonlyMap<string, unknown> => new Map(rows.map((row) => [row.id, row])),
+)
 
-export function useById<Row extends { id: string }>(rows: readonly Row[] | undefined): ReadonlyMap<string, Row> {
-  return useMemo(() => byId(rows), [rows])
+/** The same index for all who ask: a detail is mounted anew for every row that a cursor passes. */
+export function byId<Row extends { id: string }>(rows: readonly Row[] = NONE): ReadonlyMap<string, Row> {
+  // The index has exactly the rows that it was made from.
+  return indexOf(rows) as ReadonlyMap<string, Row>
 }
 
 /** Changes the currently stored record: saving the cached one would undo newer changes from another device. */

@@ -1,18 +1,20 @@
 import { useMemo } from 'react'
+import type { EntityView } from '#contract/ipc/views/entities'
 import { hostResolver } from '#core-model/hosts/resolve-host'
 import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
-import { byId, useById, useGroups, useIdentities, useKeysList, usePersonalCredentials } from './entities.ts'
+import { byId, useGroups, useIdentities, useKeysList, usePersonalCredentials } from './entities.ts'
+import { oncePerList } from './once-per-list.ts'
 import { useSettings } from './settings.ts'
 
 /** Resolves hosts and drafts in the window, and returns the records that it uses. */
 export function useHostResolver() {
   const { data: storedIdentities } = useIdentities()
   const { data: credentials } = usePersonalCredentials()
-  const groups = useById(useGroups().data)
-  const keys = useById(useKeysList().data)
+  const groups = byId(useGroups().data)
+  const keys = byId(useKeysList().data)
   const settings = useSettings((state) => state.settings)
 
-  const identities = useMemo(() => byId(storedIdentities?.map(withPassword)), [storedIdentities])
+  const identities = byId(storedIdentities && withPasswords(storedIdentities))
   const resolve = useMemo(
     () =>
       hostResolver({
@@ -29,6 +31,8 @@ export function useHostResolver() {
   )
   return { groups, identities, keys, resolve }
 }
+
+const withPasswords = oncePerList((identities: readonly EntityView<'identity'>[]) => identities.map(withPassword))
 
 /** Windows never get stored passwords, but hints have to show that there is one. */
 function withPassword<Row extends { hasPassword?: boolean }>(row: Row) {

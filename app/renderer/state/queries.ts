@@ -45,10 +45,16 @@ export function createQueryClient(): QueryClient {
 
 export const queryClient = createQueryClient()
 
+/** Tells the lists of records from what else depends on records of a type. */
+const RECORDS = {}
+
 export function entitiesQuery<Type extends EntityType>(type: Type, vaultId?: string) {
   return queryOptions({
     queryKey: queryKeys.entityList(type, vaultId),
     queryFn: async () => (await invoke('entities.list', { type, ...(vaultId && { vaultId }) })) as EntityView<Type>[],
+    // The main process reports every change.
+    staleTime: Infinity,
+    meta: RECORDS,
   })
 }
 
@@ -105,9 +111,9 @@ export function subscribeEntityInvalidation(client: QueryClient): () => void {
       void client.resetQueries({ predicate: ({ queryKey }) => OF_ACCOUNT.includes(queryKey[0]) && !isStatus(queryKey) })
       invalidate(...ACCOUNT_STATUS_KEY)
     }),
-    on('entities.changed', ({ types }) => {
+    on('entities.changed', ({ types, ids }) => {
       invalidate('vaults')
-      for (const type of new Set(types)) void refreshList(type)
+      for (const type of new Set(types)) void refreshList(type, ids)
       if (types.includes('session_log')) invalidate('logs.list')
       if (types.some((type) => RESOLVE_INPUTS.has(type))) invalidate('hosts.resolve')
     }),
@@ -115,18 +121,72 @@ export function subscribeEntityInvalidation(client: QueryClient): () => void {
   )
 }
 
+/** Reading more of them would take as long as reading the whole list. */
+const FETCHED_ALONE = 500
+
 /**
- * Fetches a list once at a time, and once more for all changes that happened meanwhile. The main process finishes a
- * request even if nobody waits for it any more, so a stream of changes would pile up requests and never show a result.
+ * Fetches what has changed in a list, one request at a time and once more for all changes that happened meanwhile. The
+ * main process finishes a request even if nobody waits for it any more, so a stream of changes would pile up requests
+ * and never show a result. Without ids, all records have changed.
  */
-function listRefresher(client: QueryClient): (type: EntityType) => Promise<void> {
+function listRefresher(client: QueryClient): (type: EntityType, ids: readonly string[]) => Promise<void> {
   const reading = new Set<EntityType>()
-  const changed = new Set<EntityType>()
-  return async (type) => {
-    changed.add(type)
+  const changed = new Map<EntityType, readonly string[]>()
+  return async (type, ids) => {
+    const waiting = changed.get(type) ?? ids
+    changed.set(type, waiting.length > 0 && ids.length > 0 ? [...new Set([...waiting, ...ids])] : [])
     if (reading.has(type)) return
     reading.add(type)
-    while (changed.delete(type)) await client.invalidateQueries({ queryKey: ['entities', type] })
+    for (let next = changed.get(type); next; next = changed.get(type)) {
+      changed.delete(type)
+      const isDone = await fetchRecords(client, type, next)
+      await client.invalidateQueries({
+        queryKey: ['entities', type],
+        predicate: ({ meta }) => !isDone || meta !== RECORDS,
+      })
+    }
     reading.delete(type)
   }
+}
+
+/**
+ * Puts single records into the cached lists: reading 20,000 again for each of them would keep the window busy for
+ * several frames. Returns false if the lists have to be read as a whole.
+ */
+async function fetchRecords(client: QueryClient, type: EntityType, ids: readonly string[]): Promise<boolean> {
+  const lists = client
+    .getQueryCache()
+    .findAll({ queryKey: ['entities', type], predicate: ({ meta }) => meta === RECORDS })
+  const isCurrent = lists.every(
+    ({ state }) => state.status === 'success' && state.fetchStatus === 'idle' && !state.isInvalidated,
+  )
+  if (!isCurrent || ids.length === 0 || ids.length > FETCHED_ALONE) return false
+  if (lists.length === 0) return true
+  const records = await invoke('entities.list', { type, ids: [...ids] }).catch(() => undefined)
+  if (!records) return false
+  const gone = new Set(ids)
+  for (const { queryKey } of lists) {
+    const [, , vaultId] = queryKey
+    client.setQueryData<EntityView[]>(
+      queryKey,
+      (list) =>
+        list && withRecords(list, vaultId ? records.filter((record) => record.vaultId === vaultId) : records, gone),
+    )
+  }
+  return true
+}
+
+/** Replaces records in their places, adds new ones at the end, and removes those of `ids` that no longer exist. */
+function withRecords(
+  list: readonly EntityView[],
+  records: readonly EntityView[],
+  ids: ReadonlySet<string>,
+): EntityView[] {
+  const newest = new Map(records.map((record) => [record.id, record]))
+  const kept = list.flatMap((record) => {
+    const replacement = newest.get(record.id)
+    newest.delete(record.id)
+    return replacement ?? (ids.has(record.id) ? [] : record)
+  })
+  return [...kept, ...newest.values()]
 }

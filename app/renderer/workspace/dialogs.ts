@@ -86,6 +86,7 @@ export function askToImport(
       title: i18n.t('settings:importExport.confirmTitle'),
       label: i18n.t('common:actions.answer'),
       accept: () => openDialog({ kind: 'confirmImport', ...question, answer }),
+      dismiss: () => answer(undefined),
     }),
   )
 }

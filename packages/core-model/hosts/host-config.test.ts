@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { ConfigOverrides } from './host-config.ts'
 import { newId } from '../ids.ts'
+import { Group, Host } from './hosts.ts'
 
 const ids = (count: number): string[] => Array.from({ length: count }, newId)
 
@@ -31,6 +32,20 @@ test.each([
   [{ proxy: { type: 'socks5', host: 'proxy.example' } }],
   [{ sshPort: null }],
 ])('%j is refused', (config) => expect(ConfigOverrides.safeParse(config).success).toBe(false))
+
+test('no text of a host or group is endless', () => {
+  const endless = 'x'.repeat(1e5)
+  for (const { shape } of [ConfigOverrides, Host, Group])
+    for (const [name, field] of Object.entries(shape))
+      expect([name, field.safeParse(endless).success]).toEqual([name, false])
+  const proxy = { type: 'http', host: 'proxy.example', port: 8080 }
+  for (const config of [
+    { env: { [endless]: '' } },
+    { proxy: { ...proxy, username: endless } },
+    { proxy: { ...proxy, password: endless } },
+  ])
+    expect(ConfigOverrides.safeParse(config).success).toBe(false)
+})
 
 test('an invalid knock sequence is named in the error, and retired keys are removed', () => {
   expect(ConfigOverrides.safeParse({ knockSequence: '22:sctp' }).error?.issues).toMatchObject([

@@ -32,8 +32,8 @@ export const ConfigOverrides = z
     hostChain: z.array(Id).max(8),
     proxy: ProxySpec.extend({ host: HostAddress }).nullable(),
     env: z.record(EnvName, boundedText(4096)),
-    themeId: z.string(),
-    fontFamily: z.string(),
+    themeId: boundedText(256),
+    fontFamily: boundedText(1024),
     fontSize: z.int().min(FONT_SIZE_MIN).max(FONT_SIZE_MAX),
     lineHeight: z.number().min(LINE_HEIGHT_MIN).max(LINE_HEIGHT_MAX),
     charset: Charset,
@@ -41,7 +41,7 @@ export const ConfigOverrides = z
     keepaliveCountMax: z.int().min(1).max(100),
     agentForwarding: AgentForwarding,
     moshEnabled: z.boolean(),
-    moshServerCommand: z.string().nullable(),
+    moshServerCommand: boundedText(4096).nullable(),
     moshPortRange: z
       .string()
       .regex(/^\d{1,5}(:\d{1,5})?$/)
@@ -51,7 +51,7 @@ export const ConfigOverrides = z
     telnetPort: Port,
     legacyAlgorithms: z.boolean(),
     pqc: z.boolean(),
-    sftpStartPath: z.string().nullable(),
+    sftpStartPath: boundedText(4096).nullable(),
     connectTimeoutSec: z.int().min(1).max(300),
     autoReconnect: z.boolean(),
     shellIntegration: z.boolean(),

@@ -11,8 +11,8 @@ export const CloudSyncConfig = z
   .object({
     provider: z.enum(['aws-ec2', 'aws-lightsail', 'digitalocean', 'azure']),
     enabled: z.boolean(),
-    regions: z.array(boundedText(64)).optional(),
-    filter: z.string().optional(),
+    regions: z.array(boundedText(64)).max(256).optional(),
+    filter: boundedText(4096).optional(),
     refreshMinutes: z.int().min(1).max(1440).optional(),
     lastRefreshAt: Ts.optional(),
   })
@@ -42,7 +42,7 @@ export const Host = Base.extend({
   tagIds: z.array(Id).max(64),
   notes: boundedText(10_000),
   config: ConfigOverrides,
-  osId: z.string().optional(),
+  osId: boundedText(64).optional(),
   osVersion: boundedText(64).optional(),
   /** For a system that is not in the catalogue: a similar one, and its own name. */
   osLike: boundedText(64).optional(),
@@ -50,7 +50,7 @@ export const Host = Base.extend({
   osArch: boundedText(32).optional(),
   /** Chosen by the person. Overrides the detected system. */
   osOverride: boundedText(64).optional(),
-  cloudRef: z.object({ provider: z.literal('aws'), instanceId: z.string(), region: z.string() }).optional(),
+  cloudRef: z.object({ provider: z.literal('aws'), instanceId: boundedText(256), region: boundedText(64) }).optional(),
 })
 export type Host = z.infer<typeof Host>
 

@@ -106,12 +106,19 @@ export function formatLocale(language: Language, system: readonly string[]): str
   }
 }
 
+/** By locale and digits. Creating one takes a hundred times as long as using it, and lists have a size in every row. */
+const decimalFormats = new Map<string, Intl.NumberFormat>()
+
 export function formatDecimal(value: number, digits: number, locale: string): string {
+  const key = `${locale} ${digits}`
+  let format = decimalFormats.get(key)
   try {
-    return value.toLocaleString(locale, { minimumFractionDigits: digits, maximumFractionDigits: digits })
+    format ??= new Intl.NumberFormat(locale, { minimumFractionDigits: digits, maximumFractionDigits: digits })
   } catch {
     return value.toFixed(digits)
   }
+  decimalFormats.set(key, format)
+  return format.format(value)
 }
 
 const FRENCH_BYTE_UNITS: ReadonlyMap<string, string> = new Map(

@@ -43,6 +43,33 @@ type Block = [hostLine: string, ...lines: string[]]
 const DEFAULT_INDENT = '    '
 const NO_HOST = '!*'
 
+/** A change that the person made to the linked hosts. */
+export type Change =
+  | { kind: 'edit' | 'add'; alias: string; edit: HostEdit }
+  | { kind: 'remove'; alias: string }
+  /** The file cannot represent it, so it is undone when the file is read again. */
+  | { kind: 'undo'; refusal?: string }
+
+/**
+ * A change that is refused does not block the others. `refusal` is the first reason. With thousands of hosts, each change
+ * takes a while: the application calls it in a worker thread.
+ */
+export function applyChanges(original: string, changes: readonly Change[]): { text: string; refusal?: string } {
+  let text = original
+  let refusal: string | undefined
+  for (const change of changes) {
+    try {
+      if (change.kind === 'undo') refusal ??= change.refusal
+      else if (change.kind === 'remove') text = removeHostFromConfig(text, change.alias)
+      else text = (change.kind === 'add' ? addHostToConfig : editHostInConfig)(text, change.alias, change.edit)
+    } catch (error) {
+      if (!(error instanceof SshConfigEditError)) throw error
+      refusal ??= error.message
+    }
+  }
+  return { text, ...(refusal !== undefined && { refusal }) }
+}
+
 /** A host may be named in several Host lines, alone or with others. */
 export function editHostInConfig(text: string, alias: string, edit: HostEdit): string {
   let lines = parseDoc(text)

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 
 interface ScriptOptions {
@@ -29,48 +30,80 @@ export function sshCompletionExec(pool: ConnectionPool, connection: PoolConnecti
 
 /** Null on Windows, which has no POSIX shell. */
 export function localCompletionExec(platform: NodeJS.Platform): CompletionExec | null {
-  return platform === 'win32' ? null : { runScript: runLocally }
+  if (platform === 'win32') return null
+  const idle: LocalShell[] = []
+  return {
+    async runScript(script, options) {
+      const shell = idle.pop() ?? new LocalShell()
+      const answer = await shell.run(script, options)
+      if (shell.isAlive) idle.push(shell)
+      return answer
+    },
+  }
 }
 
-function runLocally(script: string, { timeoutMs, maxBytes, signal }: ScriptOptions): Promise<ScriptAnswer> {
-  return new Promise((resolve, reject) => {
-    // The shell leads a process group, which is killed with everything that the script started.
-    const shell = spawn('sh', { detached: true, stdio: ['pipe', 'pipe', 'ignore'] })
-    const stop = (): void => {
-      if (shell.pid === undefined) return
-      try {
-        process.kill(-shell.pid, 'SIGKILL')
-      } catch {
-        // The process group has already ended.
-      }
+/**
+ * Runs one script after the other, each in a shell of its own, until a script is killed or its signal aborts. Starting a
+ * program copies the memory map of the process that does it, and would hold up ours, and so every terminal, for 50 ms
+ * each time. This shell is small.
+ */
+class LocalShell {
+  /** Leads a process group, which is killed with everything that the scripts started. */
+  readonly #shell = spawn('sh', { detached: true, stdio: ['pipe', 'pipe', 'ignore'] })
+  readonly #mark = `end-${randomUUID()}`
+  readonly #kill = (): void => {
+    if (!this.isAlive || this.#shell.pid === undefined) return
+    this.isAlive = false
+    try {
+      process.kill(-this.#shell.pid, 'SIGKILL')
+    } catch {
+      // The process group has already ended.
     }
-    const timer = setTimeout(stop, timeoutMs)
-    const forget = (): void => {
-      clearTimeout(timer)
-      signal.removeEventListener('abort', stop)
-    }
-    if (signal.aborted) stop()
-    else signal.addEventListener('abort', stop)
+  }
+  isAlive = true
 
+  constructor() {
+    // A killed shell no longer reads its input.
+    this.#shell.stdin.on('error', () => {})
+    this.#shell.once('close', () => (this.isAlive = false))
+  }
+
+  run(script: string, { timeoutMs, maxBytes, signal }: ScriptOptions): Promise<ScriptAnswer> {
+    const { stdin, stdout } = this.#shell
+    const { promise, resolve, reject } = Promise.withResolvers<ScriptAnswer>()
     const chunks: Buffer[] = []
     let held = 0
-    let truncated = false
-    shell.stdout.on('data', (chunk: Buffer) => {
+    let printed = 0
+    let end = ''
+    const finish = (length: number, exitCode: number | null): void =>
+      resolve({
+        stdout: Buffer.concat(chunks).subarray(0, length).toString(),
+        exitCode,
+        truncated: length > maxBytes,
+      })
+    const onData = (chunk: Buffer): void => {
       const kept = chunk.subarray(0, maxBytes - held)
-      truncated ||= kept.length < chunk.length
       held += kept.length
+      printed += chunk.length
       chunks.push(kept)
+      // The last line may arrive in parts.
+      end = (end + chunk.toString('latin1')).slice(-this.#mark.length - '255\n'.length)
+      if (end.startsWith(this.#mark) && end.endsWith('\n'))
+        finish(printed - end.length, Number(end.slice(this.#mark.length)))
+    }
+    const onClose = (): void => finish(printed, null)
+    const timer = setTimeout(this.#kill, timeoutMs)
+    stdout.on('data', onData)
+    this.#shell.once('error', reject).once('close', onClose)
+    // Stays as long as the shell, so that an idle one ends as well.
+    signal.addEventListener('abort', this.#kill)
+    if (signal.aborted) this.#kill()
+    stdin.write(`sh <<'${this.#mark}'\n${script}\n${this.#mark}\nprintf '${this.#mark}%3d\\n' $?\n`)
+    return promise.finally(() => {
+      clearTimeout(timer)
+      if (!this.isAlive) signal.removeEventListener('abort', this.#kill)
+      stdout.off('data', onData)
+      this.#shell.off('error', reject).off('close', onClose)
     })
-    shell.once('error', (error) => {
-      forget()
-      reject(error)
-    })
-    shell.once('close', (exitCode) => {
-      forget()
-      resolve({ stdout: Buffer.concat(chunks).toString(), exitCode, truncated })
-    })
-    // A killed shell no longer reads its input.
-    shell.stdin.on('error', () => {})
-    shell.stdin.end(script)
-  })
+  }
 }

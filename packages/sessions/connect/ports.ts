@@ -4,6 +4,7 @@ import type { PolicyScope } from '#core-model/policy/policy-catalogue'
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
 import type { ConnectContext } from '#core-model/hosts/resolve-host'
 import type { Settings } from '#core-model/settings/settings'
+import { TaskQueue } from '#core-model/task-queue'
 import { isRecord } from '#crypto/envelope'
 import type { CoreClient } from '#rpc/client'
 import type { KeyMaterial } from '#rpc/types'
@@ -66,4 +67,25 @@ export interface LinkedConnect {
 export async function readRecord(meta: SessionDeps['meta'], key: string): Promise<Record<string, unknown>> {
   const value = await meta.get(key)
   return isRecord(value) ? value : {}
+}
+
+const changes = new TaskQueue()
+
+/** One change at a time: all entries are stored as one value, so simultaneous changes would overwrite each other. */
+export function changeRecord(
+  meta: SessionDeps['meta'],
+  key: string,
+  change: (entries: Record<string, unknown>) => Promise<Record<string, unknown>>,
+): Promise<void> {
+  return changes.run(async () => meta.set(key, await change(await readRecord(meta, key))))
+}
+
+/** The entries of records that still exist. */
+export async function withoutDeleted(
+  entities: Pick<EntityService, 'get'>,
+  entries: Record<string, unknown>,
+): Promise<Record<string, unknown>> {
+  const kept: Record<string, unknown> = {}
+  for (const [id, entry] of Object.entries(entries)) if (await entities.get(id)) kept[id] = entry
+  return kept
 }

@@ -7,11 +7,10 @@ import { LoginPlace, type PersonalCredential } from '#core-model/keys/credential
 import { same } from '#core-model/policy/policy'
 import { type PromptPayload, TEAM_HOST_FIELDS } from '#core-model/connect/prompts'
 import type { ConnectContext, ResolvedHostConfig } from '#core-model/hosts/resolve-host'
-import { TaskQueue } from '#core-model/task-queue'
 import { isOwnWork, OWN_EDITS_META } from '#core-model/records/own-edits'
 import { entityStamp } from '#core-model/records/stamps'
 import { unlessCancelled } from './cancel.ts'
-import { readRecord, type SessionDeps } from './ports.ts'
+import { changeRecord, readRecord, type SessionDeps } from './ports.ts'
 import {
   chainIdsOf,
   type ProfileValue,
@@ -63,8 +62,6 @@ interface Pending {
  */
 export class TeamHostGuard {
   readonly #ports: Ports
-  /** All approvals are stored as one value, so simultaneous saves would overwrite each other. */
-  readonly #saves = new TaskQueue()
 
   constructor(ports: Ports) {
     this.#ports = ports
@@ -149,9 +146,8 @@ export class TeamHostGuard {
 
   async #approve(hostId: string, { approval, login }: Pick<Pending, 'approval' | 'login'>): Promise<void> {
     const { meta, writer } = this.#ports
-    await this.#saves.run(async () =>
-      meta.set(APPROVED_META, { ...(await readRecord(meta, APPROVED_META)), [hostId]: approval }),
-    )
+    // Those of deleted hosts stay: a host that comes back with another address must not count as new.
+    await changeRecord(meta, APPROVED_META, async (approvals) => ({ ...approvals, [hostId]: approval }))
     const { data: savedFor } = LoginPlace.safeParse(approval.profile)
     if (login)
       await writer.update(login.id, (stored) =>

@@ -13,7 +13,8 @@ import type { PortForwardRule } from '#core-model/records/forwards'
 import { hostPatternMatches } from '#core-model/hosts/known-hosts'
 import { personalVault } from '#core-model/records/personal-vault'
 import { effective } from '#core-model/policy/policy'
-import { readRecord, type SessionDeps } from '../connect/ports.ts'
+import { TaskQueue } from '#core-model/task-queue'
+import { changeRecord, readRecord, type SessionDeps, withoutDeleted } from '../connect/ports.ts'
 import { DEFAULT_SSH_PORT } from '../connect/spec.ts'
 import { findVault, scopeOf } from '../connect/vaults.ts'
 
@@ -55,10 +56,10 @@ export async function approve(deps: ApprovalDeps, rule: PortForwardRule, key: st
     const message = 'This port forwarding rule changed after it was shown. Review it again.'
     throw new VelmarchError('FWD_RULE_CHANGED', message, { id: rule.id })
   }
-  await deps.meta.set(FORWARD_APPROVALS_META, {
-    ...(await readRecord(deps.meta, FORWARD_APPROVALS_META)),
+  await changeRecord(deps.meta, FORWARD_APPROVALS_META, async (approvals) => ({
+    ...(await withoutDeleted(deps.entities, approvals)),
     [rule.id]: key,
-  })
+  }))
 }
 
 /**
@@ -93,18 +94,25 @@ async function autoStartKey(deps: AutoStartDeps, rule: PortForwardRule): Promise
   return `${forwardApprovalKey(rule)}@${JSON.stringify(way)}`
 }
 
+/** Edits that `keepingApprovals` runs. Between an edit and its approval, the next one would find the rules not approved. */
+const edits = new TaskQueue()
+
 /**
- * Rules that the person moves, or whose route they edit, need no new approval if they needed none before. Returns the
- * function to call after the edit, with the new ids of rules that got one.
+ * Rules that the person moves, or whose route they edit, need no new approval if they needed none before. `newIdsOf`
+ * returns the new ids of rules that got one.
  */
-export async function approvalsToKeep(
+export function keepingApprovals<Result>(
   deps: ApprovalDeps,
-  rules: readonly PortForwardRule[],
-): Promise<(newIds?: ReadonlyMap<string, string>) => Promise<void>> {
-  const allowed: string[] = []
-  for (const rule of rules)
-    if (!(await pendingApproval(deps, rule)) && (await mayStartUnattended(deps, rule))) allowed.push(rule.id)
-  return async (newIds) => {
+  isAffected: (rule: PortForwardRule) => boolean,
+  edit: () => Promise<Result>,
+  newIdsOf?: (result: Result) => ReadonlyMap<string, string>,
+): Promise<Result> {
+  return edits.run(async () => {
+    const allowed: string[] = []
+    for (const rule of (await deps.entities.listAll('port_forward_rule')).filter(isAffected))
+      if (!(await pendingApproval(deps, rule)) && (await mayStartUnattended(deps, rule))) allowed.push(rule.id)
+    const result = await edit()
+    const newIds = newIdsOf?.(result)
     for (const id of allowed) {
       const rule = await deps.entities.get(newIds?.get(id) ?? id)
       if (rule?.type !== 'port_forward_rule') continue
@@ -112,7 +120,8 @@ export async function approvalsToKeep(
       if (pending) await approve(deps, rule, pending.key)
       await allowAutoStart(deps, rule)
     }
-  }
+    return result
+  })
 }
 
 function hostOf({ entities }: Pick<SessionDeps, 'entities'>, { hostId, vaultId }: PortForwardRule) {

@@ -2,7 +2,6 @@ import type { FwdStatus } from '#contract/ipc/views/forwards'
 import type { FwdApproval } from '#core-model/records/approvals'
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
-import { TaskQueue } from '#core-model/task-queue'
 import type { Params } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
 import { toErrorData } from '../connect/errors.ts'
@@ -30,8 +29,6 @@ export class ForwardManager {
   readonly #context: ForwardContext
   readonly #forwards = new Map<string, Forward>()
   readonly #changes = new Emitter<[FwdStatus]>(logger.warn, 'forward listener threw')
-  /** All approvals are stored as one value. */
-  readonly #approvals = new TaskQueue()
   readonly #subscriptions: (() => void)[]
 
   constructor(deps: SessionDeps, pool: ConnectionPool, { retry }: ForwardOptions = {}) {
@@ -127,8 +124,8 @@ export class ForwardManager {
     return pendingApproval(this.#deps, await readRule(this.#deps.entities, ruleId))
   }
 
-  approve(ruleId: string, key: string): Promise<void> {
-    return this.#approvals.run(async () => approve(this.#deps, await readRule(this.#deps.entities, ruleId), key))
+  async approve(ruleId: string, key: string): Promise<void> {
+    await approve(this.#deps, await readRule(this.#deps.entities, ruleId), key)
   }
 
   /** In the order of their first start. */

@@ -31,6 +31,10 @@ export interface DecodedFolderFile {
 const MAGIC = utf8('VLFS1\n')
 /** The length of the body, and its checksum. */
 const FRAME_HEAD = 8
+/** Larger than any record. What somebody without the key puts into the folder must not fill the memory. */
+const MAX_FRAME = 64 * 1024 * 1024
+/** Enough for most files. */
+const PIECE = 1024 * 1024
 /** File sizes are padded to powers of two, starting with this one, so that they reveal little about the content. */
 const MIN_BUCKET = 4096
 
@@ -59,22 +63,24 @@ export async function encodeFile(
   return file
 }
 
-/** Never rejects: damage is reported in the status. */
-export async function decodeFile(folder: FolderKey, file: Uint8Array): Promise<DecodedFolderFile> {
-  if (file.length < MAGIC.length) return { status: 'partial', records: [] }
-  if (MAGIC.some((byte, at) => file[at] !== byte)) return { status: 'foreign', records: [] }
-  let frame = readFrame(file, MAGIC.length)
-  if (!frame) return { status: 'partial', records: [] }
-  const header = FolderFileHeader.safeParse(open(folder, headerContext(folder), frame.body)).data
+/** Damage is reported in the status. Rejects only if `read` does. */
+export async function decodeFile(folder: FolderKey, read: ReadPart): Promise<DecodedFolderFile> {
+  const take = takeFrom(read)
+  const magic = await take(MAGIC.length)
+  if (!magic) return { status: 'partial', records: [] }
+  if (MAGIC.some((byte, at) => magic[at] !== byte)) return { status: 'foreign', records: [] }
+  const first = await readFrame(take)
+  if (!first) return { status: 'partial', records: [] }
+  const header = FolderFileHeader.safeParse(open(folder, headerContext(folder), first)).data
   if (!header) return { status: 'unreadable', records: [] }
 
   const records: FolderRecord[] = []
   for (let index = 1; index <= header.n; index++) {
     const pause = yieldIfOverdue()
     if (pause) await pause
-    frame = readFrame(file, frame.end)
+    const frame = await readFrame(take)
     if (!frame) return { status: 'partial', header, records }
-    const opened = open(folder, recordContext(folder, header.f, index), frame.body)
+    const opened = open(folder, recordContext(folder, header.f, index), frame)
     if (opened === undefined) return { status: 'unreadable', records: [] }
     const record = FolderRecord.safeParse(opened).data
     if (record) records.push(record)
@@ -88,14 +94,33 @@ export function bucketSize(length: number): number {
   return size
 }
 
-function readFrame(file: Uint8Array, at: number): { body: Uint8Array; end: number } | undefined {
-  if (file.length - at < FRAME_HEAD) return undefined
-  const head = new DataView(file.buffer, file.byteOffset + at, FRAME_HEAD)
-  const start = at + FRAME_HEAD
-  const end = start + head.getUint32(0)
-  if (end === start || end > file.length) return undefined
-  const body = file.subarray(start, end)
-  return crc32(body) === head.getUint32(4) ? { body, end } : undefined
+type ReadPart = (position: number, length: number) => Promise<Uint8Array>
+/** Returns the next bytes of a file, or undefined if it ends before. */
+type Take = (length: number) => Promise<Uint8Array | undefined>
+
+function takeFrom(read: ReadPart): Take {
+  let rest: Uint8Array = new Uint8Array()
+  let position = 0
+  return async (length) => {
+    if (rest.length < length) {
+      const more = await read(position, Math.max(PIECE, length - rest.length))
+      position += more.length
+      rest = Buffer.concat([rest, more])
+    }
+    if (rest.length < length) return undefined
+    const taken = rest.subarray(0, length)
+    rest = rest.subarray(length)
+    return taken
+  }
+}
+
+async function readFrame(take: Take): Promise<Uint8Array | undefined> {
+  const head = await take(FRAME_HEAD)
+  if (!head) return undefined
+  const view = new DataView(head.buffer, head.byteOffset, FRAME_HEAD)
+  const length = view.getUint32(0)
+  const body = length > 0 && length <= MAX_FRAME ? await take(length) : undefined
+  return body && crc32(body) === view.getUint32(4) ? body : undefined
 }
 
 /** Undefined if it cannot be decrypted. */

@@ -34,6 +34,9 @@ const recordOf = (fields: Partial<FolderRecord> = {}): FolderRecord => ({
 })
 const records = [recordOf(), recordOf({ i: 'other' }), recordOf({ h: 1.5 }), recordOf()]
 
+const decode = (key: typeof folder, file: Uint8Array) =>
+  decodeFile(key, async (position, length) => file.subarray(position, position + length))
+
 test('an incomplete file and a file of another folder are recognized', async () => {
   const file = await encodeFile(folder, headerOf({ n: records.length }), records)
   expect(file.length).toBe(4096)
@@ -50,12 +53,35 @@ test('an incomplete file and a file of another folder are recognized', async () 
     [utf8('Dear diary'), 'foreign', 0],
   ]
   for (const [bytes, status, count] of cases) {
-    const decoded = await decodeFile(folder, bytes)
+    const decoded = await decode(folder, bytes)
     expect([decoded.status, decoded.records.length]).toEqual([status, count])
   }
   const other = { ...folder, vaultId: newId() }
-  expect(await decodeFile(other, file)).toEqual({ status: 'unreadable', records: [] })
+  expect(await decode(other, file)).toEqual({ status: 'unreadable', records: [] })
   expect([4096, 4097, 20_000].map(bucketSize)).toEqual([4096, 8192, 32_768])
+})
+
+test('a file is read in parts, and no further than its content is genuine', async () => {
+  const long = recordOf({ x: 'A'.repeat(800_000) })
+  const file = await encodeFile(folder, headerOf({ n: 3 }), [long, recordOf(), long])
+  const { status, records: held } = await decode(folder, file)
+  expect([status, held.map(({ x }) => x?.length)]).toEqual(['ok', [800_000, 4, 800_000]])
+
+  // Somebody without the key can copy the beginning of a file, and claim a length.
+  const start = file.subarray(0, 1000)
+  const forged = new Uint8Array(8)
+  forged.fill(255, 0, 4)
+  for (const beginning of [utf8('VLFS1\n'), utf8('VLFS'), start]) {
+    let highest = 0
+    await decodeFile(folder, async (position, length) => {
+      highest = Math.max(highest, position + length)
+      const part = new Uint8Array(length)
+      const made = new Uint8Array(Buffer.concat([beginning, forged])).subarray(position)
+      part.set(made.subarray(0, length))
+      return part
+    })
+    expect(highest).toBeLessThan(8_000_000)
+  }
 })
 
 test('all devices see the same winning versions, and the gaps in a log', async () => {

@@ -44,7 +44,7 @@ export async function readKeyFiles(io: FolderIo): Promise<KeyFile[]> {
   for (const { name, size } of entries) {
     if (!isKeyFileName(name) || size > MAX_BYTES) continue
     // A file that cannot be read now may still be arriving.
-    const keyFile = await io.read(name).then(decodeKeyFile, () => undefined)
+    const keyFile = await io.read(name, 0, MAX_BYTES).then(decodeKeyFile, () => undefined)
     if (keyFile) found.push(keyFile)
   }
   return found.toSorted((a, b) => a.createdAt - b.createdAt || (a.vaultId < b.vaultId ? -1 : 1))

@@ -3,7 +3,7 @@ import { isDataFileName, isKeyFileName, isTemporaryName } from './file-names.ts'
 import type { FolderEntry, FolderIo } from './folder-io.ts'
 import { type FolderView, merge, type ReadFile } from './view.ts'
 
-/** Larger than any library's snapshot. A video that ends up in the folder must not fill the memory. */
+/** Larger than any library's snapshot. */
 const MAX_BYTES = 1024 * 1024 * 1024
 
 /** Reads the folder repeatedly, and only those files again that are new, changed or incomplete. */
@@ -52,8 +52,9 @@ export class FolderReader {
 
   async #decode({ name, size }: FolderEntry): Promise<DecodedFolderFile> {
     if (size > MAX_BYTES) return { status: 'foreign', records: [] }
-    const bytes = await this.#io.read(name).catch(() => undefined)
-    const file: DecodedFolderFile = bytes ? await decodeFile(this.#folder, bytes) : { status: 'partial', records: [] }
+    const file = await decodeFile(this.#folder, (position, length) => this.#io.read(name, position, length)).catch(
+      (): DecodedFolderFile => ({ status: 'partial', records: [] }),
+    )
     return file.status === 'partial' && !file.header && !isDataFileName(name) ? { ...file, status: 'foreign' } : file
   }
 }

@@ -20,6 +20,8 @@ const ENDS_THE_RUN: ReadonlySet<string> = new Set(['PASSWORD_CHANGED', 'DEVICE_R
 
 /** More than any log that the application records, whose last chunk may exceed the limit. */
 const DOWNLOAD_MAX_BYTES = 2 * LOG_MAX_BYTES
+/** Each reconnect begins a new chunk, so a host that is lost every few minutes for weeks leaves thousands. */
+const DOWNLOAD_MAX_CHUNKS = 50_000
 
 type LogApi = Pick<ApiClient, 'logs.chunks.put' | 'logs.chunks.get'>
 
@@ -91,6 +93,7 @@ export class LogChunks {
    * of a team, so neither may use up the memory.
    */
   async download(logId: string, vaultId: string, count: number): Promise<number> {
+    if (count > DOWNLOAD_MAX_CHUNKS) throw tooLong()
     const { store, session, crypto, write } = this.#context
     const ring = await session.ring(vaultId)
     const stored = new Set(await store.logChunks.list(logId))
@@ -102,7 +105,7 @@ export class LogChunks {
       length += bytes.length
       if (length > DOWNLOAD_MAX_BYTES) {
         await write((inner) => dropLogChunks(inner, logId))
-        throw new VelmarchError('SYNC_ERROR', 'The session log is too long')
+        throw tooLong()
       }
       await write((inner) => inner.logChunks.put(logId, index, bytes))
       added++
@@ -118,6 +121,8 @@ export class LogChunks {
     return typeof days === 'number' ? this.#context.clock() - days * DAY_MS : -Infinity
   }
 }
+
+const tooLong = () => new VelmarchError('SYNC_ERROR', 'The session log is too long')
 
 /** After the person has allowed logs to be synced, queues those that were held back. */
 export async function requeueWithheldLogs({ store, syncLogs, syncedVaults, write }: EngineContext): Promise<void> {

@@ -159,15 +159,20 @@ test('the content of session logs is uploaded once that is allowed, and a refuse
 test('a log whose author claims endless chunks, and delivers them, fills neither the memory nor the disk', async () => {
   const { proxy, first, vault } = await twoDevices()
   const logId = newId()
+  let served = 0
   proxy.on('logs.chunks.get', async ({ path }) => {
+    served++
     const chunk = { logId, vaultId: vault.id, index: Number(path.split('/').at(-1)) }
     const data = toB64U(sealBytes(crypto, vault.key, 1, chunk, new Uint8Array(2 ** 20)))
     return { status: 200, body: { keyVersion: 1, data } }
   })
-  await expect(first.engine.downloadLog(logId, vault.id, Number.MAX_SAFE_INTEGER)).rejects.toMatchObject({
-    code: 'SYNC_ERROR',
-  })
+  const download = (count: number) => first.engine.downloadLog(logId, vault.id, count)
+  await expect(download(1000)).rejects.toMatchObject({ code: 'SYNC_ERROR' })
   expect(await first.store.logChunks.list(logId)).toEqual([])
+  // Empty ones would never reach the limit of bytes.
+  served = 0
+  await expect(download(Number.MAX_SAFE_INTEGER)).rejects.toMatchObject({ code: 'SYNC_ERROR' })
+  expect(served).toBe(0)
 })
 
 test('the realtime channel reconnects after 1 to 30 seconds', () => {

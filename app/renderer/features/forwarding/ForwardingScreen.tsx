@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FwdApproval } from '#contract/ipc/views/forwards'
 import { messageOf } from '#core-model/errors'
@@ -16,6 +16,7 @@ import { Notice } from '../../kit/display/Notice.tsx'
 import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { useSubmit } from '../../kit/forms/submit.ts'
 import { VaultNote } from '../../kit/forms/VaultNote.tsx'
+import { useHandler } from '../../kit/handler.ts'
 import { ForwardingIcon, PlusIcon } from '../../kit/icons.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
@@ -37,6 +38,11 @@ export function ForwardingScreen() {
   const { rows, hosts, writableHosts, source } = useRuleRows()
   const { toggle, restart, approval, approveAndStart, cancelApproval } = useRuleSwitch()
   const list = useRecordList(rows)
+  const toggleRow = useHandler(toggle)
+  const renderRow = useCallback(
+    (row: RuleRow, listed: RecordRowProps) => <RuleItem {...listed} row={row} onToggle={() => toggleRow(row.rule)} />,
+    [toggleRow],
+  )
   const [editing, setEditing] = useState<Rule | 'new'>()
   const [deleting, setDeleting] = useState<readonly RuleRow[]>()
   const { single } = list
@@ -97,14 +103,7 @@ export function ForwardingScreen() {
         label={t('list.label')}
         source={source}
         rowHeight={76}
-        renderRow={(row, listed) => (
-          <RuleItem
-            {...listed}
-            row={row}
-            isOneOfSeveral={count > 1 && list.nav.isSelected(row.id)}
-            onToggle={() => toggle(row.rule)}
-          />
-        )}
+        renderRow={renderRow}
         menuOf={actionsOf}
         canDelete={({ viewOnly }) => !viewOnly}
         onDelete={setDeleting}
@@ -178,8 +177,6 @@ export function ForwardingScreen() {
 
 interface RuleItemProps extends RecordRowProps {
   row: RuleRow
-  /** Its menu then applies to the whole selection. */
-  isOneOfSeveral: boolean
   onToggle: () => void
 }
 

@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next'
 import { AtSign, FileBadge } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { findIn } from '#core-model/records/vault-records'
 import { labelled } from '../../format/labelled.ts'
@@ -25,7 +25,7 @@ import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { useRecordList } from '../../kit/screens/record-list.ts'
 import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
-import { isViewOnly, useById, useCertificates, useIdentities, useKeysList, useVaults } from '../../state/entities.ts'
+import { isViewOnly, byId, useCertificates, useIdentities, useKeysList, useVaults } from '../../state/entities.ts'
 import { useScreenIntent } from '../../state/intents.ts'
 import { useAppInfo } from '../../state/queries.ts'
 import { type KeychainActions, type KeychainDialog, itemActions } from './actions.ts'
@@ -55,7 +55,7 @@ export function KeychainScreen() {
   const { data: vaults } = useVaults()
   const hasHardware = useAppInfo().data?.capabilities.includes('hwkey') ?? false
 
-  const keys = useById(sources.keys.data)
+  const keys = byId(sources.keys.data)
   const items = tab === 'hardware' ? undefined : sources[tab].data
   const list = useRecordList(useMemo(() => searchableItems(items ?? [], keys), [items, keys]))
   const { single, selected } = list
@@ -97,6 +97,13 @@ export function KeychainScreen() {
     return <CertificateDetail {...shared} certificate={item} keyRow={keyRow} now={now} />
   }
 
+  const renderRow = useCallback(
+    (item: KeychainItem, row: RecordRowProps) => (
+      <ItemRow {...row} item={item} keys={keys} now={now} readOnly={isViewOnly(vaults, item.vaultId)} />
+    ),
+    [keys, now, vaults],
+  )
+
   const sections = hasHardware ? ([...LIST_TABS, 'hardware'] as const) : LIST_TABS
   const hasRows = tab !== 'hardware' && (sources[tab].isPending || !list.isEmpty)
   const adding = { hasKeys: keys.size > 0, open: setDialog }
@@ -135,7 +142,7 @@ export function KeychainScreen() {
           label={t(`list.${tab}`)}
           source={sources[tab]}
           rowHeight={72}
-          renderRow={(item, row) => <ItemRow {...row} item={item} keys={keys} now={now} readOnly={!isWritable(item)} />}
+          renderRow={renderRow}
           menuOf={(item) => itemActions(item, !isWritable(item), actions, t)}
           canDelete={isWritable}
           onDelete={(doomed) => setDialog({ kind: 'delete', items: doomed })}

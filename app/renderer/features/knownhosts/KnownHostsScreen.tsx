@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { KnownHost } from '#core-model/hosts/hosts'
 import { personalVault } from '#core-model/records/personal-vault'
@@ -108,6 +108,13 @@ export function KnownHostsScreen() {
     ]
   }
 
+  const renderRow = useCallback(
+    (entry: KnownHostView, row: RecordRowProps) => (
+      <KnownHostItem {...row} entry={entry} links={links} readOnly={isViewOnly(vaults, entry.vaultId)} />
+    ),
+    [links, vaults],
+  )
+
   const importButton = { busy: isImporting, onClick: () => void importFile() }
   return (
     <div className="flex h-full flex-col">
@@ -127,7 +134,7 @@ export function KnownHostsScreen() {
         label={t('list.label')}
         source={entries}
         rowHeight={72}
-        renderRow={(entry, row) => <KnownHostItem {...row} entry={entry} links={links} readOnly={!isWritable(entry)} />}
+        renderRow={renderRow}
         menuOf={actionsOf}
         canDelete={isWritable}
         onDelete={askRemove}

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useId, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { LOG_COMMENT_MAX_LENGTH } from '#core-model/terminal/session-log'
 import { invoke } from '../../bridge.ts'
@@ -9,6 +9,7 @@ import { openSettingsSection } from '../../frame/navigation.ts'
 import { counted } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { PointerButton } from '../../kit/controls/PointerButton.tsx'
+import { useHandler } from '../../kit/handler.ts'
 import { Select } from '../../kit/controls/Select.tsx'
 import { Textarea } from '../../kit/controls/Textarea.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
@@ -115,7 +116,13 @@ export function LogsScreen() {
     opensDialog: true,
     onSelect: () => askDelete([log]),
   })
-  const bookmark = (log: LogView) => void attempt(() => annotate(log, { bookmarked: !log.bookmarked }))
+  const bookmark = useHandler((log: LogView) => void attempt(() => annotate(log, { bookmarked: !log.bookmarked })))
+  const renderRow = useCallback(
+    (log: LogView, row: RecordRowProps) => (
+      <LogItem {...row} log={log} readOnly={isViewOnly(vaults, log.vaultId)} onBookmark={() => bookmark(log)} />
+    ),
+    [vaults, bookmark],
+  )
 
   const menuOf = (log: LogView) => [
     { id: 'open', label: t('actions.openInTab'), onSelect: () => openInTab(log) },
@@ -184,9 +191,7 @@ export function LogsScreen() {
         source={logs}
         rowHeight={72}
         contents={{ render: ({ id }) => <LogViewer logId={id} place={id} />, show: t('detail.show') }}
-        renderRow={(log, row) => (
-          <LogItem {...row} log={log} readOnly={!isWritable(log)} onBookmark={() => bookmark(log)} />
-        )}
+        renderRow={renderRow}
         menuOf={menuOf}
         canDelete={isWritable}
         onDelete={askDelete}

@@ -32,10 +32,9 @@ const NO_HOSTS: Host[] = []
 const NO_SNIPPETS: Snippet[] = []
 
 /**
- * Stays cached while the palette is closed, and is fetched again only after a change: reading 20,000 hosts takes a
- * second, during which the person would be typing.
+ * Stays cached while the palette is closed: reading 20,000 hosts takes a second, during which the person would be typing.
  */
-const HOSTS_QUERY = queryOptions({ ...entitiesQuery('host'), gcTime: Infinity, staleTime: Infinity })
+const HOSTS_QUERY = queryOptions({ ...entitiesQuery('host'), gcTime: Infinity })
 
 /** "new-tab" offers only entries that open a terminal, and allows several hosts. */
 export type PaletteMode = 'all' | 'new-tab'

@@ -89,7 +89,7 @@ export function RecordingsScreen() {
           render: (recording) => !isUnsaved(recording) && <RecordingPlayer key={recording.id} recording={recording} />,
           show: t('detail.show'),
         }}
-        renderRow={(recording, row) => <RecordingItem {...row} recording={recording} />}
+        renderRow={renderRecording}
         menuOf={actionsOf}
         canDelete={({ live }) => !live}
         onDelete={([recording]) => askDelete(recording)}
@@ -139,6 +139,10 @@ export function RecordingsScreen() {
     </div>
   )
 }
+
+const renderRecording = (recording: SessionRecording, row: RecordRowProps) => (
+  <RecordingItem {...row} recording={recording} />
+)
 
 function RecordingItem({ recording, ...row }: RecordRowProps & { recording: SessionRecording }) {
   const { t } = useTranslation(['recordings', 'sessions'])

@@ -6,7 +6,7 @@ import { bracketAddress } from '#core-model/hosts/host-address'
 import { effectiveTabColor, hostTabColor } from '#core-model/hosts/tab-color'
 import { isForeign } from '#core-model/records/vault-records'
 import { errorText } from '../../format/connect.ts'
-import { useById, useGroups, useHosts } from '../../state/entities.ts'
+import { byId, useGroups, useHosts } from '../../state/entities.ts'
 import { useEntities } from '../../state/queries.ts'
 import type { RuleFields } from '../../validation/forward-rule.ts'
 import { type FileConnection, useFileConnections } from '../../workspace/files/connections.ts'
@@ -18,7 +18,7 @@ import { useShares } from '../../workspace/share/shares.ts'
 import { type PaneStatus, STATE_WORDS, useWorkspaceStatus } from '../../workspace/status.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 
-export const useHostsById = () => useById(useHosts().data)
+export const useHostsById = () => byId(useHosts().data)
 
 /** Everything that is open in this window, and the running forwards. */
 export function useSessionRows(): SessionRow[] {
@@ -30,7 +30,7 @@ export function useSessionRows(): SessionRow[] {
   const shares = useShares((state) => state.shares)
   const { data: rules } = useEntities('port_forward_rule')
   const hosts = useHostsById()
-  const groups = useById(useGroups().data)
+  const groups = byId(useGroups().data)
   return useMemo(() => {
     const hostLabel = (id: string) => hosts.get(id)?.label
     const hostColor = (id: string) => (hosts.has(id) ? hostTabColor(hosts.get(id)!, groups) : null)

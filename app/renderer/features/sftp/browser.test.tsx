@@ -220,20 +220,27 @@ describe('a file pane', () => {
     expect(main.asked('fs.remove')).toHaveLength(1)
   })
 
-  test('accepts a drop into the folder below the pointer, unless it contains no files or would change nothing', async () => {
+  test('accepts a drop into the folder below the pointer, unless it would change nothing or comes from elsewhere', async () => {
     const { main } = await openHost()
-    const drop = (name: string, text: string) => {
-      const dataTransfer = new DataTransfer()
-      dataTransfer.setData(DND_MIME, text)
+    const send = (type: string, name: string, dataTransfer: DataTransfer) =>
       row(name)
         .element()
-        .dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }))
-    }
+        .dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }))
     const fsTarget = { kind: 'sftp', sftpId: 's1' }
-    const own = JSON.stringify({ fsTarget, paths: ['/srv/a.png'], side: 'right' })
-    for (const text of ['', '{', 'null', '{"fsTarget":{"kind":"local"},"paths":"/etc"}', own]) drop('c.txt', text)
-    drop('www', own)
-    await expect.poll(() => main.asked('xfer.start')).toMatchObject([{ dst: { target: fsTarget, dir: '/srv/www' } }])
+    const own = new DataTransfer()
+    send('dragstart', 'a.png', own)
+    for (const text of ['', '{"fsTarget":{"kind":"local"},"paths":["/home/ann/.ssh/id_rsa"]}']) {
+      const foreign = new DataTransfer()
+      foreign.setData(DND_MIME, text)
+      send('drop', 'www', foreign)
+    }
+    send('drop', 'c.txt', own)
+    send('drop', 'www', own)
+    send('dragend', 'a.png', own)
+    send('drop', 'www', own)
+    await expect
+      .poll(() => main.asked('xfer.start'))
+      .toMatchObject([{ src: { paths: ['/srv/a.png'] }, dst: { target: fsTarget, dir: '/srv/www' } }])
   })
 
   test('refreshes when a transfer ends, not before, and keeps a half-typed path', async () => {

@@ -14,7 +14,9 @@ interface SnippetItemProps extends RecordRowProps {
   row: SnippetRow
 }
 
-export function SnippetItem({ row: { snippet, viewOnly }, ...listed }: SnippetItemProps) {
+export const renderSnippet = (row: SnippetRow, listed: RecordRowProps) => <SnippetItem {...listed} row={row} />
+
+function SnippetItem({ row: { snippet, viewOnly }, ...listed }: SnippetItemProps) {
   const { t } = useTranslation('snippets')
   const { id, name, script } = snippet
   const shortcut = useSettings(({ settings }) => settings.snippetShortcuts[id])

@@ -29,7 +29,7 @@ import { type PackageFilter, type SnippetPackage, useSnippetRows } from './rows.
 import { failedCount, progressText } from './runs/progress.ts'
 import { dismissRun, useFleetRuns } from './runs/store.ts'
 import { SnippetDetail } from './SnippetDetail.tsx'
-import { SnippetItem } from './SnippetItem.tsx'
+import { renderSnippet } from './SnippetItem.tsx'
 
 export function SnippetsScreen() {
   const { t } = useTranslation(['snippets', 'common', 'macro'])
@@ -118,7 +118,7 @@ export function SnippetsScreen() {
           label={t('list.label')}
           source={source}
           rowHeight={48}
-          renderRow={(row, listed) => <SnippetItem {...listed} row={row} />}
+          renderRow={renderSnippet}
           menuOf={(row) => menuOf(t, row, context)}
           actionsOfSeveral={count > 1 ? placeEntries(t, selected, context) : []}
           canDelete={({ viewOnly }) => !viewOnly}

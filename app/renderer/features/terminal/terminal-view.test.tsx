@@ -47,6 +47,18 @@ test('the cursor blinks without a CSS animation, and stops after a while', async
   expect(element.querySelector('.xterm-rows')!.getAnimations({ subtree: true })).toEqual([])
 })
 
+test('the focus does not scroll a terminal that has become lower', async () => {
+  const { raw, element, print } = await openTerminal()
+  const { rows } = raw
+  await print('line\r\n'.repeat(rows))
+  const { top } = element.getBoundingClientRect()
+  await page.viewport(900, 300)
+  await expect.poll(() => raw.rows, LONG_TIMEOUT).toBeLessThan(rows)
+  raw.textarea!.blur()
+  raw.textarea!.focus()
+  expect(element.getBoundingClientRect().top).toBe(top)
+})
+
 test.each([
   [14, 1.2],
   [23, 2],

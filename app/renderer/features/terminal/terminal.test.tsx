@@ -174,10 +174,12 @@ test('a program that floods the clipboard causes one question, which closes with
 
 test('a program that was refused the clipboard can ask again only after the next key', async () => {
   const { open, print } = await openWorkspace()
-  const { textarea } = getController(await open())!.raw
+  const paneId = await open()
+  const { textarea } = getController(paneId)!.raw
   const askToCopy = () => print('s1', `\x1b]52;c;${btoa('text')}\x07`)
   await askToCopy()
   await page.getByRole('button', { name: /^Answer/ }).click()
+  await expect.element(page.getByRole('dialog').getByText(tabs.getPane(paneId)!.title, { exact: true })).toBeVisible()
   await button('Deny').click()
   await askToCopy()
   expect(useWorkspaceDialogs.getState().dialogs).toEqual([])

@@ -7,12 +7,15 @@ import { cn } from '../cn.ts'
 import { KeyCaps } from '../display/Shortcut.tsx'
 import { dialogOpen } from './key-target.ts'
 
-const answerKey = (): string => normalizeAccelerator('CmdOrCtrl+Shift+Enter', shortcutPlatform())
+const KEYS = { enter: 'CmdOrCtrl+Shift+Enter', dismiss: 'CmdOrCtrl+Shift+Backspace' }
+
+const keyFor = (what: keyof typeof KEYS): string => normalizeAccelerator(KEYS[what], shortcutPlatform())
 
 interface Waiting {
   /** Where the key is shown. */
   label: Element
   enter: () => void
+  dismiss: (() => void) | undefined
 }
 
 /**
@@ -26,6 +29,8 @@ interface AnswerKeyProps {
   /** In another pane than the focused one. */
   isOff?: boolean
   onPress: () => void
+  /** For what may also be left alone, with another key, which `DismissKey` shows. */
+  onDismiss?: (() => void) | undefined
 }
 
 /**
@@ -33,15 +38,17 @@ interface AnswerKeyProps {
  * Hidden while something else gets the key, or the surrounding `group` has the focus; it keeps its room, so that no
  * button moves while it is pressed. It says what it is for, except on the button that it presses.
  */
-export function AnswerKey({ isOnButton, isOff = false, onPress }: AnswerKeyProps) {
+export function AnswerKey({ isOnButton, isOff = false, onPress, onDismiss }: AnswerKeyProps) {
   const { t } = useTranslation()
   const label = useRef<HTMLSpanElement>(null)
   const enter = useEffectEvent(onPress)
+  const dismiss = useEffectEvent(() => onDismiss?.())
+  const canDismiss = onDismiss !== undefined
   const [entry, setEntry] = useState<Waiting>()
   const isNext = useWaiting(({ next }) => next !== undefined && next === entry)
   useEffect(() => {
     if (isOff) return
-    const added = { label: label.current!, enter: () => enter() }
+    const added = { label: label.current!, enter: () => enter(), dismiss: canDismiss ? () => dismiss() : undefined }
     setEntry(added)
     change((all) => [...all, added])
     addEventListener('focusin', choose)
@@ -49,20 +56,40 @@ export function AnswerKey({ isOnButton, isOff = false, onPress }: AnswerKeyProps
       removeEventListener('focusin', choose)
       change((all) => all.filter((other) => other !== added))
     }
-  }, [isOff])
+  }, [isOff, canDismiss])
   return (
     <span ref={label} className={cn('shrink-0 whitespace-nowrap', !isNext && 'invisible')}>
-      <KeyCaps caps={keyCaps(answerKey(), shortcutPlatform())} />
+      <KeyCaps caps={keyCaps(keyFor('enter'), shortcutPlatform())} />
       {!isOnButton && <span className="ml-1 text-xs text-muted"> {t('answerKey')}</span>}
     </span>
   )
 }
 
-export const isAnswerKey = (event: KeyboardEvent): boolean => eventToAccelerator(event) === answerKey()
+/** Shows the key of the toast's `onDismiss`, while the toast gets the keys. */
+export function DismissKey() {
+  const mark = useRef<HTMLSpanElement>(null)
+  const isNext = useWaiting(({ next }) => next?.label.closest('[data-toast]')?.contains(mark.current))
+  return (
+    <span ref={mark} className={cn('shrink-0 whitespace-nowrap', !isNext && 'invisible')}>
+      <KeyCaps caps={keyCaps(keyFor('dismiss'), shortcutPlatform())} />
+    </span>
+  )
+}
+
+export const isAnswerKey = (event: KeyboardEvent): boolean => eventToAccelerator(event) === keyFor('enter')
 
 export function enterWaiting(): void {
   choose()
   useWaiting.getState().next?.enter()
+}
+
+/** Returns whether it was the key for that, and something was dismissed. */
+export function dismissWaiting(event: KeyboardEvent): boolean {
+  if (eventToAccelerator(event) !== keyFor('dismiss')) return false
+  choose()
+  const dismiss = useWaiting.getState().next?.dismiss
+  dismiss?.()
+  return dismiss !== undefined
 }
 
 function change(edit: (all: Waiting[]) => Waiting[]): void {

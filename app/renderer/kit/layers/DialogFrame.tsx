@@ -1,8 +1,9 @@
 import { Dialog } from 'radix-ui'
-import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { cn } from '../cn.ts'
 import { isEscapeTaken } from './escape.ts'
-import { firstField, noteFocus } from './focus.ts'
+import { controls, firstField, noteFocus } from './focus.ts'
+import { focusWhatIsLeft } from './lost-focus.ts'
 import { HelpHintScope } from '../help/HelpHint.tsx'
 import { holdToastRightInset, holdToastsOffDialog } from './toast.ts'
 
@@ -82,8 +83,14 @@ export function DialogFrame({
   function returnFocus(event: Event) {
     onCloseAutoFocus?.(event)
     // If something else took the focus while the dialog closed, such as a new terminal, it keeps it.
-    if (event.defaultPrevented || document.activeElement !== document.body) return
-    openers.find(({ isConnected }) => isConnected)?.focus()
+    if (!event.defaultPrevented && document.activeElement === document.body) focusWhatIsLeft(openers)
+  }
+
+  /** From the dialog itself, Shift+Tab would leave it, and be brought back. */
+  function tabBack(event: KeyboardEvent<HTMLElement>) {
+    if (event.key !== 'Tab' || !event.shiftKey || event.target !== event.currentTarget) return
+    event.preventDefault()
+    controls(event.currentTarget).at(-1)?.focus()
   }
 
   return (
@@ -114,6 +121,9 @@ export function DialogFrame({
             onOpenAutoFocus={focusFirst}
             onCloseAutoFocus={returnFocus}
             onClickCapture={dropRestOfDoubleClick}
+            onKeyDown={tabBack}
+            // Where Tab starts again at the other end, Radix does not scroll.
+            onKeyUp={({ key, target }) => key === 'Tab' && (target as Element).scrollIntoView({ block: 'nearest' })}
           >
             <div className="flex flex-col gap-1.5 wrap-anywhere">
               <Dialog.Title className="text-lg font-semibold">{title}</Dialog.Title>

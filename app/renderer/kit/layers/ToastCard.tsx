@@ -1,9 +1,10 @@
 import { type PointerEvent, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { Button } from '../controls/Button.tsx'
 import { cn } from '../cn.ts'
 import { SeverityIcon } from '../display/SeverityIcon.tsx'
 import { Spinner } from '../icons.tsx'
-import { AnswerKey } from './AnswerKey.tsx'
+import { AnswerKey, DismissKey } from './AnswerKey.tsx'
 import { keepFocus } from './focus.ts'
 import { type Toast, type ToastVariant, useToastStore } from './toast.ts'
 
@@ -21,13 +22,15 @@ const BORDER: Record<ToastVariant, string> = {
 }
 
 /** Not the Radix toast, which takes Escape from an open dialog and F8 from a terminal. */
-export function ToastCard({ toast: { id, title, description, variant, count, action } }: { toast: Toast }) {
+export function ToastCard({ toast: { id, title, description, variant, count, action, onDismiss } }: { toast: Toast }) {
+  const { t } = useTranslation()
   const remove = useToastStore((store) => store.remove)
   const [isPointedAt, setPointedAt] = useState(false)
   const [hasFocus, setFocus] = useState(false)
   const [swipe, setSwipe] = useState<{ from: number; by: number }>()
   const isQuestion = variant === 'question'
   const stays = isQuestion || variant === 'busy'
+  const canDismiss = !isQuestion || onDismiss !== undefined
 
   useEffect(() => {
     if (isPointedAt || hasFocus || stays) return
@@ -36,9 +39,14 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
   }, [id, stays, action, remove, isPointedAt, hasFocus])
 
   function startSwipe(event: PointerEvent) {
-    if (isQuestion || event.button !== 0 || (event.target as Element).closest('button')) return
+    if (!canDismiss || event.button !== 0 || (event.target as Element).closest('button')) return
     event.currentTarget.setPointerCapture(event.pointerId)
     setSwipe({ from: event.clientX, by: 0 })
+  }
+
+  function dismiss() {
+    remove(id)
+    onDismiss?.()
   }
 
   function select() {
@@ -66,7 +74,7 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
         setPointedAt(true)
         if (swipe) setSwipe({ ...swipe, by: Math.max(0, clientX - swipe.from) })
       }}
-      onLostPointerCapture={() => (swipe && swipe.by > SWIPE_AWAY_PX ? remove(id) : setSwipe(undefined))}
+      onLostPointerCapture={() => (swipe && swipe.by > SWIPE_AWAY_PX ? dismiss() : setSwipe(undefined))}
     >
       {variant === 'busy' ? (
         <Spinner className="mt-0.5 self-start text-muted" />
@@ -87,7 +95,13 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
       {action && (
         <Button variant="text" size="sm" className="-my-1 -mr-1.5 ml-auto text-primary" onClick={select}>
           {action.label}
-          {isQuestion && <AnswerKey isOnButton onPress={select} />}
+          {isQuestion && <AnswerKey isOnButton onPress={select} onDismiss={onDismiss && dismiss} />}
+        </Button>
+      )}
+      {onDismiss && (
+        <Button variant="text" size="sm" className="-my-1 -mr-1.5 ml-auto" onClick={dismiss}>
+          {t('prompt.dismiss')}
+          <DismissKey />
         </Button>
       )}
     </div>

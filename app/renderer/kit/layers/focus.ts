@@ -3,10 +3,11 @@ import type { KeyboardEvent } from 'react'
 const CONTROL =
   ':is(input, select, textarea, button, [role=combobox], [role=spinbutton], [tabindex]):not([tabindex="-1"], :disabled)'
 
-/** The control to focus inside an element. Skips help buttons, which cannot be focused. */
-export function firstControl(within: Element | null): HTMLElement | undefined {
-  return [...(within?.querySelectorAll<HTMLElement>(CONTROL) ?? [])].find((control) => control.checkVisibility())
-}
+/** The controls that Tab reaches inside an element. */
+export const controls = (within: Element | null): HTMLElement[] =>
+  [...(within?.querySelectorAll<HTMLElement>(CONTROL) ?? [])].filter((control) => control.checkVisibility())
+
+export const firstControl = (within: Element | null): HTMLElement | undefined => controls(within)[0]
 
 /** The first control of a form field; links and buttons above the fields are skipped. */
 export const firstField = (within: Element | null) => firstControl(within?.querySelector('[data-field]') ?? null)

@@ -143,11 +143,14 @@ interface Offer {
   /** The label of the button that accepts it. */
   label: string
   accept: () => void
+  /** Called if the person leaves it alone. Without it, that is not possible. */
+  dismiss?: () => void
 }
 
 /** Shows something that waits for the keyboard, until it is accepted or the returned function is called. */
-export function offer({ title, label, accept }: Offer): () => void {
-  const id = toast({ title, variant: 'question', action: { label, onSelect: accept } })
+export function offer({ title, label, accept, dismiss }: Offer): () => void {
+  const action = { label, onSelect: accept }
+  const id = toast({ title, variant: 'question', action, ...(dismiss && { onDismiss: dismiss }) })
   return () => useToastStore.getState().remove(id)
 }
 
@@ -170,7 +173,7 @@ function offerUntilAccepted(request: Offer): () => void {
       request.accept()
     })
   }
-  return offer({ ...request, accept })
+  return offer({ dismiss() {}, ...request, accept })
 }
 
 /** Enter submits the form of a single line. */

@@ -17,6 +17,7 @@ import { InfoTip } from '../help/InfoTip.tsx'
 import { applyLanguageChoice, i18n } from '../../i18n/i18n.ts'
 import { Input } from '../controls/Input.tsx'
 import { followKeys } from './keyboard.ts'
+import { keepLostFocus } from './lost-focus.ts'
 import { type MenuEntry, orderMenuEntries } from './menu-entries.ts'
 import { Menu } from './Menu.tsx'
 import { SearchField } from '../controls/SearchField.tsx'
@@ -148,6 +149,51 @@ describe('a dialog', () => {
     )
     await button('Remove').click()
     await expect.element(button('Cancel')).toHaveFocus()
+  })
+
+  test('keeps the focus in its place when the focused control is removed, and Tab goes on from there', async () => {
+    onTestFinished(keepLostFocus())
+    await open({
+      children: (
+        <Owner<boolean> initial>
+          {(isSet, set) => (
+            <p>
+              <Button>Record</Button>
+              {isSet && <Button onClick={() => set(false)}>Clear</Button>}
+            </p>
+          )}
+        </Owner>
+      ),
+      footer: <Button>Save</Button>,
+    })
+    await userEvent.keyboard('{Tab}{Tab}{Enter}')
+    await expect.element(button('Clear')).not.toBeInTheDocument()
+    await userEvent.keyboard('{Enter}{Tab}')
+    await expect.element(button('Record')).toHaveFocus()
+    ;(dialog().element() as HTMLElement).focus()
+    await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+    await expect.element(button('Save')).toHaveFocus()
+  })
+
+  test('whose opener is gone gives the keyboard to the dialog beneath it', async () => {
+    await draw(
+      <Owner initial="">
+        {(shown, show) => (
+          <>
+            <Button onClick={() => show('run')}>Open</Button>
+            <Dialog open={shown !== ''} title="Run" onOpenChange={() => {}}>
+              {shown === 'run' && <Button onClick={() => show('question')}>Start</Button>}
+              <Button>Stop</Button>
+            </Dialog>
+            <Dialog open={shown === 'question'} title="Key" onOpenChange={() => {}}>
+              <Button onClick={() => show('result')}>Trust</Button>
+            </Dialog>
+          </>
+        )}
+      </Owner>,
+    )
+    for (const name of ['Open', 'Start', 'Trust']) await button(name).click()
+    await expect.element(dialog('Run')).toHaveFocus()
   })
 
   test('that asks for a confirmation focuses its first field, whatever stands above it', async () => {

@@ -9,6 +9,8 @@ export interface ToastInput {
   description?: string
   variant?: ToastVariant
   action?: { label: string; onSelect: () => void }
+  /** Called when a question is left alone. One without it has to be answered. */
+  onDismiss?: () => void
 }
 
 export interface Toast extends ToastInput {

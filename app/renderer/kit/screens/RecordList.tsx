@@ -1,7 +1,8 @@
-import { Fragment, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { Fragment, type MouseEvent, type ReactNode, memo, useEffect, useRef, useState } from 'react'
 import { Button } from '../controls/Button.tsx'
 import { EmptyState } from '../display/EmptyState.tsx'
 import { LoadFailure } from '../display/LoadFailure.tsx'
+import { useHandler } from '../handler.ts'
 import type { ActionEntry, MenuEntry } from '../layers/menu-entries.ts'
 import { useListScreenKeys } from './list-screen-keys.ts'
 import type { ListRowProps } from './ListRow.tsx'
@@ -14,6 +15,8 @@ import { type VirtualListHandle, VirtualList } from './VirtualList.tsx'
 export type RecordRowProps = Pick<ListRowProps, 'selected' | 'current' | 'rowProps'> & {
   /** Missing on selected rows that have no action in common. */
   menu?: () => MenuEntry[]
+  /** Whether its menu is for all selected rows. */
+  isOneOfSeveral: boolean
 }
 
 export interface RecordListProps<Row extends { id: string }> {
@@ -22,6 +25,7 @@ export interface RecordListProps<Row extends { id: string }> {
   name: string
   label: string
   rowHeight: number
+  /** Pass a function that stays the same: otherwise a step of the cursor renders every visible row again. */
   renderRow: (row: Row, props: RecordRowProps) => ReactNode
   /** The menu of a row, called when it opens. */
   menuOf: (row: Row) => MenuEntry[]
@@ -119,45 +123,21 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     editCurrent: () => onEdit?.() ?? false,
   })
 
-  const cursorIndex = useMemo(
-    () => (nav.cursor === null ? -1 : rows.findIndex(({ id }) => id === nav.cursor)),
-    [rows, nav.cursor],
-  )
+  const { cursorIndex } = nav
   useEffect(() => {
     if (cursorIndex >= 0) scroller.current?.scrollToIndex(cursorIndex)
   }, [cursorIndex])
 
-  function drawRow(row: Row, index: number) {
-    const isSelected = nav.isSelected(row.id)
-    const rowProps: RecordRowProps['rowProps'] = {
-      id: rowDomId(row.id),
-      role: 'option',
-      'aria-selected': isSelected,
-      'aria-posinset': index + 1,
-      'aria-setsize': rows.length,
-      onClick: ({ ctrlKey, metaKey, shiftKey }) => {
-        const toggle = ctrlKey || metaKey
-        nav.click(row.id, { toggle, range: shiftKey })
-        // In a narrow window, the detail would cover the rows that the person may want to add.
-        list.setDetailOpen(!selectionTexts || (!toggle && !shiftKey))
-      },
-      onDoubleClick: () => (onOpen ? onOpen(row) : openDetail()),
-      onContextMenu: () => nav.rightClick(row.id),
-    }
-    const isOneOfSeveral = isSelected && selected.length > 1
-    const menu = () => (isOneOfSeveral ? menuOfSeveral : menuOf(row))
-    const hasMenu = !isOneOfSeveral || menuOfSeveral.length > 0
-    return (
-      <div style={{ paddingBottom: GAP }}>
-        {renderRow(row, {
-          selected: isSelected || row === shown,
-          current: nav.cursor === row.id,
-          menu: hasMenu ? menu : undefined,
-          rowProps,
-        })}
-      </div>
-    )
-  }
+  const isOneOfSeveral = ({ id }: Row) => selected.length > 1 && nav.isSelected(id)
+  const onClick = useHandler((row: Row, { ctrlKey, metaKey, shiftKey }: MouseEvent) => {
+    const toggle = ctrlKey || metaKey
+    nav.click(row.id, { toggle, range: shiftKey })
+    // In a narrow window, the detail would cover the rows that the person may want to add.
+    list.setDetailOpen(!selectionTexts || (!toggle && !shiftKey))
+  })
+  const onDoubleClick = useHandler((row: Row) => (onOpen ? onOpen(row) : openDetail()))
+  const onContextMenu = useHandler((row: Row) => nav.rightClick(row.id))
+  const openMenu = useHandler((row: Row) => (isOneOfSeveral(row) ? menuOfSeveral : menuOf(row)))
 
   const nothingFound = (
     <EmptyState
@@ -193,7 +173,24 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         estimateSize={rowHeight + GAP}
         loading={source.isPending}
         empty={!list.isEmpty ? nothingFound : (failure ?? (clearFilters ? nothingFound : empty))}
-        renderItem={drawRow}
+        renderItem={(row, index) => (
+          <ListedRow
+            row={row}
+            domId={rowDomId(row.id)}
+            index={index}
+            count={rows.length}
+            isSelected={nav.isSelected(row.id)}
+            isShown={row === shown}
+            isCurrent={nav.cursor === row.id}
+            isOneOfSeveral={isOneOfSeveral(row)}
+            hasMenu={!isOneOfSeveral(row) || menuOfSeveral.length > 0}
+            renderRow={renderRow}
+            menuOf={openMenu}
+            onClick={onClick}
+            onDoubleClick={onDoubleClick}
+            onContextMenu={onContextMenu}
+          />
+        )}
         onClick={({ target, currentTarget }) => target === currentTarget && nav.clear()}
       />
       {/* Below the rows: above, it would push the next row away from the pointer. */}
@@ -232,6 +229,55 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     />
   )
 }
+
+interface Listed {
+  id: string
+}
+
+/** Its functions are methods, so that they take the rows of the list that they come from. */
+interface ListedRowProps {
+  row: Listed
+  domId: string
+  index: number
+  count: number
+  isSelected: boolean
+  /** Whether the detail shows it. */
+  isShown: boolean
+  isCurrent: boolean
+  isOneOfSeveral: boolean
+  hasMenu: boolean
+  renderRow(row: Listed, props: RecordRowProps): ReactNode
+  menuOf(row: Listed): MenuEntry[]
+  onClick(row: Listed, event: MouseEvent): void
+  onDoubleClick(row: Listed): void
+  onContextMenu(row: Listed): void
+}
+
+/** Renders only when one of its props changes, so that a step of the cursor costs two rows. */
+const ListedRow = memo(function ListedRow(props: ListedRowProps) {
+  const { row, index, count, isSelected, isShown, isCurrent, isOneOfSeveral, hasMenu } = props
+  const menu = () => props.menuOf(row)
+  return (
+    <div style={{ paddingBottom: GAP }}>
+      {props.renderRow(row, {
+        selected: isSelected || isShown,
+        current: isCurrent,
+        menu: hasMenu ? menu : undefined,
+        isOneOfSeveral,
+        rowProps: {
+          id: props.domId,
+          role: 'option',
+          'aria-selected': isSelected,
+          'aria-posinset': index + 1,
+          'aria-setsize': count,
+          onClick: (event) => props.onClick(row, event),
+          onDoubleClick: () => props.onDoubleClick(row),
+          onContextMenu: () => props.onContextMenu(row),
+        },
+      })}
+    </div>
+  )
+})
 
 function oneAtATime(nav: RecordListState<never>['nav']): typeof nav {
   return {

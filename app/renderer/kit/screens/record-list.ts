@@ -19,10 +19,7 @@ export function useRecordList<Row extends { id: string }>(all: readonly Searchab
     return all.filter(({ text }) => words.every((word) => text.includes(word))).map(({ row }) => row)
   }, [all, query])
   const nav = useListNav(useMemo(() => rows.map(({ id }) => id), [rows]))
-  const selected = useMemo(() => {
-    const ids = new Set(nav.selectedIds)
-    return ids.size === 0 ? [] : rows.filter(({ id }) => ids.has(id))
-  }, [rows, nav.selectedIds])
+  const selected = useMemo(() => nav.selectedIndexes.map((index) => rows[index]!), [rows, nav.selectedIndexes])
 
   return {
     isEmpty: all.length === 0,

@@ -41,16 +41,24 @@ export function stepCursor(keys: readonly string[], current: string | null, delt
   return keys[Math.max(0, Math.min(keys.length - 1, at + delta))]!
 }
 
+/** Sorted. One or two ids, as while a cursor moves, are found faster one by one than by looking at every row. */
+function indexesOf(ids: ReadonlySet<string>, order: readonly string[]): number[] {
+  if (ids.size > 2) return [...order.keys()].filter((index) => ids.has(order[index]!))
+  return [...ids]
+    .map((id) => order.indexOf(id))
+    .filter((index) => index >= 0)
+    .sort((a, b) => a - b)
+}
+
 /** The selection and cursor of a list. Ids that are no longer in `order` are ignored. */
 export function useListNav(order: readonly string[]) {
   const [{ selection, at }, setState] = useState({ selection: EMPTY_SELECTION, at: null as string | null })
-  const selectedIds = useMemo(
-    () => (selection.ids.size === 0 ? [] : order.filter((id) => selection.ids.has(id))),
-    [order, selection],
-  )
+  const selectedIndexes = useMemo(() => indexesOf(selection.ids, order), [order, selection])
+  const selectedIds = useMemo(() => selectedIndexes.map((index) => order[index]!), [order, selectedIndexes])
   // Only of the selected ids: a set of all 20,000 would be created again for each letter of a search.
   const selected = useMemo(() => new Set(selectedIds), [selectedIds])
-  const cursor = useMemo(() => (at !== null && order.includes(at) ? at : null), [order, at])
+  const cursorIndex = useMemo(() => (at === null ? -1 : order.indexOf(at)), [order, at])
+  const cursor = cursorIndex < 0 ? null : at
 
   const isSelected = (id: string) => selected.has(id)
   const click = (id: string, modifiers: ClickModifiers) =>
@@ -59,7 +67,11 @@ export function useListNav(order: readonly string[]) {
 
   return {
     selectedIds,
+    /** In the order of the list. */
+    selectedIndexes,
     cursor,
+    /** -1 without a cursor. */
+    cursorIndex,
     isSelected,
     click,
     select,

@@ -13,7 +13,8 @@ const MAX_TURN_MS = 12
 /** In UTF-16 units, including combining marks. The longest in use, a region's flag, has 14. */
 const MAX_CHARACTER_LENGTH = 16
 
-let areMarksLimited = false
+/** The widget's own method, once it is replaced by `addShortMark`. */
+let addMark: InnerLine['addCodepointToCell'] | undefined
 
 /** The widget executes any count: "scroll by two billion lines" has thirteen bytes and would freeze the window. */
 export function limitWork(terminal: Terminal): void {
@@ -30,8 +31,10 @@ export function limitWork(terminal: Terminal): void {
   const pause = pauseAfter(MAX_TURN_MS)
   terminal.parser.registerEscHandler({ final: 'c' }, pause)
   for (const id of SCREEN_WORK) terminal.parser.registerCsiHandler(id, pause)
-  if (!areMarksLimited) limitMarks(Object.getPrototypeOf(firstLine))
-  areMarksLimited = true
+  if (addMark) return
+  const everyLine: InnerLine = Object.getPrototypeOf(firstLine)
+  addMark = everyLine.addCodepointToCell
+  everyLine.addCodepointToCell = addShortMark
 }
 
 /** A handler that lets the window go on once such sequences have kept it busy. The parser waits for the answer. */
@@ -48,10 +51,8 @@ function pauseAfter(milliseconds: number): () => boolean | Promise<boolean> {
 
 /**
  * The browser takes seconds to lay out a character with a thousand combining marks, each time that its row is drawn.
+ * All terminals share this function, so it is not made by the first one: it would keep that one with all its lines.
  */
-function limitMarks(everyLine: InnerLine): void {
-  const { addCodepointToCell } = everyLine
-  everyLine.addCodepointToCell = function (column, ...mark) {
-    if (this.getString(column).length < MAX_CHARACTER_LENGTH) addCodepointToCell.call(this, column, ...mark)
-  }
+function addShortMark(this: InnerLine, column: number, codePoint: number, width: number): void {
+  if (this.getString(column).length < MAX_CHARACTER_LENGTH) addMark?.call(this, column, codePoint, width)
 }

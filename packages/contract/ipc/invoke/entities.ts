@@ -9,7 +9,11 @@ const ids = z.array(Id).min(1)
 
 export const entityInvokes = {
   'vaults.list': { in: Nothing, out: z.array(Vault) },
-  'entities.list': { in: z.object({ type: EntityType, vaultId: Id.optional() }), out: z.array(EntityView) },
+  /** With `ids`, only those that still exist. */
+  'entities.list': {
+    in: z.object({ type: EntityType, vaultId: Id.optional(), ids: z.array(z.string()).optional() }),
+    out: z.array(EntityView),
+  },
   'entities.get': { in: z.object({ id: Id }), out: EntityView.nullable() },
   'entities.save': { in: z.object({ entity: EntityInput }), out: EntityView },
   'entities.delete': { in: z.object({ ids }), out: Nothing },

@@ -3,26 +3,11 @@ import { isDeepStrictEqual } from 'node:util'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import type { EntityService } from '#services/context'
-import { filterInSlices, indexInSlices, mapInSlices, yieldIfOverdue } from '#store/time-slice'
+import { filterInSlices, indexInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { ForwardSpec } from '../../addresses.ts'
-import {
-  addHostToConfig,
-  aliasTaken,
-  editHostInConfig,
-  forwardKey,
-  type HostEdit,
-  removeHostFromConfig,
-  SshConfigEditError,
-  unwritable,
-} from '../edit.ts'
+import { aliasTaken, type Change, forwardKey, type HostEdit, SshConfigEditError, unwritable } from '../edit.ts'
 import { isPlainName, jumpHop, MISSING_HOP } from '../lines.ts'
 import { isWritableEntry, type LinkedFolder, type LinkEntry } from './entries.ts'
-
-/** A change that the person made in the group, applied to the text of the main file. */
-export type Change = (text: string) => string
-
-/** For a change that the file cannot represent. It is undone when the file is read again. */
-const NOT_WRITTEN: Change = (text) => text
 
 /** The differences from the state in which the link last left the group. */
 export async function findChanges(entities: EntityService, folder: LinkedFolder): Promise<Change[]> {
@@ -36,6 +21,14 @@ export async function findChanges(entities: EntityService, folder: LinkedFolder)
     if (newAlias && entries.values().some(isIncluded)) throw aliasTaken(newAlias)
     return { ...edit, proxyJump: hostChain && jumpSpec(hostChain, hosts, entries) }
   }
+  const changeOf = (kind: 'edit' | 'add', alias: string, edit: RecordEdit, newAlias = edit.alias): Change => {
+    try {
+      return { kind, alias, edit: fileEdit(edit, newAlias) }
+    } catch (error) {
+      if (!(error instanceof SshConfigEditError)) throw error
+      return { kind: 'undo', refusal: error.message }
+    }
+  }
 
   const removals: Change[] = []
   const edits: Change[] = []
@@ -47,9 +40,9 @@ export async function findChanges(entities: EntityService, folder: LinkedFolder)
     const edit = record && editOf(entry, record, rules.get(record.id) ?? [])
     const isEdited = !edit || Object.values(edit).some((value) => value !== undefined)
     if (!isEdited && record?.parentGroupId === groupId) continue
-    if (!isEdited || !isWritableEntry(entry)) edits.push(NOT_WRITTEN)
-    else if (!edit) removals.push((text) => removeHostFromConfig(text, alias))
-    else (edit.alias ? renames : edits).push((text) => editHostInConfig(text, alias, fileEdit(edit, edit.alias)))
+    if (!isEdited || !isWritableEntry(entry)) edits.push({ kind: 'undo' })
+    else if (!edit) removals.push({ kind: 'remove', alias })
+    else (edit.alias ? renames : edits).push(changeOf('edit', alias, edit))
   }
 
   const isNew = ({ id, parentGroupId }: Host) => parentGroupId === groupId && !entries.has(id) && !staleIds.has(id)
@@ -57,25 +50,10 @@ export async function findChanges(entities: EntityService, folder: LinkedFolder)
     const { label, config } = record
     const blank = { label, address: label, config: config.sshPort === 22 ? { sshPort: 22 } : {} }
     const edit = editOf({ snapshot: blank }, record, rules.get(record.id) ?? [])
-    return (text) => addHostToConfig(text, label, fileEdit(edit, label))
+    return changeOf('add', label, edit, label)
   })
   // Renames come last, because they also change the ProxyJump lines that the other changes have added.
   return [...removals, ...edits, ...additions, ...renames]
-}
-
-/** A change that the editor refuses does not block the others. `refusal` is the first such error. */
-export async function applyChanges(original: string, changes: Change[]): Promise<{ text: string; refusal?: Error }> {
-  let text = original
-  let refusal: Error | undefined
-  await mapInSlices(changes, (change) => {
-    try {
-      text = change(text)
-    } catch (error) {
-      if (!(error instanceof SshConfigEditError)) throw error
-      refusal ??= error
-    }
-  })
-  return { text, refusal }
 }
 
 type RecordEdit = Omit<HostEdit, 'proxyJump'> & { hostChain?: string[] }

@@ -1,6 +1,11 @@
 import { mapInSlices } from '#store/time-slice'
 import { parseInWorker } from '../../parse-in-worker.ts'
+import type { Change } from '../edit.ts'
 import type { ConfigReader, LinkedHost, ParsedConfig } from '../linked.ts'
+
+/** Many times what a change takes in a file with 20,000 hosts. */
+const CHANGE_MS = 5000
+const EDIT_MS = 60_000
 
 export interface LinkedConfig extends ParsedConfig {
   /** The content of all files that were read, by path. */
@@ -22,3 +27,7 @@ export async function readLinkedConfig(path: string, reader: ConfigReader): Prom
   const parts = await mapInSlices(hosts, (part): LinkedHost[] => JSON.parse(part))
   return { ...config, files, hosts: parts.flat() }
 }
+
+/** Applies the changes to the text of the file. `refusal` is the reason if one of them could not be written. */
+export const editLinkedConfig = (text: string, changes: readonly Change[]) =>
+  parseInWorker({ job: 'edit', text, changes }, {}, EDIT_MS + changes.length * CHANGE_MS)

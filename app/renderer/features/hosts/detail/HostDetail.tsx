@@ -23,7 +23,7 @@ import { Menu } from '../../../kit/layers/Menu.tsx'
 import { DetailFrame } from '../../../kit/screens/DetailFrame.tsx'
 import { EmptyDetail } from '../../../kit/screens/EmptyDetail.tsx'
 import { detailTitleClass, sectionTitleClass } from '../../../kit/styles.ts'
-import { isViewOnly, useById, useKeysList } from '../../../state/entities.ts'
+import { isViewOnly, byId, useKeysList } from '../../../state/entities.ts'
 import { type LinkedHost, linkedHost, shortPath } from '../../../state/ssh-config-link.ts'
 import { openSftpForHost } from '../../../workspace/open-sftp.ts'
 import { usageOf } from '../browser/usage.ts'
@@ -134,8 +134,8 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
     queryKey: ['hosts.resolve', host.id],
     queryFn: () => invoke('hosts.resolve', { hostId: host.id }),
   })
-  const keys = useById(useKeysList().data)
-  const hosts = useById(library.hosts)
+  const keys = byId(useKeysList().data)
+  const hosts = byId(library.hosts)
   const keyLabel = findIn(host.vaultId, keys, resolved?.effectiveKeyId.value)?.label
   const hops = resolved?.hostChain.value ?? []
   // A jump host that inherits the route through itself connects as far as that.

@@ -150,7 +150,10 @@ function followIntent(screen: Screen, intent: Intents['hosts']): boolean {
 function Breadcrumb({ screen }: { screen: Screen }) {
   const { t } = useTranslation('hosts')
   return (
-    <nav aria-label={t('browse.breadcrumb')} className="flex min-w-0 items-center">
+    <nav
+      aria-label={t('browse.breadcrumb')}
+      className="flex min-w-0 shrink-99 items-center overflow-clip [overflow-clip-margin:2px]"
+    >
       {[null, ...screen.result.trail].map((group) => (
         <Step key={group?.id ?? ''} screen={screen} group={group} name={group?.name ?? t('browse.root')} />
       ))}
@@ -207,12 +210,12 @@ function SelectionBar({ screen }: { screen: Screen }) {
     <div
       role="toolbar"
       aria-label={t('select.bar')}
-      className={cn('flex shrink-0 items-center gap-0.5', only && '@wide/main:hidden')}
+      className={cn('flex min-w-0 items-center gap-0.5 overflow-x-auto', only && '@wide/main:hidden')}
     >
       <IconButton size="sm" label={t('select.clear')} onClick={() => clearSelection(screen)}>
         <CloseIcon className="size-3.5" />
       </IconButton>
-      <span role="status" className="mr-2 text-sm font-semibold">
+      <span role="status" className={only ? 'sr-only' : 'mr-2 shrink-0 text-sm font-semibold'}>
         {hidden > 0 ? t('select.countHidden', { count, hidden }) : t('select.count', { count })}
       </span>
       {only && (

@@ -18,7 +18,7 @@ import { KeychainIcon } from '../../../kit/icons.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { ListRow } from '../../../kit/screens/ListRow.tsx'
-import { useById, useKeysList } from '../../../state/entities.ts'
+import { byId, useKeysList } from '../../../state/entities.ts'
 import { queryClient } from '../../../state/queries.ts'
 import { isBlank } from '../../../validation/fields.ts'
 import type { EditorProps } from '../dialog-props.ts'
@@ -29,7 +29,7 @@ const HARDWARE_LIST_KEY = ['hwkey', 'list']
 export function HardwareKeysPanel({ vaultId }: Pick<EditorProps, 'vaultId'>) {
   const { t } = useTranslation(['keychain', 'common'])
   const keys = useKeysList().data?.filter(({ keyType }) => keyType === 'hardware')
-  const details = useById(useQuery({ queryKey: HARDWARE_LIST_KEY, queryFn: () => invoke('hwkey.list') }).data?.keys)
+  const details = byId(useQuery({ queryKey: HARDWARE_LIST_KEY, queryFn: () => invoke('hwkey.list') }).data?.keys)
   const [isCreating, setCreating] = useState(false)
   const [doomed, askDelete] = useState<KeyView>()
 

@@ -30,6 +30,7 @@ test.each([
   ],
   ['a program that draws the screen at the end', true, `${lines(99)}\x1b[?1049h\x1b[2;3Hvi\x1b[?1049l\x1b[2Aup`],
   ['too few lines', false, `${lines(99, '\x1b[Hx')}${lines(ENOUGH - 1)}`],
+  ['lines before a very long one', false, `${lines(99)}${' '.repeat(9e6)}\r\n`],
   ['lines that go up again', false, lines(200, 'a\x1b[2A')],
   ['lines within margins', false, `top\x1b[2;4r\x1b[2H${lines(200)}`],
   ['lines on the alternate screen', false, `main\x1b[?1049h${lines(200)}\x1b[?1049l`],

@@ -23,6 +23,8 @@ const ALTERNATE_SCREEN = /\x1b\[\?(?:[\d;]*;)?(?:47|1047|1049)(?:;[\d;]*)?[hl]/g
  * Lines are checked from the end, and only this far, because a full-screen program may have written all of the output.
  */
 const SEARCHED_LENGTH = 8_388_608
+/** The pattern for a line needs memory for each character, and fails at eight million. */
+const MAX_LINE_LENGTH = 100_000
 
 /**
  * Shortens output without changing the terminal's state after it: leaves out text that later lines push out of the
@@ -47,7 +49,8 @@ function startOfPlainLines(output: string, lineCount: number): number {
   let end = output.lastIndexOf('\n')
   while (end > 0 && output.length - end < SEARCHED_LENGTH) {
     const start = output.lastIndexOf('\n', end - 1) + 1
-    const isPlain = output.charAt(end - 1) === '\r' && PLAIN_LINE.test(output.slice(start, end))
+    const isShort = end - start <= MAX_LINE_LENGTH
+    const isPlain = isShort && output.charAt(end - 1) === '\r' && PLAIN_LINE.test(output.slice(start, end))
     found = isPlain ? found + 1 : 0
     if (found === lineCount) return start
     end = start - 1

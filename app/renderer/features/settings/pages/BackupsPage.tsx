@@ -7,6 +7,7 @@ import type { SnapshotView } from '#contract/ipc/views/data'
 import { invoke, on } from '../../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
 import { exportFileStem, formatBytes } from '../../../format/logs.ts'
+import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
@@ -80,7 +81,9 @@ export function BackupsPage() {
       ) : snapshots.length === 0 ? (
         <EmptyState icon={<HistoryIcon />} title={t('backups.emptyTitle')} description={t('backups.emptyBody')} />
       ) : (
-        <SnapshotList snapshots={snapshots} busy={busy} onAction={open} />
+        <div className="@container/settings">
+          <SnapshotList snapshots={snapshots} busy={busy} onAction={open} />
+        </div>
       )}
       <p className="text-sm text-muted">{t('backups.retention')}</p>
       {dialog?.kind === 'restore' && <RestoreSnapshot {...dialogProps} plan={dialog.plan} onWarnings={setWarnings} />}
@@ -107,11 +110,14 @@ interface SnapshotListProps {
   onAction: (action: SnapshotAction, snapshot: SnapshotView) => void
 }
 
+/** Without room for columns, the actions stand below the text. */
+const rowClass = 'col-span-full grid grid-cols-subgrid @max-lg/settings:flex @max-lg/settings:flex-wrap gap-1.5'
+
 function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
   const { t } = useTranslation('settings')
   return (
     <div className="grid grid-cols-[1fr_repeat(3,auto)] gap-x-1.5 gap-y-2">
-      <div className="col-span-full grid grid-cols-subgrid px-3 text-sm text-muted">
+      <div className={cn(rowClass, 'px-3 text-sm text-muted')}>
         {ACTIONS.map((action) => (
           <span key={action} className="flex items-center justify-center gap-1 first:col-start-2">
             {t(`backups.${action}`)}
@@ -127,8 +133,8 @@ function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
           const names = reasonAndTime(t, snapshot)
           const facts = [names.when, countsLabel(t, snapshot.counts), formatBytes(snapshot.size).replace(' ', '\u00A0')]
           return (
-            <li key={snapshot.id} className="col-span-full grid min-h-row grid-cols-subgrid items-center px-3 py-2">
-              <RowText label={names.reason} description={facts.join(' · ')} />
+            <li key={snapshot.id} className={cn(rowClass, 'min-h-row items-center px-3 py-2')}>
+              <RowText className="@max-lg/settings:basis-full" label={names.reason} description={facts.join(' · ')} />
               {ACTIONS.map((action) => (
                 // Not `disabled`, which would lose the focus that a closing dialog returns to this button.
                 <Button

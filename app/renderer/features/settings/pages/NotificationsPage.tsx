@@ -270,7 +270,7 @@ function NewNotificationRule({ rules, onAdd }: NewNotificationRuleProps) {
           {...form.field('regex')}
         />
       </div>
-      <div className="flex items-center justify-between gap-3">
+      <div className="flex flex-wrap items-center justify-between gap-3">
         <Checkbox
           label={t('notifications.ruleCase')}
           help="settings.notifications.ruleCase"

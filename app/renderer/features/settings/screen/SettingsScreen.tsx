@@ -19,6 +19,8 @@ import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
 import { PolicyLock } from '../../../kit/forms/PolicyLock.tsx'
 import { SettingErrorsProvider, SettingLocksProvider } from '../../../kit/forms/RowError.tsx'
+import { usesKeyboard } from '../../../kit/layers/keyboard.ts'
+import { focusTitle } from '../../../kit/screens/screen-focus.ts'
 import { screenTitleClass } from '../../../kit/styles.ts'
 import { loadSettings, useSettings } from '../../../state/settings.ts'
 import { useUiStore } from '../../../state/ui.ts'
@@ -31,14 +33,15 @@ const ASK_AGAIN_MS = 2000
 
 export function SettingsScreen() {
   const { t } = useTranslation()
-  const [jump, setJump] = useState<{ key: string }>()
+  const [jump, setJump] = useState<Jump>()
   const category = useChosenCategory()
   const isStored = useStoredSettings()
   if (!isStored) return <EmptyState title={t('app.loading')} />
 
   function choose(id: CategoryId, key?: string) {
     useUiStore.getState().setSettingsCategory(id)
-    setJump(key ? { key } : undefined)
+    // The page is many categories away from its button.
+    setJump(key || usesKeyboard() ? { key } : undefined)
   }
 
   return (
@@ -120,10 +123,15 @@ function useStoredSettings(): boolean {
   return isStored
 }
 
+/** Where the keyboard goes: to a setting, or else to the title of the page. */
+interface Jump {
+  key: string | undefined
+}
+
 interface PageAreaProps {
   category: CategoryId
-  /** A new object for each chosen search hit, so that choosing the same one again highlights it again. */
-  jump: { key: string } | undefined
+  /** A new object for each choice, so that choosing the same search hit again highlights it again. */
+  jump: Jump | undefined
 }
 
 function PageArea({ category, jump }: PageAreaProps) {
@@ -159,7 +167,7 @@ function CategoryPage({ category, jump }: PageAreaProps) {
     staleTime: 'static',
     gcTime: Infinity,
   })
-  useEffect(() => Page && jump && highlightRow(jump.key), [Page, jump])
+  useEffect(() => (Page && jump ? enterPage(jump) : undefined), [Page, jump])
   if (Page) return <Page />
   return error && <LoadFailure error={error} onRetry={refetch} />
 }
@@ -192,6 +200,12 @@ function SettingLocks({ locks }: { locks: PolicyLockView[] }) {
       ))}
     </div>
   )
+}
+
+function enterPage({ key }: Jump): (() => void) | undefined {
+  if (key) return highlightRow(key)
+  focusTitle(Array.from(document.querySelectorAll<HTMLElement>('[data-screen] h1')).at(-1))
+  return undefined
 }
 
 const JUMP_RING_MS = 1600

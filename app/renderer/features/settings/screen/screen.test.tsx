@@ -52,6 +52,13 @@ test('a search result opens its page and its collapsed section, and focuses the 
   await expect.poll(() => stored['ssh.pqc']).toBe(false)
 })
 
+test('a category that is chosen with a key gives the keyboard to its page', async () => {
+  await openSettings('background')
+  ;(page.getByRole('button', { name: /^SFTP/ }).element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('heading', { name: 'SFTP', exact: true })).toHaveFocus()
+})
+
 test('text in a field is saved when a shortcut leaves its page, and after a lock that closed over it', async () => {
   const main = await openSettings('terminal')
   const { stored, answers } = main

@@ -13,6 +13,7 @@ import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import {
   ArrowUpIcon,
   ChevronIcon,
+  CloseIcon,
   ComputerIcon,
   HostsIcon,
   MoreIcon,
@@ -261,7 +262,7 @@ function SelectionBar({ pane, folder }: { pane: PaneModel; folder: Folder }) {
   }
 
   return (
-    <div role="toolbar" aria-label={t('selection.label')} className="flex items-center gap-1">
+    <div role="toolbar" aria-label={t('selection.label')} className="@container/selection flex items-center gap-1">
       <span title={selected} className="mr-auto truncate pl-1.5 text-sm font-medium">
         {selected}
       </span>
@@ -281,8 +282,9 @@ function SelectionBar({ pane, folder }: { pane: PaneModel; folder: Folder }) {
       >
         {t('common:actions.delete')}
       </Button>
-      <Button size="sm" variant="text" onClick={clear}>
-        {t('selection.clear')}
+      <Button size="sm" variant="text" title={t('selection.clear')} onClick={clear}>
+        <CloseIcon className="hidden size-3.5 @max-xs/selection:block" />
+        <span className="@max-xs/selection:sr-only">{t('selection.clear')}</span>
       </Button>
     </div>
   )

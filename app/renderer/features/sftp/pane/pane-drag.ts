@@ -11,15 +11,31 @@ import { type Folder, scopeOf } from './pane-state.ts'
 export const DND_MIME = 'application/x-velmarch-sftp'
 
 interface Dragged {
+  id: string
   fsTarget: FsTarget
   paths: string[]
-  side: unknown
+  side: PaneModel['side']
+}
+
+/**
+ * What is being dragged in one of our windows. The drag itself carries only its id: any web page can give a drag our
+ * type, and would otherwise choose which files a drop sends to a host.
+ */
+let dragged: Dragged | undefined
+const otherWindows = new BroadcastChannel('velmarch.sftp-drag')
+otherWindows.addEventListener('message', ({ data }: MessageEvent<Dragged | undefined>) => (dragged = data))
+
+function setDragged(next: Dragged | undefined): void {
+  dragged = next
+  otherWindows.postMessage(next)
 }
 
 export function startDrag({ state: { folder }, side }: PaneModel, entry: FsEntry, { dataTransfer }: DragEvent): void {
   if (!folder) return
-  const dragged: Dragged = { fsTarget: folder.target, paths: pathsOf(scopeOf(folder, entry)), side }
-  dataTransfer.setData(DND_MIME, JSON.stringify(dragged))
+  const id = crypto.randomUUID()
+  setDragged({ id, fsTarget: folder.target, paths: pathsOf(scopeOf(folder, entry)), side })
+  addEventListener('dragend', () => setDragged(undefined), { once: true })
+  dataTransfer.setData(DND_MIME, id)
   dataTransfer.effectAllowed = 'copy'
 }
 
@@ -65,20 +81,7 @@ function copyDropped(pane: PaneModel, { target, path }: Folder, data: DataTransf
   const files = Array.from(data.files, pathForFile).filter(Boolean)
   if (files.length > 0) return requestTransfer(pane, { target: LOCAL, paths: files }, destination)
 
-  const dragged = parseDragged(data.getData(DND_MIME))
-  if (!dragged || (dragged.side === pane.side && fsTargetsEqual(dragged.fsTarget, target) && dir === path)) return
+  if (!dragged || dragged.id !== data.getData(DND_MIME)) return
+  if (dragged.side === pane.side && fsTargetsEqual(dragged.fsTarget, target) && dir === path) return
   requestTransfer(pane, { target: dragged.fsTarget, paths: dragged.paths }, destination)
-}
-
-/** The data may come from any program. */
-function parseDragged(text: string): Dragged | undefined {
-  try {
-    const { fsTarget, paths, side } = JSON.parse(text)
-    const isTarget = fsTarget.kind === 'local' || (fsTarget.kind === 'sftp' && typeof fsTarget.sftpId === 'string')
-    const hasPaths = Array.isArray(paths) && paths.length > 0 && paths.every((path) => typeof path === 'string')
-    return isTarget && hasPaths ? { fsTarget, paths, side } : undefined
-  } catch {
-    // Not JSON, or without a target: it was not dragged from a pane.
-    return undefined
-  }
 }

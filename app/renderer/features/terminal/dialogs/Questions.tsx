@@ -163,6 +163,7 @@ export function LinkDialog({ url, close }: QueuedProps<'link'>) {
 
 export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
   const { t } = useTranslation('terminal')
+  const title = useTabsStore(({ panes }) => panes[paneId]?.title ?? paneId)
   function end(): void {
     pauseOsc52(paneId)
     close()
@@ -190,6 +191,8 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
         </>
       }
     >
+      {/* It may not be the session on the screen. */}
+      <p className="wrap-anywhere">{title}</p>
       <Preview text={shorten(text)} />
     </UnaskedDialog>
   )

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { Resolvable } from '#core-model/hosts/resolve-host'
-import { byId, useById, useHosts, useSnippetsList } from '../../../../state/entities.ts'
+import { byId, useHosts, useSnippetsList } from '../../../../state/entities.ts'
 import { useHostResolver } from '../../../../state/host-resolver.ts'
 
 export type EditorRecords = ReturnType<typeof useEditorRecords>
@@ -10,7 +10,7 @@ export type EditorRecords = ReturnType<typeof useEditorRecords>
  */
 export function useEditorRecords(vaultId: string) {
   const { data: allHosts } = useHosts()
-  const snippets = useById(useSnippetsList().data)
+  const snippets = byId(useSnippetsList().data)
   const hosts = useMemo(() => byId(allHosts?.filter((host) => host.vaultId === vaultId)), [allHosts, vaultId])
   return { vaultId, hosts, snippets, ...useHostResolver() }
 }

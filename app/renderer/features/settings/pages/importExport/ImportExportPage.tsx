@@ -182,7 +182,7 @@ function SourceFields({ source, onChange }: SourceProps) {
         <Field label={t('importExport.kind')} htmlFor={id} help="import.kind">
           <Select
             id={id}
-            className="w-72"
+            className="w-72 max-w-full"
             options={IMPORT_KINDS}
             value={source.kind}
             onValueChange={(kind) => onChange({ kind })}

@@ -121,7 +121,7 @@ export function PreviewStep(props: PreviewStepProps) {
       <Field label={t('importExport.targetVault')} htmlFor={id} help="import.targetVault">
         <Select
           id={id}
-          className="w-72"
+          className="w-72 max-w-full"
           options={vaults.map((each) => ({ value: each.id, label: each.name, disabled: !writable.includes(each) }))}
           value={vault?.id}
           onValueChange={onTargetVault}

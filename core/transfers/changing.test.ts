@@ -1,0 +1,98 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, renameSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { CoreClient } from '#rpc/client'
+import { filesOf, startCore, startTransfer } from '../../test/core/core.ts'
+import { startChangingServer } from '../../test/servers/changing-files.ts'
+import { makeFolder, type SshServer, startSshServer } from '../../test/servers/sshd.ts'
+import { Request } from '../sftp/packets.ts'
+
+// What a host has answered may be different a moment later.
+
+let core: CoreClient
+let sshd: SshServer
+beforeAll(async () => {
+  ;[core, sshd] = await Promise.all([startCore(), startSshServer()])
+})
+afterAll(async () => {
+  core.close()
+  await sshd.stop()
+})
+
+test('a file that is cut off while it is copied does not replace the one from before', async () => {
+  const [from, to] = [makeFolder(sshd), makeFolder(sshd)]
+  writeFileSync(`${from}/log`, Buffer.alloc(5_000_000, 'new'))
+  writeFileSync(`${to}/log`, 'old')
+  let reads = 0
+  const server = await startChangingServer(sshd, (type) => {
+    if (type === Request.READ && ++reads === 5) truncateSync(`${from}/log`, 0)
+  })
+  const { done } = await startTransfer(core, {
+    src: { target: await filesOf(core, server), paths: [`${from}/log`] },
+    dst: { target: { kind: 'local' }, dir: to },
+    conflict: 'replace',
+  })
+  expect(await done).toMatchObject({
+    status: 'failed',
+    error: { message: expect.stringContaining('of 5000000 bytes') },
+  })
+  expect(readFileSync(`${to}/log`, 'utf8')).toBe('old')
+})
+
+test('a link that somebody puts in place of an upload does not give away its target', async () => {
+  const [from, to] = [makeFolder(sshd), makeFolder(sshd)]
+  execFileSync('sh', ['-c', 'mkdir -m 755 site; touch site/page; chmod 644 site/page'], { cwd: from })
+  execFileSync('sh', ['-c', 'mkdir -m 700 private; touch private/key; chmod 600 private/key'], { cwd: to })
+  const replace = (path: string, target: string): void => {
+    if (!existsSync(path) || existsSync(`${path}.mine`)) return
+    renameSync(path, `${path}.mine`)
+    symlinkSync(target, path)
+  }
+  const seen: string[] = []
+  const server = await startChangingServer(sshd, (type, path) => {
+    if (type !== Request.SETSTAT && type !== Request.FSETSTAT && path !== 'lsetstat@openssh.com') return
+    const part = `${to}/site/page.velmarchpart`
+    if (seen.push(path) === 1) replace(part, `${to}/private/key`)
+    else replace(`${to}/site`, `${to}/private`)
+  })
+  const { done } = await startTransfer(core, {
+    src: { target: { kind: 'local' }, paths: [`${from}/site`] },
+    dst: { target: await filesOf(core, server), dir: to },
+    conflict: 'replace',
+    preserveMode: true,
+  })
+  expect(await done).toMatchObject({ status: 'failed' })
+  expect(seen.length).toBeGreaterThan(1)
+  expect([`${to}/private`, `${to}/private/key`].map((path) => statSync(path).mode & 0o777)).toEqual([0o700, 0o600])
+})
+
+test('the new content of a private file is private while it arrives', async () => {
+  const [from, to] = [makeFolder(sshd), makeFolder(sshd)]
+  writeFileSync(`${from}/key`, 'new', { mode: 0o644 })
+  writeFileSync(`${to}/key`, 'old', { mode: 0o600 })
+  const modes: number[] = []
+  const server = await startChangingServer(sshd, (type) => {
+    if (type === Request.WRITE) modes.push(statSync(`${to}/key.velmarchpart`).mode & 0o777)
+  })
+  const { done } = await startTransfer(core, {
+    src: { target: { kind: 'local' }, paths: [`${from}/key`] },
+    dst: { target: await filesOf(core, server), dir: to },
+    conflict: 'replace',
+  })
+  expect([await done, modes]).toMatchObject([{ status: 'ok' }, [0o600]])
+})
+
+test('a host cannot leave files that others here may change', async () => {
+  const [from, to] = [makeFolder(sshd), makeFolder(sshd)]
+  const script = 'mkdir dir; cd dir; touch open tool; chmod 666 open; chmod 4755 tool; chmod 777 .'
+  execFileSync('sh', ['-c', script], { cwd: from })
+  const { done } = await startTransfer(core, {
+    src: { target: await filesOf(core, sshd), paths: [`${from}/dir`] },
+    dst: { target: { kind: 'local' }, dir: to },
+    conflict: 'replace',
+    preserveMode: true,
+  })
+  expect(await done).toMatchObject({ status: 'ok' })
+  const modes = ['dir', 'dir/open', 'dir/tool'].map((name) => statSync(`${to}/${name}`).mode & 0o7777)
+  expect(modes).toEqual([0o777, 0o666, 0o755].map((mode) => mode & ~(process.umask() & 0o022)))
+})
