@@ -57,8 +57,18 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
-  // The last one would delay messages after a key press until the next frame, and the key's echo would miss that frame.
-  '--disable-features=Translate,MediaRouter,OptimizationHints,NetworkTimeServiceQuerying,DeferRendererTasksAfterInput',
+  // Our pages use no network, so it needs no process of its own.
+  '--enable-features=NetworkServiceInProcess2',
+  `--disable-features=${[
+    'Translate',
+    'MediaRouter',
+    'OptimizationHints',
+    'NetworkTimeServiceQuerying',
+    // Would delay messages after a key press until the next frame, and the key's echo would miss that frame.
+    'DeferRendererTasksAfterInput',
+    // Would start a second process for pages beside the first, which needs the time and memory itself.
+    'SpareRendererForSitePerProcess',
+  ].join()}`,
 ]
 
 const PREFERENCES = {
