@@ -79,6 +79,8 @@ export class BrowserHost {
   /** Windows by target id, settled once the page is prepared; null for a page that we did not open. */
   readonly #pages = new Map<string, PromiseWithResolvers<ChromiumWindow | null>>()
   readonly #sessions = new Map<string, ChromiumWindow>()
+  /** Settled once pages have only the allowed permissions. */
+  #permissions: Promise<unknown> = Promise.resolve()
   #expected: { window: ChromiumWindow; shown: PromiseWithResolvers<void> } | null = null
   #restarts: number[] = []
   #browser: Promise<Browser>
@@ -138,6 +140,9 @@ export class BrowserHost {
     root.on('Target.attachedToTarget', (event) => void this.#attached(browser, event))
     root.on('Target.detachedFromTarget', (event) => this.#detached(browser, event))
     root.on('Fetch.requestPaused', (request) => void this.#answer(browser, request))
+    // Documents wait for these, windows do not: the browser answers only once its network process runs, which takes it
+    // as long as to open a window.
+    this.#permissions = Promise.all(PERMISSIONS.map((permission) => this.#setPermission(browser, permission)))
     await Promise.all([
       root.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       root.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
@@ -147,7 +152,6 @@ export class BrowserHost {
         flatten: true,
         filter: [{ type: 'page' }],
       }),
-      ...PERMISSIONS.map((permission) => this.#setPermission(browser, permission)),
     ])
     void closed.then(() => this.#ended())
     return browser
@@ -214,6 +218,7 @@ export class BrowserHost {
       const window = url.pathname === '/' && (await this.#page(frameId).promise)
       if (!window) return null
       window.documentRequested()
+      await this.#permissions
     }
     const answer = await this.#options.answer(url)
     const headers = {

@@ -24,6 +24,7 @@ const notes = withNotes(`<body style="margin: 0">
 log = []
 field = document.querySelector('textarea')
 const sum = (bytes) => bytes.length + '#' + bytes.reduce((total, byte, i) => (total + byte * i) % 99991, 0)
+permissions = Promise.all(['geolocation', 'microphone', 'notifications'].map((name) => navigator.permissions.query({ name })))
 notes.on('log', (...args) => log.push(args.map((arg) => (arg instanceof Uint8Array ? sum(arg) : arg))))
 </script>`)
 
@@ -136,6 +137,12 @@ test('a page has no access to the network, whatever its policy allows', async ()
     }),
   ])`)
   expect(contacts).toBe(0)
+})
+
+test('a page has no permissions from its first script on', async () => {
+  const window = await notes.open()
+  const states = await window.run('permissions.then((found) => found.map(({ state }) => state))')
+  expect(states).toEqual(['denied', 'denied', 'denied'])
 })
 
 test('a page can write to the clipboard but not read it; the paste keys and editing commands work', async () => {

@@ -80,7 +80,9 @@ const SEPARATE_TYPES: readonly EntityType[] = [
   'session_log',
   'synced_settings',
 ]
-const LIBRARY_TYPES = ENTITY_TYPES.filter((type) => !SEPARATE_TYPES.includes(type))
+/** The first screen needs these. They do not wait for the rest of the library, which can be several times as long. */
+const FIRST_TYPES: readonly EntityType[] = ['host', 'group', 'tag']
+const OTHER_TYPES = ENTITY_TYPES.filter((type) => !SEPARATE_TYPES.includes(type) && !FIRST_TYPES.includes(type))
 
 /** The number of rows to decrypt at once. This takes about 2 ms, after which the event loop can continue. */
 const PAGE_ROWS = 100
@@ -159,8 +161,8 @@ export class Store {
    * `transaction` can fail alone, so that one invalid record does not undo a whole import.
    */
   async transaction<T>(body: (store: Store) => Promise<T>): Promise<T> {
-    // Otherwise the body would read the library just for itself.
-    await this.#load('host')
+    // The whole library: otherwise the body would read it just for itself.
+    await this.#load('key')
     return this.#commit(body)
   }
 
@@ -382,9 +384,13 @@ export class Store {
   /** Reads all records of the type into memory, once. Types without a query of their own are read together. */
   #load(type: EntityType): Promise<void> {
     if (this.#hasLoaded(type)) return Promise.resolve()
-    const types = SEPARATE_TYPES.includes(type) ? [type] : LIBRARY_TYPES
+    const types = [FIRST_TYPES, OTHER_TYPES].find((together) => together.includes(type)) ?? [type]
     const [pass = type] = types
-    const loading = this.#loading.get(pass) ?? this.#readAll(types).finally(() => this.#loading.delete(pass))
+    const read = async () => {
+      if (types === OTHER_TYPES) await this.#load('host')
+      await this.#readAll(types)
+    }
+    const loading = this.#loading.get(pass) ?? read().finally(() => this.#loading.delete(pass))
     this.#loading.set(pass, loading)
     return loading
   }

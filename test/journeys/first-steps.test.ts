@@ -166,7 +166,7 @@ test('nothing is shown and no key works while locked; output of that time appear
   for (const key of ['Control+K', 'Control+L', 'Control+Shift+E', 'Control+Shift+W']) await page.keyboard.press(key)
   expect(await rowsOf(page).isVisible()).toBe(false)
   await unlock('not the passphrase')
-  await page.getByText('Incorrect PIN or passphrase').waitFor()
+  await page.getByText('Incorrect passphrase').waitFor()
   await unlock(TEST_PASSPHRASE)
 
   await shows(page, /^20\s*$/)

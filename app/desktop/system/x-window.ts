@@ -105,9 +105,14 @@ export async function manageXWindow(
     )
   }
 
+  let sharpened = ''
   async function sharpenIcon(): Promise<void> {
+    // Our own change is reported as well, and drawing holds up the page, which may still be starting.
+    if ((await server.numbers(id, ICON)).join() === sharpened) return
     const drawn = await look.icon()
-    if (drawn.length > 0) await correct(ICON, 'CARDINAL', () => drawn)
+    if (drawn.length === 0) return
+    sharpened = drawn.join()
+    await server.setNumbers(id, ICON, 'CARDINAL', drawn)
   }
 
   server.watch(id)

@@ -4,11 +4,9 @@ import { getPane } from '../frame/registry.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { toast } from '../kit/layers/toast.ts'
 import { linkPort, linkTargetLabel } from '../format/ssh-text.ts'
-import { stopAll } from '../state/subscriptions.ts'
 import { sftpTitle } from './open-sftp.ts'
-import { sessionIdOf } from './panes.ts'
-import { paneStatus, useWorkspaceStatus } from './status.ts'
-import { useTabsStore } from './tabs-store.ts'
+import { readySession } from './runtime/connection.ts'
+import { paneStatus } from './status.ts'
 import { tabs } from './tabs.ts'
 
 export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: string; message: string | null }
@@ -39,20 +37,4 @@ export function noteUnsupported({ unsupported }: ConnectLink): void {
   if (unsupported.length === 0) return
   const title = i18n.t('hosts:quickConnect.unsupportedTitle', { count: unsupported.length })
   toast({ title, description: unsupported.join(' · ') })
-}
-
-/** Null if the attempt fails or the pane is closed first. */
-function readySession(paneId: string): Promise<string | null> {
-  return new Promise((resolve) => {
-    const stop = stopAll(useTabsStore.subscribe(check), useWorkspaceStatus.subscribe(check))
-    function check(): void {
-      const pane = tabs.getPane(paneId)
-      const { state } = paneStatus(paneId)
-      const sessionId = state === 'ready' ? sessionIdOf(pane) : null
-      if (pane && !sessionId && state !== 'error' && state !== 'closed') return
-      stop()
-      resolve(sessionId)
-    }
-    check()
-  })
 }

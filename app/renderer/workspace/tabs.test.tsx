@@ -52,6 +52,20 @@ test('titles are numbered, follow their panes and their host, and can be customi
   expect(strip()).toEqual(['mine', '*Local', 'shop (3)', 'SFTP · shop', 'shop · logs', 'shop (2)'])
   tabs.renameTab(first, ' ')
   expect(strip()[0]).toBe('shop +1')
+
+  for (const picker of [true, false, false]) tabs.openSftp({ picker, title: picker ? 'New' : 'Own' })
+  tabs.retitleHostless('Neu', 'Eigene')
+  expect(strip()).toEqual([
+    'shop +1',
+    'Local',
+    'Neu',
+    'Eigene',
+    '*Eigene (2)',
+    'shop (3)',
+    'SFTP · shop',
+    'shop · logs',
+    'shop (2)',
+  ])
 })
 
 test('panes follow a host that moves to another vault', () => {

@@ -107,9 +107,14 @@ export const tabs = {
     commit({ panes })
   },
 
-  retitlePicker(paneId: string, title: string): void {
-    const pane = tabs.getPane(paneId)
-    if (pane?.kind === 'sftp' && pane.picker && pane.title !== title) commit({ panes: [{ ...pane, title }] })
+  /** Called when the language has changed: these titles are texts of the window, and not names of hosts. */
+  retitleHostless(pickerTitle: string, ownFilesTitle: string): void {
+    const panes = allPanes().flatMap((pane): Pane[] => {
+      if (pane.kind !== 'sftp' || pane.hostId || pane.sessionId || pane.origin) return []
+      const base = pane.picker ? pickerTitle : ownFilesTitle
+      return [{ ...pane, title: base + pane.title.slice(baseTitle(pane.title).length) }]
+    })
+    if (panes.length > 0) commit({ panes })
   },
 
   /** A null host means the files of this computer. */

@@ -49,7 +49,7 @@ export function RuleDetail({ row, actions, onToggle, onRestart, onBack }: RuleDe
         badges={
           <>
             <Badge>{t(`kind.${rule.kind}`)}</Badge>
-            <VaultBadge vaultId={rule.vaultId} />
+            <VaultBadge vaultId={rule.vaultId} always />
           </>
         }
       >

@@ -32,7 +32,7 @@ export function ItemDetail({ vaultId, title, subtitle, edit, buttons, actions, r
     <DetailFrame label={t('detail.pane', { label: title })} onBack={actions.back}>
       <div className="flex items-start gap-3">
         <div className="min-w-0 flex-1">
-          <DetailTitle title={title} badges={<VaultBadge vaultId={vaultId} />}>
+          <DetailTitle title={title} badges={<VaultBadge vaultId={vaultId} always />}>
             <HelpText>{subtitle}</HelpText>
           </DetailTitle>
         </div>

@@ -295,7 +295,7 @@ function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostD
         badges={
           <>
             <EntryBadges entry={entry} />
-            <VaultBadge vaultId={entry.vaultId} />
+            <VaultBadge always vaultId={entry.vaultId} />
           </>
         }
       />

@@ -111,7 +111,7 @@ function UnlockForm({ status }: { status: LockState }) {
     if (!answer.locked) return
     // Selected, so that the next attempt replaces it.
     input.current?.select()
-    throw new Error(t('wrongCode'))
+    throw new Error(t(isPassphrase ? 'wrongPassphrase' : 'wrongCode'))
   })
   // A field loses the focus while it is disabled.
   useEffect(() => input.current?.focus(), [isBackingOff])

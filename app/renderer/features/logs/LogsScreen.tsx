@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useId, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { LOG_COMMENT_MAX_LENGTH } from '#core-model/terminal/session-log'
 import { invoke } from '../../bridge.ts'
@@ -190,7 +190,7 @@ export function LogsScreen() {
         label={t('title')}
         source={logs}
         rowHeight={72}
-        wideDetail
+        contents={{ render: ({ id }) => <LogViewer logId={id} place={id} />, show: t('detail.show') }}
         renderRow={renderRow}
         menuOf={menuOf}
         canDelete={isWritable}
@@ -225,8 +225,10 @@ export function LogsScreen() {
           clear: t('search.clear'),
         }}
         clearFilters={isFiltered ? () => setVaultId(ALL_VAULTS) : undefined}
-        detail={(log, onBack) => (
-          <LogDetail log={log} readOnly={!isWritable(log)} actions={detailActionsOf(log)} onBack={onBack} />
+        detail={(log, onBack, text) => (
+          <LogDetail log={log} readOnly={!isWritable(log)} actions={detailActionsOf(log)} onBack={onBack}>
+            {text}
+          </LogDetail>
         )}
         placeholder={
           <EmptyDetail
@@ -328,9 +330,11 @@ interface LogDetailProps {
   readOnly: boolean
   actions: readonly (ActionEntry | SubmenuEntry)[]
   onBack: () => void
+  /** The text of the log. */
+  children: ReactNode
 }
 
-function LogDetail({ log, readOnly, actions, onBack }: LogDetailProps) {
+function LogDetail({ log, readOnly, actions, onBack, children }: LogDetailProps) {
   const { t } = useTranslation('sessions')
   const { protocol, startedAt, endedAt, byteLength, deviceName, comment } = log
   const name = logName(log)
@@ -349,7 +353,7 @@ function LogDetail({ log, readOnly, actions, onBack }: LogDetailProps) {
       </DetailTitle>
       <DetailActions actions={actions} />
       {readOnly && <ViewOnlyNotice />}
-      <LogViewer logId={log.id} place={log.id} />
+      {children}
     </DetailFrame>
   )
 }

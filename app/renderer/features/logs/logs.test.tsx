@@ -67,6 +67,17 @@ test('logs are found by any of their details, and can be sorted with bookmarks f
   await expect.poll(shown).toEqual(['gate', 'Local session', 'db-1'])
 })
 
+test('the newest log is shown at first, but only read for a person who asks for its text', async () => {
+  const main = await open()
+  const detail = page.getByRole('region', { name: 'db-1' })
+  await expect.element(detail).toBeVisible()
+  expect([page.getByRole('option', { selected: true }).length, main.asked('logs.read')]).toEqual([0, []])
+  await button('Show log').click()
+  await expect.element(text()).toMatchTextContent('Error 1')
+  await expect.element(detail).toHaveFocus()
+  await expect.element(option('db-1')).toHaveAttribute('aria-selected', 'true')
+})
+
 test('a search in a log steps through its matches and starts again at the end', async () => {
   await open()
   await option('db-1').click()

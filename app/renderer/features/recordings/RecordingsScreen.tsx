@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
@@ -85,7 +85,10 @@ export function RecordingsScreen() {
         label={t('title')}
         source={recordings}
         rowHeight={72}
-        wideDetail
+        contents={{
+          render: (recording) => !isUnsaved(recording) && <RecordingPlayer key={recording.id} recording={recording} />,
+          show: t('detail.show'),
+        }}
         renderRow={renderRecording}
         menuOf={actionsOf}
         canDelete={({ live }) => !live}
@@ -99,8 +102,10 @@ export function RecordingsScreen() {
           />
         }
         noResults={{ title: t('search.noResults'), clear: t('search.clear') }}
-        detail={(recording, onBack) => (
-          <RecordingDetail recording={recording} actions={actionsOf(recording)} onBack={onBack} />
+        detail={(recording, onBack, player) => (
+          <RecordingDetail recording={recording} actions={actionsOf(recording)} onBack={onBack}>
+            {player}
+          </RecordingDetail>
         )}
         placeholder={
           <EmptyDetail
@@ -169,11 +174,12 @@ interface RecordingDetailProps {
   /** The actions of the recording's menu. */
   actions: readonly ActionEntry[]
   onBack: () => void
+  children: ReactNode
 }
 
-function RecordingDetail({ recording, actions, onBack }: RecordingDetailProps) {
+function RecordingDetail({ recording, actions, onBack, children }: RecordingDetailProps) {
   const { t } = useTranslation(['recordings', 'sessions'])
-  const { id, startedAt, durationMs, byteLength, cols, rows, live, protocol } = recording
+  const { startedAt, durationMs, byteLength, cols, rows, live, protocol } = recording
   const name = recordingName(recording)
   return (
     <DetailFrame label={name} onBack={onBack}>
@@ -190,7 +196,7 @@ function RecordingDetail({ recording, actions, onBack }: RecordingDetailProps) {
       </DetailTitle>
       <DetailActions actions={actions} />
       {live && <Notice>{t('detail.live')}</Notice>}
-      {!isUnsaved(recording) && <RecordingPlayer key={id} recording={recording} />}
+      {children}
     </DetailFrame>
   )
 }

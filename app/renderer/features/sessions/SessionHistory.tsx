@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { Host } from '#core-model/hosts/hosts'
 import type { ConnectionHistory } from '#core-model/records/history'
 import { personalVault } from '#core-model/records/personal-vault'
 import { findIn } from '#core-model/records/vault-records'
@@ -9,8 +10,10 @@ import { Button } from '../../kit/controls/Button.tsx'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
+import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
+import { HostGlyph } from '../../kit/display/HostGlyph.tsx'
 import { LoadFailure } from '../../kit/display/LoadFailure.tsx'
-import { HistoryIcon } from '../../kit/icons.tsx'
+import { HistoryIcon, PromptIcon } from '../../kit/icons.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { reportError } from '../../kit/layers/toast.ts'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
@@ -19,8 +22,6 @@ import { useConnectionHistory, useVaults } from '../../state/entities.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { useHostsById } from './session-rows.ts'
-
-type Host = Parameters<typeof openTelnet>[0]
 
 const ROW_PX = 50
 
@@ -110,6 +111,7 @@ function HistoryRow({ entry, host }: { entry: ConnectionHistory; host: Host | un
     <div role="listitem" className="pb-1" onDoubleClick={connect}>
       <ListRow
         density="dense"
+        leading={host ? <HostGlyph host={host} /> : <GlyphTile tone="neutral" glyph={<PromptIcon />} />}
         title={label}
         badge={<Badge tone="neutral">{t(`protocol.${protocol}`)}</Badge>}
         subtitle={[formatDate(connectedAt, DATE_AND_TIME), !hostId && t('history.quick')].filter(Boolean).join(' · ')}

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import type { Settings } from '#core-model/settings/settings'
@@ -53,9 +53,6 @@ export function SftpPicker({ paneId }: { paneId: string }) {
     setQuery(text)
     first.reset()
   }
-
-  const title = t('start.tabTitle')
-  useEffect(() => tabs.retitlePicker(paneId, title), [paneId, title])
 
   const localButton = (
     <Button onClick={() => tabs.retargetSftp(paneId, null, t('start.localTitle'))}>

@@ -4,6 +4,7 @@ import type { PreviewInfo } from '#contract/ipc/views/files'
 import type { FsEntry } from '#core-model/files/fs-entry'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
+import { defaultSettings } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { fileEntry, transferView } from '../../../../test/window/files.ts'
@@ -118,6 +119,20 @@ describe('a file pane', () => {
     main.answers['fs.list'] = listing
     await button('Reconnect').click()
     await expect.poll(() => right.state).toMatchObject({ folder: { path: '/srv', target: { sftpId: 's2' } } })
+  })
+
+  test('offers the home folder if the folder of the last visit is gone', async () => {
+    const hostId = newId()
+    const lastSftpPaths = { [hostId]: { remote: '/gone' } }
+    await openFiles({
+      'settings.get': () => ({ ...defaultSettings(), lastSftpPaths }),
+      'fs.list': (input) => (input.path === '/gone' ? refuse('SFTP_NO_SUCH_FILE', 'No such file')() : listing(input)),
+    })
+    openSftpForHost({ id: hostId, label: 'web' })
+    await expect.element(page.getByText('No such file')).toBeVisible()
+    await button('Go to the home folder').click()
+    await expect.element(row('www')).toBeVisible()
+    await expect.element(remote).toHaveFocus()
   })
 
   test('shows the error of sudo, and can return from it', async () => {

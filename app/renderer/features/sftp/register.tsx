@@ -37,7 +37,14 @@ export function registerSftpFeature(): () => void {
     registerAction('sftp.new', openSftpPicker),
     registerAction('sftp.open', browseFocusedSession),
     followSftpPanes(),
+    followLanguage(),
   )
+}
+
+function followLanguage(): () => void {
+  const retitle = () => tabs.retitleHostless(i18n.t('sftp:start.tabTitle'), i18n.t('sftp:start.localTitle'))
+  i18n.on('languageChanged', retitle)
+  return () => i18n.off('languageChanged', retitle)
 }
 
 function browseFocusedSession(): void {

@@ -37,7 +37,7 @@ export function SnippetDetail({ row, context, onBack }: SnippetDetailProps) {
         badges={
           <>
             <KindBadge snippet={snippet} />
-            <VaultBadge vaultId={snippet.vaultId} />
+            <VaultBadge vaultId={snippet.vaultId} always />
           </>
         }
       >

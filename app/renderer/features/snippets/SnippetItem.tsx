@@ -2,7 +2,9 @@ import { useTranslation } from 'react-i18next'
 import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
 import { Badge } from '../../kit/display/Badge.tsx'
+import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
 import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
+import { SnippetsIcon } from '../../kit/icons.tsx'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import type { RecordRowProps } from '../../kit/screens/RecordList.tsx'
 import { useSettings } from '../../state/settings.ts'
@@ -22,6 +24,7 @@ function SnippetItem({ row: { snippet, viewOnly }, ...listed }: SnippetItemProps
     <ListRow
       {...listed}
       density="dense"
+      leading={<GlyphTile glyph={<SnippetsIcon />} />}
       title={name}
       badge={
         <>

@@ -183,11 +183,11 @@ interface PackageListProps {
   onManage: () => void
 }
 
-/** Shown beside the list if there is room. */
+/** Shown beside the list if that leaves room for the detail. */
 function PackageRail({ packages, counts, filter, onChoose, onManage }: PackageListProps) {
   const { t } = useTranslation('snippets')
   return (
-    <nav aria-label={t('packages.label')} className="flex w-48 shrink-0 flex-col border-r @max-wide/main:hidden">
+    <nav aria-label={t('packages.label')} className="flex w-48 shrink-0 flex-col border-r @max-wide-rail/main:hidden">
       <ul className="flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto p-2">
         {usePackageFilters(packages).map(({ value, label }) => (
           <li key={value}>
@@ -225,7 +225,7 @@ function PackagePicker({ packages, counts, filter, onChoose, onManage }: Package
     label: `${label} (${counts.get(value) ?? 0})`,
   }))
   return (
-    <div className="flex items-center gap-1 @wide/main:hidden">
+    <div className="flex items-center gap-1 @wide-rail/main:hidden">
       <Combobox
         aria-label={t('packages.label')}
         className="w-44"

@@ -159,6 +159,23 @@ test('the last session is restored after the unlock; nothing connects automatica
   expect(main.asked('session.open').map(({ target }) => target)).toContainEqual({ local: { cwd: '/tmp' } })
 })
 
+test('several panes of one host connect after its first one, whose password then serves them all', async () => {
+  const { main } = await openWorkspace({
+    'workspace.loadLastSession': () => ({
+      tabs: [SERIAL, ...['one', 'two', 'three'].map((title) => ({ ...SERIAL, title, root: web() }))],
+      activeTabIndex: 0,
+      sftpTabs: [],
+    }),
+    'workspace.restorePane': () => ({ scheduled: true }),
+  })
+  const opened = () => main.asked('session.open').map(({ protocol }) => protocol)
+  await restoreLastSession()
+  await button('Reconnect all (4)').click()
+  await expect.poll(opened).toEqual(['serial', 'ssh'])
+  main.emit('session.state', { sessionId: 's2', state: 'ready' })
+  await expect.poll(opened).toEqual(['serial', 'ssh', 'ssh', 'ssh'])
+})
+
 test('a tab that was opened before the last session was restored stays active', async () => {
   const { open } = await openWorkspace({
     'workspace.loadLastSession': () => ({ tabs: [SERIAL], activeTabIndex: 0, sftpTabs: [] }),

@@ -7,17 +7,30 @@ import { Badge } from './Badge.tsx'
 const OwnIcon = icon(VaultPicture)
 const SharedIcon = icon(UsersRound)
 
-/** Says in which vault something is. Nothing while there is only one. */
-export function VaultBadge({ vaultId }: { vaultId: string | undefined }) {
+/** The same picture wherever a vault is named. */
+export const VaultIcon = ({ isShared, className }: { isShared: boolean; className?: string }) =>
+  isShared ? <SharedIcon className={className} /> : <OwnIcon className={className} />
+
+interface VaultBadgeProps {
+  vaultId: string | undefined
+  /** For the detail of a single thing, which names every vault. */
+  always?: boolean
+}
+
+/**
+ * Says in which vault something is. Nothing while there is only one. In a list, nearly everything is in the person's own
+ * vault, so that is only named if there are several of those.
+ */
+export function VaultBadge({ vaultId, always = false }: VaultBadgeProps) {
   const { data: vaults = [] } = useVaults()
   const vault = vaults.length > 1 ? vaults.find(({ id }) => id === vaultId) : undefined
   if (!vault) return null
   const isShared = isSharedVault(vault)
-  const Picture = isShared ? SharedIcon : OwnIcon
+  if (!isShared && !always && vaults.every((other) => other === vault || isSharedVault(other))) return null
   return (
     <span title={vault.name} className="flex shrink-0">
       <Badge tone={isShared ? 'primary' : 'neutral'}>
-        <Picture className="size-3" />
+        <VaultIcon isShared={isShared} className="size-3" />
         <span className="max-w-28 truncate">{vault.name}</span>
       </Badge>
     </span>

@@ -22,7 +22,7 @@ export function VaultNote({ vaultIds, use }: VaultNoteProps) {
       <div className="flex items-center gap-2">
         <HelpText>{t('vault.label')}</HelpText>
         {concerned.map(({ id }) => (
-          <VaultBadge key={id} vaultId={id} />
+          <VaultBadge key={id} vaultId={id} always />
         ))}
       </div>
     )

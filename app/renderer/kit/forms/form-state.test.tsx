@@ -7,14 +7,15 @@ import { TextField } from './TextField.tsx'
 
 interface Server {
   name: string
-  tags: string[]
+  tags: Set<string>
+  proxy: Record<string, number>
   address: string
 }
 type Save = (edited: Partial<Server>) => Promise<void>
 
 function Edit({ save, onClose }: { save: Save; onClose: () => void }) {
   const form = useForm({
-    values: { name: 'web', tags: ['a'], address: '' },
+    values: { name: 'web', tags: new Set('ab'), proxy: { port: 1, timeout: 2 }, address: '' },
     validate: ({ address, name }) => ({
       name: name === '' && 'Enter a name.',
       address: address === '' && 'Enter an address.',
@@ -28,8 +29,8 @@ function Edit({ save, onClose }: { save: Save; onClose: () => void }) {
     <FormDialog open onOpenChange={onClose} title="Edit" submitLabel="Save" {...form.dialog}>
       <TextField label="Name" {...form.field('name')} />
       <TextField label="Address" {...form.field('address')} />
-      <button type="button" onClick={() => form.change({ tags: ['a'] })}>
-        Same tags
+      <button type="button" onClick={() => form.change({ tags: new Set('ba'), proxy: { timeout: 2, port: 1 } })}>
+        Same again
       </button>
     </FormDialog>
   )
@@ -45,7 +46,7 @@ test('a form asks before it discards what was typed, and only then', async () =>
   await userEvent.keyboard('{Escape}')
   await button('Keep editing').click()
   await field('Name').fill('web')
-  await button('Same tags').click()
+  await button('Same again').click()
   await userEvent.keyboard('{Escape}')
   await expect.poll(ownedValue).toBe('false')
 })

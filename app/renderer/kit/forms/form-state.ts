@@ -132,5 +132,10 @@ export function editedFields<Fields extends object>(fields: Fields, initial: Par
 
 const isSame = (a: unknown, b: unknown): boolean => a === b || contentOf(a) === contentOf(b)
 
+/** What was removed and added again comes last in its object or set, which changes nothing. */
 const contentOf = (value: unknown): string | undefined =>
-  JSON.stringify(value, (_, part: unknown) => (part instanceof Set ? [...part] : part))
+  JSON.stringify(value, (_, part: unknown) => {
+    if (typeof part !== 'object' || part === null || Array.isArray(part)) return part
+    const members = part instanceof Set ? Array.from(part, (member) => [String(member), true]) : Object.entries(part)
+    return Object.fromEntries(members.sort(([a], [b]) => (a < b ? -1 : 1)))
+  })

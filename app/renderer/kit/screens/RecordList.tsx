@@ -48,12 +48,12 @@ export interface RecordListProps<Row extends { id: string }> {
   noResults: { title: string; description?: string; clear: string }
   /** Removes filters other than the search, if there are any. */
   clearFilters?: () => void
-  /** Renders a `DetailFrame` for the only selected row. */
-  detail: (row: Row, onBack: () => void) => ReactNode
+  /** Renders a `DetailFrame`, which ends with the contents. */
+  detail: (row: Row, onBack: () => void, contents: ReactNode) => ReactNode
   /** Replaces the detail while none or several rows are selected. */
   placeholder: ReactNode
-  /** Gives the detail half of the width. */
-  wideDetail?: boolean
+  /** The long part of a record. It gets half of the width, and is only loaded for a person who chose the record. */
+  contents?: { render: (row: Row) => ReactNode; show: string }
 }
 
 const GAP = 6
@@ -64,7 +64,7 @@ const lastShown = new Map<string, string>()
 /** The body of a list screen: a list of any length beside the detail of one row, for pointer and keyboard. */
 export function RecordList<Row extends { id: string }>(props: RecordListProps<Row>) {
   const { list, name, label, rowHeight, renderRow, menuOf, canDelete, onDelete, onEdit, onOpen } = props
-  const { actionsOfSeveral = [], onEnter, selectionTexts, source, wideDetail } = props
+  const { actionsOfSeveral = [], onEnter, selectionTexts, source, contents } = props
   const { empty, noResults, clearFilters, detail, placeholder } = props
   const { rows, selected, single, searchField } = list
   const nav = selectionTexts ? list.nav : oneAtATime(list.nav)
@@ -82,12 +82,11 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       onSelect: deleteSelected,
     })
 
-  // Until a row is chosen there is something to read beside the list, though nothing that a key could delete. The long
-  // records of a wide detail are only loaded for a person who chose them.
+  // Until a row is chosen there is something to read beside the list, though nothing that a key could delete.
   const shownId = lastShown.get(name)
   const [wasChosen, setChosen] = useState(false)
   if (selected.length > 0 && !wasChosen) setChosen(true)
-  const isUntouched = !wideDetail && !wasChosen && selected.length === 0 && list.query === ''
+  const isUntouched = !wasChosen && selected.length === 0 && list.query === ''
   const shown = single ?? (isUntouched ? (rows.find(({ id }) => id === shownId) ?? rows[0]) : undefined)
   useEffect(() => {
     if (single) lastShown.set(name, single.id)
@@ -96,6 +95,19 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
   function openDetail() {
     list.setDetailOpen(true)
     requestAnimationFrame(() => detailPane.current?.querySelector('section')?.focus())
+  }
+
+  function drawDetail(row: Row) {
+    function choose() {
+      nav.select(row.id)
+      openDetail()
+    }
+    const unread = contents && (
+      <div className="grid min-h-40 flex-1 place-content-center rounded-md border">
+        <Button onClick={choose}>{contents.show}</Button>
+      </div>
+    )
+    return detail(row, () => list.setDetailOpen(false), row === single ? contents?.render(row) : unread)
   }
 
   useListScreenKeys({
@@ -205,13 +217,13 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
   )
   return (
     <MasterDetail
-      wide={wideDetail}
+      wide={contents !== undefined}
       empty={list.isEmpty && !source.isPending}
       showingDetail={list.isDetailOpen && single !== undefined}
       list={body}
       detail={
         <div ref={detailPane} className="contents">
-          {shown ? <Fragment key={shown.id}>{detail(shown, () => list.setDetailOpen(false))}</Fragment> : placeholder}
+          {shown ? <Fragment key={shown.id}>{drawDetail(shown)}</Fragment> : placeholder}
         </div>
       }
     />

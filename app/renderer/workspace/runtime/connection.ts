@@ -5,7 +5,9 @@ import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { usePromptsStore } from '../../state/prompts.ts'
 import { currentSettings } from '../../state/settings.ts'
+import { stopAll } from '../../state/subscriptions.ts'
 import { shellOf } from '../local-shells.ts'
+import { sessionIdOf } from '../panes.ts'
 import { takeRestoreSpec } from '../restore-specs.ts'
 import {
   bindSession,
@@ -16,6 +18,7 @@ import {
   unbindSession,
   useWorkspaceStatus,
 } from '../status.ts'
+import { useTabsStore } from '../tabs-store.ts'
 import { tabs } from '../tabs.ts'
 import { sendSize } from './input.ts'
 import { loadHostOverrides } from './look.ts'
@@ -80,9 +83,38 @@ export async function reconnect(paneId: string): Promise<void> {
   }
 }
 
-/** Connects every restored pane that is still waiting. */
+/**
+ * Connects every restored pane that is still waiting. Several of one machine wait for the first of them: the password
+ * that it may ask for is then known to all.
+ */
 export function reconnectAll(): void {
-  for (const paneId of Object.keys(useWorkspaceStatus.getState().pendingConnect)) void connect(paneId)
+  const { getState } = useWorkspaceStatus
+  const machineOf = (paneId: string) => {
+    const pane = tabs.getPane(paneId)
+    return pane?.kind === 'terminal' ? JSON.stringify(pane.spec.target) : paneId
+  }
+  for (const [first, ...others] of Map.groupBy(Object.keys(getState().pendingConnect), machineOf).values()) {
+    void connect(first!)
+    void readySession(first!).then(() => {
+      for (const paneId of others) if (getState().pendingConnect[paneId]) void connect(paneId)
+    })
+  }
+}
+
+/** Null if the attempt fails or the pane is closed first. */
+export function readySession(paneId: string): Promise<string | null> {
+  return new Promise((resolve) => {
+    const stop = stopAll(useTabsStore.subscribe(check), useWorkspaceStatus.subscribe(check))
+    function check(): void {
+      const pane = tabs.getPane(paneId)
+      const { state } = paneStatus(paneId)
+      const sessionId = state === 'ready' ? sessionIdOf(pane) : null
+      if (pane && !sessionId && state !== 'error' && state !== 'closed') return
+      stop()
+      resolve(sessionId)
+    }
+    check()
+  })
 }
 
 /** Closes the session but keeps the pane. */

@@ -11,7 +11,7 @@ test('a widget with much unparsed output draws less often, and at every frame on
   const terminal = new Terminal({ rows: 3 })
   terminal.open(element)
   const writer = createFloodWriter(terminal)
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   onTestFinished(() => {
     vi.useRealTimers()
     terminal.dispose()
@@ -34,7 +34,10 @@ test('a widget with much unparsed output draws less often, and at every frame on
 
   held.resolve(true)
   writer.write('\r\n5')
-  expect(await shownAfter(10)).toBe('345')
+  expect(await shownAfter(10)).toBe('234')
+  expect(await shownAfter(50)).toBe('345')
+  writer.write('\r\n6')
+  expect(await shownAfter(1)).toBe('456')
 })
 
 test('the window stays responsive during a chunk that is slow to parse', async () => {

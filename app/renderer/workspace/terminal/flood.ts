@@ -33,6 +33,8 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
   const moveScrollBar = viewport._sync.bind(viewport)
   const moveInputField = core._syncTextArea.bind(core)
   let unparsed = 0
+  /** Drawing whenever a flood pauses for a moment would delay the rest of it. */
+  let floodedUntil = 0
   let picture: number | undefined
 
   function drawPicture(): void {
@@ -46,7 +48,7 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
     picture ??= window.setTimeout(drawPicture, REDRAW_MS)
   }
 
-  const isBehind = () => unparsed > BEHIND_BYTES
+  const isBehind = () => unparsed > BEHIND_BYTES || performance.now() < floodedUntil
   renderer.renderRows = (first, last) => (isBehind() ? putOff() : drawRows(first, last))
   viewport._sync = (top) => (isBehind() ? putOff() : moveScrollBar(top))
   core._syncTextArea = () => (isBehind() ? putOff() : moveInputField())
@@ -54,6 +56,7 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
   return {
     write(data, done) {
       unparsed += data.length
+      if (unparsed > BEHIND_BYTES) floodedUntil = performance.now() + REDRAW_MS
       const slice = (from: number) =>
         typeof data === 'string' ? data.slice(from, from + SLICE_LENGTH) : data.subarray(from, from + SLICE_LENGTH)
       let at = 0

@@ -77,7 +77,7 @@ function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: numbe
           <div className="mt-0.5 flex max-w-full flex-wrap items-center gap-x-2 gap-y-1">
             <StateDot {...usageOf(live, screen.lastUsed.get(host.id), now)} />
             <PresenceAvatars hostId={host.id} />
-            <VaultBadge vaultId={host.vaultId} />
+            <VaultBadge vaultId={host.vaultId} always />
           </div>
         </div>
         {!viewOnly && (

@@ -17,7 +17,6 @@ import { rankHosts } from '../model/sorting.ts'
 import { openDialog } from '../screen/actions.ts'
 import { severalEntries } from '../screen/menus.ts'
 import type { Screen } from '../screen/screen.ts'
-import { clearSelection } from '../screen/selecting.ts'
 
 /** Names the selected hosts, and offers what the selection bar does not. */
 export function SeveralHosts({ screen }: { screen: Screen }) {
@@ -36,7 +35,7 @@ export function SeveralHosts({ screen }: { screen: Screen }) {
   }
 
   return (
-    <DetailFrame label={t('detail.label')} onBack={() => clearSelection(screen)}>
+    <DetailFrame label={t('detail.label')} onBack={() => screen.set({ isDetailOpen: false })}>
       <DetailTitle title={t('detail.multi', { count: selected.length })}>
         <HelpText>{t('detail.multiHint')}</HelpText>
       </DetailTitle>

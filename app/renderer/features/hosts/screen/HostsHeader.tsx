@@ -42,7 +42,7 @@ export function HostsHeader({ screen, searchRef }: { screen: Screen; searchRef: 
 
   function enterList(event: KeyboardEvent): void {
     const first = entryAt(screen.result, 0)
-    if (event.key !== 'ArrowDown' || !first) return
+    if ((event.key !== 'ArrowDown' && event.key !== 'Enter') || !first) return
     event.preventDefault()
     chooseEntry(screen, first)
     document.querySelector<HTMLElement>('[data-hosts-list]')?.focus()
@@ -58,7 +58,7 @@ export function HostsHeader({ screen, searchRef }: { screen: Screen; searchRef: 
             ref={searchRef}
             aria-label={t('toolbar.search')}
             placeholder={t('toolbar.searchPlaceholder')}
-            className="max-w-96 flex-1 basis-32"
+            className="max-w-80 flex-1 basis-32"
             value={screen.query}
             onChange={(query) => screen.set({ query })}
             onKeyDown={enterList}

@@ -108,7 +108,7 @@ export function HostsScreen() {
         <MasterDetail
           list={<HostBrowser screen={screen} now={now} empty={<EmptyBody screen={screen} />} />}
           detail={<Later>{!isLoading && <HostDetail screen={screen} now={now} />}</Later>}
-          showingDetail={screen.isDetailOpen && selected.length === 1}
+          showingDetail={screen.isDetailOpen && selected.length > 0}
           empty={isEmpty}
         />
       </div>
@@ -241,17 +241,15 @@ function SelectionBar({ screen }: { screen: Screen }) {
           {t('select.delete')}
         </Action>
       )}
-      {only && (
-        <IconButton
-          size="sm"
-          label={t('detail.label')}
-          aria-pressed={screen.isDetailOpen}
-          className="aria-pressed:bg-pressed"
-          onClick={() => screen.set({ isDetailOpen: !screen.isDetailOpen })}
-        >
-          <InfoIcon />
-        </IconButton>
-      )}
+      <IconButton
+        size="sm"
+        label={t('detail.label')}
+        aria-pressed={screen.isDetailOpen}
+        className="aria-pressed:bg-pressed @wide/main:hidden"
+        onClick={() => screen.set({ isDetailOpen: !screen.isDetailOpen })}
+      >
+        <InfoIcon />
+      </IconButton>
     </div>
   )
 }

@@ -19,7 +19,7 @@ import { moveHosts } from '../organize/operations.ts'
 import { jumpHostsLeft } from '../organize/routes.ts'
 import type { HostPrefill, OpenDialog } from './dialog-props.ts'
 import { isLinkFolder, rightsOver } from './rights.ts'
-import { type Screen, liveStateOf } from './screen.ts'
+import type { Screen } from './screen.ts'
 import { clearSelection, openFolder } from './selecting.ts'
 
 /** Connecting to more hosts than this of a folder asks first. */
@@ -106,12 +106,6 @@ export function askForVault(screen: Screen, hosts: readonly Host[], mode: 'move'
 
 export function openForHosts(screen: Screen, kind: 'push' | 'pull' | 'installKey', hosts: readonly Host[]): void {
   openDialog(screen, { kind, inputs: { hostIds: hosts.map(({ id }) => id) } })
-}
-
-export function openInventory(screen: Screen): void {
-  const now = Date.now()
-  const connected = screen.library.hosts.filter(({ id }) => liveStateOf(screen, id) === 'connected')
-  openDialog(screen, { kind: 'inventory', inputs: { seenNow: new Map(connected.map(({ id }) => [id, now])) } })
 }
 
 export function manageTags(screen: Screen): void {

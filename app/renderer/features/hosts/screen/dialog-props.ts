@@ -2,7 +2,6 @@ import type { Group, Host } from '#core-model/hosts/hosts'
 import type { Snippet } from '../../../workspace/snippets/sending.ts'
 import type { Library } from '../model/browse.ts'
 import type { Place } from '../model/placement.ts'
-import type { LastUsed } from '../model/sorting.ts'
 
 /** What a new host's editor starts with. */
 export type HostPrefill = Pick<Host, 'address' | 'config'> & Partial<Pick<Host, 'label'>>
@@ -22,8 +21,7 @@ interface DialogInputs {
   tailscale: { place: Place }
   push: { hostIds: string[] }
   pull: { hostIds: string[] }
-  /** `seenNow` has the hosts that are connected as it opens, since files leave no entry in the history. */
-  inventory: { seenNow: LastUsed }
+  inventory: {}
   installKey: { hostIds: string[] }
   runSnippet: { snippet: Snippet; hostIds: readonly string[] }
   tmux: { host: Host }

@@ -23,7 +23,6 @@ import {
   newHost,
   openDialog,
   openForHosts,
-  openInventory,
   placeForNew,
   wakeHost,
 } from './actions.ts'
@@ -86,7 +85,7 @@ export function moreMenu(screen: Screen): MenuEntry[] {
       checked: groupByTag,
     },
     ...fileEntries(screen, screen.selected),
-    dialogEntry('inventory', t('menu.inventory'), () => openInventory(screen)),
+    dialogEntry('inventory', t('menu.inventory'), () => openDialog(screen, { kind: 'inventory', inputs: {} })),
     { ...entry('select-all', t('toolbar.selectAll'), () => selectAllHosts(screen)), shortcut: 'Ctrl+A' },
   ]
 }

@@ -11,7 +11,6 @@ import { PERSONAL, VIEWED, chooseInMenu, entry, lastToast, openHostsScreen } fro
 import { button } from '../../../../../test/window/kit.tsx'
 import { requestIntent } from '../../../state/intents.ts'
 import { useUiStore } from '../../../state/ui.ts'
-import { useFileConnections } from '../../../workspace/files/connections.ts'
 import { useLeftBehind } from '../../../workspace/left-behind.ts'
 import { patchPane } from '../../../workspace/status.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
@@ -94,6 +93,7 @@ test.each([
   ['{Home}{Enter}{ArrowDown}', 'inner'],
   ['{Home}{Enter}{Backspace}{End}', 'theirs'],
   ['/inn{Control>}a{/Control}gate{ArrowDown}', 'a'],
+  ['/inn{Enter}', 'inner'],
 ])('in a grid of two columns, %s selects "%s"', async (keys, selected) => {
   await open()
   await userEvent.keyboard(keys)
@@ -114,6 +114,19 @@ test('a search or tag filter includes all folders, and keeps hidden hosts select
   expect(await seriousFindings()).toEqual([])
   await search.fill('zzz')
   await button('Clear search and filters').click()
+  await expect.poll(() => names(true)).toBe('a b')
+})
+
+test('in a narrow window, the detail of several hosts opens over the list, which keeps them selected', async () => {
+  await open()
+  const { innerWidth, innerHeight } = window
+  onTestFinished(() => page.viewport(innerWidth, innerHeight))
+  await page.viewport(700, 600)
+  await entry('a').click()
+  await entry('b').click({ modifiers: ['Shift'] })
+  await page.getByRole('toolbar').getByRole('button', { name: 'Host details' }).click()
+  await expect.element(detail).toMatchTextContent('2 hosts selected')
+  await detail.getByRole('button', { name: 'Back to the list' }).click()
   await expect.poll(() => names(true)).toBe('a b')
 })
 
@@ -271,12 +284,8 @@ test('a host says when the person last connected to it, also after a new connect
   await expect.element(entry('a')).toMatchTextContent('2 days ago')
 })
 
-test('the inventory has no host as never seen whose files are open', async () => {
-  await openHostsScreen([jump])
-  const paneId = tabs.openSftp({ hostId: jump.id, title: 'a' })
-  useFileConnections.setState({ [paneId]: 'connected' })
-  useUiStore.getState().setActiveNav('hosts')
-  await expect.element(entry('a')).toMatchTextContent('Connected')
+test('the inventory has no host as never seen that is connected, in whichever window', async () => {
+  await openHostsScreen([jump], { 'hosts.connected': () => [jump.id] })
   await button('More actions').first().click()
   await page.getByRole('menuitem', { name: 'Inventory' }).click()
   const row = page.getByRole('dialog').getByRole('row').last()

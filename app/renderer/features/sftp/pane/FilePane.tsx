@@ -81,12 +81,18 @@ export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }
   const { t } = useTranslation('sftp')
   const error = usePane(pane, (state) => state.error)
   const isConnected = usePane(pane, (state) => shownPath(state) !== '' && !state.isChannelLost)
+  // The folder of the last visit may be gone. Another connection would not bring it back.
+  const isOnlyFolderMissing = usePane(pane, (state) => state.fsTarget !== null && !state.isChannelLost)
   if (error === null) return null
 
-  const reconnect = { label: t('actions.reconnect'), run: () => pane.reconnect() }
-  const { message, action }: LostNotice = isConnected
-    ? { message: error }
-    : (lost ?? { message: error, action: reconnect })
+  function goHome(): void {
+    void pane.goTo(pane.state.home)
+    focusList(pane)
+  }
+  const wayOn = isOnlyFolderMissing
+    ? { label: t('roots.goHome'), run: goHome }
+    : { label: t('actions.reconnect'), run: () => pane.reconnect() }
+  const { message, action }: LostNotice = isConnected ? { message: error } : (lost ?? { message: error, action: wayOn })
   return (
     <Notice
       tone="danger"

@@ -89,7 +89,7 @@ const NOTICES: [name: string, view: TeamTrustView, title: string, text: string |
     'a shared vault',
     foreign({ pendingVaults: [{ vaultId: production.id, name: 'Production' }] }),
     'Ada shared the vault “Production” with you',
-    /^It belongs to Platform/,
+    /^It belongs to the team Platform/,
     ['Accept vault'],
   ],
   [

@@ -9,6 +9,7 @@ import { Badge } from '../../../../kit/display/Badge.tsx'
 import { EmptyState } from '../../../../kit/display/EmptyState.tsx'
 import { GlyphTile } from '../../../../kit/display/GlyphTile.tsx'
 import { LoadFailure } from '../../../../kit/display/LoadFailure.tsx'
+import { VaultIcon } from '../../../../kit/display/VaultBadge.tsx'
 import { ListRow } from '../../../../kit/screens/ListRow.tsx'
 import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
 import { useVaults } from '../../../../state/entities.ts'
@@ -76,7 +77,7 @@ function VaultRow({ vault, team, onOpenTeam }: VaultRowProps) {
   return (
     <ListRow
       density="dense"
-      leading={<GlyphTile glyph={isShared ? 'T' : 'P'} tone={tone} />}
+      leading={<GlyphTile glyph={<VaultIcon isShared={isShared} />} tone={tone} />}
       title={name}
       badge={
         <>

@@ -9,6 +9,7 @@ import { SegmentedControl } from '../../../../kit/controls/SegmentedControl.tsx'
 import { Select } from '../../../../kit/controls/Select.tsx'
 import { Textarea } from '../../../../kit/controls/Textarea.tsx'
 import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
+import { HelpText } from '../../../../kit/display/HelpText.tsx'
 import { pickPath } from '../../../../kit/file-dialogs.ts'
 import { useDraft } from '../../../../kit/forms/draft.ts'
 import { Field } from '../../../../kit/forms/Field.tsx'
@@ -142,12 +143,28 @@ function DoneStep({ report, onAgain }: { report: ImportReport; onAgain: () => vo
         {created + updated > 0 && <SuccessIcon className="text-success" />}
         {t('importExport.report', { created, updated, skipped })}
       </p>
+      <CreatedKinds created={report.created} />
       <Warnings label={t('importExport.warnings')} warnings={warnings} />
       <Button autoFocus className="self-start" onClick={onAgain}>
         {t('importExport.newImport')}
       </Button>
     </>
   )
+}
+
+/** Folders and tags come along with hosts, and a bare sum of them would read as the number of hosts. */
+function CreatedKinds({ created }: Pick<ImportReport, 'created'>) {
+  const { t } = useTranslation('settings')
+  const { host = 0, group = 0, port_forward_rule: rule = 0, key = 0, ...rest } = created
+  const other = Object.values(rest).reduce((sum, count) => sum + count, 0)
+  const parts = [
+    host > 0 && t('backups.hosts', { count: host }),
+    group > 0 && t('importExport.groups', { count: group }),
+    rule > 0 && t('importExport.rules', { count: rule }),
+    key > 0 && t('backups.keys', { count: key }),
+    other > 0 && t('backups.others', { count: other }),
+  ].filter((part) => part !== false)
+  return parts.length > 1 && <HelpText>{parts.join(' · ')}</HelpText>
 }
 
 interface SourceProps {

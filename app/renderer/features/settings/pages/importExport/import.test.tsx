@@ -59,6 +59,7 @@ test('of 20,000 conflicts a few are rendered and all are answered; a shared vaul
   await button('Import').click()
 
   await expect.element(page.getByText('Imported 4, updated 2, skipped 4.')).toBeVisible()
+  await expect.element(page.getByText('3 hosts · 1 group')).toBeVisible()
   await expect.element(page.getByText('db was not written')).toBeVisible()
   const { choices } = main.asked('import.commit')[0]!
   expect(choices).toMatchObject({ targetVaultId: TEAM.id, keys: { a: false, b: true, b2: true } })
