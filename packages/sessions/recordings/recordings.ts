@@ -62,6 +62,10 @@ export class RecordingService {
     for (const id of ids) if (!live.has(id)) await this.#app.store.recordings.delete(id)
   }
 
+  async teamOf(recording: SessionRecording): Promise<string | null> {
+    return (await this.#teamFinder([recording]))(recording)
+  }
+
   /** Completes recordings that were interrupted by a crash. Called when the profile opens. */
   async finishInterrupted(): Promise<void> {
     const { recordings } = this.#app.store
