@@ -139,7 +139,8 @@ test('a failed delete keeps the selection', async () => {
 })
 
 test('a question leaves out the hosts that were moved or deleted meanwhile, and closes without any', async () => {
-  const main = await openHostsScreen(RECORDS)
+  const deletion = Promise.withResolvers<void>()
+  const main = await openHostsScreen(RECORDS, { 'entities.delete': () => deletion.promise })
   const keep = (...hosts: Host[]) => {
     main.answers['entities.list'] = ({ type }) => hosts.filter((host) => host.type === type).map(viewOf)
     main.emit('entities.changed', { types: ['host'], ids: [a.id, b.id] })
@@ -149,8 +150,15 @@ test('a question leaves out the hosts that were moved or deleted meanwhile, and 
   await expect.element(dialog).toMatchTextContent('Delete 2 hosts?')
   keep(b, c)
   await expect.element(dialog).toMatchTextContent('b and its port forwarding rules are deleted')
+  await dialog.getByRole('button', { name: 'Delete' }).click()
   keep(c)
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await chooseInMenu('c', 'Copy to vault…')
+  await expect.element(dialog).toBeVisible()
+  deletion.resolve()
+  // The end of the deletion clears the selection, but leaves the next dialog open.
+  await expect.poll(() => document.querySelector('[role=toolbar]')).toBeNull()
+  await expect.element(dialog).toBeVisible()
 })
 
 test('the name of a tag must be unique in its vault, and a deleted tag is removed from the filter', async () => {

@@ -29,7 +29,6 @@ import {
   SearchIcon,
   WarningIcon,
 } from '../../../kit/icons.tsx'
-import { useHandler } from '../../../kit/handler.ts'
 import { MasterDetail } from '../../../kit/screens/MasterDetail.tsx'
 import { useNow } from '../../../state/clock.ts'
 import { isViewOnly } from '../../../state/entities.ts'
@@ -340,12 +339,12 @@ const DIALOGS: { [Kind in DialogKind]: JSXElementConstructor<HostsDialogProps<Ki
 }
 
 function ScreenDialogs({ screen: { dialog, library, set } }: { screen: Screen }) {
-  const onClose = useHandler(() => set((current) => (current.dialog === dialog ? { dialog: undefined } : {})))
+  const onClose = () => set((current) => (current.dialog === dialog ? { dialog: undefined } : {}))
   const current = useMemo(() => dialog && withCurrentHosts(dialog, library.hosts), [dialog, library.hosts])
   const isMoot = dialog !== undefined && !current
   useEffect(() => {
     if (isMoot) onClose()
-  }, [isMoot, onClose])
+  })
   return <Suspense>{current && draw(current, library, onClose)}</Suspense>
 }
 

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { KeyRecorder } from '../../../commands/KeyRecorder.tsx'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -14,7 +14,6 @@ import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { Wizard } from '../../../kit/forms/Wizard.tsx'
-import { useHandler } from '../../../kit/handler.ts'
 import type { RequestClose } from '../../../kit/layers/Dialog.tsx'
 import { announceFailure, toast } from '../../../kit/layers/toast.ts'
 import { isViewOnly, useVaults } from '../../../state/entities.ts'
@@ -64,10 +63,10 @@ export function SnippetEditor({ snippet, isGone, packageId, packages, onSaved, o
     viewOnly: isViewOnly(vaults, snippet?.vaultId),
   })
   const { viewOnly, dirty } = form.panel
-  const close = useHandler(onClose)
+  const close = useEffectEvent(onClose)
   useEffect(() => {
     if (isGone && !dirty) close()
-  }, [isGone, dirty, close])
+  }, [isGone, dirty])
   const draft = form.values
 
   function takeWritten({ text, name }: AiResult): void {
