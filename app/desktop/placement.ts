@@ -23,6 +23,11 @@ export class Placement {
   #wasMaximized = false
   #bounds: Rect = { x: 0, y: 0, width: 0, height: 0 }
   #normalBounds: Partial<Rect>
+  /**
+   * Its last size when it was maximised or had the full screen. On the way between such states, the browser reports it
+   * as normal for a moment, with that size.
+   */
+  #filled: Size | null = null
   #dragStart: Rect | null = null
   #lastDrag: Drag | null = null
 
@@ -144,7 +149,9 @@ export class Placement {
     const { bounds } = await this.#browser.root.send('Browser.getWindowBounds', { windowId: this.#browser.windowId })
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = 'normal' } = bounds
     this.#bounds = { x, y, width, height }
-    if (windowState === 'normal') this.#normalBounds = this.#bounds
+    if (windowState === 'maximized' || windowState === 'fullscreen') this.#filled = { width, height }
+    else if (windowState === 'normal' && (width !== this.#filled?.width || height !== this.#filled.height))
+      this.#normalBounds = this.#bounds
     if (windowState === 'normal' || windowState === 'maximized') this.#wasMaximized = windowState === 'maximized'
     if (windowState === this.#mode) return
     this.#mode = windowState

@@ -18,7 +18,7 @@ import type { People } from '#services/people'
  */
 export interface SessionDeps {
   core: CoreClient
-  entities: Pick<EntityService, 'find' | 'get' | 'list' | 'listAll'>
+  entities: Pick<EntityService, 'exists' | 'find' | 'get' | 'list' | 'listAll'>
   writer: {
     save(entity: Entity, options?: Pick<SaveOptions, 'ownEdit'>): Promise<unknown>
     /** Reads, changes and writes in one step. If `change` returns nothing, nothing is written. */
@@ -82,10 +82,10 @@ export function changeRecord(
 
 /** The entries of records that still exist. */
 export async function withoutDeleted(
-  entities: Pick<EntityService, 'get'>,
+  entities: Pick<SessionDeps['entities'], 'exists'>,
   entries: Record<string, unknown>,
 ): Promise<Record<string, unknown>> {
   const kept: Record<string, unknown> = {}
-  for (const [id, entry] of Object.entries(entries)) if (await entities.get(id)) kept[id] = entry
+  for (const [id, entry] of Object.entries(entries)) if (await entities.exists(id)) kept[id] = entry
   return kept
 }

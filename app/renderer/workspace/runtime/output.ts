@@ -3,7 +3,7 @@ import { lastLine, outputTail } from '#core-model/terminal/last-line'
 import { send } from '../../bridge.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { askToCopy, openDialog } from '../dialogs.ts'
-import { enterFolder, markOutput, paneOfSession, patchPane } from '../status.ts'
+import { enterFolder, markOutput, paneOfSession, paneStatus, patchPane } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
 import type { TerminalHooks } from '../terminal/controller.ts'
@@ -39,7 +39,8 @@ export function outputHooks(paneId: string): TerminalHooks {
     onOsc52(text) {
       const rule = runtimes.get(paneId)?.osc52
       if (rule === 'allow') void copyText(text)
-      else if (rule === 'ask') askToCopy(paneId, text)
+      // The last output is parsed after the session has ended.
+      else if (rule === 'ask' && paneStatus(paneId).state === 'ready') askToCopy(paneId, text)
     },
     onTitle: (remoteTitle) => patchPane(paneId, { remoteTitle }),
     onBell: () => ringBell(paneId),
