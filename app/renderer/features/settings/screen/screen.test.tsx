@@ -90,11 +90,11 @@ test('after too many wrong PINs, the app lock says how long to wait instead of r
 })
 
 test('a profile without secret storage needs a passphrase, and says so before it asks', async () => {
-  const { asked } = await openSettings('security', { 'lock.status': () => ({ ...UNLOCKED, mode: 'passphrase' }) })
+  const main = await openSettings('security', { 'lock.status': () => ({ ...UNLOCKED, mode: 'passphrase' }) })
   await page.getByRole('button', { name: /^App lock/ }).click()
   await userEvent.keyboard('12345678{Tab}12345678{Enter}')
   await expect.element(page.getByText('Must be at least 8 characters and not digits only')).toBeVisible()
-  expect(asked('lock.setPin')).toEqual([])
+  expect(main.asked('lock.setPin')).toEqual([])
 })
 
 test('quick changes are applied one after the other, however slowly they are saved', async () => {
