@@ -74,4 +74,10 @@ test('an open form finds the record that has moved, and back, and no edit restor
   await invoke('entities.delete', { ids: [host.id] })
   await expect(invoke('entities.save', edit)).rejects.toMatchObject({ code: 'CONFLICT' })
   expect(await newest()).toBeNull()
+
+  const restore = () => app.entities.save(host, { verbatim: true })
+  await restore()
+  await invoke('entities.move', { ids: [host.id], targetVaultId: team.id })
+  await restore()
+  expect(await newest()).toMatchObject({ id: host.id })
 })

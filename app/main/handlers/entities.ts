@@ -28,7 +28,9 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     return mapInSlices(wanted ? records.filter(({ id }) => wanted.has(id)) : records, redactEntity)
   })
   router.handle('entities.get', async ({ id, isFollowed }) => {
-    const record = await entities().get(isFollowed ? container.moves.newestId(id) : id)
+    let record = await entities().get(id)
+    // Only now: a snapshot may have brought the record back under its old id, beside the one that has moved.
+    if (!record && isFollowed) record = await entities().get(container.moves.newestId(id))
     return record ? redactEntity(record) : null
   })
   router.handle('hosts.resolve', async ({ hostId }) => maskResolved(await container.app.hosts.resolve(hostId)))
