@@ -19,6 +19,8 @@ const LENGTH_VARIANTS = 1024
 const OPENING = Buffer.from('desktopPiece(()=>{/*', 'utf16le')
 const CLOSING = Buffer.from('*/});', 'utf16le')
 const COMMENT_END = Buffer.from('*/', 'utf16le')
+/** The longest byte arrays that may go directly to the page: the echo of a key, with the prompt that a shell redraws. */
+const ECHO_BYTES = 1024
 /** Enough to keep the browser busy during a round trip, few enough that a request does not queue behind output. */
 const MAX_IN_FLIGHT = 8
 
@@ -34,8 +36,8 @@ export interface PageCalls {
 }
 
 /**
- * Messages from and to one document. Short ones are evaluated in the page. Long ones and those with byte arrays
- * go through a worker beside it, which decodes them and passes them on; numbers keep the order across both.
+ * Messages from and to one document. Short ones are evaluated in the page. Long ones and most with byte arrays go
+ * through a worker beside it, which decodes them and passes them on; numbers keep the order across both.
  */
 export class PageLink {
   readonly #page = new ScriptQueue()
@@ -87,8 +89,13 @@ export class PageLink {
   #post(...message: unknown[]): void {
     const { text, bytes } = pack(message)
     const number = this.#number++
-    if (bytes.length === 0 && 2 * text.length < MAX_MESSAGE_BYTES)
-      return this.#page.push(`desktopTake(${number},${JSON.stringify(text)})`)
+    const isShort = 2 * text.length < MAX_MESSAGE_BYTES
+    if (isShort && bytes.length === 0) return this.#page.push(`desktopTake(${number},${JSON.stringify(text)})`)
+    // A key's echo arrives a third sooner without the worker. A stream of short pieces would keep the page from drawing.
+    if (isShort && bytes.length === 1 && bytes[0]!.length <= ECHO_BYTES && this.#page.isIdle()) {
+      const echo = `Uint8Array.fromBase64("${bytes[0]!.toBase64()}")`
+      return this.#page.push(`desktopTake(${number},${JSON.stringify(text)},[${echo}])`)
+    }
     const sizes = [Buffer.byteLength(text), ...bytes.map((part) => part.length)]
     const length = sizes.reduce((sum, size) => sum + size)
     // Copied here, and only once: the caller may wipe its bytes after sending, and a listing may be megabytes long.
@@ -148,6 +155,10 @@ class ScriptQueue {
   push(...items: (string | Buffer)[]): void {
     this.#waiting.push(...items)
     this.#flush()
+  }
+
+  isIdle(): boolean {
+    return this.#inFlight === 0 && this.#waiting.length === 0
   }
 
   close(): void {

@@ -30,12 +30,15 @@ notes.on('log', (...args) => log.push(args.map((arg) => (arg instanceof Uint8Arr
 
 test('messages keep their order, whether they go directly or through the worker', async () => {
   const window = await notes.open()
-  const messages = Array.from({ length: 60 }, (_, i) => {
+  const messages: unknown[][] = Array.from({ length: 60 }, (_, i) => {
     if (i % 4 === 0) return [i, 'text']
     if (i % 4 === 1) return [i, 'long '.repeat(i * 500)]
     // Bytes that would end a comment if they were not looked for.
     return [i, Buffer.alloc(i * 3001, i % 4 === 2 ? '*/' : 'x*/', 'utf16le'), 'end', Buffer.alloc(i % 8, i)]
   })
+  // Goes directly to a page that has nothing else to take.
+  messages.unshift([Buffer.from('echo')])
+  await window.run('0')
   for (const message of messages) window.send('log', ...message)
   await window.sent
   const sum = (bytes: Buffer) => `${bytes.length}#${bytes.reduce((total, byte, i) => (total + byte * i) % 99991, 0)}`

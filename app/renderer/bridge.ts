@@ -5,6 +5,7 @@ import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import { errorText } from './format/connect.ts'
 import { policyErrorText } from './format/policy-error.ts'
+import { i18n } from './i18n/i18n.ts'
 
 interface Bridge {
   invoke(channel: string, input?: unknown): Promise<IpcResult>
@@ -28,7 +29,9 @@ export async function invoke<C extends InvokeChannel>(
   const answer = await bridge().invoke(channel, ...input)
   if (!answer.ok) {
     const { code, details } = answer.error
-    const error = new VelmarchError(code, errorText(answer.error), details)
+    const isRecordGone = code === 'NOT_FOUND' && 'entityId' in Object(details)
+    const text = isRecordGone ? i18n.t('keychain:detail.notFound') : errorText(answer.error)
+    const error = new VelmarchError(code, text, details)
     throw code.startsWith('TEAM_') ? new VelmarchError(code, policyErrorText(error), details) : error
   }
   return answer.value as InvokeAnswer<C>

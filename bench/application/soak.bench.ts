@@ -99,8 +99,10 @@ async function copy(): Promise<void> {
   await page.getByPlaceholder('Search hosts').fill('web')
   await press('Enter')
   await page.getByRole('option', { name: 'big', exact: true }).first().click()
+  const success = page.locator('[data-toast]', { hasText: 'Uploaded big' }).first()
+  await success.waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: 'Upload', exact: true }).click()
-  await page.locator('[data-toast]', { hasText: 'Uploaded big' }).first().waitFor()
+  await success.waitFor()
   rmSync(join(homeOf(server), 'big'))
   await press('Control+Shift+W')
 }

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { readStream, startCore } from '../../test/core/core.ts'
@@ -37,6 +38,27 @@ test('closing a terminal ends its program', async () => {
   await readStream(stream).until('here')
   await stream.close()
   await expect(stream.exited).resolves.toEqual({ reason: 'exited', signal: 'SIGHUP' })
+})
+
+test('a reader that shows output slowly gets less of it in advance', async () => {
+  const { sid } = await core.methods['pty.open']({
+    ...SIZE,
+    shell: '/bin/sh',
+    args: ['-c', 'head -c 5000000 /dev/zero'],
+  })
+  const stream = core.stream(sid)
+  let [bytes, shown, mostAhead] = [0, 0, 0]
+  let showing: Promise<unknown> = Promise.resolve()
+  stream.onData((chunk) => {
+    bytes += chunk.length
+    // The first window is large: nothing is known of the reader yet.
+    if (bytes > 4_000_000) mostAhead = Math.max(mostAhead, bytes - shown)
+    showing = showing.then(() => delay(40)).then(() => (shown += chunk.length))
+    return showing
+  })
+  await stream.exited
+  expect(bytes).toBe(5_000_000)
+  expect(mostAhead).toBeLessThan(2_500_000)
 })
 
 test('a slow reader holds the program back and loses nothing after its end', async () => {

@@ -11,6 +11,15 @@ import type { Area } from '../area.ts'
  * nothing to parse for a tenth of a flood. A larger one would delay Ctrl-C.
  */
 const WINDOW_BYTES = 3 * 1024 * 1024
+/**
+ * Some output takes the widget a hundred times as long, such as a screen that is redrawn without pause. The window then
+ * shrinks to what is shown in this time, or Ctrl-C would seem to do nothing for many seconds. Both values are well above
+ * what a round trip takes on a busy machine, which would otherwise count as slow drawing and shrink it for nothing.
+ */
+const WINDOW_MS = 1000
+const LEAST_WINDOW_BYTES = 512 * 1024
+/** The reader's speed is measured over at least this time, since it acknowledges in bursts. */
+const MEASURE_MS = 100
 /** A message of this size costs little more than one of a tenth of it. */
 const CHUNK_BYTES = 64 * 1024
 /**
@@ -69,6 +78,9 @@ export class TerminalStream {
   #gatheredBytes = 0
   #gatherTimer: NodeJS.Timeout | undefined
   #unacknowledged = 0
+  #windowBytes = WINDOW_BYTES
+  /** Since when the reader has had output to show, and how much of it it has acknowledged. */
+  #measured = { since: 0, bytes: 0 }
   #seq = 0
   #isPaused = false
   #isClosing = false
@@ -90,7 +102,8 @@ export class TerminalStream {
 
   acknowledge(bytes: number): void {
     this.#unacknowledged -= bytes
-    if (!this.#isPaused || this.#unacknowledged >= WINDOW_BYTES) return
+    this.#fitWindow(bytes)
+    if (!this.#isPaused || this.#unacknowledged >= this.#windowBytes) return
     this.#isPaused = false
     this.source.resume()
   }
@@ -113,6 +126,16 @@ export class TerminalStream {
     this.#app.notify('stream.exit', { sid: this.sid, info })
   }
 
+  #fitWindow(acknowledged: number): void {
+    this.#measured.bytes += acknowledged
+    const now = performance.now()
+    const elapsed = now - this.#measured.since
+    if (elapsed < MEASURE_MS) return
+    const shown = (this.#measured.bytes / elapsed) * WINDOW_MS
+    this.#windowBytes = Math.min(WINDOW_BYTES, Math.max(LEAST_WINDOW_BYTES, shown))
+    this.#measured = { since: now, bytes: 0 }
+  }
+
   #flushSoon(): void {
     if (this.#unacknowledged < CHUNK_BYTES) setImmediate(() => this.#flush())
     else this.#gatherTimer = setTimeout(() => this.#flush(), GATHER_MS)
@@ -125,8 +148,9 @@ export class TerminalStream {
     this.#gathered = []
     this.#gatheredBytes = 0
     this.#app.notify('stream.data', { sid: this.sid, seq: ++this.#seq, data: encodeBase64(bytes) })
+    if (this.#unacknowledged === 0) this.#measured = { since: performance.now(), bytes: 0 }
     this.#unacknowledged += bytes.length
-    if (this.#isPaused || this.#unacknowledged < WINDOW_BYTES) return
+    if (this.#isPaused || this.#unacknowledged < this.#windowBytes) return
     this.#isPaused = true
     this.source.pause()
   }

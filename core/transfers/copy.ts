@@ -101,7 +101,8 @@ export class Copy {
     let wake = (): void => {}
     const news = (): Promise<void> => new Promise((resolve) => (wake = resolve))
     halt.addEventListener('abort', () => wake())
-    const planning = this.#prepare(halt, () => wake()).catch((error: unknown) => failed.abort(error))
+    const fail = (error: unknown): void => failed.abort(error)
+    const planning = this.#prepare(halt, fail, () => wake())
     const { items } = this.plan
     for (let index = 0; !halt.aborted && !(this.plan.isComplete && index === items.length);) {
       const item = items[index]
@@ -113,7 +114,7 @@ export class Copy {
         index++
         running.add(item)
         void this.#copyItem(item, halt)
-          .catch((error: unknown) => failed.abort(error))
+          .catch(fail)
           .finally(() => {
             running.delete(item)
             wake()
@@ -137,13 +138,16 @@ export class Copy {
     for (const item of this.#begun) this.#release(item)
   }
 
-  async #prepare(halt: AbortSignal, onItems: () => void): Promise<void> {
-    const making = makeFolders(this.ends.dst, this.#request.dir)
-    this.#isDirThere = making.then(
+  /** Ends when both have, also after a failure: two runs at once would spoil the plan. */
+  async #prepare(halt: AbortSignal, fail: (error: unknown) => void, onItems: () => void): Promise<void> {
+    this.#isDirThere = makeFolders(this.ends.dst, this.#request.dir).then(
       () => true,
-      () => false,
+      (error: unknown) => {
+        fail(error)
+        return false
+      },
     )
-    await Promise.all([making, this.plan.complete(this.ends, halt, onItems)])
+    await Promise.all([this.#isDirThere, this.plan.complete(this.ends, halt, onItems).catch(fail)])
   }
 
   /** A large file, which fills the connection, is copied alone. */

@@ -81,7 +81,7 @@ class Entities implements EntityService {
 
   async require(id: string): Promise<StoredRecord> {
     const record = await this.get(id)
-    if (!record) throw new VelmarchError('NOT_FOUND', `No entity ${id}`)
+    if (!record) throw new VelmarchError('NOT_FOUND', `No entity ${id}`, { entityId: id })
     return record
   }
 

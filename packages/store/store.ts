@@ -80,7 +80,7 @@ const SEPARATE_TYPES: readonly EntityType[] = [
   'session_log',
   'synced_settings',
 ]
-/** The first screen needs these. They do not wait for the rest of the library, which can be several times as long. */
+/** The first screen needs these. Other types are read after them, and can be several times as long. */
 const FIRST_TYPES: readonly EntityType[] = ['host', 'group', 'tag']
 const OTHER_TYPES = ENTITY_TYPES.filter((type) => !SEPARATE_TYPES.includes(type) && !FIRST_TYPES.includes(type))
 
@@ -387,7 +387,7 @@ export class Store {
     const types = [FIRST_TYPES, OTHER_TYPES].find((together) => together.includes(type)) ?? [type]
     const [pass = type] = types
     const read = async () => {
-      if (types === OTHER_TYPES) await this.#load('host')
+      if (types !== FIRST_TYPES && type !== 'synced_settings') await this.#load('host')
       await this.#readAll(types)
     }
     const loading = this.#loading.get(pass) ?? read().finally(() => this.#loading.delete(pass))

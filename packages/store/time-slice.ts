@@ -1,18 +1,17 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as onNextTurn } from 'node:timers'
 
 /**
  * While the library is being read, each file request of the first window waits for at most one slice, and so does the
  * echo of a key press. A turn of the event loop takes only some hundredths of a millisecond.
  */
 const SLICE_MS = 3
-let sliceStart = 0
-let turn: Promise<void> | undefined
+let sliceStart: number | undefined
+const waiting: (() => void)[] = []
 
-/** Returns a promise for the next turn of the event loop if the current work has used up its time slice. */
+/** Returns a promise for a later turn of the event loop if the current work has used up its time slice. */
 export function yieldIfOverdue(): Promise<void> | undefined {
-  const next = startSlice()
-  // The code after the turn starts a new slice.
-  return performance.now() - sliceStart > SLICE_MS ? next.then(() => void startSlice()) : undefined
+  sliceStart ??= startSlice()
+  return performance.now() - sliceStart > SLICE_MS ? new Promise((resolve) => waiting.push(resolve)) : undefined
 }
 
 export async function mapInSlices<Item, Result>(items: Iterable<Item>, map: (item: Item) => Result): Promise<Result[]> {
@@ -42,10 +41,17 @@ export async function indexInSlices<Item, Key>(
   return index
 }
 
-/** Starts a slice if none is running. Returns a promise for its end. */
-function startSlice(): Promise<void> {
-  if (!turn) sliceStart = performance.now()
-  return (turn ??= nextTurn().then(() => {
-    turn = undefined
-  }))
+function startSlice(): number {
+  onNextTurn(endSlice)
+  return performance.now()
+}
+
+/**
+ * Each task that waits gets a turn and a slice of its own. In a shared one, a task whose single steps take a whole slice
+ * would leave the others one step per turn: a list of 20,000 hosts then waited until the rest of the library was read.
+ */
+function endSlice(): void {
+  const next = waiting.shift()
+  sliceStart = next && startSlice()
+  next?.()
 }

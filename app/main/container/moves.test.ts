@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { type TestContainer, addTrustedHost, startContainer } from '../../../test/main/container.ts'
 import { eventually, openRequest } from '../../../test/core/sessions.ts'
-import { vaultWith } from '../../../test/profile/records.ts'
+import { hostIn, vaultWith } from '../../../test/profile/records.ts'
 import { type Echo, startEcho } from '../../../test/servers/echo.ts'
 import { type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 
@@ -50,4 +50,34 @@ test('what is open with a host follows it to another vault, and back when the mo
   await isUp(rule.id)
   expect(sessions.info(sessionId)).toMatchObject({ hostId: host.id, state: 'ready' })
   await expect(main.window.invoke('entities.undoMove', { moveId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test('an open form finds the record that has moved, and back, and no edit restores what was deleted', async () => {
+  main = await startContainer()
+  const { app } = main.container
+  const { invoke } = main.window
+  const team = { ...vaultWith('edit'), teamId: newId() }
+  await app.store.upsertVault(team)
+  const host = await app.entities.save(hostIn(await app.vaults.personal()))
+  const newest = () => invoke('entities.get', { id: host.id, isFollowed: true })
+
+  const moveId = await invoke('entities.move', { ids: [host.id], targetVaultId: team.id })
+  expect(await invoke('entities.get', { id: host.id })).toBeNull()
+  const moved = (await newest())!
+  expect(moved.vaultId).toBe(team.id)
+  await invoke('entities.undoMove', { moveId })
+  expect(await newest()).toMatchObject({ id: host.id, vaultId: host.vaultId })
+
+  const edit = { entity: (await newest())!, replaces: (await newest())!.updatedAt }
+  await invoke('entities.save', edit)
+  await expect(invoke('entities.save', edit)).rejects.toMatchObject({ code: 'CONFLICT' })
+  await invoke('entities.delete', { ids: [host.id] })
+  await expect(invoke('entities.save', edit)).rejects.toMatchObject({ code: 'CONFLICT' })
+  expect(await newest()).toBeNull()
+
+  const restore = () => app.entities.save(host, { verbatim: true })
+  await restore()
+  await invoke('entities.move', { ids: [host.id], targetVaultId: team.id })
+  await restore()
+  expect(await newest()).toMatchObject({ id: host.id })
 })

@@ -203,7 +203,7 @@ test('a program is not opened in the default program, which might run it whateve
   const sftpId = await openFiles(await addHost(server))
   const open = (path: string) => invoke('sftp.editInPlace', { sftpId, path })
   const program = remote('README', 'MZ\x90\0\x03\0')
-  const launcher = remote('launch', '[Desktop Entry]\nType=Application\nExec=reboot\n')
+  const launcher = remote('launch', '#!/usr/bin/env xdg-open\n[Desktop Entry]\nType=Application\nExec=reboot\n')
   const archive = remote('tool', Buffer.from(`PK\x03\x04${'\0'.repeat(26)}META-INF/`, 'latin1'))
   for (const path of [program, launcher, archive, remote('nginx.conf', 'MZ\x90\0\x03\0')])
     await expect(open(path)).rejects.toMatchObject({ code: 'OPEN_REFUSED' })

@@ -20,7 +20,8 @@ import { readRemote } from './remote-file.ts'
 /** Text to every system, whatever it contains. A crash may leave zero bytes in a log. */
 const TEXT_BY_NAME: ReadonlySet<string> = new Set(['log', 'txt'])
 
-const LAUNCHER = /^\s*\[Desktop Entry\]/
+/** Desktops look for this within the first bytes: a "#!" line may come before it. */
+const LAUNCHER = /^.{0,32}\[Desktop Entry\]/s
 /** For Linux, Windows, Java and macOS, a Windows shortcut, and a Java archive. */
 const PROGRAM =
   /^(?:\x7fELF|MZ|\xca\xfe\xba\xbe|\xfe\xed\xfa[\xce\xcf]|[\xce\xcf]\xfa\xed\xfe|L\0\0\0\x01\x14\x02\0|PK\x03\x04.{26}META-INF\/)/s

@@ -1,3 +1,4 @@
+import { VelmarchError } from '#core-model/errors'
 import { copyEntities } from '#services/copy/copy'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
 import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
@@ -26,19 +27,24 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     const wanted = ids && new Set(ids)
     return mapInSlices(wanted ? records.filter(({ id }) => wanted.has(id)) : records, redactEntity)
   })
-  router.handle('entities.get', async ({ id }) => {
-    const record = await entities().get(id)
+  router.handle('entities.get', async ({ id, isFollowed }) => {
+    let record = await entities().get(id)
+    // Only now: a snapshot may have brought the record back under its old id, beside the one that has moved.
+    if (!record && isFollowed) record = await entities().get(container.moves.newestId(id))
     return record ? redactEntity(record) : null
   })
   router.handle('hosts.resolve', async ({ hostId }) => maskResolved(await container.app.hosts.resolve(hostId)))
 
-  router.handle('entities.save', async ({ entity }) => {
+  router.handle('entities.save', async ({ entity, replaces }) => {
     await checkKeysOnly(container.app, entity)
     // In one transaction, or a secret that another window saves between the two would be lost.
     const save = () =>
-      entities().transaction(async (inner) =>
-        inner.save(restoreSecrets(entity, await inner.get(entity.id)), { ownEdit: true }),
-      )
+      entities().transaction(async (inner) => {
+        const stored = await inner.get(entity.id)
+        if (replaces !== undefined && stored?.updatedAt !== replaces)
+          throw new VelmarchError('CONFLICT', 'This item has changed meanwhile')
+        return inner.save(restoreSecrets(entity, stored), { ownEdit: true })
+      })
     const saved = await (entity.type === 'host' || entity.type === 'group' ? editRoutes(save) : save())
     if (saved.type === 'port_forward_rule') await allowAutoStart(deps, saved)
     return redactEntity(saved)

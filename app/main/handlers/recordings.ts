@@ -16,8 +16,8 @@ export function registerRecordingHandlers(router: Router, container: AppContaine
   })
   router.handle('recordings.export', async ({ id, path }, { senderId }) => {
     const { stored } = recordings
-    const scope = await stored.scopeOf(await stored.require(id))
-    if (scope?.teamId) refuseTeamExport(container.app, scope.teamId)
+    const teamId = await stored.teamOf(await stored.require(id))
+    if (teamId) refuseTeamExport(container.app, teamId)
     const file = saveGrants.take(senderId, path)
     await writeWhole(file, stored.cast(id))
     return { bytes: (await stat(file)).size }

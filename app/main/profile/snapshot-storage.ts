@@ -5,8 +5,8 @@ import { Worker } from 'node:worker_threads'
 import { unlessMissing } from '#core-model/errors'
 import type { SnapshotStorage } from '#services/snapshots/folder'
 import { validationError } from '#services/vault-rules'
-import { replaceWhole, writeWhole } from '../disk/write-whole.ts'
 import { throwTranslated } from '#store/driver'
+import { replaceWhole, writeWhole } from '../disk/write-whole.ts'
 import { fileStamp } from './paths.ts'
 
 const KEPT_DATABASE_COPIES = 3

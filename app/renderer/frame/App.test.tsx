@@ -271,6 +271,30 @@ test('records that change are fetched alone: the lists get them, and lose those 
   await shows('Acd A')
 })
 
+test('what changes while a first answer is under way is not missed', async () => {
+  const host = hostIn(vaultWith('owner'))
+  const first = Promise.withResolvers<void>()
+  let sshPort = 1
+  async function answer<Result>(result: Result): Promise<Result> {
+    await first.promise
+    return result
+  }
+  const now = () => ({ ...host, config: { sshPort } })
+  const main = await openWindow({
+    'entities.list': () => answer([viewOf(now())]),
+    'hosts.resolve': () => answer(resolvedAlone(now())),
+  })
+  const Host = () => (
+    <p>{`${useEntities('host').data?.[0]?.config.sshPort} ${useResolvedHost(host.id).data?.sshPort.value}`}</p>
+  )
+  forThisTest(registerNav({ ...destination('hosts', 1), component: Host }))
+  await shows('undefined undefined')
+  sshPort = 2
+  main.emit('entities.changed', { types: ['host'], ids: [host.id] })
+  first.resolve()
+  await shows('2 2')
+})
+
 test('a resolved host is fetched again when the personal login for it changes', async () => {
   const host = hostIn({ id: newId() })
   const main = await openWindow({ 'hosts.resolve': () => resolvedAlone(host) })

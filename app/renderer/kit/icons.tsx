@@ -18,6 +18,7 @@ import {
   CornerDownRight,
   DollarSign,
   Ellipsis,
+  File,
   FileText,
   Flag,
   Folder,
@@ -99,6 +100,7 @@ export const SidePanelIcon = icon(PanelRight)
 export const SidebarIcon = icon(PanelLeft)
 export const LockIcon = icon(Lock)
 export const FolderIcon = icon(Folder)
+export const FileIcon = icon(File)
 export const CopyIcon = icon(Copy)
 export const TrashIcon = icon(Trash2)
 export const FilterIcon = icon(Funnel)

@@ -1,8 +1,9 @@
-import { useQuery } from '@tanstack/react-query'
+import { skipToken, useQuery } from '@tanstack/react-query'
 import { useCallback } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { EntityView } from '#contract/ipc/views/entities'
-import { VelmarchError } from '#core-model/errors'
+import type { EntityInput, EntityView } from '#contract/ipc/views/entities'
+import type { EntityType } from '#core-model/base'
+import { VelmarchError, isVelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
@@ -83,9 +84,40 @@ export function byId<Row extends { id: string }>(rows: readonly Row[] = NONE): R
   return indexOf(rows) as ReadonlyMap<string, Row>
 }
 
-/** Changes the currently stored record: saving the cached one would undo newer changes from another device. */
-export async function updateEntity<Row extends EntityView>({ id }: Row, change: (newest: Row) => Row): Promise<void> {
-  const newest = (await invoke('entities.get', { id })) as Row | null
+interface EntityOf<Type extends EntityType> {
+  id: string
+  type: Type
+}
+
+/** From whichever vault the record is in by now. Null if it was deleted. */
+const newestOf = <Type extends EntityType>({ id }: EntityOf<Type>) =>
+  invoke('entities.get', { id, isFollowed: true }) as Promise<EntityView<Type> | null>
+
+/**
+ * The one way to edit a stored record. `change` gets the newest version, and is called again if somebody else was
+ * quicker: saving an older version would undo their edit, or restore what they have deleted.
+ */
+export async function updateEntity<Type extends EntityType>(
+  record: EntityOf<Type>,
+  change: (newest: EntityView<Type>) => EntityInput,
+): Promise<EntityView<Type>> {
+  const newest = await newestOf(record)
   if (!newest) throw new VelmarchError('NOT_FOUND', i18n.t('keychain:detail.notFound'))
-  await invoke('entities.save', { entity: { ...change(newest), updatedAt: Date.now() } })
+  try {
+    const saved = await invoke('entities.save', { entity: change(newest), replaces: newest.updatedAt })
+    return saved as EntityView<Type>
+  } catch (error) {
+    if (!isVelmarchError(error, 'CONFLICT')) throw error
+    return updateEntity(record, change)
+  }
+}
+
+/** The newest version of the record that a form edits. Undefined until it is loaded, null once it was deleted. */
+export function useNewest<Type extends EntityType>(edited: EntityOf<Type> | null | undefined) {
+  return useQuery({
+    queryKey: ['entities', edited?.type, 'newest', edited?.id],
+    queryFn: edited ? () => newestOf(edited) : skipToken,
+    // A form that opens later must not begin with what this one has seen.
+    gcTime: 0,
+  }).data
 }

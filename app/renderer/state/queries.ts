@@ -92,7 +92,14 @@ export const useAppInfo = (enabled = true) =>
 
 /** Marks cached answers as stale when the main process reports a change, and all of them after an unlock. */
 export function subscribeEntityInvalidation(client: QueryClient): () => void {
-  const invalidate = (...queryKey: string[]) => void client.invalidateQueries({ queryKey })
+  function invalidate(...queryKey: string[]): void {
+    for (const query of findUnanswered(client, queryKey))
+      void query.fetch().then(
+        () => client.invalidateQueries({ queryKey: query.queryKey, exact: true }),
+        () => {},
+      )
+    void client.invalidateQueries({ queryKey })
+  }
   const refreshList = listRefresher(client)
   let lastStatus: string | undefined
   return stopAll(
@@ -121,6 +128,15 @@ export function subscribeEntityInvalidation(client: QueryClient): () => void {
   )
 }
 
+/**
+ * Queries that wait for their first answer. It may be from before a change, and the client does not ask again until it
+ * is there; `fetch` returns the running request.
+ */
+const findUnanswered = (client: QueryClient, queryKey: QueryKey) =>
+  client
+    .getQueryCache()
+    .findAll({ queryKey, fetchStatus: 'fetching', predicate: ({ state }) => state.data === undefined })
+
 /** Reading more of them would take as long as reading the whole list. */
 const FETCHED_ALONE = 500
 
@@ -139,6 +155,7 @@ function listRefresher(client: QueryClient): (type: EntityType, ids: readonly st
     reading.add(type)
     for (let next = changed.get(type); next; next = changed.get(type)) {
       changed.delete(type)
+      await Promise.allSettled(findUnanswered(client, ['entities', type]).map((query) => query.fetch()))
       const isDone = await fetchRecords(client, type, next)
       await client.invalidateQueries({
         queryKey: ['entities', type],

@@ -14,6 +14,8 @@ interface UiStore {
   /** The section that the settings screen should open, which then clears this. */
   settingsSection: string | null
   settingsCategory: string
+  /** The group that the hosts screen last showed, for whoever returns from a terminal. Null for the top level. */
+  hostsFolderId: string | null
   /** Null until the person chooses: then the window's width decides. */
   sidebarCollapsed: boolean | null
   setActiveNav: (id: string) => void
@@ -33,6 +35,7 @@ export const useUiStore = create<UiStore>((set) => ({
   modals: [],
   settingsSection: null,
   settingsCategory: 'appearance',
+  hostsFolderId: null,
   sidebarCollapsed: readSidebarPreference(),
   setActiveNav: (activeNav) => set({ activeNav, view: 'nav' }),
   showTabs: () => set({ view: 'tabs' }),

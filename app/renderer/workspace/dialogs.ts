@@ -103,3 +103,12 @@ export function closeDialogsOf(paneId: string): void {
   const { dialogs } = useWorkspaceDialogs.getState()
   for (const dialog of dialogs) if ('paneId' in dialog && dialog.paneId === paneId) closeDialog(dialog)
 }
+
+const ABOUT_SHELL: readonly WorkspaceDialog['kind'][] = ['osc52', 'paste', 'aiInsert', 'upload']
+
+/** For a shell that has ended. An answer would reach the next one in the pane, which has not asked. */
+export function closeQuestionsOfShell(paneId: string): void {
+  const { dialogs } = useWorkspaceDialogs.getState()
+  for (const dialog of dialogs)
+    if (ABOUT_SHELL.includes(dialog.kind) && 'paneId' in dialog && dialog.paneId === paneId) closeDialog(dialog)
+}

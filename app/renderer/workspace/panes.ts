@@ -84,6 +84,10 @@ export function hostIdOf(pane: Pane): string | null {
   return pane.kind === 'terminal' && 'hostId' in pane.spec.target ? pane.spec.target.hostId : null
 }
 
+/** Whether the pane was restored and waits to be connected to its host. */
+export const isWaitingForFiles = (pane: Pane | undefined): pane is SftpPane =>
+  pane?.kind === 'sftp' && pane.restored === true && pane.hostId !== null
+
 export const sessionIdOf = (pane: Pane | undefined): string | null =>
   pane && 'sessionId' in pane ? pane.sessionId : null
 

@@ -45,16 +45,18 @@ export const isSavable = (pane: Pane): boolean => pane.kind === 'terminal' && !(
 export const openWorkspaceTabs = (saved: readonly WorkspaceTab[]): string[] => saved.map(openWorkspaceTab)
 
 function openWorkspaceTab({ title, root, viewMode, focusedPaneId, color }: WorkspaceTab): string {
-  const open = useTabsStore.getState().panes
+  /** With those of this tab, so that several terminals of one host are numbered. */
+  const panes = { ...useTabsStore.getState().panes }
   const added: Pane[] = []
   let focus: string | undefined
 
   function toLayout(node: LayoutNode): Layout {
     if (node.type === 'split') return { ...node, children: node.children.map(toLayout) }
-    const isTaken = node.paneId in open || added.some(({ paneId }) => paneId === node.paneId)
-    const paneId = isTaken ? newId() : node.paneId
+    const paneId = node.paneId in panes ? newId() : node.paneId
     const { spec } = node
-    added.push(terminalPane(sessionSpecOf(spec), open, paneId))
+    const pane = terminalPane(sessionSpecOf(spec), panes, paneId)
+    panes[paneId] = pane
+    added.push(pane)
     if (node.paneId === focusedPaneId) focus ??= paneId
     if (spec.kind === 'host' && spec.cwd && isSafeCwd(spec.cwd, true)) {
       restoreSpecs.set(paneId, spec)

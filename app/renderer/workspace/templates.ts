@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { VelmarchError } from '#core-model/errors'
 import type { WorkspaceTab, WorkspaceTemplate } from '#core-model/records/workspace'
 import { invoke } from '../bridge.ts'
-import { newPersonalRecord } from '../state/entities.ts'
+import { newPersonalRecord, updateEntity } from '../state/entities.ts'
 import { leafIds } from './layout.ts'
 import { isSavable, openWorkspaceTabs, toSavableWorkspaceTab, toWorkspaceTab } from './saved-tabs.ts'
 import { useWorkspaceStatus } from './status.ts'
@@ -69,9 +69,7 @@ async function createTemplate(name: string, saved: WorkspaceTab[]): Promise<stri
 }
 
 async function changeTemplate(id: string, change: Partial<Pick<WorkspaceTemplate, 'name' | 'tabs'>>): Promise<void> {
-  const { type, vaultId, createdAt, name, tabs: saved } = await readTemplate(id)
-  const entity = { type, id, vaultId, createdAt, updatedAt: Date.now(), name, tabs: saved, ...change }
-  await invoke('entities.save', { entity })
+  await updateEntity({ id, type: 'workspace_template' }, (newest) => ({ ...newest, ...change }))
 }
 
 async function readTemplate(id: string): Promise<WorkspaceTemplate> {

@@ -54,7 +54,7 @@ export type Change =
  * A change that is refused does not block the others. `refusal` is the first reason. With thousands of hosts, each change
  * takes a while: the application calls it in a worker thread.
  */
-export function applyChanges(original: string, changes: readonly Change[]): { text: string; refusal?: string } {
+export function applyChanges(original: string, changes: readonly Change[]) {
   let text = original
   let refusal: string | undefined
   for (const change of changes) {
@@ -67,7 +67,7 @@ export function applyChanges(original: string, changes: readonly Change[]): { te
       refusal ??= error.message
     }
   }
-  return { text, ...(refusal !== undefined && { refusal }) }
+  return { text, refusal }
 }
 
 /** A host may be named in several Host lines, alone or with others. */

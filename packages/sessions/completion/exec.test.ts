@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/core/sessions.ts'
 import { isAlive } from '../../../test/system/processes.ts'
 import { localCompletionExec } from './exec.ts'
@@ -21,7 +21,12 @@ test('local scripts share a shell that starts theirs; one that hangs ends with i
 
   expect(await run('sleep 1000', 200)).toMatchObject({ exitCode: null })
   expect(isAlive(Number(first.stdout))).toBe(false)
+  const idle = await run('echo $PPID')
+  process.kill(Number(idle.stdout), 'SIGKILL')
+  // From then on, Node.js knows of its end as well.
+  await vi.waitFor(() => expect(() => process.kill(Number(idle.stdout), 0)).toThrow('ESRCH'))
   const [one, two] = await Promise.all([run('echo $PPID'), run('echo $PPID')])
+  expect([one.exitCode, two.exitCode]).toEqual([0, 0])
   expect(one.stdout).not.toBe(two.stdout)
   life.abort()
   await eventually(() => !isAlive(Number(one.stdout)) && !isAlive(Number(two.stdout)))

@@ -34,7 +34,9 @@ export function localCompletionExec(platform: NodeJS.Platform): CompletionExec |
   const idle: LocalShell[] = []
   return {
     async runScript(script, options) {
-      const shell = idle.pop() ?? new LocalShell()
+      let shell: LocalShell
+      do shell = idle.pop() ?? new LocalShell()
+      while (!shell.isAlive)
       const answer = await shell.run(script, options)
       if (shell.isAlive) idle.push(shell)
       return answer

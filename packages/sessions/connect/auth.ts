@@ -178,15 +178,19 @@ export class AuthBroker {
 
   /** Saves the password in the record that the hop's login comes from. */
   async #savePassword(hop: HopMeta, username: string, password: string): Promise<void> {
-    const { entities, writer, clock } = this.#ports
+    const { writer, clock } = this.#ports
     const sources = [hop.resolved.effectivePassword.source, hop.resolved.effectiveUsername.source]
     const { hostId, resolved } = hop
     for (const kind of ['identity', 'personal'] satisfies ValueSource['kind'][]) {
       const id = sources.find((source) => source.kind === kind)?.id
-      const login = id === undefined ? undefined : await entities.get(id)
-      if (login?.type !== 'identity' && login?.type !== 'personal_credential') continue
-      await writer.save({ ...login, password, updatedAt: clock() })
-      return
+      if (id === undefined) continue
+      let isSaved = false
+      await writer.update(id, (login) => {
+        if (login.type !== 'identity' && login.type !== 'personal_credential') return undefined
+        isSaved = true
+        return { ...login, password }
+      })
+      if (isSaved) return
     }
     if (!resolved.credentialsFromPersonal.value) return this.saveOnHost(hop, { password })
     // The shared host itself would never use it, and everybody who can read the host would see it.

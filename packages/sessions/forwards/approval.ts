@@ -108,14 +108,17 @@ export function keepingApprovals<Result>(
   newIdsOf?: (result: Result) => ReadonlyMap<string, string>,
 ): Promise<Result> {
   return edits.run(async () => {
-    const allowed: string[] = []
+    const allowed: PortForwardRule[] = []
     for (const rule of (await deps.entities.listAll('port_forward_rule')).filter(isAffected))
-      if (!(await pendingApproval(deps, rule)) && (await mayStartUnattended(deps, rule))) allowed.push(rule.id)
+      if (!(await pendingApproval(deps, rule)) && (await mayStartUnattended(deps, rule))) allowed.push(rule)
     const result = await edit()
     const newIds = newIdsOf?.(result)
-    for (const id of allowed) {
-      const rule = await deps.entities.get(newIds?.get(id) ?? id)
+    for (const { id, updatedAt } of allowed) {
+      const newId = newIds?.get(id)
+      const rule = await deps.entities.get(newId ?? id)
       if (rule?.type !== 'port_forward_rule') continue
+      // A sync has changed it meanwhile.
+      if (!newId && rule.updatedAt !== updatedAt) continue
       const pending = await pendingApproval(deps, rule)
       if (pending) await approve(deps, rule, pending.key)
       await allowAutoStart(deps, rule)

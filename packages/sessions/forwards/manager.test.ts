@@ -11,7 +11,7 @@ import { accepts } from '../../../test/servers/servers.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import type { ReconnectOptions } from '../connect/reconnect.ts'
-import { allowAutoStart, readRule } from './approval.ts'
+import { allowAutoStart, keepingApprovals, readRule } from './approval.ts'
 import { bindOverlaps, toForwardRule } from './binds.ts'
 
 const BYTES = randomBytes(300_000)
@@ -179,7 +179,7 @@ test('rules that start with the application ask no questions, and one failure do
 })
 
 test("a shared rule is approved exactly as shown, and only if the team's policy allows it", async () => {
-  const { forwards, sessions, prompts, team, save, setPolicy, addHost, addRule } = await setUp()
+  const { deps, forwards, sessions, prompts, team, save, setPolicy, addHost, addRule } = await setUp()
   prompts.answers['team-host-changed'] = () => ({ accept: true })
   const host = await addHost(server, {}, team)
   const rule = await addRule(host)
@@ -193,7 +193,9 @@ test("a shared rule is approved exactly as shown, and only if the team's policy 
   expect((await forwards.start(rule.id)).state).toBe('active')
 
   await forwards.stop(rule.id)
-  await save({ ...rule, bindAddress: '0.0.0.0' })
+  // From a teammate, while this person edits a host.
+  const receiveEdit = () => save({ ...rule, bindAddress: '0.0.0.0' })
+  await keepingApprovals(deps, () => true, receiveEdit)
   expect(await forwards.approval(rule.id)).toMatchObject({ exposed: true })
   await setPolicy(team, { 'forwards.loopbackOnly': true })
   await expect(forwards.start(rule.id)).rejects.toMatchObject({ code: 'POLICY_LOCKED' })

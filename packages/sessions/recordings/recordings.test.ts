@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { newId } from '#core-model/ids'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { openProfile } from '../../../test/profile/profile.ts'
+import { hostIn } from '../../../test/profile/records.ts'
 import { SessionRecorder } from './recorder.ts'
 import { RecordingService } from './recordings.ts'
 
@@ -29,27 +30,37 @@ const recordingOf = (id: string, fields: Partial<SessionRecording>): SessionReco
   ...fields,
 })
 
-test('old recordings are deleted, unless their team keeps them longer; if space is short, so are the oldest', async () => {
+test('recordings too old for the person or their team are deleted; if space is short, so are the oldest', async () => {
   const { app, context, store, settings, state, team, setPolicy } = await openProfile()
   onTestFinished(() => app.close())
   state.now = NOW - DAY
   await context.settledTime()
   state.now = NOW
-  await settings.set({ 'recording.retentionDays': 30, 'recording.storageMb': 16 })
-  await setPolicy(team, { 'retention.recordingsMaxDays': 60 })
-  const ofTeam = { vaultId: team.id, teamId: team.teamId! }
+  await settings.set({ 'recording.retentionDays': 60 })
+  await setPolicy(team, { 'retention.recordingsMaxDays': 30 })
+  const [host, deletedHost] = [hostIn(team), hostIn(team)]
+  await store.putItems([{ entity: host }, { entity: deletedHost }])
+  await store.deleteItem(deletedHost.id)
+  const fortyDaysAgo = { startedAt: NOW - 40 * DAY }
   const stored = [
-    recordingOf('old', { startedAt: NOW - 31 * DAY }),
-    recordingOf('old, of the team', { startedAt: NOW - 31 * DAY, ...ofTeam }),
-    recordingOf('older, of the team', { startedAt: NOW - 61 * DAY, ...ofTeam }),
-    recordingOf('old, but live', { startedAt: NOW - 31 * DAY, live: true }),
+    recordingOf('too old', { startedAt: NOW - 70 * DAY }),
+    recordingOf('too old, but live', { startedAt: NOW - 70 * DAY, live: true }),
+    recordingOf('old', fortyDaysAgo),
+    recordingOf('too old for the team', { ...fortyDaysAgo, vaultId: team.id, teamId: team.teamId! }),
+    // Earlier versions did not store the team.
+    recordingOf('too old for the team of the host', { ...fortyDaysAgo, hostId: host.id }),
+    recordingOf('too old for the team of the deleted host', { ...fortyDaysAgo, hostId: deletedHost.id }),
     recordingOf('large', { startedAt: NOW - 2 * DAY, byteLength: 10 * MB }),
     recordingOf('larger', { startedAt: NOW - DAY, byteLength: 20 * MB }),
   ]
   for (const recording of stored) await store.recordings.put(recording)
-  const recordings = new RecordingService(app, (id) => id === 'old, but live')
+  const recordings = new RecordingService(app, (id) => id === 'too old, but live')
+  const kept = async () => (await recordings.list()).map(({ id }) => id)
   await recordings.prune()
-  expect((await recordings.list()).map(({ id }) => id)).toEqual(['larger', 'old, but live'])
+  expect(await kept()).toEqual(['larger', 'large', 'old', 'too old, but live'])
+  await settings.set({ 'recording.storageMb': 16 })
+  await recordings.prune()
+  expect(await kept()).toEqual(['larger', 'too old, but live'])
 })
 
 test('a recording is split into parts without losing a character', async () => {

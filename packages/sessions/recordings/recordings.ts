@@ -14,12 +14,6 @@ const QUICKLY = { level: constants.Z_BEST_SPEED }
 
 const deflate = promisify(deflateRaw)
 
-/** The vault and team that a recording belongs to. */
-export interface RecordingScope {
-  vaultId: string
-  teamId: string | null
-}
-
 /** The recordings on this device. */
 export class RecordingService {
   readonly #app: VelmarchApp
@@ -68,15 +62,8 @@ export class RecordingService {
     for (const id of ids) if (!live.has(id)) await this.#app.store.recordings.delete(id)
   }
 
-  /** Also works if the host was deleted since. Null if the recording's vault is unknown on this device. */
-  async scopeOf({ vaultId, teamId, hostId }: SessionRecording): Promise<RecordingScope | null> {
-    if (vaultId !== undefined) return { vaultId, teamId: teamId ?? null }
-    if (hostId === null) return null
-    const { store } = this.#app
-    const host = (await store.getItem(hostId)) ?? (await store.listTombstones('host')).find(({ id }) => id === hostId)
-    if (!host) return null
-    const vault = (await store.listVaults()).find(({ id }) => id === host.vaultId)
-    return { vaultId: host.vaultId, teamId: vault?.kind === 'team' ? vault.teamId : null }
+  async teamOf(recording: SessionRecording): Promise<string | null> {
+    return (await this.#teamFinder([recording]))(recording)
   }
 
   /** Completes recordings that were interrupted by a crash. Called when the profile opens. */
@@ -93,16 +80,10 @@ export class RecordingService {
     const { store, settings, entities } = this.#app
     const all = await this.list()
     const now = await entities.context.settledTime()
-    const byDays = Map.groupBy(
-      await Promise.all(all.map(async (recording) => ({ recording, days: await this.#retentionDays(recording) }))),
-      ({ days }) => days,
-    )
+    const byTeam = Map.groupBy(all, await this.#teamFinder(all))
     const tooOld = new Set(
-      [...byDays].flatMap(([retentionDays, group]) =>
-        recordingsToPrune(
-          group.map(({ recording }) => recording),
-          { now, retentionDays, storageBytes: Infinity },
-        ),
+      [...byTeam].flatMap(([teamId, group]) =>
+        recordingsToPrune(group, { now, retentionDays: this.#retentionDays(teamId), storageBytes: Infinity }),
       ),
     )
     const rest = all.filter(({ id }) => !tooOld.has(id))
@@ -111,13 +92,28 @@ export class RecordingService {
     for (const id of [...tooOld, ...tooMuch]) await store.recordings.delete(id)
   }
 
-  /** The retention time that the team of the recorded host requires. Unlimited while its policy cannot be read. */
-  async #retentionDays(recording: SessionRecording): Promise<number> {
+  /**
+   * Finds the team of a recording. Earlier versions stored only its host, which may have been deleted since. All hosts
+   * are read together: a query for each would hold up those of the first window.
+   */
+  async #teamFinder(recordings: readonly SessionRecording[]): Promise<(recording: SessionRecording) => string | null> {
+    const { store } = this.#app
+    const hostIds = recordings.flatMap(({ vaultId, hostId }) =>
+      vaultId === undefined && hostId !== null ? hostId : [],
+    )
+    const hosts = [...(await store.listTombstones('host')), ...(await store.getItems(hostIds)).values()]
+    const vaultOfHost = new Map(hosts.map(({ id, vaultId }) => [id, vaultId]))
+    const teamOfVault = new Map((await store.listVaults()).map(({ id, teamId }) => [id, teamId]))
+    return ({ vaultId, teamId = null, hostId }) =>
+      vaultId === undefined ? (teamOfVault.get(vaultOfHost.get(hostId ?? '') ?? '') ?? null) : teamId
+  }
+
+  /** The retention time that a team requires. Unlimited while its policy cannot be read. */
+  #retentionDays(teamId: string | null): number {
     const { settings, policy } = this.#app
-    const scope = await this.scopeOf(recording)
-    if (!scope?.teamId) return settings.get()['recording.retentionDays']
-    if (policy.current().unavailable?.includes(scope.teamId)) return 0
-    return settings.for({ teams: [scope.teamId], personal: false })['recording.retentionDays']
+    if (!teamId) return settings.get()['recording.retentionDays']
+    if (policy.current().unavailable?.includes(teamId)) return 0
+    return settings.for({ teams: [teamId], personal: false })['recording.retentionDays']
   }
 
   /** Counts the stored chunks: a crash may have happened after writing a chunk and before updating the record. */

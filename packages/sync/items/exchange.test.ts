@@ -234,7 +234,8 @@ test('an older version that is restored, and its undo, reach the other device wi
 test('a vault full of items that nobody can read costs little, and they are read once their key arrives', async () => {
   const { first, second, vault } = await twoDevices()
   const later = crypto.randomBytes(32)
-  const hosts = Array.from({ length: 40 }, () => hostIn(vault, { config: { moshServerCommand: 'x'.repeat(200_000) } }))
+  const env = Object.fromEntries(Array.from({ length: 50 }, (_, index) => [`V${index}`, 'x'.repeat(4000)]))
+  const hosts = Array.from({ length: 40 }, () => hostIn(vault, { config: { env } }))
   for (const { id, type, ...host } of hosts) {
     const data = toB64U(sealItem(crypto, later, 2, { id, type, vaultId: vault.id }, { id, type, ...host }))
     const change = { id, vaultId: vault.id, type, baseRevision: '0', keyVersion: 1, deleted: false, data }

@@ -5,6 +5,7 @@ import { HOUR_MS } from '#core-model/expiry'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
 import { deleteFromSync, itemWrite, queueOn } from './item-write.ts'
+import { movedAmong } from './moved.ts'
 import { idList } from './quarantine.ts'
 import { Deletion } from './versions.ts'
 
@@ -70,10 +71,12 @@ export async function settleDeletions(context: EngineContext, report: SyncReport
   session.recentDeletions = session.recentDeletions.filter(({ at }) => at > clock() - COUNTED_FOR_MS)
   const isHolding = (await heldDeletions(context.store)).length > 0
   const live = await context.store.countItems()
-  const { applied, held } = sortDeletions(planned, live, isHolding, session.recentDeletions)
+  const moved = await movedAmong(context.store, planned)
+  const lost = planned.filter(({ id }) => !moved.has(id))
+  const { applied, held } = sortDeletions(lost, live, isHolding, session.recentDeletions)
   report.pulled += await context.write(async (store) => {
     await planDeletions(store, held)
-    return applyDeletions(context, store, applied)
+    return applyDeletions(context, store, [...applied, ...planned.filter(({ id }) => moved.has(id))])
   })
   session.recentDeletions.push(...applied.map(({ type }) => ({ type, at: clock() })))
   if (held.length === 0) return

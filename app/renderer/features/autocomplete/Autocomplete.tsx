@@ -5,6 +5,7 @@ import { terminalCellWidth } from '#core-model/terminal/cell-width'
 import type { PaneSlotProps } from '../../frame/registry.ts'
 import {
   BranchIcon,
+  FileIcon,
   FlagIcon,
   FolderIcon,
   HistoryIcon,
@@ -33,7 +34,7 @@ const KIND_ICONS = {
   command: PromptIcon,
   subcommand: SubcommandIcon,
   flag: FlagIcon,
-  path: FolderIcon,
+  path: FileIcon,
   branch: BranchIcon,
   service: ServiceIcon,
   value: ValueIcon,
@@ -193,7 +194,7 @@ interface OptionProps {
 function Option({ item, isSelected, onMouseDown, onRemove }: OptionProps) {
   const { kind, label, line, description } = item
   const { t } = useTranslation('terminal')
-  const Icon = KIND_ICONS[kind]
+  const Icon = kind === 'path' && label.endsWith('/') ? FolderIcon : KIND_ICONS[kind]
   // Others may have written the command, so it is shown to its end.
   const isSaved = kind === 'history' || kind === 'snippet'
   return (

@@ -151,8 +151,7 @@ export function ForwardingScreen() {
       {editing && (
         <RuleEditor
           rule={editing === 'new' ? undefined : editing}
-          // A rule and its host must be in the same vault.
-          hosts={editing === 'new' ? writableHosts : hosts.filter(({ vaultId }) => vaultId === editing.vaultId)}
+          hosts={editing === 'new' ? writableHosts : hosts}
           onClose={() => setEditing(undefined)}
           onSaved={(ruleId) => {
             setEditing(undefined)

@@ -18,7 +18,7 @@ import { FormSection } from '../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../kit/forms/FullForm.tsx'
 import { type WizardStep, Wizard } from '../../kit/forms/Wizard.tsx'
 import { announceFailure, toast } from '../../kit/layers/toast.ts'
-import { updateEntity, useViewOnly } from '../../state/entities.ts'
+import { updateEntity, useNewest, useViewOnly } from '../../state/entities.ts'
 import { errorTexts } from '../../validation/error-text.ts'
 import {
   type RuleDraft,
@@ -42,8 +42,12 @@ export interface RuleEditorProps {
 
 const PORT_FIELDS = ['label', 'bindAddress', 'bindPort', 'destHost', 'destPort']
 
-export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {
+export function RuleEditor({ rule: opened, hosts: allHosts, onSaved, onClose }: RuleEditorProps) {
   const { t } = useTranslation('forwarding')
+  const newest = useNewest(opened)
+  const [rule, setRule] = useState(opened)
+  // A rule and its host must be in the same vault.
+  const hosts = rule ? allHosts.filter(({ vaultId }) => vaultId === rule.vaultId) : allHosts
   const [mode, setMode] = useState(useDefaultFormMode())
   const form = useForm({
     values: rule ? ruleDraftFromRule(rule) : emptyRuleDraft(hosts.length === 1 ? hosts[0]!.id : ''),
@@ -60,6 +64,11 @@ export function RuleEditor({ rule, hosts, onSaved, onClose }: RuleEditorProps) {
     viewOnly: useViewOnly(rule?.vaultId),
   })
   const { viewOnly } = form.panel
+  // It moves to another vault with its host.
+  if (newest && newest.vaultId !== rule?.vaultId) {
+    setRule(newest)
+    form.rebase(ruleDraftFromRule(newest))
+  }
   const draft = form.values
   const host = hosts.find(({ id }) => id === draft.hostId)
   const fields = ruleFieldsFromDraft(draft)

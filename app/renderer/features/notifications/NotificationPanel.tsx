@@ -98,6 +98,7 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
   const { id, severity, title, body, time, read, count = 1, source } = record
   const main = defaultNotificationAction(record)
   const isAnswered = useIsAnswered(record)
+  const isOutdated = useIsOutdated(record)
   const actions = isAnswered ? [] : record.actions.filter(isNotificationAction).filter((action) => action !== 'dismiss')
 
   function run(action: NotificationAction) {
@@ -134,7 +135,7 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
         {isAnswered ? (
           <p className="text-sm text-muted">{t('panel.answered')}</p>
         ) : (
-          body && <p className="text-sm wrap-anywhere text-muted">{body}</p>
+          body && !isOutdated && <p className="text-sm wrap-anywhere text-muted">{body}</p>
         )}
         {actions.length > 0 && (
           <div className="relative flex w-fit flex-wrap gap-x-4">
@@ -163,6 +164,12 @@ function useIsAnswered({ kind, settled, source: { sessionId } }: NotificationRec
   const status = useWorkspaceStatus(({ panes, sessionToPane }) => panes[sessionToPane[sessionId ?? ''] ?? ''])
   const goesOn = status !== undefined && !status.asking && !status.awaitingInput
   return kind === 'terminal.input' && (settled === true || goesOn)
+}
+
+/** "Velmarch is trying to reconnect" stays true only for a while. Without an attempt, the person is offered one. */
+function useIsOutdated({ kind, actions, source: { sessionId } }: NotificationRecord): boolean {
+  const state = useWorkspaceStatus(({ panes, sessionToPane }) => panes[sessionToPane[sessionId ?? ''] ?? '']?.state)
+  return kind === 'session.disconnected' && !actions.includes('reconnect') && state !== 'reconnecting'
 }
 
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'long', month: 'short', day: 'numeric' }

@@ -98,6 +98,17 @@ test('clicking a row runs its first action: it shows the tab of the session and 
   ])
 })
 
+test('a row says that a session is being reconnected only while that is so', async () => {
+  const body = 'Velmarch is trying to reconnect.'
+  await openWith(record('db1 dropped', { kind: 'session.disconnected', body, source: { sessionId: 's1' } }))
+  const paneId = openHiddenSession('s1')
+  patchPane(paneId, { state: 'reconnecting' })
+  await bell.click()
+  await expect.element(panel.getByText(body)).toBeVisible()
+  patchPane(paneId, { state: 'ready' })
+  await expect.element(panel.getByText(body)).not.toBeInTheDocument()
+})
+
 test('a row that offers to reconnect a session leaves it alone once it is connected again', async () => {
   const main = await openWith(record('db1 dropped', { actions: ['reconnect'], source: { sessionId: 's1' } }))
   const paneId = openHiddenSession('s1')

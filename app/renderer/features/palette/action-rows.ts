@@ -10,12 +10,12 @@ import { isCategoryId } from '../settings/categories.ts'
 import { aiState } from '../../workspace/ai/availability.ts'
 import { runAi } from '../../workspace/ai/run.ts'
 import { type WorkspaceDialog, openDialog } from '../../workspace/dialogs.ts'
-import { sessionIdOf } from '../../workspace/panes.ts'
+import { isWaitingForFiles, sessionIdOf } from '../../workspace/panes.ts'
 import { reconnectAll } from '../../workspace/runtime/connection.ts'
 import { openShareDialog } from '../../workspace/share/shares.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
-import { activeTab } from '../../workspace/tabs-store.ts'
+import { activeTab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { showSessionAppearance } from '../../workspace/terminal-ui.ts'
 
 export interface ActionRow {
@@ -32,7 +32,9 @@ const hasTab = () => activeTab() !== undefined
 const hasSplit = () => activeTab()?.layout.type === 'split'
 /** True even while another screen covers the tab. */
 const hasTerminal = () => tabOps.focusedPane()?.kind === 'terminal'
-const hasWaitingPane = () => Object.keys(useWorkspaceStatus.getState().pendingConnect).length > 0
+const hasWaitingPane = () =>
+  Object.keys(useWorkspaceStatus.getState().pendingConnect).length > 0 ||
+  Object.values(useTabsStore.getState().panes).some(isWaitingForFiles)
 const isAi = (state: ReturnType<typeof aiState>) => () => aiState() === state
 const hasDestination = (id: string) => () => getNav(id) !== undefined
 

@@ -142,14 +142,18 @@ test('an export warns, asks for a file, and shows why it failed', async () => {
   expect(main.asked('recordings.export')[0]?.path).toBe('/home/ada/web-01-2026-03-05-0907-part2.cast')
 })
 
-test('a recording can be deleted once it has ended', async () => {
-  const recordings = [recordingOf('', { protocol: 'local', live: true }), recordingOf('web')]
+test('a recording can be shown once something is saved of it, and deleted once it has ended', async () => {
+  const recordings = [recordingOf('', { protocol: 'local', live: true, byteLength: 0 }), recordingOf('web')]
   const { main, refresh } = await open(recordings, {
     'recordings.read': () => answerOf(castOf()),
     'recordings.delete': ({ ids }) =>
       void recordings.splice(0, 1, ...recordings.slice(0, 1).filter(({ id }) => !ids.includes(id))),
   })
-  await option('Local terminal').click()
+  await expect.element(button('Delete')).toBeDisabled()
+  await expect.element(button('Show recording')).not.toBeInTheDocument()
+  recordings[0] = { ...recordings[0]!, byteLength: 9 }
+  refresh()
+  await button('Show recording').click()
   await expect.element(button('Delete')).toBeDisabled()
   recordings[0] = { ...recordings[0]!, live: false }
   refresh()

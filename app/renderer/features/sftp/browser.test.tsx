@@ -116,6 +116,9 @@ describe('a file pane', () => {
     await expect.element(button('Reconnect')).toBeVisible()
     expect(Object.values(useFileConnections.getState())).toEqual(['closed'])
     expect(await seriousFindings()).toEqual([])
+    main.answers['fs.list'] = refuse('NOT_FOUND', 'The SFTP channel is closed')
+    await button('Refresh').last().click()
+    await expect.element(page.getByRole('alert')).toMatchTextContent('web is not connected')
     main.answers['fs.list'] = listing
     await button('Reconnect').click()
     await expect.poll(() => right.state).toMatchObject({ folder: { path: '/srv', target: { sftpId: 's2' } } })
@@ -193,7 +196,7 @@ describe('a file pane', () => {
     moving.reject(new VelmarchError('TRASH_MOVE_FAILED', 'no', { path: '/srv/b.png', reason: 'Other disk' }))
     await expect.element(page.getByRole('alert').getByText('Could not move “b.png” to the trash')).toBeVisible()
     await expect.element(path).toHaveFocus()
-    await page.getByRole('alert').getByRole('button').click()
+    await page.getByRole('alert').getByRole('button').first().click()
     await expect.element(page.getByRole('dialog', { name: 'Could not move “b.png” to the trash' })).toBeVisible()
   })
 

@@ -14,7 +14,13 @@ import {
 } from '../../workspace/files/targets.ts'
 import { type FsTarget, type TransferItem, onTransferDone } from '../../workspace/files/transfers.ts'
 import { sftpLabel } from '../../workspace/open-sftp.ts'
-import type { Panes, SftpPane, TerminalPane, TerminalSpec } from '../../workspace/panes.ts'
+import {
+  type Panes,
+  type SftpPane,
+  type TerminalPane,
+  type TerminalSpec,
+  isWaitingForFiles,
+} from '../../workspace/panes.ts'
 import { paneStatus, useWorkspaceStatus } from '../../workspace/status.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -99,7 +105,7 @@ function syncPanes(): void {
   const { panes } = useTabsStore.getState()
   for (const paneId of Object.keys(useBrowsers.getState())) if (!panes[paneId]) closeBrowser(paneId)
   for (const pane of Object.values(panes)) {
-    if (pane.kind === 'sftp' && !pane.picker && !(pane.restored && pane.hostId)) syncBrowser(pane)
+    if (pane.kind === 'sftp' && !pane.picker && !isWaitingForFiles(pane)) syncBrowser(pane)
   }
   attachAwaitedSessions()
 }

@@ -155,6 +155,29 @@ test('a snippet cannot run in a terminal whose session has ended', async () => {
   for (const name of ['Run', 'Paste', 'Run in all tabs']) await expect.element(button(name)).toBeDisabled()
 })
 
+test('the editor of a snippet that is deleted meanwhile closes, unless something was typed', async () => {
+  const { main } = await openSnippets()
+  const remove = ({ id }: Snippet) => {
+    const before = main.answers['entities.list']!
+    main.answers['entities.list'] = async (input) => (await before(input)).filter((entity) => entity.id !== id)
+    main.answers['entities.get'] = () => null
+    main.emit('entities.changed', { types: ['snippet'], ids: [id] })
+  }
+  await row('Tail').dblClick()
+  await field('Name').fill('typed')
+  remove(tail)
+  await expect.element(row('Tail')).not.toBeInTheDocument()
+  await inDialog('Save').click()
+  await expect.element(dialog.getByRole('alert')).toHaveTextContent('This item no longer exists.')
+  await expect.element(field('Name')).toHaveValue('typed')
+  await inDialog('Cancel').click()
+  await inDialog('Discard').click()
+  await row('Prune').dblClick()
+  await expect.element(field('Name')).toBeVisible()
+  remove(prune)
+  await expect.element(dialog).not.toBeInTheDocument()
+})
+
 test('a package is deleted alone or with its snippets', async () => {
   const { main } = await openSnippets()
   await button('Manage packages…').click()

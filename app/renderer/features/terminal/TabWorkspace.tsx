@@ -10,6 +10,7 @@ import { BroadcastIcon } from '../../kit/icons.tsx'
 import { isEditable, overlayOpen } from '../../kit/layers/key-target.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
 import { type Layout, MAX_PANES, countLeaves, leafIds, normalizeSizes } from '../../workspace/layout.ts'
+import { isWaitingForFiles } from '../../workspace/panes.ts'
 import { reconnectAll } from '../../workspace/runtime/connection.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { StatusDot } from '../../workspace/StatusDot.tsx'
@@ -175,7 +176,8 @@ function FocusEntry({ paneId, isCurrent }: { paneId: string; isCurrent: boolean 
  */
 function WorkspaceBar({ tab }: { tab: Tab }) {
   const { t } = useTranslation('terminal')
-  const pending = useWorkspaceStatus(({ pendingConnect }) => Object.keys(pendingConnect).length)
+  const terminals = useWorkspaceStatus(({ pendingConnect }) => Object.keys(pendingConnect).length)
+  const pending = terminals + useTabsStore(({ panes }) => Object.values(panes).filter(isWaitingForFiles).length)
   const count = countLeaves(tab.layout)
   if (count < 2 && !tab.broadcast && pending === 0) return null
 

@@ -8,8 +8,9 @@ import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, forThisTest } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
-import type { TerminalSpec } from '../../workspace/panes.ts'
+import { type TerminalSpec, isWaitingForFiles } from '../../workspace/panes.ts'
 import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
+import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { openTemplate, saveTemplate } from '../../workspace/templates.ts'
 import { bootTerminalFeature, restoreLastSession, startAutoSave } from './last-session.ts'
@@ -65,6 +66,14 @@ test('saved tabs open as they were saved, and a second time with new ids', async
   expect(new Set(open.flatMap(({ paneIds }) => paneIds)).size).toBe(6)
   expect(open.map(({ customTitle }) => customTitle)).toEqual([true, false, true, false])
   expect(open[2]?.focusedPaneId).toBe(open[2]?.paneIds[1])
+})
+
+test('the terminals of one host are numbered within a saved tab', async () => {
+  await openWorkspace()
+  const root: LayoutNode = { type: 'split', direction: 'row', sizes: [50, 50], children: [web(), web()] }
+  openWorkspaceTabs([{ ...SPLIT, root }])
+  const titles = Object.values(useTabsStore.getState().panes).map(({ title }) => title)
+  expect(titles).toEqual(['web', 'web (2)'])
 })
 
 test('a quick connection is left out when tabs are saved automatically, and refused when one is saved manually', async () => {
@@ -159,21 +168,24 @@ test('the last session is restored after the unlock; nothing connects automatica
   expect(main.asked('session.open').map(({ target }) => target)).toContainEqual({ local: { cwd: '/tmp' } })
 })
 
-test('several panes of one host connect after its first one, whose password then serves them all', async () => {
+test('several panes of one host, and its files, connect after its first one, whose password then serves them all', async () => {
   const { main } = await openWorkspace({
     'workspace.loadLastSession': () => ({
       tabs: [SERIAL, ...['one', 'two', 'three'].map((title) => ({ ...SERIAL, title, root: web() }))],
       activeTabIndex: 0,
-      sftpTabs: [],
+      sftpTabs: [{ hostId, title: 'SFTP · web' }],
     }),
     'workspace.restorePane': () => ({ scheduled: true }),
   })
   const opened = () => main.asked('session.open').map(({ protocol }) => protocol)
   await restoreLastSession()
-  await button('Reconnect all (4)').click()
+  const areFilesWaiting = () => Object.values(useTabsStore.getState().panes).some(isWaitingForFiles)
+  await button('Reconnect all (5)').click()
   await expect.poll(opened).toEqual(['serial', 'ssh'])
+  expect(areFilesWaiting()).toBe(true)
   main.emit('session.state', { sessionId: 's2', state: 'ready' })
   await expect.poll(opened).toEqual(['serial', 'ssh', 'ssh', 'ssh'])
+  await expect.poll(areFilesWaiting).toBe(false)
 })
 
 test('a tab that was opened before the last session was restored stays active', async () => {

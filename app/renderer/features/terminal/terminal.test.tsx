@@ -172,6 +172,18 @@ test('a program that floods the clipboard causes one question, which closes with
   expect(useWorkspaceDialogs.getState().dialogs).toEqual([])
 })
 
+test('what a shell waits for is no longer asked once it has ended', async () => {
+  const { main, open, print } = await openWorkspace()
+  const paneId = await open()
+  const copy = `\x1b]52;c;${btoa('text')}\x07`
+  await print('s1', copy)
+  openDialog({ kind: 'paste', paneId, text: 'a\nb', lineCount: 2, byteLength: 3 })
+  openDialog({ kind: 'connLog', paneId })
+  main.emit('session.state', { sessionId: 's1', state: 'reconnecting' })
+  await print('s1', copy)
+  expect(useWorkspaceDialogs.getState().dialogs).toEqual([{ kind: 'connLog', paneId }])
+})
+
 test('a program that was refused the clipboard can ask again only after the next key', async () => {
   const { open, print } = await openWorkspace()
   const paneId = await open()

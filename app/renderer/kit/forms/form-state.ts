@@ -110,6 +110,9 @@ export function useForm<Values extends object, Faults extends Errors = Errors>(o
       setCleared([])
       validation.reset()
     },
+    /** Takes over a newer version of what the form was opened with, under what was edited since. */
+    rebase: (next: Values): void =>
+      setState((before) => ({ values: { ...next, ...editedFields(before.values, before.initial) }, initial: next })),
     /** Props for a `FormDialog`. */
     dialog: { onSubmit, busy, error, dirty },
     /** Props for an `EditorPanel`, and for the `FullForm` or `Wizard` in it. */

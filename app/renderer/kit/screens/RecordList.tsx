@@ -102,12 +102,14 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       nav.select(row.id)
       openDetail()
     }
-    const unread = contents && (
+    // Loads nothing until it is drawn.
+    const whole = contents?.render(row)
+    const unread = whole && (
       <div className="grid min-h-40 flex-1 place-content-center rounded-md border">
-        <Button onClick={choose}>{contents.show}</Button>
+        <Button onClick={choose}>{contents?.show}</Button>
       </div>
     )
-    return detail(row, () => list.setDetailOpen(false), row === single ? contents?.render(row) : unread)
+    return detail(row, () => list.setDetailOpen(false), row === single ? whole : unread)
   }
 
   useListScreenKeys({

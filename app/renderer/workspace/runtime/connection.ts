@@ -7,7 +7,7 @@ import { usePromptsStore } from '../../state/prompts.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { shellOf } from '../local-shells.ts'
-import { sessionIdOf } from '../panes.ts'
+import { hostIdOf, isWaitingForFiles, sessionIdOf } from '../panes.ts'
 import { takeRestoreSpec } from '../restore-specs.ts'
 import {
   bindSession,
@@ -84,21 +84,32 @@ export async function reconnect(paneId: string): Promise<void> {
 }
 
 /**
- * Connects every restored pane that is still waiting. Several of one machine wait for the first of them: the password
- * that it may ask for is then known to all.
+ * Connects every restored pane that is still waiting. Several of one machine wait for the first of them, and its files
+ * for a terminal: the password that it may ask for is then known to all.
  */
 export function reconnectAll(): void {
   const { getState } = useWorkspaceStatus
+  const terminals = Object.keys(getState().pendingConnect)
   const machineOf = (paneId: string) => {
     const pane = tabs.getPane(paneId)
     return pane?.kind === 'terminal' ? JSON.stringify(pane.spec.target) : paneId
   }
-  for (const [first, ...others] of Map.groupBy(Object.keys(getState().pendingConnect), machineOf).values()) {
+  for (const [first, ...others] of Map.groupBy(terminals, machineOf).values()) {
     void connect(first!)
     void readySession(first!).then(() => {
       for (const paneId of others) if (getState().pendingConnect[paneId]) void connect(paneId)
     })
   }
+  for (const { paneId, hostId } of Object.values(useTabsStore.getState().panes).filter(isWaitingForFiles)) {
+    const terminal = terminals.find((id) => hostIdOf(tabs.getPane(id)!) === hostId)
+    if (terminal) void readySession(terminal).then(() => connectFiles(paneId))
+    else connectFiles(paneId)
+  }
+}
+
+function connectFiles(paneId: string): void {
+  const pane = tabs.getPane(paneId)
+  if (isWaitingForFiles(pane)) tabs.retargetSftp(paneId, pane.hostId, pane.title)
 }
 
 /** Null if the attempt fails or the pane is closed first. */

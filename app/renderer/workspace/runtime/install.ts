@@ -11,7 +11,7 @@ import { useSettings } from '../../state/settings.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { forgetPaneAppearance, useSessionAppearanceStore } from '../appearance.ts'
 import { applyConnectProgress } from '../connect-progress.ts'
-import { closeDialogsOf } from '../dialogs.ts'
+import { closeDialogsOf, closeQuestionsOfShell } from '../dialogs.ts'
 import { followLeftBehind } from '../left-behind.ts'
 import type { Pane } from '../panes.ts'
 import { takeRestoreSpec } from '../restore-specs.ts'
@@ -99,8 +99,9 @@ function reloadHosts(): void {
 
 function onSessionState(event: EventPayload<'session.state'>): void {
   applySessionState(event)
-  if (event.state !== 'connecting' && event.state !== 'reconnecting') return
   const paneId = paneOfSession(event.sessionId) ?? ''
+  if (event.state !== 'ready') closeQuestionsOfShell(paneId)
+  if (event.state !== 'connecting' && event.state !== 'reconnecting') return
   // The new shell would otherwise get mouse reports that the previous one's editor had turned on.
   getController(paneId)?.startOver()
   // The host may have got another character set since the last connect.

@@ -1,9 +1,9 @@
 import { isSafeCwd } from '#core-model/records/workspace-limits'
-import { lastLine, outputTail } from '#core-model/terminal/last-line'
+import { lastLine, OUTPUT_TAIL, outputTail } from '#core-model/terminal/last-line'
 import { send } from '../../bridge.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { askToCopy, openDialog } from '../dialogs.ts'
-import { enterFolder, markOutput, paneOfSession, patchPane } from '../status.ts'
+import { enterFolder, markOutput, paneOfSession, paneStatus, patchPane } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
 import type { TerminalHooks } from '../terminal/controller.ts'
@@ -12,6 +12,8 @@ import { ringBell } from './bell.ts'
 import { type TerminalRuntime, runtimes } from './runtimes.ts'
 
 const LINE_FEED = 0x0a
+/** Full-screen programs print long chunks without a line feed. A character has up to four bytes. */
+const TAIL_BYTES = 4 * OUTPUT_TAIL
 
 /** Parsed bytes by session that are not acknowledged yet. */
 const parsed = new Map<string, number>()
@@ -22,7 +24,7 @@ export function onSessionData(sessionId: string, data: Uint8Array): void {
   const runtime = runtimes.get(paneOfSession(sessionId) ?? '')
   if (!runtime) return acknowledge()
 
-  const end = data.subarray(Math.max(0, data.lastIndexOf(LINE_FEED)))
+  const end = data.subarray(Math.max(0, data.lastIndexOf(LINE_FEED), data.length - TAIL_BYTES))
   runtime.tail = outputTail(runtime.tail, runtime.statusDecoder.decode(end, { stream: true }))
   markOutput(runtime.paneId, lastLine(runtime.tail), tabOps.isPaneVisible(runtime.paneId))
   const chunk = runtime.charsetDecoder?.write(data) ?? data
@@ -39,7 +41,8 @@ export function outputHooks(paneId: string): TerminalHooks {
     onOsc52(text) {
       const rule = runtimes.get(paneId)?.osc52
       if (rule === 'allow') void copyText(text)
-      else if (rule === 'ask') askToCopy(paneId, text)
+      // The last output is parsed after the session has ended.
+      else if (rule === 'ask' && paneStatus(paneId).state === 'ready') askToCopy(paneId, text)
     },
     onTitle: (remoteTitle) => patchPane(paneId, { remoteTitle }),
     onBell: () => ringBell(paneId),

@@ -14,8 +14,16 @@ export const entityInvokes = {
     in: z.object({ type: EntityType, vaultId: Id.optional(), ids: z.array(z.string()).optional() }),
     out: z.array(EntityView),
   },
-  'entities.get': { in: z.object({ id: Id }), out: EntityView.nullable() },
-  'entities.save': { in: z.object({ entity: EntityInput }), out: EntityView },
+  /** With `isFollowed`, a record that has moved to another vault is found under its old id, too. */
+  'entities.get': { in: z.object({ id: Id, isFollowed: z.boolean().optional() }), out: EntityView.nullable() },
+  /**
+   * An edit names the `updatedAt` of the version that it `replaces`, and is refused with CONFLICT if the record has
+   * another one by now, or is gone.
+   */
+  'entities.save': {
+    in: z.object({ entity: EntityInput, replaces: z.int().optional() }),
+    out: EntityView,
+  },
   'entities.delete': { in: z.object({ ids }), out: Nothing },
   /** Returns the id for undoing the move. */
   'entities.move': { in: MoveCopyInput, out: Id },

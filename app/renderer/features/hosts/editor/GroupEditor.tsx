@@ -15,7 +15,7 @@ import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { announceFailure } from '../../../kit/layers/toast.ts'
-import { useVaults, useViewOnly } from '../../../state/entities.ts'
+import { updateEntity, useVaults, useViewOnly } from '../../../state/entities.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { linkedGroupId, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
@@ -90,22 +90,15 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
     // Saving again while the question is shown is the person's answer.
     if (sharesCloud && !isAsking) return setAsking(true)
     setAsking(false)
-    const found = stored && (await invoke('entities.get', { id }))
-    const newest = found?.type === 'group' ? found : undefined
-    const merged = newest && group ? rebaseGroup(draft, initial, groupDraftFrom(newest)) : draft
-    const { cloud, name, parentGroupId, ...config } = merged
-    const cloudSync = cloudSyncFromDraft(cloud, newest?.cloudSync)
-    const entity: Group = {
-      ...(newest ?? opened),
-      type: 'group',
-      name: name.trim(),
-      parentGroupId,
-      config: joinConfig(config),
-      ...(cloudSync && { cloudSync }),
-      updatedAt: Date.now(),
-    }
-    await invoke('entities.save', { entity })
-    await saveCloudCredentials(id, cloud)
+    // A deleted group is created again, as the form has said.
+    let merged = draft
+    if (records.groups.has(id))
+      await updateEntity({ id, type: 'group' }, (newest) => {
+        if (group) merged = rebaseGroup(draft, initial, groupDraftFrom(newest))
+        return groupFromDraft(newest, merged)
+      })
+    else await invoke('entities.save', { entity: groupFromDraft(opened, draft) })
+    await saveCloudCredentials(id, merged.cloud)
     onClose()
   }
 
@@ -189,6 +182,19 @@ interface GroupDraft extends ConfigDraft, Pick<Group, 'name' | 'parentGroupId'> 
 function groupDraftFrom(group: Partial<Group> & Pick<Group, 'parentGroupId'>): GroupDraft {
   const { name = '', parentGroupId, config, cloudSync } = group
   return { name, parentGroupId, cloud: initialCloudDraft(cloudSync), ...splitConfig(config) }
+}
+
+function groupFromDraft(base: Omit<Group, 'type' | keyof GroupDraft>, draft: GroupDraft): Group {
+  const { cloud, name, parentGroupId, ...config } = draft
+  const cloudSync = cloudSyncFromDraft(cloud, base.cloudSync)
+  return {
+    ...base,
+    type: 'group',
+    name: name.trim(),
+    parentGroupId,
+    config: joinConfig(config),
+    ...(cloudSync && { cloudSync }),
+  }
 }
 
 /** The settings of the cloud are edited one by one, too. */

@@ -28,7 +28,7 @@ export function HostEditor(props: HostEditorProps) {
   const { host, onDeleted, onClose } = props
   const { t } = useTranslation('hosts')
   const editing = useHostEditing(props)
-  const { form, viewOnly, entry, isAdvancedOpen, setAdvancedOpen } = editing
+  const { form, stored, viewOnly, entry, isAdvancedOpen, setAdvancedOpen } = editing
   const [mode, setMode] = useState(useDefaultFormMode())
 
   async function remove(): Promise<void> {
@@ -38,9 +38,9 @@ export function HostEditor(props: HostEditorProps) {
   }
 
   // A host from an included file would reappear when the file is next read.
-  const deleteButton = host && !entry?.readOnly && (
-    <DeleteButton title={t('editor.deleteHostTitle')} label={host.label} onConfirm={remove}>
-      <DeletionNotes hosts={[host]} vaultIds={[host.vaultId]} />
+  const deleteButton = stored && !entry?.readOnly && (
+    <DeleteButton title={t('editor.deleteHostTitle')} label={stored.label} onConfirm={remove}>
+      <DeletionNotes hosts={[stored]} vaultIds={[stored.vaultId]} />
     </DeleteButton>
   )
   const title = host

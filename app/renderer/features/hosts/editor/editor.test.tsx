@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
 import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
+import { newId } from '#core-model/ids'
 import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
 import { groupIn, hostIn, identityIn, tagIn, vaultWith, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
@@ -171,6 +172,18 @@ test('only what was edited is saved, and a question arises only if another devic
   change({ ...theirs, updatedAt: 3, notes: 'theirs' })
   await button('Keep mine').click()
   expect(await save()).toMatchObject({ ...theirs, notes: 'mine' })
+})
+
+test('the form of a host that another window moves to another vault goes on there', async () => {
+  const team = vaultWith('edit')
+  const { main, stored, save } = await edit({ host: web }, { 'vaults.list': () => [vault, team] })
+  await field('Notes').fill('mine')
+  const moved = hostIn(team, { ...web, id: newId(), vaultId: team.id, parentGroupId: null, tagIds: [] })
+  stored[3] = viewOf(moved)
+  main.answers['entities.get'] = ({ id, isFollowed }) => (id === web.id && isFollowed ? viewOf(moved) : null)
+  main.emit('entities.changed', { types: ['host'], ids: [web.id, moved.id] })
+  await expect.element(page.getByText(/^Everyone in/)).toBeVisible()
+  expect(await save()).toMatchObject({ id: moved.id, vaultId: team.id, parentGroupId: null, notes: 'mine' })
 })
 
 test('a value that an earlier line of ~/.ssh/config overrides is reported at its field', async () => {

@@ -10,7 +10,7 @@ import { invoke } from '../../../bridge.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { announceFailure } from '../../../kit/layers/toast.ts'
-import { useViewOnly } from '../../../state/entities.ts'
+import { updateEntity, useNewest, useViewOnly } from '../../../state/entities.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { linkedGroupId, linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
@@ -36,15 +36,15 @@ export type HostEditing = ReturnType<typeof useHostEditing>
 
 /** The form of an open host editor, its conflicts with the stored host and the ssh_config file, and saving. */
 export function useHostEditing({ host, place, prefill, onCreated, onClose }: HostEditorProps) {
-  const vaultId = host?.vaultId ?? place.vaultId
+  const [newHostId] = useState(newId)
+  const live = useNewest(host)
+  /** The stored version that the draft replaces. */
+  const [base, setBase] = useState(host)
+  const { id, vaultId } = base ?? { id: newHostId, vaultId: place.vaultId }
   const records = useEditorRecords(vaultId)
-  const [id] = useState(() => host?.id ?? newId())
   const [opened, setOpened] = useState(() => draftFrom(host ?? { ...prefill, parentGroupId: place.parentGroupId }))
   const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(opened))
 
-  const live = records.hosts.get(id)
-  /** The stored version that the draft replaces. */
-  const [base, setBase] = useState(host)
   const link = useSshConfigLink()
   const entry = linkedHost(link, id)
   const [linkVersion, setLinkVersion] = useState(entry?.version)
@@ -72,6 +72,7 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     viewOnly: useViewOnly(vaultId),
   })
   const { viewOnly } = form.panel
+  if (base && live && live.vaultId !== vaultId) moveTo(live)
   useCloseOnLock(() => form.change({ config: withoutTypedSecrets(form.values.config) }))
 
   // Only checks the fields, once, which shows the error and focuses its field.
@@ -90,13 +91,11 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     }
     setLinkConflict(false)
     const tagIds = await resolveTagIds(draft, vaultId)
-    const stored = host && (await invoke('entities.get', { id }))
-    const newest = stored?.type === 'host' ? stored : undefined
-    const record = newest ?? base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
     const edited = { ...draft, tagIds }
-    const merged = newest ? rebaseDraft(edited, opened, draftFrom(newest)) : edited
-    const entity = { ...hostFromDraft(record, merged), updatedAt: Date.now() }
-    await invoke('entities.save', { entity })
+    const entity =
+      host && live !== null
+        ? await updateEntity(host, (newest) => hostFromDraft(newest, rebaseDraft(edited, opened, draftFrom(newest))))
+        : await create(edited)
     // Answers once the file has been written and read again.
     const after = entry && (await invoke('sshConfig.state'))
     const kept = after && (await invoke('entities.get', { id }))
@@ -109,10 +108,28 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     onClose()
   }
 
+  /** Also for a host that was deleted meanwhile, as the form has said. */
+  async function create(draft: HostDraft): Promise<Host> {
+    const record = base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
+    const entity = hostFromDraft(record, draft)
+    await invoke('entities.save', { entity })
+    return entity
+  }
+
   /** Changes of fields that the person has not edited are kept when the form is saved, and need no question. */
   function staleness(seen: Host): 'deleted' | 'changed' | undefined {
+    if (live === undefined) return undefined
     if (!live) return 'deleted'
     return hasClash(form.values, opened, draftFrom(seen), draftFrom(live)) ? 'changed' : undefined
+  }
+
+  /** Another window has moved the host to another vault. */
+  function moveTo(moved: Host): void {
+    const stored = draftFrom(moved)
+    setBase(moved)
+    setOpened(stored)
+    form.reset(stored)
+    form.change(rebaseDraft(form.values, opened, stored))
   }
 
   function keepMine(): void {

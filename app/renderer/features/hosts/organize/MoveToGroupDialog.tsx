@@ -16,7 +16,7 @@ export function MoveToGroupDialog({ hosts, library, onMove, onClose }: HostsDial
     values: { target: TOP_LEVEL },
     submit({ target }) {
       onClose()
-      onMove(library.index.byId.get(target) ?? null)
+      onMove(hosts, library.index.byId.get(target) ?? null)
     },
   })
   const { target } = form.values

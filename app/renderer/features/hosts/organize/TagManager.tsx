@@ -16,7 +16,7 @@ import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog, useRequestClose } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
-import { useViewOnly } from '../../../state/entities.ts'
+import { updateEntity, useViewOnly } from '../../../state/entities.ts'
 import { tagCounts } from '../model/tags.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 
@@ -103,7 +103,7 @@ function TagRow({ tag, tags, count, onUnsaved, onDeleted }: TagRowProps) {
       (other) => other.id !== tag.id && other.vaultId === tag.vaultId && tagKey(other.name) === tagKey(name),
     )
     if (clashes) setDraft(draft && { ...draft, clashes })
-    else await attempt(() => invoke('entities.save', { entity: { ...tag, name, updatedAt: Date.now() } }))
+    else await attempt(() => updateEntity(tag, (newest) => ({ ...newest, name })))
   })
   const remove = useSubmit(true, async () => {
     if (!(await attempt(() => invoke('tags.deleteGlobal', { tagId: tag.id })))) return

@@ -2,8 +2,9 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { InverseOp } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
+import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
-import { groupIn, hostIn, tagIn } from '../../../../../test/profile/records.ts'
+import { groupIn, hostIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
 import {
   PERSONAL,
   TEAM,
@@ -135,6 +136,29 @@ test('a failed delete keeps the selection', async () => {
     main.answers['entities.delete'] = () => {}
   }
   await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument()
+})
+
+test('a question leaves out the hosts that were moved or deleted meanwhile, and closes without any', async () => {
+  const deletion = Promise.withResolvers<void>()
+  const main = await openHostsScreen(RECORDS, { 'entities.delete': () => deletion.promise })
+  const keep = (...hosts: Host[]) => {
+    main.answers['entities.list'] = ({ type }) => hosts.filter((host) => host.type === type).map(viewOf)
+    main.emit('entities.changed', { types: ['host'], ids: [a.id, b.id] })
+  }
+  await select('a', 'b')
+  await userEvent.keyboard('{Delete}')
+  await expect.element(dialog).toMatchTextContent('Delete 2 hosts?')
+  keep(b, c)
+  await expect.element(dialog).toMatchTextContent('b and its port forwarding rules are deleted')
+  await dialog.getByRole('button', { name: 'Delete' }).click()
+  keep(c)
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await chooseInMenu('c', 'Copy to vault…')
+  await expect.element(dialog).toBeVisible()
+  deletion.resolve()
+  // The end of the deletion clears the selection, but leaves the next dialog open.
+  await expect.poll(() => document.querySelector('[role=toolbar]')).toBeNull()
+  await expect.element(dialog).toBeVisible()
 })
 
 test('the name of a tag must be unique in its vault, and a deleted tag is removed from the filter', async () => {

@@ -11,7 +11,7 @@ import {
 } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
-import type { Group } from '#core-model/hosts/hosts'
+import type { Group, Host } from '#core-model/hosts/hosts'
 import { lazyNamed } from '../../../frame/lazy.ts'
 import { openAccountPage } from '../../../frame/navigation.ts'
 import { cn } from '../../../kit/cn.ts'
@@ -47,7 +47,7 @@ import {
   ConfirmMove,
   ConfirmSharing,
 } from '../organize/Confirmations.tsx'
-import { duplicateHost, refreshLists } from '../organize/operations.ts'
+import { duplicateHost, idsOf, refreshLists } from '../organize/operations.ts'
 import {
   activate,
   askForGroup,
@@ -340,7 +340,19 @@ const DIALOGS: { [Kind in DialogKind]: JSXElementConstructor<HostsDialogProps<Ki
 
 function ScreenDialogs({ screen: { dialog, library, set } }: { screen: Screen }) {
   const onClose = () => set((current) => (current.dialog === dialog ? { dialog: undefined } : {}))
-  return <Suspense>{dialog && draw(dialog, library, onClose)}</Suspense>
+  const current = useMemo(() => dialog && withCurrentHosts(dialog, library.hosts), [dialog, library.hosts])
+  const isMoot = dialog !== undefined && !current
+  useEffect(() => {
+    if (isMoot) onClose()
+  })
+  return <Suspense>{current && draw(current, library, onClose)}</Suspense>
+}
+
+/** Without the hosts that were deleted or moved to another vault meanwhile. Undefined if it was about no others. */
+function withCurrentHosts(dialog: OpenDialog, hosts: readonly Host[]): OpenDialog | undefined {
+  if (!('hosts' in dialog.inputs)) return dialog
+  const left = hostsWithIds(hosts, new Set(idsOf(dialog.inputs.hosts)))
+  return left.length > 0 ? ({ ...dialog, inputs: { ...dialog.inputs, hosts: left } } as OpenDialog) : undefined
 }
 
 function draw<Kind extends DialogKind>(

@@ -94,7 +94,10 @@ export function askToDeleteGroup(screen: Screen, group: Group): void {
 }
 
 export function askForGroup(screen: Screen, hosts: readonly Host[]): void {
-  openDialog(screen, { kind: 'moveToGroup', inputs: { hosts, onMove: (target) => moveInto(screen, hosts, target) } })
+  openDialog(screen, {
+    kind: 'moveToGroup',
+    inputs: { hosts, onMove: (left, target) => moveInto(screen, left, target) },
+  })
 }
 
 export function askForVault(screen: Screen, hosts: readonly Host[], mode: 'move' | 'copy'): void {

@@ -27,7 +27,7 @@ interface DialogInputs {
   tmux: { host: Host }
   tags: { onDeleted: (tagId: string) => void }
   bulkEdit: { hosts: readonly Host[] }
-  moveToGroup: { hosts: readonly Host[]; onMove: (target: Group | null) => void }
+  moveToGroup: { hosts: readonly Host[]; onMove: (hosts: readonly Host[], target: Group | null) => void }
   moveCopy: { hosts: readonly Host[]; mode: 'move' | 'copy'; onDone: () => void }
   confirmSharing: { count: number; vaultName: string; jumpsLeft?: readonly Host[]; onConfirm: () => void }
   confirmMove: { count: number; jumpsLeft: readonly Host[]; onConfirm: () => void }

@@ -117,6 +117,15 @@ test('a search or tag filter includes all folders, and keeps hidden hosts select
   await expect.poll(() => names(true)).toBe('a b')
 })
 
+test('whoever returns from a terminal finds the same folder and host', async () => {
+  await open()
+  await entry('Prod').dblClick()
+  await entry('inner').dblClick()
+  await expect.element(detail).not.toBeInTheDocument()
+  useUiStore.getState().setActiveNav('hosts')
+  await expect.element(detail).toMatchTextContent('inner')
+})
+
 test('in a narrow window, the detail of several hosts opens over the list, which keeps them selected', async () => {
   await open()
   const { innerWidth, innerHeight } = window

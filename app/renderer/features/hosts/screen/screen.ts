@@ -6,6 +6,7 @@ import { useGroups, useHosts, useTags, useVaults } from '../../../state/entities
 import { patchSettings, useSettings } from '../../../state/settings.ts'
 import { useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import type { useTeamPolicy } from '../../../state/team-policy.ts'
+import { useUiStore } from '../../../state/ui.ts'
 import { useLeftBehind } from '../../../workspace/left-behind.ts'
 import { type Panes, hostIdOf, sessionIdOf } from '../../../workspace/panes.ts'
 import { useFileConnections } from '../../../workspace/files/connections.ts'
@@ -16,7 +17,7 @@ import { type EntryKey, entryIndex, hostsWithIds } from '../model/entries.ts'
 import { useLastUsed } from '../model/last-used.ts'
 import type { OpenDialog } from './dialog-props.ts'
 
-/** State that is reset when the screen is left. */
+/** State that is reset when the screen is left, apart from the open folder. */
 interface ScreenState extends Pick<BrowseInput, 'query' | 'tagIds' | 'tagMatch' | 'openGroupId'> {
   /** Undefined for all vaults. */
   vaultId?: string
@@ -36,11 +37,10 @@ export type Screen = ReturnType<typeof useScreen>
 /** Returns the current screen. Used by the event handlers of entries, which do not re-render whenever it changes. */
 export const ScreenContext = createContext<(() => Screen) | null>(null)
 
-const INITIAL: ScreenState = {
+const INITIAL: Omit<ScreenState, 'openGroupId'> = {
   query: '',
   tagIds: [],
   tagMatch: 'all',
-  openGroupId: null,
   selection: EMPTY_SELECTION,
   cursor: null,
   isDetailOpen: false,
@@ -48,11 +48,15 @@ const INITIAL: ScreenState = {
 const NONE: never[] = []
 
 export function useScreen() {
-  const [state, setState] = useState(INITIAL)
+  const [state, setState] = useState<ScreenState>(() => ({
+    ...INITIAL,
+    openGroupId: useUiStore.getState().hostsFolderId,
+  }))
   const set = useCallback((change: Partial<ScreenState> | ((current: ScreenState) => Partial<ScreenState>)) => {
     setState((current) => ({ ...current, ...(typeof change === 'function' ? change(current) : change) }))
   }, [])
   const { query, tagIds, tagMatch, openGroupId, selection, cursor } = state
+  useEffect(() => useUiStore.setState({ hostsFolderId: openGroupId }), [openGroupId])
   const { hostsSort: sort, hostsView: view, hostsGroupByTag: groupByTag } = useSettings(({ settings }) => settings)
 
   const vaults = useVaults().data ?? NONE

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { MIN_PASSPHRASE_LEN, isValidNewPassphrase } from '#core-model/settings/passphrase'
 import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
@@ -45,12 +46,13 @@ export function SecurityPage() {
   )
 }
 
-/** A profile without the system's secret storage requires a longer code, and reports that itself. */
 const MIN_CODE = 4
 const CODE_FIELD = { type: 'password', required: true } as const
 
 function AppLockSetup({ hasLock, onDone }: { hasLock: boolean; onDone: () => void }) {
   const { t } = useTranslation(['settings', 'common', 'lock'])
+  // Without the system's secret storage, the code also encrypts the profile.
+  const needsPassphrase = useLockState(({ status }) => status?.mode === 'passphrase')
   // Until then, the correct code would be called wrong.
   const seconds = useSecondsToWait()
   useCloseOnLock(onDone)
@@ -58,7 +60,9 @@ function AppLockSetup({ hasLock, onDone }: { hasLock: boolean; onDone: () => voi
     values: { current: '', code: '', repeated: '' },
     validate: ({ current, code, repeated }) => ({
       current: hasLock && current === '' && t('appLock.currentRequired'),
-      code: code.length < MIN_CODE && t('appLock.tooShort'),
+      code: needsPassphrase
+        ? !isValidNewPassphrase(code) && t('lock:passphraseRequirements', { min: MIN_PASSPHRASE_LEN })
+        : code.length < MIN_CODE && t('appLock.tooShort'),
       repeated: repeated !== code && t('appLock.mismatch'),
     }),
     submit: ({ current, code }) => setPin(code, current),

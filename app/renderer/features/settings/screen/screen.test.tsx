@@ -89,6 +89,14 @@ test('after too many wrong PINs, the app lock says how long to wait instead of r
   await expect.element(button('Turn off app lock')).toBeDisabled()
 })
 
+test('a profile without secret storage needs a passphrase, and says so before it asks', async () => {
+  const main = await openSettings('security', { 'lock.status': () => ({ ...UNLOCKED, mode: 'passphrase' }) })
+  await page.getByRole('button', { name: /^App lock/ }).click()
+  await userEvent.keyboard('12345678{Tab}12345678{Enter}')
+  await expect.element(page.getByText('Must be at least 8 characters and not digits only')).toBeVisible()
+  expect(main.asked('lock.setPin')).toEqual([])
+})
+
 test('quick changes are applied one after the other, however slowly they are saved', async () => {
   const { stored, answers } = await openSettings('background', {}, { 'sftp.openWith': { '.a': 'a', '.b': 'b' } })
   const { promise: slow, resolve } = Promise.withResolvers<void>()

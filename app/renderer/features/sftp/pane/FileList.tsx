@@ -1,4 +1,4 @@
-import { File, Link2 } from 'lucide-react'
+import { Link2 } from 'lucide-react'
 import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FsEntry } from '#core-model/files/fs-entry'
@@ -7,7 +7,7 @@ import { formatBytes, formatMtime, formatMtimeShort } from '../../../format/byte
 import { shownName } from '../../../format/file-name.ts'
 import { cn } from '../../../kit/cn.ts'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
-import { FolderIcon, WarningIcon, icon } from '../../../kit/icons.tsx'
+import { FileIcon, FolderIcon, WarningIcon, icon } from '../../../kit/icons.tsx'
 import { ContextMenu } from '../../../kit/layers/ContextMenu.tsx'
 import { FLAT_ROW_HEIGHT, FlatRow } from '../../../kit/screens/FlatRow.tsx'
 import { openMenuOfRow } from '../../../kit/screens/list-screen-keys.ts'
@@ -170,7 +170,6 @@ interface FileRowProps {
   isDropTarget: boolean
 }
 
-const FileIcon = icon(File)
 const LinkIcon = icon(Link2)
 
 const FileRow = memo(function FileRow(props: FileRowProps) {

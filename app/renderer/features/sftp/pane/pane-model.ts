@@ -161,7 +161,12 @@ export class PaneModel {
     this.dispatch({ type: 'loading', path })
     const outcome = await listFolder(fsTarget, path, showHidden).then(
       (listing) => ({ type: 'loaded', target: fsTarget, ...listing }) as const,
-      (error: unknown) => ({ type: 'error', message: messageOf(error), isChannelLost: isChannelLost(error) }) as const,
+      (error: unknown) => {
+        // The core knows nothing more of a channel that has closed.
+        const isGone = isVelmarchError(error, 'NOT_FOUND') && isRemote(target)
+        const message = isGone ? i18n.t('sftp:connections.restoredTitle', { host: target.label }) : messageOf(error)
+        return { type: 'error', message, isChannelLost: isChannelLost(error) } as const
+      },
     )
     if (number !== this.#latest) return
     this.#wanted = undefined

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { KeyRecorder } from '../../../commands/KeyRecorder.tsx'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -27,6 +27,8 @@ import { type SnippetDraft, draftErrors, draftOf, saveDraft } from './draft.ts'
 interface SnippetEditorProps {
   /** Undefined for a new snippet. */
   snippet: Snippet | undefined
+  /** Whether the snippet was deleted. The editor then closes, unless something was typed, which can still be copied. */
+  isGone: boolean
   /** The initial package of a new snippet. */
   packageId: string | null
   packages: readonly SnippetPackage[]
@@ -34,7 +36,7 @@ interface SnippetEditorProps {
   onClose: () => void
 }
 
-export function SnippetEditor({ snippet, packageId, packages, onSaved, onClose }: SnippetEditorProps) {
+export function SnippetEditor({ snippet, isGone, packageId, packages, onSaved, onClose }: SnippetEditorProps) {
   const { t } = useTranslation(['snippets', 'macro', 'forms', 'forwarding'])
   const { data: vaults } = useVaults()
   const [mode, setMode] = useState(useDefaultFormMode())
@@ -60,7 +62,11 @@ export function SnippetEditor({ snippet, packageId, packages, onSaved, onClose }
     },
     viewOnly: isViewOnly(vaults, snippet?.vaultId),
   })
-  const { viewOnly } = form.panel
+  const { viewOnly, dirty } = form.panel
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    if (isGone && !dirty) close()
+  }, [isGone, dirty])
   const draft = form.values
 
   function takeWritten({ text, name }: AiResult): void {

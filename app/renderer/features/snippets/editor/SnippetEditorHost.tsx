@@ -1,4 +1,4 @@
-import { Suspense, useEffect } from 'react'
+import { Suspense, useEffect, useState } from 'react'
 import { lazyNamed } from '../../../frame/lazy.ts'
 import { requestIntent } from '../../../state/intents.ts'
 import { useSnippetsList } from '../../../state/entities.ts'
@@ -24,11 +24,13 @@ function Editor({ request }: { request: SnippetEditorRequest }) {
   const { snippetId, packageId = null, returnPaneId } = request
   const snippets = useSnippetsList()
   const packages = useEntities('snippet_package')
-  const snippet = snippets.data?.find(({ id }) => id === snippetId)
-  const isGone = snippetId !== null && !snippet && !snippets.isFetching
+  const stored = snippets.data?.find(({ id }) => id === snippetId)
+  const [snippet, setSnippet] = useState(stored)
+  if (stored && stored !== snippet) setSnippet(stored)
+  const isGone = snippetId !== null && !stored && !snippets.isFetching
   useEffect(() => {
-    if (isGone) closeSnippetEditor()
-  }, [isGone])
+    if (isGone && !snippet) closeSnippetEditor()
+  }, [isGone, snippet])
   if ((snippetId !== null && !snippet) || packages.isPending) return null
 
   function close(): void {
@@ -39,6 +41,7 @@ function Editor({ request }: { request: SnippetEditorRequest }) {
   return (
     <SnippetEditor
       snippet={snippet}
+      isGone={isGone}
       packageId={packageId}
       packages={packages.data ?? []}
       onSaved={(id) => {

@@ -102,7 +102,10 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
         {...closedByMiddleButton(id)}
         className={cn(
           'group relative flex h-8.5 max-w-56 min-w-24 items-center gap-1.5 rounded-t-lg border border-b-0 pb-1.75 pl-2.5 -outline-offset-2',
-          isShown ? 'shrink-0 bg-background pr-1' : 'border-transparent pr-2.5 text-muted hover:bg-surface-hover',
+          isShown
+            ? 'shrink-0 bg-background pr-1'
+            : // While there is room, it has the place of the close button, so that its width is the same once it is shown.
+              'border-transparent pr-2.5 text-muted after:-ml-1.5 after:w-5 after:shrink-9999 hover:bg-surface-hover',
           isSelected && 'inset-ring inset-ring-primary',
           // Wider than it is kept while the pointer is over the tabs.
           isRenaming && 'w-auto!',

@@ -1,0 +1,28 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../test/system/folder.ts'
+import { fileError } from '../files/file-system.ts'
+import { localFiles } from '../files/local.ts'
+import { Copy } from './copy.ts'
+
+test('a copy whose destination is lost while its source is listed can go on with another connection', async () => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/site`)
+  for (const name of ['notes', 'site/page']) writeFileSync(`${here}/${name}`, 'text')
+  const listing = Promise.withResolvers<void>()
+  const src = { ...localFiles, stat: (path: string) => listing.promise.then(() => localFiles.stat(path)) }
+  const lost = { ...localFiles, stat: (path: string) => Promise.reject(fileError('SFTP_FAILURE', path, 'lost')) }
+  const request = { sources: [{ path: `${here}/notes` }, { path: `${here}/site` }], dir: `${here}/copy` }
+  const copy = new Copy({ src, dst: lost }, request, async () => 'replace')
+  const { signal } = new AbortController()
+  const first = copy.run(signal)
+  const second = first.catch(() => {
+    copy.ends = { src, dst: localFiles }
+    return copy.run(signal)
+  })
+  setImmediate(listing.resolve)
+  await expect(first).rejects.toThrow('lost')
+  await second
+  expect(readFileSync(`${here}/copy/site/page`, 'utf8')).toBe('text')
+  expect(copy.plan.totalFiles).toBe(2)
+})

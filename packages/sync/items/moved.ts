@@ -1,0 +1,48 @@
+import type { EntityType } from '#core-model/base'
+import { isId } from '#core-model/ids'
+import { recordName } from '#core-model/records/entities'
+import { contentOf } from '#core-model/records/stamps'
+import { isRecord } from '#crypto/envelope'
+import type { Store } from '#store/store'
+import type { StoredRecord } from '#store/types'
+
+/** Other records are missed by those that refer to them, even if there is a copy elsewhere. */
+const MOVED = ['host', 'port_forward_rule'] as const
+
+/**
+ * The ids of deleted records whose whole content is in another vault. Other devices see a move as a copy and a
+ * deletion, which loses nothing. A person who was asked about it would restore private copies of what is shared.
+ */
+export async function movedAmong(
+  store: Store,
+  planned: readonly { id: string; type: EntityType }[],
+): Promise<Set<string>> {
+  const deleted = new Set(planned.map(({ id }) => id))
+  const moved = new Set<string>()
+  for (const type of MOVED) {
+    if (!planned.some((deletion) => deletion.type === type)) continue
+    const [gone, left] = [[] as StoredRecord[], [] as StoredRecord[]]
+    for (const record of await store.listItems({ type })) (deleted.has(record.id) ? gone : left).push(record)
+    const byName = Map.groupBy(left, recordName)
+    for (const record of gone) {
+      const isCopy = (other: StoredRecord) => other.vaultId !== record.vaultId && hasAll(workOf(other), workOf(record))
+      if (byName.get(recordName(record))?.some(isCopy)) moved.add(record.id)
+    }
+  }
+  return moved
+}
+
+function workOf(record: StoredRecord): object {
+  const { createdAt: _createdAt, updatedAt: _updatedAt, ...work } = contentOf(record)
+  return work
+}
+
+/** A moved record has other ids, and some settings that it had inherited before. */
+function hasAll(now: unknown, before: unknown): boolean {
+  if (isId(before)) return true
+  if (Array.isArray(before))
+    return before.every(isId) || (Array.isArray(now) && before.every((value, at) => hasAll(now[at], value)))
+  if (isRecord(before))
+    return isRecord(now) && Object.entries(before).every(([name, value]) => hasAll(now[name], value))
+  return now === before
+}
