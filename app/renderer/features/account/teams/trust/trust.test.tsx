@@ -164,20 +164,14 @@ const NOTICES: [name: string, view: TeamTrustView, title: string, text: string |
   ],
 ]
 
-test('a notice explains what happened to a team and offers the next steps', async () => {
-  const main = await openTeams(viewWith())
-  for (const [name, view, title, text, buttons] of NOTICES) {
-    main.show(view)
-    const notice = page.getByRole('alert').or(page.getByRole('note')).filter({ hasText: title })
-    await expect.element(notice, { message: name }).toBeVisible()
-    await expect.element(notice.getByText(text), { message: name }).toBeVisible()
-    const offered = notice.getByRole('button').elements()
-    expect(
-      offered.map(({ textContent }) => textContent),
-      name,
-    ).toEqual(buttons)
-    expect(await seriousFindings(), name).toEqual([])
-  }
+test.each(NOTICES)('for %s, a notice explains it and offers the next steps', async (_, view, title, text, buttons) => {
+  await openTeams(view)
+  const notice = page.getByRole('alert').or(page.getByRole('note')).filter({ hasText: title })
+  await expect.element(notice).toBeVisible()
+  await expect.element(notice.getByText(text)).toBeVisible()
+  const offered = notice.getByRole('button').elements()
+  expect(offered.map(({ textContent }) => textContent)).toEqual(buttons)
+  expect(await seriousFindings()).toEqual([])
 })
 
 test('a team is accepted together with the owner whose safety number was shown', async () => {
