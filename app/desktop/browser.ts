@@ -155,7 +155,12 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
       },
       end: async () => {
         devTools.root.send('Browser.close').catch(ignoreGone)
-        await withTimeout(END_TIMEOUT_MS, 'The browser', allEnded).catch(() => child.kill('SIGKILL'))
+        const hasEnded = () => withTimeout(END_TIMEOUT_MS, 'The browser', allEnded)
+        await hasEnded().catch(() => {
+          child.kill('SIGKILL')
+          // Only then is removed what it remembers.
+          return hasEnded().catch(() => {})
+        })
       },
     }
   }
