@@ -24,16 +24,18 @@ export function returnMemoryWhenIdle({ checkMs = CHECK_MS, returnsBuffers = fals
   let release: (() => void) | undefined
   let checked = performance.eventLoopUtilization()
   let leastBytes = process.memoryUsage.rss()
+  let hasWorked = true
   const check = (): void => {
     const { utilization } = performance.eventLoopUtilization(checked)
     checked = performance.eventLoopUtilization()
     const bytes = process.memoryUsage.rss()
     leastBytes = Math.min(leastBytes, bytes)
-    if (utilization > IDLE || bytes < leastBytes + WORTH_BYTES) return
+    hasWorked ||= utilization > IDLE
+    if (utilization > IDLE || !hasWorked || bytes < leastBytes + WORTH_BYTES) return
+    // What remains is in use, until there was work again.
+    hasWorked = false
     release ??= memoryRelease(returnsBuffers)
     release()
-    // What remains is in use.
-    leastBytes = Infinity
   }
   setInterval(check, checkMs).unref()
 }
