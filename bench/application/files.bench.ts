@@ -8,7 +8,7 @@ import buildPage from '../../test/application/build-page.ts'
 import { loaded } from '../../test/application/window-steps.ts'
 import { hostRecords } from '../../test/core/sessions.ts'
 import { makeFolder, startSshServer } from '../../test/servers/sshd.ts'
-import { busyTimer, report } from '../shared/window.ts'
+import { busyTimer, repeated, report } from '../shared/window.ts'
 
 const ENTRIES = 40_000
 const REPEATS = 20
@@ -55,15 +55,6 @@ async function show(folder: string, entries: number): Promise<void> {
   await page.waitForFunction((row) => document.querySelector(row), `[id$=-right] [aria-setsize="${entries}"]`)
 }
 
-async function repeated(count: number, act: () => Promise<unknown>, before?: () => Promise<unknown>) {
-  const times: number[] = []
-  while (times.length < count) {
-    await before?.()
-    times.push(await timed(act))
-  }
-  return times
-}
-
 async function measureListing(): Promise<void> {
   const [waits, busy, turns]: [number[], number[], number[]] = [[], [], []]
   while (waits.length < 5) {
@@ -107,14 +98,14 @@ async function measureList(): Promise<void> {
     const header = pane.locator(`button[aria-pressed]:has-text("${column}")`)
     // A click would be measured with the steps by which it finds its place.
     await header.focus()
-    report(`sort: ${column}`, await repeated(6, () => press('Enter')), 16)
+    report(`sort: ${column}`, await repeated(timed, 6, () => press('Enter')), 16)
   }
   await pane.getByRole('option').first().click()
-  report('a cursor step', await repeated(REPEATS, () => press('ArrowDown')), 16)
+  report('a cursor step', await repeated(timed, REPEATS, () => press('ArrowDown')), 16)
   await press('End')
-  report('a cursor step at the end', await repeated(REPEATS, () => press('ArrowUp')), 16)
+  report('a cursor step at the end', await repeated(timed, REPEATS, () => press('ArrowUp')), 16)
   await pane.getByRole('listbox').hover()
-  report('a turn of the wheel', await repeated(REPEATS, () => page.mouse.wheel(0, -120)), 16)
+  report('a turn of the wheel', await repeated(timed, REPEATS, () => page.mouse.wheel(0, -120)), 16)
 }
 
 async function measureEditor(): Promise<void> {
@@ -127,6 +118,6 @@ async function measureEditor(): Promise<void> {
     await press('Escape')
     await pane.getByRole('option').click()
   }
-  report('1 MiB of text: open', await repeated(5, open, select), 300)
-  report('1 MiB of text: a key', await repeated(REPEATS, () => press('a')), 16)
+  report('1 MiB of text: open', await repeated(timed, 5, open, select), 300)
+  report('1 MiB of text: a key', await repeated(timed, REPEATS, () => press('a')), 16)
 }

@@ -6,7 +6,7 @@ import { invokeIn, startApplication } from '../../test/application/application.t
 import buildPage from '../../test/application/build-page.ts'
 import { showHosts } from '../../test/application/window-steps.ts'
 import { makeLargeProfile } from '../shared/application.ts'
-import { busyTimer, report } from '../shared/window.ts'
+import { busyTimer, repeated, report } from '../shared/window.ts'
 
 const QUERIES = ['web-001', 'db gru', 'example', 'w123', '10.0.4']
 const REPEATS = 20
@@ -39,18 +39,10 @@ try {
 
 async function measure(view: string): Promise<void> {
   const timed = await busyTimer(page)
-  async function repeated(count: number, act: () => Promise<unknown>, before?: () => Promise<unknown>) {
-    const times: number[] = []
-    while (times.length < count) {
-      await before?.()
-      times.push(await timed(act))
-    }
-    return times
-  }
-  report(`${view}: open`, await repeated(5, () => showHosts(page), showOther), 300)
+  report(`${view}: open`, await repeated(timed, 5, () => showHosts(page), showOther), 300)
 
   await page.getByRole('textbox', { name: 'Quick connect' }).focus()
-  report('a letter in a bare field', await repeated(REPEATS, () => page.keyboard.press('a')))
+  report('a letter in a bare field', await repeated(timed, REPEATS, () => page.keyboard.press('a')))
 
   const letters: number[] = []
   const search = page.getByRole('searchbox')
@@ -61,7 +53,7 @@ async function measure(view: string): Promise<void> {
   report(`${view}: a letter`, letters, 16)
 
   await search.fill('e')
-  report(`${view}: a cursor step`, await repeated(REPEATS, () => page.keyboard.press('ArrowDown')), 16)
+  report(`${view}: a cursor step`, await repeated(timed, REPEATS, () => page.keyboard.press('ArrowDown')), 16)
   await page.getByRole('listbox').hover()
-  report(`${view}: a turn of the wheel`, await repeated(REPEATS, () => page.mouse.wheel(0, 120)), 16)
+  report(`${view}: a turn of the wheel`, await repeated(timed, REPEATS, () => page.mouse.wheel(0, 120)), 16)
 }

@@ -8,7 +8,7 @@ import buildPage from '../../test/application/build-page.ts'
 import { loaded } from '../../test/application/window-steps.ts'
 import { makeLargeProfile } from '../shared/application.ts'
 import { fillLists } from '../shared/lists.ts'
-import { busyTimer } from '../shared/window.ts'
+import { busyTimer, repeated, type Timer } from '../shared/window.ts'
 
 interface List {
   destination: string
@@ -47,19 +47,12 @@ try {
   await rm(paths.dir, { recursive: true, force: true })
 }
 
-async function measure({ destination, query, type }: List, timed: Awaited<ReturnType<typeof busyTimer>>) {
-  async function repeated(count: number, act: () => Promise<unknown>, before?: () => Promise<unknown>) {
-    const times: number[] = []
-    while (times.length < count) {
-      await before?.()
-      times.push(await timed(act))
-    }
-    return times
-  }
+async function measure({ destination, query, type }: List, timed: Timer) {
   await go('settings')
   const first = await untilRows(destination)
   await delay(1000)
   const open = await repeated(
+    timed,
     OTHERS,
     () => go(destination),
     () => go('settings'),
@@ -72,15 +65,16 @@ async function measure({ destination, query, type }: List, timed: Awaited<Return
   }
   await page.getByRole('listbox').focus()
   await press('Home')
-  const steps = await repeated(STEPS, () => press('ArrowDown'))
+  const steps = await repeated(timed, STEPS, () => press('ArrowDown'))
   const ends = await repeated(
+    timed,
     OTHERS,
     () => press('End'),
     () => press('Home'),
   )
   // The first time, it reads the whole list to find a record.
   if (type) await saveAgain(type)
-  const changes = type ? await repeated(OTHERS, () => saveAgain(type)) : []
+  const changes = type ? await repeated(timed, OTHERS, () => saveAgain(type)) : []
   const cells = [[first], open, letters, steps, ends, changes].map((times) => {
     const sorted = times.toSorted((a, b) => a - b)
     return [sorted[sorted.length >> 1], sorted.at(-1)].map((ms) => ms?.toFixed(0) ?? '').join(' ')

@@ -12,10 +12,12 @@ export async function saveAll(page: Page, entities: readonly Entity[]): Promise<
   })(${JSON.stringify(entities)})`)
 }
 
+export type Timer = (act: () => Promise<unknown>) => Promise<number>
+
 /**
  * Measures the CPU time of the page's thread for an action, including drawing, so that other programs do not matter.
  */
-export async function busyTimer(page: Page): Promise<(act: () => Promise<unknown>) => Promise<number>> {
+export async function busyTimer(page: Page): Promise<Timer> {
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
   async function busyMs(): Promise<number> {
@@ -28,6 +30,20 @@ export async function busyTimer(page: Page): Promise<(act: () => Promise<unknown
     await act()
     return (await busyMs()) - before
   }
+}
+
+export async function repeated(
+  timed: Timer,
+  count: number,
+  act: () => Promise<unknown>,
+  before?: () => Promise<unknown>,
+): Promise<number[]> {
+  const times: number[] = []
+  while (times.length < count) {
+    await before?.()
+    times.push(await timed(act))
+  }
+  return times
 }
 
 export function report(name: string, times: number[], bar?: number): void {
