@@ -1,10 +1,10 @@
-import { newId } from '#core-model/ids'
 import type { ConnectionHistory } from '#core-model/records/history'
 import type { KnownHost } from '#core-model/hosts/hosts'
 import type { SessionLog } from '#core-model/terminal/session-log'
 import type { VelmarchApp } from '#services/app'
 import { makeLibrary } from '../../test/profile/library.ts'
 import { base, identityIn, keyIn, packageIn, ruleFor, snippetIn } from '../../test/profile/records.ts'
+import { recordingOf } from '../../test/window/recordings.ts'
 
 const ROWS = 20_000
 const HOUR_MS = 3_600_000
@@ -69,21 +69,7 @@ export async function fillLists({ store, vaults }: VelmarchApp): Promise<void> {
   })
   await store.putItems([...packages, ...records].map((entity) => ({ entity })))
   for (const [at, { id, label }] of hosts.entries())
-    await store.recordings.put({
-      id: newId(),
-      hostId: id,
-      hostLabel: label,
-      protocol: 'ssh',
-      startedAt: now - (at * HOUR_MS) / 100,
-      endedAt: now,
-      durationMs: 60_000,
-      byteLength: 500,
-      chunkCount: 0,
-      cols: 80,
-      rows: 24,
-      input: false,
-      reason: 'session',
-      part: 1,
-      live: false,
-    })
+    await store.recordings.put(
+      recordingOf(label, { hostId: id, startedAt: now - (at * HOUR_MS) / 100, endedAt: now, chunkCount: 0 }),
+    )
 }
