@@ -37,7 +37,7 @@ test('a guest is admitted to a running terminal, watches, types with control, an
   await guest.page.getByText('View only').waitFor()
 
   await host.page.locator('[data-tab-layer=shown] .xterm').click()
-  await typeInTerminal(host.page, 'top\n')
+  await typeInTerminal(host.page, "top; echo af''ter\n")
   await shows(guest.page, /load average/)
   const lines = async ({ page }: Application) => (await rowsOf(page).locator('> div').allInnerTexts()).length
   await expect.poll(() => lines(guest)).toBe(await lines(host))
@@ -45,7 +45,10 @@ test('a guest is admitted to a running terminal, watches, types with control, an
   await button(guest, 'Request control').click()
   await button(host, 'Give control').click()
   await guest.page.getByText('You have control').waitFor()
-  await typeInTerminal(guest.page, 'qecho by"the"guest\n')
+  await typeInTerminal(guest.page, 'q')
+  // While it ends, top discards what is typed.
+  await shows(guest.page, /^after/)
+  await typeInTerminal(guest.page, 'echo by"the"guest\n')
   await shows(host.page, /bytheguest/)
 
   await host.page.getByTitle('This session is shared').click()
