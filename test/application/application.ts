@@ -113,14 +113,20 @@ export async function invokeIn<C extends InvokeChannel>(
   return result.value as InvokeAnswer<C>
 }
 
+// Only a failing test waits this long. With 45 busy processes on three cores, a window took over a minute to open, and
+// its page half a minute to load. The tests' own limit is later, so that these say what is missing.
+const OPEN_WITHIN_MS = 180_000
+const SHOW_WITHIN_MS = 90_000
+
 async function firstPage(portFile: string, ended: Promise<unknown>): Promise<Page> {
   let isOver = false
   void ended.then(() => (isOver = true))
-  for (const end = Date.now() + 60_000; Date.now() < end && !isOver; await delay(50)) {
+  for (const end = Date.now() + OPEN_WITHIN_MS; Date.now() < end && !isOver; await delay(50)) {
     const [port, path] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n')
     if (!port || !path) continue
     const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`)
     const page = browser.contexts()[0]?.pages()[0]
+    page?.context().setDefaultTimeout(SHOW_WITHIN_MS)
     if (page) return page
     await browser.close()
   }

@@ -1,8 +1,9 @@
 import { chmodSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { TEST_PASSPHRASE, invokeIn, startApplication } from '../application/application.ts'
 import { LOCAL_SHELL } from '../main/container.ts'
+import { eventually } from '../core/sessions.ts'
 import { openLocalShell, rowsOf } from '../application/window-steps.ts'
 import { windowTitles } from '../desktop/person.ts'
 import { soon } from '../desktop/private-desktop.ts'
@@ -38,15 +39,15 @@ test('a first start creates a profile; a second start passes on its link; a swit
   await invokeIn(page, 'lock.setPin', { pin: TEST_PASSPHRASE })
 
   await invokeIn(page, 'session.open', LOCAL_SHELL)
-  const processes = await vi.waitUntil(() => {
+  const processes = await eventually(() => {
     const all = descendants(application.pid)
     const core = all.find(({ line }) => line.includes('core/main.ts'))
     return core && descendants(core.pid).length > 0 && all
-  }, 20_000)
+  })
   // The window closes before it gets the answer.
   invokeIn(page, 'app.menuRun', { id: 'role:quit' }).catch(() => {})
   expect(await application.ended).toBe(0)
-  await vi.waitFor(() => expect(processes.filter(({ pid }) => isAlive(pid))).toEqual([]), 20_000)
+  await expect.poll(() => processes.filter(({ pid }) => isAlive(pid))).toEqual([])
   expect(readFileSync(join(userData, 'logs/velmarch.log'), 'utf8')).not.toContain(' ERROR ')
 })
 
@@ -155,5 +156,5 @@ test('the first terminal is not kept once it is closed', async () => {
     const functionDeclaration = `function () { return this.some(({ id }) => id === 'first') }`
     return (await devtools.send('Runtime.callFunctionOn', { objectId: objectId!, functionDeclaration })).result.value
   }
-  await expect.poll(isKept, { timeout: 20_000 }).toBe(false)
+  await expect.poll(isKept).toBe(false)
 })
