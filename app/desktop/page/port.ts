@@ -65,6 +65,11 @@ export function openPort({ pack, unpack }: MessageCodec, call: (text: string) =>
     else question?.reject(new Error(String(args[0])))
   }
 
+  function decoded(parts: Uint8Array[]): string {
+    const decoder = new TextDecoder()
+    return parts.map((part) => decoder.decode(part, { stream: true })).join('')
+  }
+
   /** Puts the pieces of a long member in their place. */
   function completed(answer: unknown, place: unknown, pieces: unknown[]): unknown {
     if (!Array.isArray(place)) return answer
@@ -95,9 +100,7 @@ export function openPort({ pack, unpack }: MessageCodec, call: (text: string) =>
     },
   }
   const take: Take = (number, text, bytes = []) => {
-    const decoder = new TextDecoder()
-    const whole = typeof text === 'string' ? text : text.map((part) => decoder.decode(part, { stream: true })).join('')
-    early.set(number, unpack({ text: whole, bytes }))
+    early.set(number, unpack({ text: typeof text === 'string' ? text : decoded(text), bytes }))
     deliverInOrder()
   }
   return { port, take }
