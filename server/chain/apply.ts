@@ -7,7 +7,6 @@ import { isPurged } from '#crypto/statements/statement-v3'
 import { audit } from '../audit.ts'
 import type { ServerContext } from '../handler.ts'
 import { setLogging } from '../sync/vaults.ts'
-import { ownerOf } from '../teams/membership.ts'
 import { noteLatePolicies } from '../teams/policies.ts'
 import { applyAccess } from './access-rows.ts'
 
@@ -93,12 +92,11 @@ export function undeleteVault(context: ServerContext, teamId: string, vaultId: s
 }
 
 /** An invitation is valid only as long as its author may invite: nobody else can see or withdraw it. */
-function endInvites(context: ServerContext, teamId: string, next: TeamStatement): void {
-  const { database } = context
+function endInvites({ database }: ServerContext, teamId: string, next: TeamStatement): void {
   const authors = database.all<{ userId: string }>(
-    'SELECT DISTINCT created_by AS userId FROM invites WHERE team_id = ? AND created_by IS NOT ?',
+    `SELECT DISTINCT created_by AS userId FROM invites JOIN teams ON teams.id = team_id
+     WHERE team_id = ? AND created_by <> owner_id`,
     teamId,
-    ownerOf(context, teamId) ?? null,
   )
   for (const { userId } of authors)
     if (next.v !== 3 || !holds(next, userId, 'members.invite'))
