@@ -161,6 +161,16 @@ test('a question leaves out the hosts that were moved or deleted meanwhile, and 
   await expect.element(dialog).toBeVisible()
 })
 
+test.each(['a', 'c'])('the open menu of host %s closes when the host is moved or deleted elsewhere', async (name) => {
+  const main = await openHostsScreen(RECORDS)
+  await entry(name).click({ button: 'right' })
+  await expect.element(page.getByRole('menuitem', { name: 'Connect' })).toBeVisible()
+  const left = (type: string) => RECORDS.filter((row) => row.type === type && !('label' in row && row.label === name))
+  main.answers['entities.list'] = ({ type }) => left(type).map(viewOf)
+  main.emit('entities.changed', { types: ['host'], ids: [a.id] })
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+})
+
 test('the name of a tag must be unique in its vault, and a deleted tag is removed from the filter', async () => {
   const main = await openHostsScreen(RECORDS, { 'entities.save': refuse(), 'tags.deleteGlobal': () => {} })
   await button('Filter by tag').click()
