@@ -161,13 +161,13 @@ test('a question leaves out the hosts that were moved or deleted meanwhile, and 
   await expect.element(dialog).toBeVisible()
 })
 
-test.each(['a', 'c'])('the open menu of host %s closes when the host is moved or deleted elsewhere', async (name) => {
+test.each([a, c])('an open menu closes when its host is moved or deleted elsewhere: $label', async ({ id, label }) => {
   const main = await openHostsScreen(RECORDS)
-  await entry(name).click({ button: 'right' })
-  await expect.element(page.getByRole('menuitem', { name: 'Connect' })).toBeVisible()
-  const left = (type: string) => RECORDS.filter((row) => row.type === type && !('label' in row && row.label === name))
-  main.answers['entities.list'] = ({ type }) => left(type).map(viewOf)
-  main.emit('entities.changed', { types: ['host'], ids: [a.id] })
+  await entry(label).click({ button: 'right' })
+  await expect.element(page.getByRole('menuitem', { name: 'Connect', exact: true })).toBeVisible()
+  const left = RECORDS.filter((row) => row.id !== id)
+  main.answers['entities.list'] = ({ type }) => left.filter((row) => row.type === type).map(viewOf)
+  main.emit('entities.changed', { types: ['host'], ids: [id] })
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
 })
 
