@@ -3,6 +3,7 @@ import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { asksForPasswordChange, isPasswordPrompt } from '#core-model/connect/password-prompt'
+import type { PromptPayload } from '#core-model/connect/prompts'
 import type { Entity } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
 import type { ValueSource } from '#core-model/hosts/resolve-host'
@@ -189,7 +190,9 @@ export class AuthBroker {
   async promptUsername(scope: AuthScope, index: number): Promise<string | null> {
     const hop = scope.hops[index]!
     const canSave = await this.canSave(hop)
-    const answer = await this.#ports.prompts.request('auth', {
+    const known = this.rememberedUsername(hop)
+    if (known) return known
+    const question: PromptPayload<'auth'> = {
       // These two empty values tell the window that the question is not from a server.
       connId: '',
       username: '',
@@ -202,12 +205,18 @@ export class AuthBroker {
       canSave,
       jump: isJump(scope, index),
       progressId: scope.progressId,
-    })
+    }
+    const answer = await this.#askTogether(
+      hop.hopKey,
+      (signal) => this.#ports.prompts.request('auth', question, signal),
+      (username) => ({ answers: [username] }),
+    )
     if ('cancel' in answer) return null
     const username = answer.answers[0]?.trim()
     if (!username) return null
     if (answer.save && canSave) await this.saveOnHost(hop, { username })
     this.#usernames.set(hop.hopKey, username)
+    this.#typed.emit(hop.hopKey, username)
     return username
   }
 

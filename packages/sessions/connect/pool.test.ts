@@ -95,16 +95,17 @@ asRoot('a refusal names its hop; what was typed before that hop is kept, what wa
   expect(await entities.get(host.id)).not.toHaveProperty('config.password')
 })
 
-asRoot('hosts that are opened together need each password once, whichever records lead to a machine', async () => {
+asRoot('hosts that are opened together ask once for each login, whichever records lead to a machine', async () => {
   const { pool, prompts, addHost } = await start()
-  const bastion = await addHost(jump, BY_PASSWORD)
+  const bastion = await addHost(jump, { ...BY_PASSWORD, username: null })
   const behind = { ...BY_PASSWORD, hostChain: [bastion.id] }
   const hosts = [await addHost(server, behind), await addHost(server, behind)]
-  const answered = new Set<number>()
-  prompts.answers.auth = ({ hop }) => {
-    if (answered.has(hop)) return new Promise(() => {})
-    answered.add(hop)
-    return { answers: [TEST_PASSWORD] }
+  const answered = new Set<string>()
+  prompts.answers.auth = ({ hop, name }) => {
+    const question = `${name} ${hop}`
+    if (answered.has(question)) return new Promise(() => {})
+    answered.add(question)
+    return { answers: [name === 'Username' ? jump.username : TEST_PASSWORD] }
   }
   await Promise.all(hosts.map(({ id }) => pool.open({ hostId: id })))
 })
