@@ -2,7 +2,6 @@ import { useTranslation } from 'react-i18next'
 import { afterEach, expect, test, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import type { TextTree } from '#core-model/i18n/text-tree'
-import lock from './en/lock.json'
 import { addCatalogues, addTranslations, applyLanguageChoice, counted, i18n, savedChoice } from './i18n.ts'
 
 const shown = () => [document.documentElement.lang, i18n.t('nav.hosts')]
@@ -44,9 +43,10 @@ test('a text about a single thing names it, even in a language without a singula
 })
 
 test('a text that arrives after its screen was drawn is shown', async () => {
+  const texts: TextTree = i18n.getResourceBundle('en', 'lock')
   i18n.removeResourceBundle('en', 'lock')
   const { result } = await renderHook(() => useTranslation('lock').t('title'))
   expect(result.current).toBe('title')
-  addCatalogues({ './en/lock.json': lock })
-  await expect.poll(() => result.current).toBe(lock.title)
+  addCatalogues({ './en/lock.json': texts })
+  await expect.poll(() => result.current).toBe('Velmarch is locked')
 })
