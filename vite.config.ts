@@ -58,6 +58,7 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           exclude: ['**/node_modules', 'test/journeys/*.test.ts'],
           isolate: false,
+          globalSetup: 'test/system/home.ts',
           testTimeout: 120_000,
           hookTimeout: 120_000,
           expect,

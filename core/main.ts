@@ -3,5 +3,5 @@ import { returnMemoryWhenIdle } from '#rpc/idle-memory'
 
 enablePrivateCompileCache()
 const { run } = await import('./program.ts')
-returnMemoryWhenIdle({ returnsBuffers: true })
+returnMemoryWhenIdle()
 run()

@@ -10,4 +10,6 @@ export const MAIN_FLAGS = [
   '--external-memory-accounted-in-global-limit',
   // A company's own certificate authority is known to the computer, not to Node.js.
   '--use-system-ca',
+  // Freed memory is returned through an interface that Node.js calls experimental.
+  '--disable-warning=ExperimentalWarning',
 ]

@@ -69,26 +69,25 @@ test('the internal names that we use still exist', async () => {
 })
 
 test('nothing more is read from a server that makes requests and does not read the replies, until it does', async () => {
-  const met = Promise.withResolvers<Socket>()
   const server = await startScriptedServer(old, (connection, socket) => {
     const request = () => {
       for (let count = 0; count < 1000; count++) Reflect.get(connection, '_protocol').ping()
       if (socket.writable) socket.write('', () => setImmediate(request))
     }
-    connection.on('ready', () => {
-      socket.pause()
-      request()
-      met.resolve(socket)
-    })
+    connection.on('ready', request)
   })
   const sock = connect(server.port, server.host)
   onTestFinished(() => void sock.destroy())
   const ignore = () => {}
   const events = { onSignatureAlgorithms: ignore, onRefused: ignore, onRound: ignore, onPasswordExpired: ignore }
-  connectClient(newClient(), configOf(sock), events)
-  const serverSocket = await met.promise
+  const client = newClient()
+  const ready = new Promise<void>((resolve) => client.once('ready', resolve))
+  connectClient(client, configOf(sock), events)
+  await ready
+  // The replies wait here. A server that does not read would first let them fill the buffers of the system.
+  sock.cork()
   await expect.poll(() => sock.isPaused()).toBe(true)
-  serverSocket.resume()
+  sock.uncork()
   await expect.poll(() => sock.isPaused()).toBe(false)
 })
 

@@ -7,20 +7,11 @@ const WORTH_BYTES = 32 * 1024 * 1024
 /** The part of its time that an idle process works. */
 const IDLE = 0.05
 
-interface Options {
-  checkMs?: number
-  /**
-   * Also returns freed buffers, which the C library keeps if they lie between others. That takes 40 ms for 150 MB: too
-   * long for the process that serves the windows.
-   */
-  returnsBuffers?: boolean
-}
-
 /**
  * Returns memory to the system while the process is idle. V8 collects garbage only when it needs room, so after a large
  * copy or a flood of output up to 200 MB would stay with a process that needs them no more.
  */
-export function returnMemoryWhenIdle({ checkMs = CHECK_MS, returnsBuffers = false }: Options = {}): void {
+export function returnMemoryWhenIdle(checkMs = CHECK_MS): void {
   let release: (() => void) | undefined
   let checked = performance.eventLoopUtilization()
   let leastBytes = process.memoryUsage.rss()
@@ -34,16 +25,16 @@ export function returnMemoryWhenIdle({ checkMs = CHECK_MS, returnsBuffers = fals
     if (utilization > IDLE || !hasWorked || bytes < leastBytes + WORTH_BYTES) return
     // What remains is in use, until there was work again.
     hasWorked = false
-    release ??= memoryRelease(returnsBuffers)
+    release ??= memoryRelease()
     release()
   }
   setInterval(check, checkMs).unref()
 }
 
-function memoryRelease(returnsBuffers: boolean): () => void {
+function memoryRelease(): () => void {
   setFlagsFromString('--expose-gc')
   const collect = runInNewContext('gc') as () => void
-  const trim = returnsBuffers ? heapTrim() : undefined
+  const trim = heapTrim()
   return () => {
     collect()
     // Not at once, so that a key press may pass between the two.
@@ -58,7 +49,10 @@ interface ForeignFunctions {
   ): { functions: { malloc_trim: (keptBytes: bigint) => number } }
 }
 
-/** Only glibc has it. The interface is experimental: should it change, the freed buffers stay. */
+/**
+ * The C library keeps freed buffers if they lie between others: 100 MB after a few floods of output. Returning them
+ * takes 25 ms. Only glibc has this function, and the interface is experimental: should it change, the buffers stay.
+ */
 function heapTrim(): ((keptBytes: bigint) => number) | undefined {
   try {
     const ffi = process.getBuiltinModule('node:ffi') as unknown as ForeignFunctions

@@ -100,8 +100,8 @@ export async function startSshServer({
     'MaxStartups 100',
     'LogLevel VERBOSE',
     'PrintMotd no',
-    // Tests must not write to the home folder of the person who runs them.
-    `SetEnv TMUX_TMPDIR=${home} HOME=${home}`,
+    // Tests must not write to the home folder of the person who runs them, and fish leaves nothing in /tmp.
+    `SetEnv HOME=${home} TMUX_TMPDIR=${home} XDG_RUNTIME_DIR=${home}`,
     ...(sftp ? [`Subsystem sftp ${sftp}`] : []),
   ]
   const configFile = join(folder, 'sshd_config')

@@ -1,6 +1,6 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { makeFolder, startSshServer } from '../../../test/servers/sshd.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
@@ -9,13 +9,7 @@ import { typeAtPrompt } from './typist.ts'
 const read = (file: string): string => (existsSync(file) ? readFileSync(file, 'utf8') : '')
 const SHELLS = ['/bin/bash', '/bin/zsh', '/usr/bin/fish', '/bin/dash']
 
-afterEach(() => void vi.unstubAllEnvs())
-
 async function openShell(shell: string) {
-  // Without this file, zsh asks a new user how to create it.
-  const settings = temporaryFolder()
-  writeFileSync(join(settings, '.zshrc'), '')
-  vi.stubEnv('ZDOTDIR', settings)
   const { sessions, openTerminal } = await startSessions()
   const terminal = await openTerminal({ local: { shell } })
   const isFree = () => eventually(() => !sessions.typingProblem(terminal.id))

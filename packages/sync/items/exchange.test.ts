@@ -11,6 +11,7 @@ import type { SyncedSettings } from '#core-model/settings/synced-settings'
 import type { ItemWire } from '#contract/api/sync'
 import { sealItem } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
+import type { ChangeEvent } from '#store/types'
 import { base, groupIn, hostIn, identityIn, keyIn, tagIn, vaultWith } from '../../../test/profile/records.ts'
 import { crypto, openApp } from '../../../test/profile/profile.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
@@ -76,6 +77,29 @@ test("no plain text leaves the device, neither in requests nor in the server's f
     ...keys.flatMap((key) => [Buffer.from(key), toB64U(key), toHex(key), Buffer.from(key).toString('base64')]),
   ]
   expect(secrets.filter((secret) => all.includes(secret))).toEqual([])
+})
+
+test.each([
+  ['and what is open with it follows', 'owner'],
+  ['but no session follows where others may have chosen its new place', 'edit'],
+] as const)('a host that another device has moved is found under its old id, %s', async (_, permission) => {
+  const { first, second, vault } = await twoDevices()
+  const [host, copy] = [hostIn(vault), hostIn(vault)]
+  await first.store.putItem(host)
+  await sync(first, second)
+  const [stored] = await second.store.listVaults()
+  await second.store.upsertVault({ ...stored!, permission })
+  const moves: ChangeEvent['moved'][] = []
+  second.store.onChange(({ ids, moved }) => ids.includes(host.id) && moves.push(moved))
+  await first.store.transaction(async (inner) => {
+    await inner.putItem(copy)
+    await inner.deleteItem(host.id)
+    inner.noteMoves({ [host.id]: copy.id })
+  })
+  await sync(first, second)
+  expect(await hostsOf(second)).toMatchObject([{ id: copy.id }])
+  expect(second.store.movedTo(host.id)).toBe(copy.id)
+  expect(moves).toEqual([permission === 'owner' ? { [host.id]: copy.id } : undefined])
 })
 
 test('the second device to push keeps its version of a host as a copy, including the password that is not synced', async () => {

@@ -27,7 +27,7 @@ export interface RecordListProps<Row extends { id: string }> {
   rowHeight: number
   /** Pass a function that stays the same: otherwise a step of the cursor renders every visible row again. */
   renderRow: (row: Row, props: RecordRowProps) => ReactNode
-  /** The menu of a row, called when it opens. */
+  /** The menu of a row, called while it is open. */
   menuOf: (row: Row) => MenuEntry[]
   /** Actions for all selected rows, besides deleting. */
   actionsOfSeveral?: readonly ActionEntry[]
@@ -139,7 +139,10 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
   })
   const onDoubleClick = useHandler((row: Row) => (onOpen ? onOpen(row) : openDetail()))
   const onContextMenu = useHandler((row: Row) => nav.rightClick(row.id))
-  const openMenu = useHandler((row: Row) => (isOneOfSeveral(row) ? menuOfSeveral : menuOf(row)))
+  const openMenu = useHandler((row: Row) => {
+    if (!rows.some(({ id }) => id === row.id)) return []
+    return isOneOfSeveral(row) ? menuOfSeveral : menuOf(row)
+  })
 
   const nothingFound = (
     <EmptyState
