@@ -17,6 +17,7 @@ import {
   logChunkTable,
   metaTable,
   outboxTable,
+  PAGE_ROWS,
   pinnedKeyTable,
   recordingTable,
   secretTable,
@@ -85,9 +86,6 @@ const SEPARATE_TYPES: readonly EntityType[] = [
 /** The first screen needs these. Other types are read after them, and can be several times as long. */
 const FIRST_TYPES: readonly EntityType[] = ['host', 'group', 'tag']
 const OTHER_TYPES = ENTITY_TYPES.filter((type) => !SEPARATE_TYPES.includes(type) && !FIRST_TYPES.includes(type))
-
-/** The number of rows to decrypt at once. This takes about 2 ms, after which the event loop can continue. */
-const PAGE_ROWS = 100
 
 /**
  * The records of one profile, encrypted in its database and in plain text in memory. The body of a `transaction` gets a

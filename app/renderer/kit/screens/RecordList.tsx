@@ -8,6 +8,7 @@ import { useListScreenKeys } from './list-screen-keys.ts'
 import type { ListRowProps } from './ListRow.tsx'
 import { MasterDetail } from './MasterDetail.tsx'
 import type { RecordListState } from './record-list.ts'
+import { useHasRested } from './rested.ts'
 import { SelectionBar } from './SelectionBar.tsx'
 import { type VirtualListHandle, VirtualList } from './VirtualList.tsx'
 
@@ -92,6 +93,8 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     if (single) lastShown.set(name, single.id)
   }, [name, single])
 
+  const hasRested = useHasRested(single?.id)
+
   function openDetail() {
     list.setDetailOpen(true)
     requestAnimationFrame(() => detailPane.current?.querySelector('section')?.focus())
@@ -109,7 +112,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         <Button onClick={choose}>{contents?.show}</Button>
       </div>
     )
-    return detail(row, () => list.setDetailOpen(false), row === single ? whole : unread)
+    return detail(row, () => list.setDetailOpen(false), row === single ? hasRested && whole : unread)
   }
 
   useListScreenKeys({
