@@ -28,16 +28,15 @@ export default defineConfig({
     rolldownOptions: {
       // The libraries mark their modules for rendering on a server, which means nothing here.
       checks: { moduleLevelDirective: false },
-      // What the first paint needs comes as four files. They are parsed side by side, which saves more than their round
+      // What the first paint needs comes as three files. They are parsed side by side, which saves more than their round
       // trips to the main process cost; dozens of small ones would not.
       output: {
         codeSplitting: {
           groups: [
             { name: 'react', tags: ['$initial'], test: /node_modules[\\/](react|react-dom|scheduler)[\\/]/ },
             { name: 'libraries', tags: ['$initial'], test: /node_modules/ },
-            { name: 'texts', tags: ['$initial'], test: /i18n[\\/].*\.json$/ },
             { name: 'frame', tags: ['$initial'] },
-            // Every language but English is one file, loaded when it is chosen, and one for the first frame.
+            // Every language is one file, loaded after the first frame; for that, all but English have another.
             { debugName: 'languages', name: (id) => languageFile(id) },
           ],
         },

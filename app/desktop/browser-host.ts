@@ -148,7 +148,7 @@ export class BrowserHost {
       root.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       root.send('Target.setAutoAttach', {
         autoAttach: true,
-        waitForDebuggerOnStart: true,
+        waitForDebuggerOnStart: false,
         flatten: true,
         filter: [{ type: 'page' }],
       }),
@@ -163,8 +163,7 @@ export class BrowserHost {
   ): Promise<void> {
     const { targetId, url } = targetInfo
     const expected = this.#expected
-    if (url.startsWith('devtools:') || url === PRINT_DIALOG)
-      return devTools.session(sessionId).send('Runtime.runIfWaitingForDebugger').then(ignoreGone, ignoreGone)
+    if (url.startsWith('devtools:') || url === PRINT_DIALOG) return
     if (expected?.window.address === url) {
       this.#expected = null
       try {

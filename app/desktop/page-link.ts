@@ -1,9 +1,14 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import { constants, deflateRaw } from 'node:zlib'
 import type { Session } from './devtools.ts'
 import { ignoreGone } from './gone.ts'
-import { packInRuns } from './long-answer.ts'
+import { takeLong } from './long-answer.ts'
 import { messageCodec } from './page/message.ts'
 
 const { pack, unpack } = messageCodec()
+const deflate = promisify(deflateRaw)
+const QUICKLY = { level: constants.Z_BEST_SPEED }
 
 /** The browser handles messages above 64 KB more slowly. */
 const MAX_MESSAGE_BYTES = 62 * 1024
@@ -77,13 +82,24 @@ export class PageLink {
   async #answer(id: unknown, channel: string, args: unknown[]): Promise<void> {
     try {
       const answer = await this.#calls.asked(channel, args)
-      const runs = await packInRuns(id, answer)
-      if (!runs) return this.#post('answer', id, answer)
-      const length = runs.reduce((sum, run) => sum + run.length, 0)
-      this.#receiver.push(...runs, `desktopTake(${this.#number++},[${length}])`)
+      const long = takeLong(answer)
+      if (!long) return this.#post('answer', id, answer)
+      for (const piece of long.pieces) await this.#postDeflated('piece', id, piece)
+      this.#post('answer', id, long.rest, long.place)
     } catch (error) {
       this.#post('failure', id, error instanceof Error ? error.message : String(error))
     }
+  }
+
+  /** The browser's pipe would take most of the time of a long answer, and compressed ones pass it five times as fast. */
+  async #postDeflated(...message: unknown[]): Promise<void> {
+    // In one go, the listing of a large library would hold up every terminal.
+    await nextTurn()
+    const { text, bytes } = pack(message)
+    if (bytes.length > 0) return this.#post(...message)
+    const deflated = await deflate(text, QUICKLY)
+    const padding = Buffer.alloc(deflated.length % 2)
+    this.#receiver.push(Buffer.concat([deflated, padding]), `desktopTake(${this.#number++},[${deflated.length}],true)`)
   }
 
   #post(...message: unknown[]): void {

@@ -101,7 +101,6 @@ export class Page {
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
       page.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }),
       page.send('Emulation.setDefaultBackgroundColorOverride', { color: rgb(background) }),
-      page.send('Runtime.runIfWaitingForDebugger'),
     ])
     // An error page may have been there before us.
     page.send('Page.getFrameTree').then(({ frameTree }) => this.#checkReached(frameTree.frame), ignoreGone)

@@ -6,7 +6,6 @@ import { keepEarlyActions } from './commands/actions.ts'
 import { loadFeatures } from './features/features.ts'
 import { App } from './frame/App.tsx'
 import { applyWindowChrome } from './frame/chrome.ts'
-import './i18n/catalogues.ts'
 import { applyFrameLanguage, applyLanguageChoice, savedChoice } from './i18n/i18n.ts'
 import { applyUiScale, readUiScale } from './theme/scale.ts'
 import { restoreAppLook } from './theme/theme.ts'
@@ -37,7 +36,7 @@ const runEarlyActions = keepEarlyActions()
 let isReady = false
 // Even requesting these files takes time, which the first frame must not wait for.
 void firstPaint()
-  .then(() => applyLanguageChoice(savedChoice()))
+  .then(() => Promise.all([import('./i18n/catalogues.ts'), applyLanguageChoice(savedChoice())]))
   .then(loadFeatures)
   .then(runEarlyActions)
   .then(() => (isReady = true))

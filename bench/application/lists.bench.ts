@@ -1,7 +1,9 @@
 // Every long list with 20,000 rows: the first opening until rows are painted, and the page's work for opening it again,
-// a letter of its search, a step of the cursor, a jump to the end, and a record that changes elsewhere.
+// a letter of its search, a step of the cursor, a jump to the end, and a record that changes elsewhere. Then the two with
+// a search field of their own: the command palette, and the history of sessions, which has no cursor.
 import { rm } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
+import type { Locator } from 'playwright'
 import type { EntityType } from '#core-model/base'
 import { startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
@@ -42,6 +44,15 @@ try {
   const timed = await busyTimer(page)
   console.log('median and worst, in ms'.padEnd(24) + COLUMNS.map((name) => name.padStart(14)).join(''))
   for (const list of LISTS) await measure(list, timed)
+
+  await press('Control+K')
+  const inPalette = await typed('web-001', page.getByRole('combobox'), timed)
+  print('palette', [[], [], inPalette, await repeated(timed, STEPS, () => press('ArrowDown'))])
+  await press('Escape')
+  await go('sessions')
+  await page.getByRole('radio', { name: 'History' }).click()
+  await page.getByRole('listitem').first().waitFor()
+  print('sessions', [[], [], await typed('web-001', page.getByRole('searchbox'), timed)])
 } finally {
   await application.end()
   await rm(paths.dir, { recursive: true, force: true })
@@ -57,12 +68,7 @@ async function measure({ destination, query, type }: List, timed: Timer) {
     () => go(destination),
     () => go('settings'),
   )
-  const search = page.getByRole('searchbox').first()
-  const letters: number[] = []
-  for (const text of [query, 'e']) {
-    await search.fill('')
-    for (const letter of text) letters.push(await timed(() => press(letter)))
-  }
+  const letters = await typed(query, page.getByRole('searchbox').first(), timed)
   await page.getByRole('listbox').focus()
   await press('Home')
   const steps = await repeated(timed, STEPS, () => press('ArrowDown'))
@@ -75,11 +81,25 @@ async function measure({ destination, query, type }: List, timed: Timer) {
   // The first time, it reads the whole list to find a record.
   if (type) await saveAgain(type)
   const changes = type ? await repeated(timed, OTHERS, () => saveAgain(type)) : []
-  const cells = [[first], open, letters, steps, ends, changes].map((times) => {
+  print(destination, [[first], open, letters, steps, ends, changes])
+}
+
+/** The times for the letters of the query, and of one that most rows have. */
+async function typed(query: string, search: Locator, timed: Timer): Promise<number[]> {
+  const times: number[] = []
+  for (const text of [query, 'e']) {
+    await search.fill('')
+    for (const letter of text) times.push(await timed(() => press(letter)))
+  }
+  return times
+}
+
+function print(name: string, columns: number[][]): void {
+  const cells = columns.map((times) => {
     const sorted = times.toSorted((a, b) => a - b)
     return [sorted[sorted.length >> 1], sorted.at(-1)].map((ms) => ms?.toFixed(0) ?? '').join(' ')
   })
-  console.log(destination.padEnd(24) + cells.map((cell) => cell.padStart(14)).join(''))
+  console.log(name.padEnd(24) + cells.map((cell) => cell.padStart(14)).join(''))
 }
 
 /** From the click to the first painted rows, measured in the page. */

@@ -258,7 +258,8 @@ test("a slow reader holds a shell's standard error back too, also when a trickle
   await expect.poll(() => bytes).toBeGreaterThan(1_000_000)
   // Each reply takes a turn of the event loop, in which the core could have read more.
   for (let turn = 0; turn < 50; turn++) await stream.resize(80, 24)
-  expect(sent * piece.length).toBeLessThan(9_000_000)
+  // All of this is still shown after Ctrl-C.
+  expect(sent * piece.length).toBeLessThan(3_400_000)
   resume.resolve()
   await stream.exited
   expect(bytes).toBe(pieces * (piece.length + 1))

@@ -112,6 +112,8 @@ export interface Client extends Omit<Ssh2Client, 'connect'> {
 
 export interface Channel extends ClientChannel {
   outgoing: { id: number; state: 'open' | 'eof' | 'closing' | 'closed' }
+  /** `window`: how many bytes the server may still send. */
+  incoming: { window: number }
   /** Also set if the exit came before anybody listened. The code is null after a signal. */
   _exit: { code?: number | null; signal?: string }
   _callbacks: ((failed: boolean | Error) => void)[]
@@ -261,7 +263,8 @@ messageHandlers[KEXINIT] = (protocol, message) => {
 const channels = require('ssh2/lib/Channel.js') as Record<'MAX_WINDOW' | 'PACKET_SIZE' | 'WINDOW_THRESHOLD', number>
 // The library refills a window only when half of it is used, so a distant server is idle half of the time. Refilling
 // every four packets makes it as fast as `ssh`. The client copies the value when it loads.
-channels.WINDOW_THRESHOLD = channels.MAX_WINDOW - 4 * channels.PACKET_SIZE
+const REFILL_BYTES = 4 * channels.PACKET_SIZE
+channels.WINDOW_THRESHOLD = channels.MAX_WINDOW - REFILL_BYTES
 
 const library = require('ssh2') as { Client: new () => Client; BaseAgent: new () => Ssh2Agent }
 
@@ -492,6 +495,24 @@ function request(channel: Channel, send: () => void): Promise<void> {
  */
 export function widenWindow(client: Client, { outgoing }: Channel, bytes: number): void {
   if (outgoing.state === 'open') client._protocol.channelWindowAdjust(outgoing.id, bytes)
+}
+
+/**
+ * Leaves it to the caller how much the server may send: the returned function raises it to this many bytes. The library
+ * would keep up to 4 MB for a reader that has paused, and after Ctrl-C all of that would still be shown.
+ */
+export function takeWindow(client: Client, channel: Channel): (bytes: number) => void {
+  // As if the reader never had room: the library then waits for `_read` before it raises the window.
+  const push = channel.push.bind(channel)
+  channel.push = (bytes) => push(bytes) && false
+  channel._read = () => {}
+  return (bytes) => {
+    const { incoming, outgoing } = channel
+    const more = bytes - incoming.window
+    if (more < REFILL_BYTES || !['open', 'eof'].includes(outgoing.state)) return
+    incoming.window += more
+    client._protocol.channelWindowAdjust(outgoing.id, more)
+  }
 }
 
 /** Whether both sides have closed it. Its number may already belong to another channel. */

@@ -2,7 +2,7 @@ import type { ExitInfo } from '#rpc/types'
 import type { Area } from '../area.ts'
 import type { Connection, Connections } from '../ssh/connections.ts'
 import { startSession } from '../ssh/session.ts'
-import { abandon, type Channel, exitOf, isClosedByServer } from '../ssh/ssh2.ts'
+import { abandon, type Channel, exitOf, isClosedByServer, takeWindow } from '../ssh/ssh2.ts'
 import type { Streams } from './streams.ts'
 
 /**
@@ -30,8 +30,7 @@ function streamOf(connection: Connection, channel: Channel, streams: Streams): s
   const stream = streams.open({
     write: (bytes) => channel.write(bytes),
     resize: (cols, rows) => channel.setWindow(rows, cols, 0, 0),
-    pause: () => channel.pause(),
-    resume: () => channel.resume(),
+    allow: takeWindow(connection.client, channel),
     close() {
       isClosing = true
       abandon(channel)

@@ -6,9 +6,9 @@ import type { ExitInfo } from '#rpc/types'
 import type { Area } from '../area.ts'
 
 /**
- * Unacknowledged output after which the source is paused. The terminal widget parses up to 750 KB in one go and
- * acknowledges it afterwards, and new output then takes 20 ms to arrive. With a window of 2 MB, the widget would have
- * nothing to parse for a tenth of a flood. A larger one would delay Ctrl-C.
+ * How much output may be unacknowledged, or on its way from a host, before the source has to wait. The terminal widget
+ * parses up to 750 KB in one go and acknowledges it afterwards, and new output then takes 20 ms to arrive. With a window
+ * of 2 MB, the widget would have nothing to parse for a tenth of a flood. A larger one would delay Ctrl-C.
  */
 const WINDOW_BYTES = 3 * 1024 * 1024
 /**
@@ -35,8 +35,10 @@ const CLOSE_MS = 1000
 export interface Source {
   write: (bytes: Buffer) => void
   resize?: (cols: number, rows: number) => void
-  pause: () => void
-  resume: () => void
+  pause?: () => void
+  resume?: () => void
+  /** Instead of these two: raises how much the host may still send to this many bytes. */
+  allow?: (bytes: number) => void
   /** The end is still reported through `TerminalStream.end`. */
   close: () => void
 }
@@ -103,9 +105,10 @@ export class TerminalStream {
   acknowledge(bytes: number): void {
     this.#unacknowledged -= bytes
     this.#fitWindow(bytes)
+    this.#allow()
     if (!this.#isPaused || this.#unacknowledged >= this.#windowBytes) return
     this.#isPaused = false
-    this.source.resume()
+    this.source.resume?.()
   }
 
   /** Drops further output: a paused source would not end before somebody had read everything. */
@@ -126,11 +129,19 @@ export class TerminalStream {
     this.#app.notify('stream.exit', { sid: this.sid, info })
   }
 
+  #allow(): void {
+    this.source.allow?.(this.#windowBytes - this.#unacknowledged - this.#gatheredBytes)
+  }
+
   #fitWindow(acknowledged: number): void {
     this.#measured.bytes += acknowledged
     const now = performance.now()
     const elapsed = now - this.#measured.since
-    if (elapsed < MEASURE_MS) return
+    if (elapsed < MEASURE_MS) {
+      // It keeps up again. A distant host could not send fast with the smaller window.
+      if (this.#unacknowledged === 0) this.#windowBytes = WINDOW_BYTES
+      return
+    }
     const shown = (this.#measured.bytes / elapsed) * WINDOW_MS
     this.#windowBytes = Math.min(WINDOW_BYTES, Math.max(LEAST_WINDOW_BYTES, shown))
     this.#measured = { since: now, bytes: 0 }
@@ -150,8 +161,9 @@ export class TerminalStream {
     this.#app.notify('stream.data', { sid: this.sid, seq: ++this.#seq, data: encodeBase64(bytes) })
     if (this.#unacknowledged === 0) this.#measured = { since: performance.now(), bytes: 0 }
     this.#unacknowledged += bytes.length
+    this.#allow()
     if (this.#isPaused || this.#unacknowledged < this.#windowBytes) return
     this.#isPaused = true
-    this.source.pause()
+    this.source.pause?.()
   }
 }

@@ -31,8 +31,9 @@ test.each([',]}', ',,1]}', '}}', '', ']'])('a long list that ends in "%s" is ref
 })
 
 test('strings are returned as bytes, even from a file that an editor has reformatted', async () => {
-  const json = '\uFEFF[{"text":"ab"},{"text": "ab"},{"text":"\\u0061b"},{"text":1,"other":"ab"}]'
+  const long = `${filler}ab`
+  const json = `\uFEFF[{"text":"${long}"},{"text": "ab"},{"text":"\\u0061b"},{"text":1,"other":"ab"}]`
   const text = utf8('ab')
   const read = await parseWithTexts(utf8(json), 'text')
-  expect(read).toEqual([{ text }, { text }, { text }, { text: 1, other: 'ab' }])
+  expect(read).toEqual([{ text: utf8(long) }, { text }, { text }, { text: 1, other: 'ab' }])
 })

@@ -24,11 +24,15 @@ export function jsonWithList(record: object, name: string, elements: readonly Js
 /** Strings with this property name are returned as bytes. */
 export function parseWithTexts(json: Uint8Array, name: string): Promise<unknown> {
   const readText: Read = async (bytes, start) => {
-    const end = bytes.indexOf('"', start)
-    const text = bytes.subarray(start, end)
-    return end < 0 || text.includes('\\')
-      ? undefined
-      : { value: new Uint8Array(text.buffer, text.byteOffset, text.length), end }
+    // In pieces, because what a file read has just written is slow to reach this thread: 50 ms for 30 MB.
+    for (let at = start; at < bytes.length; at += PIECE_BYTES) {
+      const piece = await nextTurn(bytes.subarray(at, at + PIECE_BYTES))
+      const length = piece.indexOf('"')
+      if (piece.subarray(0, length < 0 ? piece.length : length).includes('\\')) return undefined
+      const end = at + length
+      if (length >= 0) return { value: new Uint8Array(bytes.buffer, bytes.byteOffset + start, end - start), end }
+    }
+    return undefined
   }
   // If another program has added whitespace or escapes, the normal parser handles the string.
   const asBytes = (key: string, value: unknown) => (key === name && typeof value === 'string' ? utf8(value) : value)

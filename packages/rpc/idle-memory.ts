@@ -15,16 +15,19 @@ export function returnMemoryWhenIdle(checkMs = CHECK_MS): void {
   let release: (() => void) | undefined
   let checked = performance.eventLoopUtilization()
   let leastBytes = process.memoryUsage.rss()
-  let hasWorked = true
+  let releasedFrom = 0
+  let mayHaveGarbage = true
   const check = (): void => {
     const { utilization } = performance.eventLoopUtilization(checked)
     checked = performance.eventLoopUtilization()
     const bytes = process.memoryUsage.rss()
     leastBytes = Math.min(leastBytes, bytes)
-    hasWorked ||= utilization > IDLE
-    if (utilization > IDLE || !hasWorked || bytes < leastBytes + WORTH_BYTES) return
-    // What remains is in use, until there was work again.
-    hasWorked = false
+    // The first time may come too soon, and what closes connections needs a second time anyway.
+    mayHaveGarbage ||= utilization > IDLE || bytes < releasedFrom - WORTH_BYTES
+    if (utilization > IDLE || !mayHaveGarbage || bytes < leastBytes + WORTH_BYTES) return
+    // If little was returned, what remains is in use until there was work again.
+    mayHaveGarbage = false
+    releasedFrom = bytes
     release ??= memoryRelease()
     release()
   }

@@ -29,6 +29,9 @@ export interface Without {
   errors?: readonly string[]
 }
 
+/** The number of rows to decrypt at once. This takes about 2 ms, after which the event loop can continue. */
+export const PAGE_ROWS = 100
+
 const OUTBOX_COLUMNS = `seq, item_id AS itemId, vault_id AS vaultId, type, op, base_revision AS baseRevision,
   idem_key AS idemKey, created_at AS createdAt, attempts, last_error AS lastError`
 const isAmong = (column: string) => `${column} IN (SELECT value FROM json_each(?))`
@@ -172,8 +175,19 @@ export function recordingTable(sql: SqlHandle, rows: RowSeal) {
 
     /** Newest first. */
     async list(): Promise<SessionRecording[]> {
-      const all = await sql.all<Row>('SELECT id, enc FROM recordings ORDER BY started_at DESC, id')
-      return readable(all, read, ({ id }) => ({ type: ROW_TYPES.recording, id }))
+      const all = await sql.get<{ ids: string }>(
+        'SELECT json_group_array(id ORDER BY started_at DESC, id) AS ids FROM recordings',
+      )
+      const ids: string[] = JSON.parse(all?.ids ?? '[]')
+      const found: SessionRecording[] = []
+      for (let at = 0; at < ids.length; at += PAGE_ROWS) {
+        const page = await sql.all<Row>(
+          `SELECT id, enc FROM recordings WHERE ${isAmong('id')} ORDER BY started_at DESC, id`,
+          [JSON.stringify(ids.slice(at, at + PAGE_ROWS))],
+        )
+        found.push(...readable(page, read, ({ id }) => ({ type: ROW_TYPES.recording, id })))
+      }
+      return found
     },
 
     delete: (id: string) =>

@@ -17,6 +17,7 @@ import {
   logChunkTable,
   metaTable,
   outboxTable,
+  PAGE_ROWS,
   pinnedKeyTable,
   recordingTable,
   secretTable,
@@ -68,6 +69,8 @@ interface Profile {
   retired: Set<string>
   /** Records that are left out, by id. */
   unreadable: Map<string, Unreadable>
+  /** Of records that have moved to another vault since the start, and of replaced vaults, by the ids before. */
+  newIds: Map<string, string>
 }
 
 /**
@@ -83,9 +86,6 @@ const SEPARATE_TYPES: readonly EntityType[] = [
 /** The first screen needs these. Other types are read after them, and can be several times as long. */
 const FIRST_TYPES: readonly EntityType[] = ['host', 'group', 'tag']
 const OTHER_TYPES = ENTITY_TYPES.filter((type) => !SEPARATE_TYPES.includes(type) && !FIRST_TYPES.includes(type))
-
-/** The number of rows to decrypt at once. This takes about 2 ms, after which the event loop can continue. */
-const PAGE_ROWS = 100
 
 /**
  * The records of one profile, encrypted in its database and in plain text in memory. The body of a `transaction` gets a
@@ -131,6 +131,7 @@ export class Store {
       changes,
       retired: new Set(),
       unreadable: new Map(),
+      newIds: new Map(),
       flush: () => driver.flush(),
       peek: driver.peek,
     })
@@ -289,6 +290,22 @@ export class Store {
     this.#records.noteMoves(newIds)
   }
 
+  /** For whoever asks for the record by its old id. Unlike after `noteMoves`, nothing follows by itself. */
+  rememberMove(from: string, to: string): void {
+    const { newIds } = this.#profile
+    newIds.set(from, to)
+    // Moved back: the chain must not become a ring.
+    newIds.delete(to)
+  }
+
+  /** The id under which a record goes on that has moved since the application was started. */
+  movedTo(id: string): string | undefined {
+    const { newIds } = this.#profile
+    let newest = newIds.get(id)
+    for (let next = newest; next; next = newIds.get(next)) newest = next
+    return newest
+  }
+
   /** The ids of hosts and groups that still have settings of an earlier version. Saving one removes them. */
   async itemsWithRetiredConfig(): Promise<string[]> {
     await this.#load('host')
@@ -378,6 +395,7 @@ export class Store {
   }
 
   #announce(event: ChangeEvent): void {
+    for (const [from, to] of Object.entries(event.moved ?? {})) this.rememberMove(from, to)
     if (event.ids.length > 0 || event.moved) this.#profile.changes.emit(event)
   }
 

@@ -1,5 +1,6 @@
 import { classifyRelaxations } from '#crypto/checker/classify'
 import { eq } from '#crypto/checker/compare'
+import { holds } from '#crypto/checker/permissions'
 import { PURGE_AFTER_MS } from '#crypto/checker/vaults'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { isPurged } from '#crypto/statements/statement-v3'
@@ -30,6 +31,7 @@ export function applyStatement(
   applyDeletions(context, teamId, prev, next, signerId)
   applyLogging(context, teamId, next)
   applyAccess(context, teamId, next)
+  endInvites(context, teamId, next)
   if (prev?.v !== 3 || next.v !== 3) return
   noteLatePolicies(context, teamId, prev, next, signerId)
   const keys = classifyRelaxations(prev, next)
@@ -87,6 +89,18 @@ export function undeleteVault(context: ServerContext, teamId: string, vaultId: s
     teamId,
   )
   if (isRestored) audit(context, teamId, { type: 'vault.restored', actorId, meta: { vaultId } })
+}
+
+/** An invitation is valid only as long as its author may invite: nobody else can see or withdraw it. */
+function endInvites({ database }: ServerContext, teamId: string, next: TeamStatement): void {
+  const authors = database.all<{ userId: string }>(
+    `SELECT DISTINCT created_by AS userId FROM invites JOIN teams ON teams.id = team_id
+     WHERE team_id = ? AND created_by <> owner_id`,
+    teamId,
+  )
+  for (const { userId } of authors)
+    if (next.v !== 3 || !holds(next, userId, 'members.invite'))
+      database.run('DELETE FROM invites WHERE team_id = ? AND created_by = ?', teamId, userId)
 }
 
 function applyLogging(context: ServerContext, teamId: string, { vaults }: TeamStatement): void {

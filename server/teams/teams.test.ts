@@ -93,15 +93,27 @@ test('a member joins, reads a shared vault, and reads nothing new once removed',
   expect([await read(ben, vault), await keysFor(ben, vault.id, ada)]).toEqual([[], []])
 })
 
-test('the invitations of a member end when that member is removed', async () => {
+test.each([
+  ['is removed', false],
+  ['may no longer invite', true],
+])('the invitations of a member end when that member %s', async (_, isDemoted) => {
   const server = await startAccountServer()
   const { ada, ben, eve } = await people(server, 'ada', 'ben', 'eve')
   const { teamId } = await createSignedTeam(ada)
   await join(ada, teamId, ben, 'admin')
-  const { token } = await ben.api['teams.invites.create']({ params: { id: teamId }, body: { email: eve.email } })
-  await signOut(ada, teamId, ben)
-  await ada.api['teams.members.remove']({ params: { id: teamId, userId: ben.userId }, body: { mode: 'convert' } })
-  expect(await codeOf(eve.api['invites.accept']({ params: { token } }))).toBe('NOT_FOUND')
+  const invite = ({ api }: Person) =>
+    api['teams.invites.create']({ params: { id: teamId }, body: { email: eve.email } })
+  const [bens, adas] = [await invite(ben), await invite(ada)]
+  const accept = ({ token }: { token: string }) => codeOf(eve.api['invites.accept']({ params: { token } }))
+  if (isDemoted)
+    await amend(ada, teamId, ({ members }) => {
+      members.find(({ userId }) => userId === ben.userId)!.role = 'member'
+    })
+  else {
+    await signOut(ada, teamId, ben)
+    await ada.api['teams.members.remove']({ params: { id: teamId, userId: ben.userId }, body: { mode: 'convert' } })
+  }
+  expect([await accept(bens), await accept(adas)]).toEqual(['NOT_FOUND', 'ok'])
 })
 
 test('an owner deletes only accounts that were made with an invitation to the team', async () => {

@@ -11,12 +11,20 @@ export interface PagePort {
 }
 type Channels = Pick<PagePort, 'invoke' | 'send' | 'on'>
 
-/** Accepts message number `number`. Messages come directly or through the worker; the numbers keep them in order. */
-export type Take = (number: number, text: string, bytes?: Uint8Array[]) => void
+interface Question extends PromiseWithResolvers<unknown> {
+  /** Of a long list or text in the answer, as far as they have come. */
+  pieces: unknown[]
+}
+
+/**
+ * Accepts message number `number`. Messages come directly or through the worker; the numbers keep them in order. Long
+ * text comes encoded, because the page decodes it sooner than it could take it over from the worker.
+ */
+export type Take = (number: number, text: string | Uint8Array[], bytes?: Uint8Array[]) => void
 
 export function openPort({ pack, unpack }: MessageCodec, call: (text: string) => void): { port: Channels; take: Take } {
   const listeners = new Map<string, ((...args: unknown[]) => void)[]>()
-  const asked = new Map<number, PromiseWithResolvers<unknown>>()
+  const asked = new Map<number, Question>()
   const early = new Map<number, unknown[]>()
   let lastAsked = 0
   let next = 0
@@ -49,11 +57,26 @@ export function openPort({ pack, unpack }: MessageCodec, call: (text: string) =>
       return
     }
     const question = asked.get(Number(subject))
+    if (kind === 'piece') return void question?.pieces.push(args[0])
     asked.delete(Number(subject))
     if (!hasJustAnswered) nextTask.port2.postMessage(null)
     hasJustAnswered = true
-    if (kind === 'answer') question?.resolve(args[0])
+    if (kind === 'answer') question?.resolve(completed(args[0], args[1], question.pieces))
     else question?.reject(new Error(String(args[0])))
+  }
+
+  function decoded(parts: Uint8Array[]): string {
+    const decoder = new TextDecoder()
+    return parts.map((part) => decoder.decode(part, { stream: true })).join('')
+  }
+
+  /** Puts the pieces of a long member in their place. */
+  function completed(answer: unknown, place: unknown, pieces: unknown[]): unknown {
+    if (!Array.isArray(place)) return answer
+    let holder = Object(answer)
+    for (const name of place.slice(0, -1)) holder = holder[name]
+    holder[place.at(-1)] = typeof pieces[0] === 'string' ? pieces.join('') : pieces.flat()
+    return answer
   }
 
   function deliverInOrder(): void {
@@ -66,7 +89,7 @@ export function openPort({ pack, unpack }: MessageCodec, call: (text: string) =>
 
   const port: Channels = {
     invoke: (channel, ...args) => {
-      const question = Promise.withResolvers<unknown>()
+      const question = { ...Promise.withResolvers<unknown>(), pieces: [] }
       asked.set(++lastAsked, question)
       post('invoke', lastAsked, channel, ...args)
       return question.promise
@@ -77,7 +100,7 @@ export function openPort({ pack, unpack }: MessageCodec, call: (text: string) =>
     },
   }
   const take: Take = (number, text, bytes = []) => {
-    early.set(number, unpack({ text, bytes }))
+    early.set(number, unpack({ text: typeof text === 'string' ? text : decoded(text), bytes }))
     deliverInOrder()
   }
   return { port, take }

@@ -14,6 +14,7 @@ export function startReceiver(): void {
   const letters = new Uint16Array(32 * 1024)
   let unread = new Uint8Array()
   let messages: Parameters<Take>[] = []
+  let inflating = Promise.resolve()
 
   function takePiece(holder: () => void): void {
     pieces.push(holder.toString())
@@ -26,14 +27,29 @@ export function startReceiver(): void {
     return new Uint8Array(letters.buffer, 0, 2 * length)
   }
 
-  /** A message is its text followed by its byte arrays. */
-  function takeMessage(number: number, sizes: number[]): void {
+  /** A message is its text followed by its byte arrays. A deflated one has no byte arrays. */
+  function takeMessage(number: number, sizes: number[], isDeflated = false): void {
     const [text, ...bytes] = sizes.map(takeBytes)
     // Pieces hold whole UTF-16 units, so a message of odd length has a padding byte.
     if (sizes.reduce((sum, size) => sum + size, 0) % 2 === 1) takeBytes(1)
+    if (isDeflated) inflating = inflating.then(async () => post(number, await inflate(text!)))
+    else post(number, decoder.decode(text), bytes)
+  }
+
+  function post(...message: Parameters<Take>): void {
     // One post for all messages that arrived together.
     if (messages.length === 0) queueMicrotask(postMessages)
-    messages.push([number, decoder.decode(text), bytes])
+    messages.push(message)
+  }
+
+  async function inflate(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array[]> {
+    const { readable, writable } = new DecompressionStream('deflate-raw')
+    const writer = writable.getWriter()
+    const written = writer.write(bytes).then(() => writer.close())
+    const parts: Uint8Array[] = []
+    for await (const part of readable) parts.push(part)
+    await written
+    return parts
   }
 
   function takeBytes(size: number): Uint8Array<ArrayBuffer> {
@@ -49,7 +65,8 @@ export function startReceiver(): void {
   }
 
   function postMessages(): void {
-    postMessage(messages, { transfer: messages.flatMap(([, , bytes = []]) => bytes.map((part) => part.buffer)) })
+    const buffers = messages.flatMap(([, text, bytes = []]) => (typeof text === 'string' ? bytes : text))
+    postMessage(messages, { transfer: buffers.map((part) => part.buffer) })
     messages = []
   }
 

@@ -12,27 +12,11 @@ export class Moves {
   readonly #deps: ReturnType<typeof profileDeps>
   /** Contains passwords, and so must not outlast a lock. */
   #last: (Move & { id: string }) | undefined
-  /** By the ids before. A form that is open under an old id goes on with the moved record. */
-  readonly #newIds = new Map<string, string>()
 
   constructor(context: ProfileContext) {
     this.#context = context
     this.#deps = profileDeps(() => context.app)
     context.on('locked', () => (this.#last = undefined))
-    context.on('entitiesChanged', ({ moved = {} }) => {
-      for (const [from, to] of Object.entries(moved)) {
-        this.#newIds.set(from, to)
-        // Moved back: the chain must not become a ring.
-        this.#newIds.delete(to)
-      }
-    })
-  }
-
-  /** The id that a record has by now. */
-  newestId(id: string): string {
-    let newest = id
-    for (let next = this.#newIds.get(id); next; next = this.#newIds.get(next)) newest = next
-    return newest
   }
 
   /** Returns the id for `undo`. */

@@ -21,6 +21,7 @@ export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<Sess
           const stored = await entities.get(id)
           const changed = stored && change(stored)
           if (changed) await entities.save(changed, options)
+          return changed !== undefined
         }),
     },
     history: {

@@ -225,6 +225,7 @@ export class SessionLayer {
       }),
       manager.onSftpLost((sftpId) => events.emit('sftp.lost', { sftpId })),
       manager.forwards.onStatus((status) => events.emit('fwd.state', status)),
+      manager.connections.auth.onUnsaved((label) => events.emitFocused('auth.unsaved', { label })),
       core.onNotification('auth.touch', (touch) => {
         void touches.touchNotice(touch).then((notice) => notice && events.emit('auth.touch', notice))
       }),

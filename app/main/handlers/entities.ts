@@ -30,7 +30,8 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
   router.handle('entities.get', async ({ id, isFollowed }) => {
     let record = await entities().get(id)
     // Only now: a snapshot may have brought the record back under its old id, beside the one that has moved.
-    if (!record && isFollowed) record = await entities().get(container.moves.newestId(id))
+    const newId = !record && isFollowed && container.app.store.movedTo(id)
+    if (newId) record = await entities().get(newId)
     return record ? redactEntity(record) : null
   })
   router.handle('hosts.resolve', async ({ hostId }) => maskResolved(await container.app.hosts.resolve(hostId)))

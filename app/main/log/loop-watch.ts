@@ -32,7 +32,7 @@ export class LoopWatch {
       // Counts only the time that the loop was busy, not waiting or sleep of the machine.
       const { active } = performance.eventLoopUtilization()
       const cpu = cpuMs()
-      this.#endTurn(wasInterrupted ? Math.min(active - before, cpu - cpuBefore) : active - before)
+      this.#endTurn(wasInterrupted ? Math.min(active - before, cpu - cpuBefore) : active - before, cpu - cpuBefore)
       before = active
       cpuBefore = cpu
       wasInterrupted = false
@@ -56,12 +56,13 @@ export class LoopWatch {
     }
   }
 
-  #endTurn(busyMs: number): void {
+  /** If the processor time is much shorter, other programs had the processor, or the disk was slow. */
+  #endTurn(busyMs: number, cpu: number): void {
     if (busyMs > LOOP_DELAY_MS) {
       const causes = [...this.#work.keys()].join(', ') || 'no request: a timer, or a message of the core'
       const at = performance.now()
       if (causes !== this.#last.causes || at - this.#last.at > QUIET_MS) {
-        const attrs = { ms: Math.round(busyMs), causes }
+        const attrs = { ms: Math.round(busyMs), processorMs: Math.round(cpu), causes }
         this.#log({ ts: Date.now(), level: 'warn', name: 'main', msg: 'the event loop was held up', attrs })
         this.#last = { causes, at }
       }

@@ -1,6 +1,6 @@
-import { Component, type ReactNode, Suspense } from 'react'
+import { Component, type ReactNode } from 'react'
 import { createLogger } from '#core-model/logger'
-import { retryFailedLoads } from './lazy.ts'
+import { Loading, retryFailedLoads } from './lazy.ts'
 
 interface BoundaryProps {
   /** Used in the log. */
@@ -30,6 +30,6 @@ export class Boundary extends Component<BoundaryProps, { failure?: { error: unkn
   override render(): ReactNode {
     const { children, whileLoading, whenFailed } = this.props
     const { failure } = this.state
-    return failure ? whenFailed?.(failure.error, this.#retry) : <Suspense fallback={whileLoading}>{children}</Suspense>
+    return failure ? whenFailed?.(failure.error, this.#retry) : <Loading fallback={whileLoading}>{children}</Loading>
   }
 }

@@ -1,4 +1,5 @@
-import { type ComponentType, createElement, lazy } from 'react'
+import { type ComponentType, type ReactNode, Suspense, createElement, lazy } from 'react'
+import { create } from 'zustand'
 import { holdKeys, isByKey } from '../kit/layers/keyboard.ts'
 
 /** Each makes its component load again at the next render. */
@@ -10,7 +11,18 @@ export function retryFailedLoads(): void {
   failedLoads.clear()
 }
 
-/** React's `lazy` for a module with a named export. */
+const useLoads = create(() => 0)
+
+/**
+ * Shows lazy components. Within 300 ms of a fallback, React's `Suspense` alone shows what has loaded only once
+ * something else redraws it. Here, the load does.
+ */
+export function Loading({ fallback, children }: { fallback?: ReactNode; children: ReactNode }): ReactNode {
+  useLoads()
+  return createElement(Suspense, { fallback }, children)
+}
+
+/** React's `lazy` for a module with a named export. To be used within `Loading`. */
 export function lazyNamed<Name extends string, Props extends object>(
   load: () => Promise<Record<Name, ComponentType<Props>>>,
   name: Name,
@@ -25,6 +37,8 @@ export function lazyNamed<Name extends string, Props extends object>(
         throw error
       } finally {
         void typeHeldKeys?.()
+        // React redraws only after it has taken the result.
+        queueMicrotask(() => useLoads.setState((loads) => loads + 1))
       }
     })
   let component: ComponentType<Props> = start()

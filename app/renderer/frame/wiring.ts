@@ -8,10 +8,11 @@ import { NEW_WINDOW_ACCELERATOR, openNewWindow, subscribeWindowState } from './c
 import { cycleTab, navActionId, navigateTo, openSettingsSection, workspaceVisible } from './navigation.ts'
 import { getNav, getNavItems, subscribeRegistry } from './registry.ts'
 import { toggleSidebar } from './sidebar-state.ts'
-import { applyLanguageChoice } from '../i18n/i18n.ts'
+import { applyLanguageChoice, i18n } from '../i18n/i18n.ts'
 import { dismissWaiting, enterWaiting, isAnswerKey } from '../kit/layers/AnswerKey.tsx'
 import { followKeys } from '../kit/layers/keyboard.ts'
 import { keepLostFocus } from '../kit/layers/lost-focus.ts'
+import { toast } from '../kit/layers/toast.ts'
 import { toggleFocusedHelp } from '../kit/help/help-scope.ts'
 import { followUiScale } from '../theme/scale.ts'
 import { followAppLook } from '../theme/theme.ts'
@@ -41,6 +42,10 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
     subscribeWindowState(),
     on('prompt.request', usePromptsStore.getState().push),
     on('prompt.withdrawn', ({ promptId }) => usePromptsStore.getState().drop(promptId)),
+    on('auth.unsaved', ({ label: host }) => {
+      const title = i18n.t('prompts:auth.unsaved', { host })
+      toast({ title, description: i18n.t('prompts:auth.unsavedBody'), variant: 'warning' })
+    }),
     on('app.show', ({ target }) => getNav('settings') && openSettingsSection(target)),
     on('app.command', ({ actionId }) => runMenuCommand(actionId)),
     registerAction('sidebar.toggle', toggleSidebar),

@@ -1,6 +1,8 @@
+import { useTranslation } from 'react-i18next'
 import { afterEach, expect, test, vi } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
 import type { TextTree } from '#core-model/i18n/text-tree'
-import { addTranslations, applyLanguageChoice, counted, i18n, savedChoice } from './i18n.ts'
+import { addCatalogues, addTranslations, applyLanguageChoice, counted, i18n, savedChoice } from './i18n.ts'
 
 const shown = () => [document.documentElement.lang, i18n.t('nav.hosts')]
 
@@ -38,4 +40,13 @@ test('a text about a single thing names it, even in a language without a singula
   await applyLanguageChoice('ja')
   const text = (count: number) => i18n.t('forwarding:toast.deleted', { ...counted(count), name: 'web' })
   expect([1, 2].map(text)).toEqual(['webを削除', '2件を削除'])
+})
+
+test('a text that arrives after its screen was drawn is shown', async () => {
+  const texts: TextTree = i18n.getResourceBundle('en', 'lock')
+  i18n.removeResourceBundle('en', 'lock')
+  const { result } = await renderHook(() => useTranslation('lock').t('title'))
+  expect(result.current).toBe('title')
+  addCatalogues({ './en/lock.json': texts })
+  await expect.poll(() => result.current).toBe('Velmarch is locked')
 })

@@ -19,7 +19,7 @@ const translations = new Map<string, LoadCatalogues>()
 let locale = formatLocale('en', navigator.languages)
 let latestChoice = 0
 
-/** Starts with the English texts of the frame; catalogues.ts adds all others before any feature loads. */
+/** Starts with the English texts of the first frame; catalogues.ts adds all others before any other feature loads. */
 export const i18n = createInstance()
 
 export const savedChoice = (): LanguageChoice => readStored(CHOICE_KEY, LANGUAGE_CHOICES) ?? 'system'
@@ -94,5 +94,14 @@ void i18n.use(initReactI18next).init({
   interpolation: { escapeValue: false },
   returnEmptyString: false,
   initAsync: false,
+  // What is already shown when more texts arrive may lack one of them.
+  react: { bindI18nStore: 'added' },
 })
-addCatalogues(import.meta.glob('./en/common.json', { eager: true, import: 'default' }))
+addCatalogues(import.meta.glob('./en/{common,forms,hosts}.json', { eager: true, import: 'default' }))
+addTranslations({
+  de: async () => (await import('./languages/de.ts')).default,
+  es: async () => (await import('./languages/es.ts')).default,
+  fr: async () => (await import('./languages/fr.ts')).default,
+  ja: async () => (await import('./languages/ja.ts')).default,
+  'pt-BR': async () => (await import('./languages/pt-BR.ts')).default,
+})

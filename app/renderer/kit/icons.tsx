@@ -62,7 +62,7 @@ import {
   X,
   type LucideIcon,
 } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, memo } from 'react'
 import { cn } from './cn.ts'
 
 /** Icons use the text colour and are hidden from screen readers: the surrounding control has the accessible name. */
@@ -74,10 +74,10 @@ export type Icon = (props: IconProps) => ReactNode
 
 const iconClass = 'shrink-0 preset:size-4'
 
-/** Takes a further picture of the family into the set. */
+/** Takes a further picture of the family into the set. The library builds each from scratch whenever it renders. */
 /* @__NO_SIDE_EFFECTS__ */
 export function icon(Picture: LucideIcon): Icon {
-  return ({ className }) => <Picture aria-hidden className={cn(iconClass, className)} />
+  return memo<IconProps>(({ className }) => <Picture aria-hidden className={cn(iconClass, className)} />)
 }
 
 export const WarningIcon = icon(TriangleAlert)

@@ -435,6 +435,7 @@ export const EVENTS = {
   'share.output': 'dropped',
   'share.controlRequest': { lastBy: 'userId' },
   'auth.touch': 'dropped',
+  'auth.unsaved': { lastBy: 'label' },
   'security.passwordLeaked': 'sent',
   'window.state': 'sent',
   'app.show': 'dropped',

@@ -92,6 +92,8 @@ const events = {
     sessionId: SessionId.optional(),
     keyLabel: z.string().optional(),
   }),
+  /** The login for this host could not be saved, although the person had asked for it. */
+  'auth.unsaved': z.object({ label: z.string() }),
   'terminal.upload': TerminalUploadEvent,
   'terminal.menuAction': z.object({ paneId: boundedText(200).min(1), id: boundedText(32).min(1) }),
 

@@ -60,15 +60,15 @@ export type KnownHostMarker = z.infer<typeof KnownHostMarker>
 export const KnownHost = Base.extend({
   type: z.literal('known_host'),
   /** As in an OpenSSH known_hosts file: names, [name]:port, addresses, a hashed name, or a list of these. */
-  hostPattern: z.string(),
+  hostPattern: boundedText(65_536),
   port: Port,
-  keyType: z.string(),
-  publicKey: z.string(),
-  fingerprintSha256: z.string(),
+  keyType: boundedText(256),
+  publicKey: boundedText(65_536),
+  fingerprintSha256: boundedText(256),
   marker: KnownHostMarker,
   /** What a revoked entry was before. */
   revokedFrom: KnownHostMarker.optional(),
-  comment: z.string().optional(),
+  comment: boundedText(65_536).optional(),
 })
 export type KnownHost = z.infer<typeof KnownHost>
 

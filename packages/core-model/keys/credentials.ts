@@ -21,18 +21,18 @@ export const SshKey = Base.extend({
   bits: z.int(),
   /** Empty for a hardware key. */
   privateKey: boundedText(65_536),
-  publicKey: z.string(),
-  fingerprintSha256: z.string(),
-  comment: z.string(),
+  publicKey: boundedText(65_536),
+  fingerprintSha256: boundedText(256),
+  comment: boundedText(65_536),
   encrypted: z.boolean(),
   /** If null, the passphrase is asked for each time. */
-  passphrase: z.string().nullable(),
+  passphrase: boundedText(65_536).nullable(),
   source: z.enum(['generated', 'imported']),
   hardware: z
     .object({
-      provider: z.string(),
-      handle: z.string(),
-      sk: z.object({ application: z.string(), flags: z.int(), keyHandle: z.string() }).optional(),
+      provider: boundedText(4096),
+      handle: boundedText(65_536),
+      sk: z.object({ application: boundedText(4096), flags: z.int(), keyHandle: boundedText(65_536) }).optional(),
     })
     .optional(),
   /** If set, the key is a certificate authority that signs on this device. */
@@ -63,34 +63,34 @@ export type SshKey = z.infer<typeof SshKey>
 export const Certificate = Base.extend({
   type: z.literal('certificate'),
   keyId: Id,
-  certificate: z.string(),
+  certificate: boundedText(65_536),
   certType: CertType,
-  principals: z.array(z.string()),
+  principals: z.array(boundedText(4096)).max(256),
   validAfter: Ts,
   /** 0 means no expiry. */
   validBefore: Ts,
-  keyIdField: z.string(),
-  serial: z.string(),
-  caFingerprintSha256: z.string(),
+  keyIdField: boundedText(4096),
+  serial: boundedText(256),
+  caFingerprintSha256: boundedText(256),
 })
 export type Certificate = z.infer<typeof Certificate>
 
 /** The person's own login for a host in a shared vault. Stored in the personal vault. */
 /** Where the login of a host is sent. */
 export const LoginPlace = z.object({
-  address: z.string(),
+  address: boundedText(4096),
   port: z.number(),
-  proxy: z.string().nullable(),
+  proxy: boundedText(65_536).nullable(),
   /** The id and address of each jump host. */
-  chain: z.array(z.string()),
+  chain: z.array(boundedText(4096)).max(256),
 })
 export type LoginPlace = z.infer<typeof LoginPlace>
 
 export const PersonalCredential = Base.extend({
   type: z.literal('personal_credential'),
   targetHostId: Id,
-  username: z.string().nullish(),
-  password: z.string().nullish(),
+  username: boundedText(4096).nullish(),
+  password: boundedText(65_536).nullish(),
   keyId: Id.nullish(),
   identityId: Id.nullish(),
   /** The login is sent nowhere else without a question. Records of earlier versions lack it until they are used. */
@@ -104,12 +104,12 @@ export const CaIssued = Base.extend({
   caKeyId: Id,
   serial: CertSerial,
   certType: CertType,
-  principals: z.array(z.string()).max(256),
+  principals: z.array(boundedText(4096)).max(256),
   validAfter: z.number(),
   validBefore: z.number(),
-  subjectFingerprintSha256: z.string(),
-  keyIdField: z.string(),
+  subjectFingerprintSha256: boundedText(256),
+  keyIdField: boundedText(4096),
   signedAt: z.number(),
-  device: z.string(),
+  device: boundedText(4096),
 })
 export type CaIssued = z.infer<typeof CaIssued>

@@ -15,7 +15,7 @@ export type KeyType = z.infer<typeof KeyType>
 export const CertType = z.enum(['user', 'host'])
 
 /** An unsigned 64-bit integer in decimal, which a JSON number cannot represent. */
-export const CertSerial = z.string().regex(/^\d+$/)
+export const CertSerial = z.string().regex(/^\d{1,20}$/)
 
 export const CertInfo = z.object({
   certType: CertType,

@@ -11,9 +11,9 @@ export const PortForwardRecord = Base.extend({
   label: boundedText(256),
   kind: ForwardKind,
   hostId: Id,
-  bindAddress: z.string().default('127.0.0.1'),
+  bindAddress: boundedText(4096).default('127.0.0.1'),
   bindPort: Port,
-  destHost: z.string().optional(),
+  destHost: boundedText(4096).optional(),
   destPort: Port.optional(),
   autoStart: z.enum(['none', 'on-connect', 'on-app-start']),
 })

@@ -10,9 +10,9 @@ export const ConnectionHistory = Base.extend({
   type: z.literal('connection_history'),
   /** Null for a quick connection, whose address is in `quick`. */
   hostId: Id.nullable(),
-  quick: z.object({ username: z.string(), address: HostAddress, port: Port }).optional(),
+  quick: z.object({ username: boundedText(4096), address: HostAddress, port: Port }).optional(),
   protocol: ConnectionProtocol,
-  label: z.string(),
+  label: boundedText(4096),
   connectedAt: Ts,
 })
 export type ConnectionHistory = z.infer<typeof ConnectionHistory>
@@ -23,7 +23,7 @@ export const CommandHistory = Base.extend({
   command: boundedText(8192),
   /** The last time. */
   executedAt: Ts,
-  cwd: z.string().optional(),
+  cwd: boundedText(65_536).optional(),
   /** How often it was run, as `usesAt` counted at the last time. Missing in the records of older versions: once. */
   uses: z.number().min(0).optional(),
 })

@@ -35,8 +35,11 @@ test('a layout is a tree of splits with at least two children', () => {
   expect(accepts(split([pane, pane], [1, 0]))).toBe(false)
 })
 
-test('an endlessly nested layout is refused without an overflow', () => {
+test('an endless layout is refused, and a nested one without an overflow', () => {
   let tree = split([pane, pane])
   for (let depth = 0; depth < 10_000; depth++) tree = split([tree, pane])
   expect(accepts(tree)).toBe(false)
+  const row = split(Array.from({ length: 40 }, () => pane))
+  expect(accepts(row)).toBe(true)
+  expect(accepts(split(Array.from({ length: 40 }, () => row)))).toBe(false)
 })

@@ -8,7 +8,7 @@ import { isSafeCwd } from './workspace-limits.ts'
 const cwdOf = (typed: boolean) =>
   z.preprocess(
     (value: string | undefined) => (typeof value === 'string' && isSafeCwd(value, typed) ? value : undefined),
-    z.string().optional(),
+    boundedText(4096).optional(),
   )
 
 export const PaneSpec = z.discriminatedUnion('kind', [
@@ -16,44 +16,48 @@ export const PaneSpec = z.discriminatedUnion('kind', [
     kind: z.literal('host'),
     hostId: Id,
     protocol: z.enum(['ssh', 'telnet', 'mosh']),
-    title: z.string().optional(),
+    title: boundedText(4096).optional(),
     cwd: cwdOf(true),
-    command: z.string().optional(),
+    command: boundedText(65_536).optional(),
   }),
   z.object({
     kind: z.literal('local'),
-    shell: z.string().optional(),
-    title: z.string().optional(),
+    shell: boundedText(4096).optional(),
+    title: boundedText(4096).optional(),
     cwd: cwdOf(false),
-    command: z.string().optional(),
+    command: boundedText(65_536).optional(),
   }),
-  z.object({ kind: z.literal('serial'), path: z.string(), title: z.string().optional() }),
+  z.object({ kind: z.literal('serial'), path: boundedText(4096), title: boundedText(4096).optional() }),
 ])
 export type PaneSpec = z.infer<typeof PaneSpec>
+
+/** Far more than a tab can have, but few enough to be parsed without a stack overflow, and to be opened. */
+const MAX_DEPTH = 64
+const MAX_NODES = 1024
 
 export type LayoutNode =
   | { type: 'pane'; paneId: string; spec: PaneSpec }
   | { type: 'split'; direction: 'row' | 'column'; sizes: number[]; children: LayoutNode[] }
 export const LayoutNode: z.ZodType<LayoutNode, LayoutNode> = z.discriminatedUnion('type', [
-  z.object({ type: z.literal('pane'), paneId: z.string(), spec: PaneSpec }),
+  z.object({ type: z.literal('pane'), paneId: boundedText(256), spec: PaneSpec }),
   z.object({
     type: z.literal('split'),
     direction: z.enum(['row', 'column']),
-    sizes: z.array(z.number().positive()),
+    sizes: z.array(z.number().positive()).max(MAX_NODES),
     get children() {
       return z.array(LayoutNode).min(2)
     },
   }),
 ])
 
-/** Far more than a tab can have, but few enough to be parsed without a stack overflow. */
-const MAX_DEPTH = 64
-
 export const WorkspaceTab = z.object({
-  title: z.string(),
-  root: z.unknown().refine(isShallow, 'Too many splits inside each other').pipe(LayoutNode),
+  title: boundedText(4096),
+  root: z
+    .unknown()
+    .refine((root) => countNodes(root) <= MAX_NODES, 'Too many panes, or too many splits inside each other')
+    .pipe(LayoutNode),
   viewMode: z.enum(['split', 'focus']),
-  focusedPaneId: z.string(),
+  focusedPaneId: boundedText(256),
   /** The colour of this tab. If omitted, the tab has its host's colour. */
   color: TabColor.optional().catch(undefined),
 })
@@ -70,7 +74,9 @@ export function countPanes(node: LayoutNode): number {
   return node.type === 'pane' ? 1 : node.children.reduce((count, child) => count + countPanes(child), 0)
 }
 
-function isShallow(node: unknown, depth = MAX_DEPTH): boolean {
-  if (typeof node !== 'object' || node === null || !('children' in node) || !Array.isArray(node.children)) return true
-  return depth > 0 && node.children.every((child) => isShallow(child, depth - 1))
+/** Infinite if the splits are too deep. */
+function countNodes(node: unknown, depth = MAX_DEPTH): number {
+  if (typeof node !== 'object' || node === null || !('children' in node) || !Array.isArray(node.children)) return 1
+  if (depth === 0) return Infinity
+  return node.children.reduce((count: number, child) => count + countNodes(child, depth - 1), 1)
 }

@@ -17,7 +17,7 @@ export const LOG_RECONNECT_MARKER = '— reconnected at '
 export const SessionLog = Base.extend({
   type: z.literal('session_log'),
   hostId: Id.nullable(),
-  hostLabel: z.string(),
+  hostLabel: boundedText(4096),
   protocol: z.enum(['ssh', 'telnet', 'serial', 'local']),
   startedAt: Ts,
   endedAt: Ts,
@@ -29,8 +29,8 @@ export const SessionLog = Base.extend({
   rows: z.int(),
   bookmarked: z.boolean(),
   comment: boundedText(LOG_COMMENT_MAX_LENGTH),
-  authorUserId: z.string().nullable(),
-  deviceName: z.string(),
+  authorUserId: boundedText(256).nullable(),
+  deviceName: boundedText(4096),
   /** Its session may still add to it. Other devices must not replace it. */
   live: z.boolean().optional(),
 })

@@ -28,13 +28,13 @@ export function bestMatches<Value extends Suggestion | string>(
   typed: string,
   weightOf: (name: string) => number,
 ): Value[] {
-  const lower = typed.toLowerCase()
+  // Compares without copying a part of each name, which made most of the garbage while somebody typed.
+  const beginsWithTyped = new RegExp(`^${RegExp.escape(typed)}`, 'i')
   const best: Match<Value>[] = []
   for (const value of values) {
     const name = typeof value === 'string' ? value : value.name
-    const isExact = name.startsWith(typed)
-    if (!isExact && name.slice(0, typed.length).toLowerCase() !== lower) continue
-    const match = { value, isExact, weight: weightOf(name) }
+    if (!beginsWithTyped.test(name)) continue
+    const match = { value, isExact: name.startsWith(typed), weight: weightOf(name) }
     // Sorting all commands of a host for each letter would take too long.
     const place = best.findLastIndex((other) => !isBetter(match, other)) + 1
     if (place === MAX_ITEMS) continue

@@ -199,6 +199,7 @@ export class Attempts {
 
   async #onProgress({ connId, hop, step, via, method, keyRef }: Params<'conn.progress'>): Promise<void> {
     const attempt = this.#attemptOf(connId)
+    if (attempt && step === 'authenticated') this.auth.remember(attempt.scope, hop)
     const report = attempt?.options.onProgress
     if (!report) return
     const isAgent = keyRef === 'system-agent'

@@ -25,6 +25,6 @@ test.each([
     const asked = texts.map((prompt) => ({ prompt, echo: false }))
     await broker.authPrompt({ ...round, kind: 'keyboard-interactive', prompts: asked }, scope)
   }
-  await broker.commitSaves(scope)
-  expect(broker.rememberedPassword(scope.hops[0]!, 'me')).toBe(remembered)
+  broker.remember(scope, 0)
+  expect(broker.rememberedPassword(scope.built!, 0)).toBe(remembered)
 })

@@ -1,13 +1,21 @@
 import { newId } from '#core-model/ids'
+import { Emitter } from '#core-model/emitter'
+import { VelmarchError } from '#core-model/errors'
+import { createLogger } from '#core-model/logger'
 import { asksForPasswordChange, isPasswordPrompt } from '#core-model/connect/password-prompt'
+import type { PromptPayload } from '#core-model/connect/prompts'
+import type { Entity } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
 import type { ValueSource } from '#core-model/hosts/resolve-host'
 import { warpgateApproval } from '#core-model/connect/warpgate'
 import type { Params, Result } from '#rpc/methods'
+import { toErrorData } from './errors.ts'
 import type { SessionDeps } from './ports.ts'
-import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX } from './spec.ts'
+import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX, routeOf } from './spec.ts'
 import { approvedPlace } from './team-guard.ts'
 import { canEditVault, vaultOrPersonal } from './vaults.ts'
+
+const logger = createLogger('session-services:connections')
 
 /** The limit of most servers. It is only displayed: the server decides. */
 const MAX_PASSWORD_ATTEMPTS = 3
@@ -18,6 +26,7 @@ type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'meta' | 'prom
 /** The state of the questions in one attempt to connect. */
 export interface AuthScope {
   readonly hops: readonly HopMeta[]
+  readonly built?: BuiltSpec
   /** The keys whose passphrase is already part of the request. */
   readonly passphraseInSpec: ReadonlySet<string>
   readonly interactive: boolean
@@ -34,6 +43,7 @@ export function newAuthScope(built?: BuiltSpec, interactive = true, progressId?:
   const keys = built?.spec.hops.flatMap(({ auth }) => auth.keys ?? []) ?? []
   return {
     hops: built?.hops ?? [],
+    built,
     passphraseInSpec: new Set(keys.filter(({ passphrase }) => passphrase !== undefined).map(({ keyRef }) => keyRef)),
     interactive,
     progressId,
@@ -52,7 +62,10 @@ export class AuthBroker {
   readonly #ports: Ports
   readonly #passphrases = new Map<string, string>()
   readonly #usernames = new Map<string, string>()
+  /** By the route and login. */
   readonly #passwords = new Map<string, string>()
+  readonly #typed = new Emitter<[subject: string, secret: string]>(logger.warn, 'typed listener failed')
+  readonly #unsaved = new Emitter<[label: string]>(logger.warn, 'unsaved listener failed')
 
   constructor(ports: Ports) {
     this.#ports = ports
@@ -60,6 +73,11 @@ export class AuthBroker {
 
   get passphrases(): ReadonlyMap<string, string> {
     return this.#passphrases
+  }
+
+  /** Called with the name of a host whose login could not be saved, although the person had asked for it. */
+  onUnsaved(listener: (label: string) => void): () => void {
+    return this.#unsaved.on(listener)
   }
 
   /** Passphrases are remembered until the application locks. */
@@ -71,13 +89,13 @@ export class AuthBroker {
     return this.#usernames.get(hop.hopKey)
   }
 
-  rememberedPassword(hop: HopMeta, username: string): string | undefined {
-    return this.#passwords.get(loginKey(hop, username))
+  rememberedPassword(built: BuiltSpec, hop: number): string | undefined {
+    return this.#passwords.get(routeOf(built, hop))
   }
 
-  forgetTyped(hop: HopMeta, username: string): void {
-    this.#usernames.delete(hop.hopKey)
-    this.#passwords.delete(loginKey(hop, username))
+  forgetTyped(built: BuiltSpec, hop: number): void {
+    this.#usernames.delete(built.hops[hop]!.hopKey)
+    this.#passwords.delete(routeOf(built, hop))
   }
 
   async canSave(hop: HopMeta | undefined): Promise<boolean> {
@@ -93,13 +111,23 @@ export class AuthBroker {
     if (isPassword) scope.passwordAsks.set(index, earlierAsks + 1)
     const isRetry = isPassword && earlierAsks > 0 && earlierAsks < MAX_PASSWORD_ATTEMPTS
     const canSave = isPassword && (await this.canSave(scope.hops[index]))
-    const answer = await this.#ports.prompts.request('auth', {
+    const login = isPassword && scope.built ? routeOf(scope.built, index) : undefined
+    const known = login && this.#passwords.get(login)
+    // Typed elsewhere since this connect began. Otherwise the hop has refused it already.
+    if (known && earlierAsks === 0 && known !== scope.built?.spec.hops[index]!.auth.password)
+      return { answers: [known] }
+    const question = {
       ...round,
       canSave,
       jump: isJump(scope, index),
       attemptsLeft: isRetry ? MAX_PASSWORD_ATTEMPTS - earlierAsks : undefined,
       progressId: scope.progressId,
-    })
+    }
+    const answer = await this.#askTogether(
+      login,
+      (signal) => this.#ports.prompts.request('auth', question, signal),
+      (password) => ({ answers: [password] }),
+    )
     if ('cancel' in answer) return answer
 
     const { answers, save = false } = answer
@@ -113,27 +141,58 @@ export class AuthBroker {
 
   async passphrase(request: Params<'auth.passphrase'>, scope: AuthScope): Promise<Result<'auth.passphrase'>> {
     const { keyRef, hop, attempt } = request
-    const cached = this.#passphrases.get(keyRef)
-    if (cached !== undefined && attempt === 1 && !scope.passphraseInSpec.has(keyRef)) return { passphrase: cached }
-    this.#passphrases.delete(keyRef)
-    if (!scope.interactive) return refuse(scope)
-    const answer = await this.#ports.prompts.request('passphrase', {
+    const question = {
       ...request,
       keyLabel: await keyLabelOf(this.#ports, keyRef),
       hopLabel: scope.hops[hop ?? -1]?.label,
       jump: isJump(scope, hop),
       progressId: scope.progressId,
-    })
+    }
+    const cached = this.#passphrases.get(keyRef)
+    if (cached !== undefined && attempt === 1 && !scope.passphraseInSpec.has(keyRef)) return { passphrase: cached }
+    this.#passphrases.delete(keyRef)
+    if (!scope.interactive) return refuse(scope)
+    const answer = await this.#askTogether(
+      keyRef,
+      (signal) => this.#ports.prompts.request('passphrase', question, signal),
+      (passphrase) => ({ passphrase, remember: false }),
+    )
     if ('cancel' in answer) return answer
-    if (answer.remember) this.#passphrases.set(keyRef, answer.passphrase)
-    return { passphrase: answer.passphrase }
+    const { passphrase, remember } = answer
+    if (remember) {
+      this.#passphrases.set(keyRef, passphrase)
+      this.#typed.emit(keyRef, passphrase)
+    }
+    return { passphrase }
+  }
+
+  /**
+   * Hosts that are opened together may share a jump host or a key. Each connect asks in its own place, and what is typed
+   * in one of them counts for all.
+   */
+  async #askTogether<Answer>(
+    subject: string | undefined,
+    ask: (signal: AbortSignal) => Promise<Answer>,
+    answerOf: (secret: string) => Answer,
+  ): Promise<Answer> {
+    const own = new AbortController()
+    const typed = Promise.withResolvers<Answer>()
+    const stop = this.#typed.on((other, secret) => other === subject && typed.resolve(answerOf(secret)))
+    try {
+      return await Promise.race([ask(own.signal), typed.promise])
+    } finally {
+      stop()
+      own.abort()
+    }
   }
 
   /** Asks before the hop is dialled. Null if the person enters none. */
   async promptUsername(scope: AuthScope, index: number): Promise<string | null> {
     const hop = scope.hops[index]!
     const canSave = await this.canSave(hop)
-    const answer = await this.#ports.prompts.request('auth', {
+    const known = this.rememberedUsername(hop)
+    if (known) return known
+    const question: PromptPayload<'auth'> = {
       // These two empty values tell the window that the question is not from a server.
       connId: '',
       username: '',
@@ -146,34 +205,63 @@ export class AuthBroker {
       canSave,
       jump: isJump(scope, index),
       progressId: scope.progressId,
-    })
+    }
+    const answer = await this.#askTogether(
+      hop.hopKey,
+      (signal) => this.#ports.prompts.request('auth', question, signal),
+      (username) => ({ answers: [username] }),
+    )
     if ('cancel' in answer) return null
     const username = answer.answers[0]?.trim()
     if (!username) return null
     if (answer.save && canSave) await this.saveOnHost(hop, { username })
     this.#usernames.set(hop.hopKey, username)
+    this.#typed.emit(hop.hopKey, username)
     return username
   }
 
-  /** Saves the passwords of the hops that accepted them. All are remembered in memory, even if saving one fails. */
-  async commitSaves({ pendingSaves, hops }: AuthScope, failedHop = hops.length): Promise<void> {
-    const passed = hops.slice(0, failedHop).flatMap((hop, index) => {
-      const typed = pendingSaves.get(index)
-      return typed ? [{ ...typed, hop }] : []
-    })
-    pendingSaves.clear()
-    for (const { hop, username, password } of passed) this.#passwords.set(loginKey(hop, username), password)
-    for (const { hop, username, password, save } of passed) if (save) await this.#savePassword(hop, username, password)
+  /** Called as soon as a hop has accepted its login: the next one may ask a question that nobody answers for long. */
+  remember({ built, pendingSaves }: AuthScope, hop: number): void {
+    const typed = pendingSaves.get(hop)
+    if (!typed || !built) return
+    const login = routeOf(built, hop)
+    this.#passwords.set(login, typed.password)
+    this.#typed.emit(login, typed.password)
   }
 
-  /** Saves into the host's own configuration. Does nothing if the host was deleted. */
-  async saveOnHost({ hostId }: HopMeta, login: { username: string } | { password: string }): Promise<void> {
-    if (hostId === null) return
-    await this.#ports.writer.update(
-      hostId,
+  /** Saves the passwords of the hops that accepted them. */
+  async commitSaves({ pendingSaves, hops }: AuthScope, failedHop = hops.length): Promise<void> {
+    const passed = [...pendingSaves].filter(([index, { save }]) => save && index < failedHop)
+    pendingSaves.clear()
+    for (const [index, { username, password }] of passed) {
+      const hop = hops[index]!
+      await this.#orReport(hop, () => this.#savePassword(hop, username, password))
+    }
+  }
+
+  /** Saves into the host's own configuration. */
+  saveOnHost(hop: HopMeta, login: { username: string } | { password: string }): Promise<void> {
+    return this.#orReport(hop, () => this.#writeToHost(hop, login))
+  }
+
+  /** The login itself has succeeded, whatever becomes of saving it. */
+  async #orReport({ label }: HopMeta, save: () => Promise<void>): Promise<void> {
+    try {
+      await save()
+    } catch (error) {
+      logger.warn('saving credentials failed', { error: toErrorData(error) })
+      this.#unsaved.emit(label)
+    }
+  }
+
+  /** Does not follow a host to another vault, where other people may read the login. */
+  async #writeToHost({ hostId }: HopMeta, login: { username: string } | { password: string }): Promise<void> {
+    const isSaved = await this.#ports.writer.update(
+      hostId ?? '',
       (host) => (host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined),
       { ownEdit: true },
     )
+    if (!isSaved) throw new VelmarchError('NOT_FOUND', 'The host is no longer in its vault', { hostId })
   }
 
   /** Saves the password in the record that the hop's login comes from. */
@@ -184,15 +272,10 @@ export class AuthBroker {
     for (const kind of ['identity', 'personal'] satisfies ValueSource['kind'][]) {
       const id = sources.find((source) => source.kind === kind)?.id
       if (id === undefined) continue
-      let isSaved = false
-      await writer.update(id, (login) => {
-        if (login.type !== 'identity' && login.type !== 'personal_credential') return undefined
-        isSaved = true
-        return { ...login, password }
-      })
-      if (isSaved) return
+      const isLogin = ({ type }: Entity) => type === 'identity' || type === 'personal_credential'
+      if (await writer.update(id, (login) => (isLogin(login) ? { ...login, password } : undefined))) return
     }
-    if (!resolved.credentialsFromPersonal.value) return this.saveOnHost(hop, { password })
+    if (!resolved.credentialsFromPersonal.value) return this.#writeToHost(hop, { password })
     // The shared host itself would never use it, and everybody who can read the host would see it.
     const vault = personalVault(await this.#ports.vaults())
     if (!vault || hostId === null) return
@@ -212,8 +295,4 @@ export async function keyLabelOf({ entities }: Pick<Ports, 'entities'>, keyRef: 
 function refuse(scope: AuthScope): { cancel: true } {
   scope.needsInput = true
   return { cancel: true }
-}
-
-function loginKey({ hopKey }: HopMeta, username: string): string {
-  return `${hopKey}|${username}`
 }

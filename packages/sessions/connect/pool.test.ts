@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { CoreClient } from '#rpc/client'
+import { moveEntities } from '#services/copy/copy'
 import { credentialFor, identityIn, keyIn } from '../../../test/profile/records.ts'
 import { eventually, openPorts, startSessions } from '../../../test/core/sessions.ts'
 import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
@@ -94,6 +95,21 @@ asRoot('a refusal names its hop; what was typed before that hop is kept, what wa
   expect(await entities.get(host.id)).not.toHaveProperty('config.password')
 })
 
+asRoot('hosts that are opened together ask once for each login, whichever records lead to a machine', async () => {
+  const { pool, prompts, addHost } = await start()
+  const bastion = await addHost(jump, { ...BY_PASSWORD, username: null })
+  const behind = { ...BY_PASSWORD, hostChain: [bastion.id] }
+  const hosts = [await addHost(server, behind), await addHost(server, behind)]
+  const answered = new Set<string>()
+  prompts.answers.auth = ({ hop, name }) => {
+    const question = `${name} ${hop}`
+    if (answered.has(question)) return new Promise(() => {})
+    answered.add(question)
+    return { answers: [name === 'Username' ? jump.username : TEST_PASSWORD] }
+  }
+  await Promise.all(hosts.map(({ id }) => pool.open({ hostId: id })))
+})
+
 asRoot('a question that nobody has answered is named as the reason', async () => {
   const { pool, prompts } = await start()
   for (const kind of ['hostkey-new', 'auth'] as const) {
@@ -119,13 +135,32 @@ asRoot(
     const unknown = await addHost(server, { credentialsFromPersonal: true }, team)
     await save(credentialFor(known, personal, { username }))
 
-    for (const { id } of [linked, known, unknown]) await pool.open({ hostId: id })
+    for (const { id } of [linked, known, unknown]) {
+      const { built } = await pool.open({ hostId: id })
+      // They are one machine, which would know the password from now on.
+      pool.auth.forgetTyped(built, 0)
+    }
     expect(await entities.get(identity.id)).toMatchObject({ password: TEST_PASSWORD })
     const login = { username, password: TEST_PASSWORD, vaultId: personal.id }
     expect(await entities.listAll('personal_credential')).toMatchObject([login, login])
     expect((await entities.listAll('host')).filter(({ config }) => config.password)).toEqual([])
   },
 )
+
+asRoot('whoever wants a password to be saved is told if its host is gone, but is connected', async () => {
+  const { pool, prompts, addHost, entities, team } = await start()
+  const host = await addHost(server, BY_PASSWORD)
+  const unsaved: string[] = []
+  pool.auth.onUnsaved((label) => unsaved.push(label))
+  prompts.answers.auth = async () => {
+    await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
+    return { answers: [TEST_PASSWORD], save: true }
+  }
+  await pool.open({ hostId: host.id })
+  expect(unsaved).toEqual([host.label])
+  const stored = await entities.listAll('host')
+  expect(stored.map(({ vaultId, config }) => [vaultId, config.password])).toEqual([[team.id, undefined]])
+})
 
 test('a host is not dialled without its identity or key, nor through a jump host that lacks them', async () => {
   const { pool, prompts, addHost, entities, store, save, personal, team } = await start()

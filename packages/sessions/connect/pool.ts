@@ -277,14 +277,13 @@ export class ConnectionPool {
       const missing = new VelmarchError(type === 'key' ? 'MISSING_KEY' : 'MISSING_IDENTITY', message, { hop, label })
       throw describeConnectError(missing, built.spec, hop)
     }
-    for (const [index, hop] of built.hops.entries()) {
-      const { auth } = built.spec.hops[index]!
+    for (const [index, { auth }] of built.spec.hops.entries()) {
       if (auth.username === '') {
         auth.username = await this.#askUsername(attempt, index)
         showPlan()
       }
       // If a policy now requires keys, a password that was typed earlier must not be used.
-      if (auth.allowPrompt) auth.password ??= this.auth.rememberedPassword(hop, auth.username)
+      if (auth.allowPrompt) auth.password ??= this.auth.rememberedPassword(built, index)
     }
     await this.#wake(attempt, resolved)
 
@@ -295,7 +294,7 @@ export class ConnectionPool {
     const connection = { connId, hostId: resolved.hostId, resolved, built, result, refs: 1, closed: false }
     this.#held.set(connId, connection)
     options.onProgress?.({ type: 'connected' })
-    await this.#commitSaves(attempt)
+    await this.auth.commitSaves(attempt.scope)
     if (options.signal?.aborted) {
       await this.release(connId)
       throwIfCancelled(options.signal)
@@ -338,10 +337,9 @@ export class ConnectionPool {
     const { built, scope, hostKeyOutcome } = attempt
     const failedHop = failedHopOf(error)
     const kind = errorKind(error) ?? ''
-    if (failedHop !== undefined) await this.#commitSaves(attempt, failedHop)
+    if (failedHop !== undefined) await this.auth.commitSaves(scope, failedHop)
     if (kind === 'AUTH_FAILED' || kind === 'AUTH_CANCELLED') {
-      for (const [index, hop] of built.hops.entries())
-        if (index === (failedHop ?? index)) this.auth.forgetTyped(hop, built.spec.hops[index]!.auth.username)
+      for (const index of built.hops.keys()) if (index === (failedHop ?? index)) this.auth.forgetTyped(built, index)
     }
     const details = { cause: toErrorData(error) }
     const describe = (failure: unknown, variant?: ConnectFault['variant']) =>
@@ -353,14 +351,6 @@ export class ConnectionPool {
     if (scope.needsInput && UNANSWERED_KINDS.includes(kind))
       throw describe(new VelmarchError('NEEDS_INPUT', 'A passphrase or password is required', details))
     throw describe(error, hostKeyOutcome && STRICT[hostKeyOutcome])
-  }
-
-  async #commitSaves({ scope }: Attempt, failedHop?: number): Promise<void> {
-    try {
-      await this.auth.commitSaves(scope, failedHop)
-    } catch (error) {
-      logger.warn('saving credentials failed', { error: toErrorData(error) })
-    }
   }
 
   async #close(connId: string, force: boolean): Promise<'in-use' | 'done'> {

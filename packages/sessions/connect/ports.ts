@@ -21,12 +21,15 @@ export interface SessionDeps {
   entities: Pick<EntityService, 'exists' | 'find' | 'get' | 'list' | 'listAll'>
   writer: {
     save(entity: Entity, options?: Pick<SaveOptions, 'ownEdit'>): Promise<unknown>
-    /** Reads, changes and writes in one step. If `change` returns nothing, nothing is written. */
+    /**
+     * Reads, changes and writes in one step. Returns false if the record is gone or `change` returned nothing: nothing
+     * is then written.
+     */
     update(
       id: string,
       change: (stored: Entity) => Entity | undefined,
       options?: Pick<SaveOptions, 'ownEdit'>,
-    ): Promise<void>
+    ): Promise<boolean>
   }
   history: Pick<HistoryService, 'addCommand' | 'addConnection' | 'commandsOf'>
   prompts: Prompts

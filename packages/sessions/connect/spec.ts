@@ -88,9 +88,17 @@ export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConn
   if (index === 0 && !spec.proxy) spec.proxyCommand = linked.proxyCommand
 }
 
-/** Equal for two connections that lead to the same account of the same machine. A host's id stays when it is edited. */
-export function routeOf({ spec: { hops, proxy, proxyCommand } }: BuiltSpec): string {
-  const logins = hops.map(({ endpoint, auth }) => [endpoint.host.toLowerCase(), endpoint.port, auth.username])
+/**
+ * Equal for two connections that lead to the same account of the same machine, or of the jump host with this index. A
+ * host's id stays when it is edited.
+ */
+export function routeOf(
+  { spec: { hops, proxy, proxyCommand } }: Pick<BuiltSpec, 'spec'>,
+  hop = hops.length - 1,
+): string {
+  const logins = hops
+    .slice(0, hop + 1)
+    .map(({ endpoint, auth }) => [endpoint.host.toLowerCase(), endpoint.port, auth.username])
   return JSON.stringify([proxy && [proxy.type, proxy.host, proxy.port], proxyCommand, logins])
 }
 

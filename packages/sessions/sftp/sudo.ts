@@ -1,19 +1,15 @@
 import { VelmarchError } from '#core-model/errors'
-import { createLogger } from '#core-model/logger'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import type { LoginShell } from '#core-model/snippets/snippet-template'
 import { RpcError } from '#rpc/errors'
 import type { Result } from '#rpc/methods'
 import type { AuthBroker } from '../connect/auth.ts'
 import { unlessCancelled } from '../connect/cancel.ts'
-import { toErrorData } from '../connect/errors.ts'
 import type { PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 
 /** Includes passwords that were tried without asking the person. */
 const MAX_SUDO_PASSWORD_ASKS = 3
-
-const logger = createLogger('session-services:session')
 
 /** Other command lines might interpret the sudo password as a command, and log it. */
 export function assertPosixHost(login: LoginShell): void {
@@ -36,13 +32,13 @@ export async function openSftpAsRoot(
   const hop = built.hops[index]!
   const { username, password: sent } = built.spec.hops[index]!.auth
   const saved = hop.resolved.effectivePassword.value || undefined
-  let password = auth.rememberedPassword(hop, username) ?? (result.hops[index]?.savedPassword ? sent : undefined)
+  let password = auth.rememberedPassword(built, index) ?? (result.hops[index]?.savedPassword ? sent : undefined)
   let shallSave = false
   for (let refusals = 0; ;) {
     try {
       const channel = await core.request('sftp.open', { connId, sudo: { password } })
       // Saved in the host itself, because other hosts may use the same identity.
-      if (shallSave && password !== undefined) await auth.saveOnHost(hop, { password }).catch(logUnsaved)
+      if (shallSave && password !== undefined) await auth.saveOnHost(hop, { password })
       return channel
     } catch (error) {
       const problem = error instanceof RpcError ? error.details?.['sudo'] : undefined
@@ -73,8 +69,4 @@ export async function openSftpAsRoot(
     password = usesSaved ? saved : (answer.answers[0] ?? '')
     shallSave = !usesSaved && canSave && answer.save === true
   }
-}
-
-function logUnsaved(error: unknown): void {
-  logger.warn('saving the sudo password failed', { error: toErrorData(error) })
 }

@@ -182,7 +182,7 @@ async function prepare(
   if (!key) return { row, failure: 'NO_VAULT_KEY' }
   const change = { id, vaultId, type, baseRevision: String(row.baseRevision), keyVersion: key.keyVersion }
   if (op === 'delete') {
-    const deletion = nextDeletion(row.createdAt, await marks.of({ id, vaultId }))
+    const deletion = nextDeletion(row.createdAt, await marks.of({ id, vaultId }), store.movedTo(id))
     const data = deletion ? encodeReplacement(crypto, key, { id, type, vaultId }, deletion) : null
     return { row, change: { ...change, deleted: true, data }, payload: null, deletion, secrets: {}, isWithheld: false }
   }

@@ -11,6 +11,7 @@ import type { SyncedSettings } from '#core-model/settings/synced-settings'
 import type { ItemWire } from '#contract/api/sync'
 import { sealItem } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
+import type { ChangeEvent } from '#store/types'
 import { base, groupIn, hostIn, identityIn, keyIn, tagIn, vaultWith } from '../../../test/profile/records.ts'
 import { crypto, openApp } from '../../../test/profile/profile.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
@@ -27,6 +28,9 @@ const get = async <Type extends Entity>({ store }: Device, { id }: Type) => stor
 const hostsOf = ({ store }: Device) => store.listItems({ type: 'host' })
 const labels = async (device: Device) => (await hostsOf(device)).map(({ label }) => label).toSorted()
 const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updatedAt: Date.now() })
+/** The largest fields that a record can have. */
+const longEnvironment = (length: number) =>
+  Object.fromEntries(Array.from({ length: length / 4000 }, (_, index) => [`V${index}`, 'x'.repeat(4000)]))
 
 test('three devices end up equal and lose no edit, whatever messages get lost and processes are killed', async () => {
   let state = 31_676
@@ -73,6 +77,29 @@ test("no plain text leaves the device, neither in requests nor in the server's f
     ...keys.flatMap((key) => [Buffer.from(key), toB64U(key), toHex(key), Buffer.from(key).toString('base64')]),
   ]
   expect(secrets.filter((secret) => all.includes(secret))).toEqual([])
+})
+
+test.each([
+  ['and what is open with it follows', 'owner'],
+  ['but no session follows where others may have chosen its new place', 'edit'],
+] as const)('a host that another device has moved is found under its old id, %s', async (_, permission) => {
+  const { first, second, vault } = await twoDevices()
+  const [host, copy] = [hostIn(vault), hostIn(vault)]
+  await first.store.putItem(host)
+  await sync(first, second)
+  const [stored] = await second.store.listVaults()
+  await second.store.upsertVault({ ...stored!, permission })
+  const moves: ChangeEvent['moved'][] = []
+  second.store.onChange(({ ids, moved }) => ids.includes(host.id) && moves.push(moved))
+  await first.store.transaction(async (inner) => {
+    await inner.putItem(copy)
+    await inner.deleteItem(host.id)
+    inner.noteMoves({ [host.id]: copy.id })
+  })
+  await sync(first, second)
+  expect(await hostsOf(second)).toMatchObject([{ id: copy.id }])
+  expect(second.store.movedTo(host.id)).toBe(copy.id)
+  expect(moves).toEqual([permission === 'owner' ? { [host.id]: copy.id } : undefined])
 })
 
 test('the second device to push keeps its version of a host as a copy, including the password that is not synced', async () => {
@@ -234,8 +261,7 @@ test('an older version that is restored, and its undo, reach the other device wi
 test('a vault full of items that nobody can read costs little, and they are read once their key arrives', async () => {
   const { first, second, vault } = await twoDevices()
   const later = crypto.randomBytes(32)
-  const env = Object.fromEntries(Array.from({ length: 50 }, (_, index) => [`V${index}`, 'x'.repeat(4000)]))
-  const hosts = Array.from({ length: 40 }, () => hostIn(vault, { config: { env } }))
+  const hosts = Array.from({ length: 40 }, () => hostIn(vault, { config: { env: longEnvironment(200_000) } }))
   for (const { id, type, ...host } of hosts) {
     const data = toB64U(sealItem(crypto, later, 2, { id, type, vaultId: vault.id }, { id, type, ...host }))
     const change = { id, vaultId: vault.id, type, baseRevision: '0', keyVersion: 1, deleted: false, data }
@@ -453,7 +479,7 @@ test('a change that cannot be sent does not block others', async () => {
   const [personal] = await first.store.listVaults()
   await first.store.upsertVault({ ...personal!, ...closed, kind: 'team', teamId: newId() })
   first.session.closedVaults.set(closed.id, 'TEAM_VAULT_WITHHELD')
-  const tooLong = keyIn(vault, { label: 'long', publicKey: 'x'.repeat(300_000) })
+  const tooLong = hostIn(vault, { label: 'long', config: { env: longEnvironment(300_000) } })
   const items = [tagIn(closed, 'a'), tagIn(closed, 'b'), tooLong, ...['c', 'd', 'e'].map((name) => tagIn(vault, name))]
   for (const item of items) await first.store.putItem(item)
 
@@ -462,10 +488,10 @@ test('a change that cannot be sent does not block others', async () => {
   await sync(second)
   expect(await second.store.listItems({ type: 'tag' })).toHaveLength(3)
 
-  await edit(first, { ...tooLong, publicKey: 'short' })
+  await edit(first, { ...tooLong, config: {} })
   await sync(first, second)
   expect(first.engine.state).not.toHaveProperty('tooLarge')
-  expect(await get(second, tooLong)).toMatchObject({ publicKey: 'short' })
+  expect(await get(second, tooLong)).toMatchObject({ label: 'long' })
 })
 
 test('a record of a type that an older server does not know stops no others', async () => {

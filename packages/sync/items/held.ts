@@ -2,6 +2,7 @@ import { z } from 'zod'
 import type { HeldDeletions, SyncReport } from '#core-model/account/sync-records'
 import { EntityType, Id } from '#core-model/base'
 import { HOUR_MS } from '#core-model/expiry'
+import { isSharedVault } from '#core-model/records/approvals'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
 import { deleteFromSync, itemWrite, queueOn } from './item-write.ts'
@@ -167,6 +168,14 @@ async function applyDeletions(
   const write = itemWrite(context, store)
   await deleteFromSync(write, due)
   await write.marks.save()
+  const shared = new Set((await store.listVaults()).filter(isSharedVault).map(({ id }) => id))
+  for (const { id, type, vaultId, deletion } of due) {
+    const moved = deletion?.movedTo && (await store.getItem(deletion.movedTo))
+    if (!moved || moved.type !== type) continue
+    // Otherwise a teammate could have a running session reconnect to another machine, without the usual question.
+    if (shared.has(vaultId) && shared.has(moved.vaultId)) store.rememberMove(id, moved.id)
+    else store.noteMoves({ [id]: moved.id })
+  }
   return due.length
 }
 

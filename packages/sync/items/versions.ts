@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { Id } from '#core-model/base'
 import type { Entity } from '#core-model/records/entities'
 import { textHash } from '#core-model/records/stamps'
 
@@ -30,6 +31,8 @@ export const Deletion = z.object({
   updatedAt: z.number(),
   seq: z.int().optional(),
   past: z.array(Stamp),
+  /** The id under which the record goes on in another vault. */
+  movedTo: Id.optional().catch(undefined),
 })
 export type Deletion = z.infer<typeof Deletion>
 
@@ -120,11 +123,12 @@ export function nextVersion(
 }
 
 /** The deletion to send. It keeps the number of what was deleted, since older versions of the application compare it. */
-export function nextDeletion(deletedAt: number, mark: Mark | undefined): Deletion | undefined {
+export function nextDeletion(deletedAt: number, mark: Mark | undefined, movedTo?: string): Deletion | undefined {
   if (!mark) return undefined
   const { at, seq, past } = mark
-  if (!mark.deleted) return { deleted: true, updatedAt: Math.max(deletedAt, at + 1), seq, past: pastWith(mark) }
-  return past && { deleted: true, updatedAt: at, seq, past: [...past] }
+  if (!mark.deleted)
+    return { deleted: true, updatedAt: Math.max(deletedAt, at + 1), seq, past: pastWith(mark), movedTo }
+  return past && { deleted: true, updatedAt: at, seq, past: [...past], movedTo }
 }
 
 /** The mark after a version was stored. */

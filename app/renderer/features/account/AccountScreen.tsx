@@ -73,7 +73,13 @@ function AccountPages() {
 
   if (!SubPage || !open) return <PageFrame title={t('title')}>{mainPage()}</PageFrame>
   return (
-    <PageFrame title={t(SUB_PAGE_TITLES[open])} onBack={() => setPlace({ from: open })} backLabel={t('title')}>
+    <PageFrame
+      // Begins at its top, however far the page before was scrolled.
+      key={open}
+      title={t(SUB_PAGE_TITLES[open])}
+      onBack={() => setPlace({ from: open })}
+      backLabel={t('title')}
+    >
       <SubPage
         onOpen={show}
         isKitInvalidated={isKitInvalidated}

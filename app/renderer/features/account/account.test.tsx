@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AccountStatus } from '#core-model/account/account-records'
 import type { FolderSyncStatus } from '#core-model/account/sync-records'
@@ -27,6 +27,21 @@ const openSignedIn = (answers: Answers = {}) =>
     'sync.summary': () => ({ serverUrl: URL, deviceName: null, deviceCount: null, items: 4 }),
     ...answers,
   })
+
+test('a page begins at its top, with the keyboard on its title, however far one has scrolled to open it', async () => {
+  onTestFinished(() => page.viewport(innerWidth, innerHeight))
+  await page.viewport(640, 400)
+  const devices = Array.from({ length: 20 }, (_, index) => ({
+    ...DEVICE,
+    id: `${ids[0].slice(0, -2)}${10 + index}`,
+    name: `device ${index}`,
+    current: index === 0,
+  }))
+  await openSignedIn({ 'account.devices': () => devices })
+  await button(/^Devices/).click()
+  await expect.element(page.getByRole('heading', { name: 'Devices' })).toHaveFocus()
+  await expect.element(page.getByText('device 0', { exact: true })).toBeInViewport({ ratio: 1 })
+})
 
 test('another device is signed out after a confirmation; this one cannot be', async () => {
   const devices = [

@@ -13,6 +13,7 @@ import { Notice } from '../../kit/display/Notice.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { dialogOpen } from '../../kit/layers/key-target.ts'
 import { SidePanel } from '../../kit/layers/SidePanel.tsx'
+import { reveal } from '../../kit/reveal.ts'
 import { codeClass, sectionTitleClass } from '../../kit/styles.ts'
 import { AiErrorNotice } from '../../workspace/ai/AiErrorNotice.tsx'
 import { AiRunButton } from '../../workspace/ai/AiRunButton.tsx'
@@ -140,7 +141,7 @@ function AiCommandWriter(props: { initialRequest?: string; onInsert: (command: s
           </Field>
           {danger && <Notice tone="warning">{t('ai.destructive', { reason: danger })}</Notice>}
           {lineCount > 1 && <Notice>{t('ai.multiLine', { count: lineCount })}</Notice>}
-          <div ref={showWhole} className="flex flex-col items-start gap-1.5">
+          <div ref={reveal} className="flex flex-col items-start gap-1.5">
             <Button variant={danger ? 'danger' : 'primary'} disabled={draft.trim() === ''} onClick={insert}>
               {t('ai.insert')}
             </Button>
@@ -151,9 +152,6 @@ function AiCommandWriter(props: { initialRequest?: string; onInsert: (command: s
     </>
   )
 }
-
-/** In a small window, the result would appear out of sight. */
-const showWhole = (element: HTMLElement | null): void => element?.scrollIntoView({ block: 'nearest' })
 
 const withoutLastBreaks = (command: string): string => command.replace(/[\r\n]+$/, '')
 
@@ -226,7 +224,7 @@ function Answer({ text, truncated }: AiResult) {
   const { t } = useTranslation('terminal')
   const titleId = useId()
   return (
-    <section aria-labelledby={titleId} className="flex flex-col items-start gap-2">
+    <section ref={reveal} aria-labelledby={titleId} className="flex flex-col items-start gap-2">
       <h3 id={titleId} className={sectionTitleClass}>
         {t('ai.answerLabel')}
       </h3>

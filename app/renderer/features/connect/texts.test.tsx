@@ -2,7 +2,14 @@ import { expect, test } from 'vitest'
 import { type UntimedEvent, failing, planThrough, progressAfter, progressOf } from '../../../../test/window/connect.ts'
 import { connectSummary, formatConnectText, formatConnectTime } from '../../format/connect.ts'
 import '../../i18n/catalogues.ts'
-import { connectFailureView, connectHeadline, connectSlowHint, connectStageRows, passageText } from './texts.ts'
+import {
+  connectAsker,
+  connectFailureView,
+  connectHeadline,
+  connectSlowHint,
+  connectStageRows,
+  passageText,
+} from './texts.ts'
 
 const WEB = planThrough('web')
 const GATE = planThrough('gate', 'web')
@@ -71,6 +78,14 @@ test('a host that was deleted before the connect has no name, so the reason is t
   const begin = { type: 'begin', id: 's1', protocol: 'ssh', label: '', at: 0 } as const
   const { title, reason, at } = connectFailureView(progressAfter(undefined, begin, failing('NOT_FOUND')))!
   expect([formatConnectText(title), reason, at]).toEqual(['This host no longer exists.', undefined, undefined])
+})
+
+test.each([
+  ['passphrase', 'Before going on to web'],
+  ['password', 'web asks'],
+] as const)('a question for the %s begins with "%s"', (kind, asks) => {
+  const progress = progressOf(WEB, step('auth'), { type: 'wait', kind, hop: 0, open: true })
+  expect(formatConnectText(connectAsker(progress)!.text)).toBe(asks)
 })
 
 test('only the current machine shows its steps', () => {

@@ -4,6 +4,7 @@ import {
   type ConnectProgress,
   type ConnectProtocol,
   type ConnectStage,
+  type ConnectWait,
   type ConnectWaypoint,
   type StageStatus,
 } from '#core-model/connect/connect-progress'
@@ -178,13 +179,15 @@ export function connectFailureView(progress: ConnectProgress): ConnectFailureVie
 export const wordsOf = ({ kind, said }: ConnectFault, message: string): string | undefined =>
   said ?? (REASONS.has(kind) ? undefined : message)
 
+/** What the application itself needs. A host never gets to see the passphrase of a key, so it must not seem to ask. */
+const ASKED_HERE: ReadonlySet<ConnectWait> = new Set(['username', 'passphrase', 'pin'])
+
 /** The index of the waypoint whose question is open. */
 export function connectAsker(progress: ConnectProgress): { stop: number; text: ConnectMessage } | undefined {
   const { wait, waypoints } = progress
   const stop = wait ? waypoints.findIndex(({ hop }) => hop === wait.hop) : -1
   if (!wait || stop < 0) return undefined
-  // The application asks for the user name itself, before it contacts the machine.
-  const key = wait.kind === 'username' ? 'asks.app' : 'asks.host'
+  const key = ASKED_HERE.has(wait.kind) ? 'asks.app' : 'asks.host'
   return { stop, text: { key, params: { host: hostName(progress, wait.hop) } } }
 }
 

@@ -208,7 +208,7 @@ function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onToggle, ...
       trailing={
         <PointerSwitch key={rule.id} label={t('switchLabel', { name })} checked={isRunning} onToggle={onToggle} />
       }
-      menu={menu && !isOneOfSeveral ? () => [...links, ...menu()] : menu}
+      menu={menu && !isOneOfSeveral ? () => (menu().length > 0 ? [...links, ...menu()] : []) : menu}
       menuLabel={t('actions.moreFor', { name })}
       rowProps={{ ...listed.rowProps, onDoubleClick: onToggle }}
     >

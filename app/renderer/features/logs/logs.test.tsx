@@ -78,6 +78,18 @@ test('the newest log is shown at first, but only read for a person who asks for 
   await expect.element(option('db-1')).toHaveAttribute('aria-selected', 'true')
 })
 
+test('a log that the cursor only passes is not read', async () => {
+  const main = await open()
+  await option('db-1').click()
+  await expect.element(text()).toBeVisible()
+  // Without a task between the keys, no timer can run.
+  for (const key of ['ArrowDown', 'ArrowDown']) {
+    document.querySelector('[data-log-list]')?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+    await Promise.resolve()
+  }
+  await expect.poll(() => main.asked('logs.read').map(({ logId }) => logId)).toEqual([newest.id, old.id])
+})
+
 test('a search in a log steps through its matches and starts again at the end', async () => {
   await open()
   await option('db-1').click()

@@ -4,7 +4,6 @@ import { Button } from '../../kit/controls/Button.tsx'
 import { AnswerKey } from '../../kit/layers/AnswerKey.tsx'
 import { firstControl, firstField } from '../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
-import { captionClass } from '../../kit/styles.ts'
 import { useCoveredJob } from '../../state/prompts.ts'
 
 export interface Place {
@@ -68,7 +67,7 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
       onInput={reportTyped}
     >
       <header className="flex flex-col gap-1">
-        {place.asks && <p className={`${captionClass} text-warning`}>{place.asks}</p>}
+        {place.asks && <p className="text-xs font-semibold text-warning">{place.asks}</p>}
         <h2 id={titleId} className="text-lg font-semibold">
           {title}
         </h2>

@@ -1,8 +1,8 @@
-import { lazy } from 'react'
+import { lazyNamed } from '../../frame/lazy.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { useTerminalUi } from '../../workspace/terminal-ui.ts'
 
-const SessionAppearancePanel = lazy(() => import('./SessionAppearancePanel.tsx'))
+const SessionAppearancePanel = lazyNamed(() => import('./SessionAppearancePanel.tsx'), 'SessionAppearancePanel')
 
 export function SessionAppearanceHost() {
   const paneId = useTerminalUi(({ appearancePaneId }) => appearancePaneId)

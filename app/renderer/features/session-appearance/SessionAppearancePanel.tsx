@@ -39,7 +39,7 @@ const BELLS = [
 const SWITCHES = ['cursorBlink', 'boldIsBright', 'smartHighlight'] as const
 
 /** Changes the look of one terminal, immediately and only for this session. */
-export default function SessionAppearancePanel({ paneId }: { paneId: string }) {
+export function SessionAppearancePanel({ paneId }: { paneId: string }) {
   const { t } = useTranslation('terminal')
   const isOverridden = Object.keys(useSessionAppearance(paneId)).length > 0
   const close = () => showSessionAppearance(null)

@@ -27,7 +27,11 @@ describe('a listing', () => {
     [[sort('size'), sort('size')], '/z /b9 /link /b10'],
     [[sort('type'), sort('type')], '/z /link /b9 /b10'],
   ])('after %j the order is %s', (actions, order) => {
-    expect(after(...actions).folder?.order.join(' ')).toBe(order)
+    expect(
+      after(...actions)
+        .folder?.sortedEntries.map(({ path }) => path)
+        .join(' '),
+    ).toBe(order)
   })
 
   test.each<[string, SftpPaneAction[], selected: string, cursor: string | null]>([

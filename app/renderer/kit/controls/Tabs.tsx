@@ -15,7 +15,7 @@ export function Tabs<Value extends string>({ items, value, onValueChange, ...lis
       onValueChange={(next) => onValueChange(next as Value)}
       className="flex min-h-0 flex-col"
     >
-      <Primitive.List {...list} className="flex shrink-0 gap-1 border-b">
+      <Primitive.List {...list} className="flex shrink-0 flex-wrap gap-x-1 border-b">
         {items.map((item) => (
           <Primitive.Trigger
             key={item.value}

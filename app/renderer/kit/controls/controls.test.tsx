@@ -55,6 +55,17 @@ const CONTROLS = {
   combobox: (value, set) => <Combobox options={MANY} value={value} onValueChange={set} />,
 } satisfies Record<string, Control>
 
+test('tabs continue on a second line where one is too short', async () => {
+  await draw(
+    <div style={{ width: 80 }}>
+      <Tabs items={TABS} value="c" onValueChange={() => {}} />
+    </div>,
+  )
+  await expect.element(page.getByRole('tab', { name: 'Dot' })).toBeVisible()
+  const { scrollWidth, clientWidth } = page.getByRole('tablist').element()
+  expect(scrollWidth).toBe(clientWidth)
+})
+
 test.each<[control: keyof typeof CONTROLS, before: string, keys: string, after: string]>([
   ['number', '', '{ArrowDown}', '-1'],
   ['number', '', '-1-2.5 x', '-125'],

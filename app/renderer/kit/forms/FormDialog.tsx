@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, type ButtonVariant } from '../controls/Button.tsx'
 import { Dialog, type DialogProps, useRequestClose } from '../layers/Dialog.tsx'
 import { ErrorText } from '../display/ErrorText.tsx'
+import { reveal } from '../reveal.ts'
 import { Form } from './Form.tsx'
 
 export interface FormDialogProps extends Omit<DialogProps, 'footer'> {
@@ -50,9 +51,4 @@ export function CancelButton({ label }: { label: string | undefined }) {
   const { t } = useTranslation()
   const requestClose = useRequestClose()
   return <Button onClick={requestClose}>{label ?? t('actions.cancel')}</Button>
-}
-
-/** In a low window, the end of the form may be out of sight. */
-function reveal(element: HTMLElement | null): void {
-  element?.scrollIntoView({ block: 'nearest' })
 }

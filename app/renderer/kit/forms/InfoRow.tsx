@@ -11,7 +11,7 @@ export interface InfoRowProps {
 export function InfoRow({ label, value, stacked = false }: InfoRowProps) {
   const layout = stacked
     ? 'w-full min-w-0 font-mono text-sm/5 wrap-anywhere whitespace-pre-wrap'
-    : 'min-w-20 flex-1 truncate text-right'
+    : 'min-w-20 flex-1 text-right wrap-anywhere'
   return (
     <div className={rowClass}>
       <span className="text-muted">{label}</span>

@@ -27,8 +27,10 @@ export function NavRow({ label, description, value, settingKey, autoFocus, onSel
         onClick={onSelect}
       >
         <RowText label={label} description={description} />
-        {value && <span className="max-w-1/3 truncate text-muted">{value}</span>}
-        <ChevronIcon direction="right" className="-ml-2 size-3.5 text-muted" />
+        <span className="ml-auto flex max-w-full items-center gap-2 text-right wrap-anywhere text-muted">
+          {value}
+          <ChevronIcon direction="right" className="size-3.5 shrink-0" />
+        </span>
       </button>
     </div>
   )

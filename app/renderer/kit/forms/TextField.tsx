@@ -17,6 +17,7 @@ type InputProps = Pick<
   | 'className'
   | 'maxLength'
   | 'onPaste'
+  | 'onKeyDown'
 >
 
 export interface TextFieldProps

@@ -109,7 +109,7 @@ export function DialogFrame({
             {...(description ? {} : { 'aria-describedby': undefined })}
             className={cn(
               'flex max-h-full max-w-full min-w-0 flex-col gap-4 bg-surface p-5 shadow-dialog outline-none',
-              isSide ? 'w-panel border-l' : `rounded-xl border ${DIALOG_WIDTH[size]}`,
+              isSide ? 'w-panel border-l' : `rounded-xl border low:overflow-y-auto ${DIALOG_WIDTH[size]}`,
               className,
             )}
             onEscapeKeyDown={(event) => {
@@ -133,7 +133,14 @@ export function DialogFrame({
               {(hint) => (
                 <>
                   {children && (
-                    <div className="relative -mx-5 -my-1 flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-5 py-1 empty:hidden">
+                    <div
+                      className={cn(
+                        'relative -mx-5 -my-1 flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-5 py-1 empty:hidden',
+                        // Between title and buttons, a low window has room for hardly a field, so the whole dialog scrolls.
+                        // A list of thousands of rows still scrolls by itself.
+                        !isSide && 'low:min-h-[calc-size(max-content,min(size,60rem))]',
+                      )}
+                    >
                       {children}
                     </div>
                   )}

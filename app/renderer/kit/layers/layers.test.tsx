@@ -151,6 +151,30 @@ describe('a dialog', () => {
     await expect.element(button('Cancel')).toHaveFocus()
   })
 
+  test('scrolls as a whole in a low window, where there is no room between its title and its buttons', async () => {
+    await draw(
+      <Dialog
+        open
+        title="Edit"
+        description={'Long. '.repeat(50)}
+        footer={<Button>Save</Button>}
+        onOpenChange={() => {}}
+      >
+        {['Name', 'User', 'Place'].map((name) => (
+          <Field key={name} label={name} htmlFor={name}>
+            <Input id={name} />
+          </Field>
+        ))}
+      </Dialog>,
+    )
+    onTestFinished(() => page.viewport(innerWidth, innerHeight))
+    await page.viewport(640, 400)
+    const scrollers = [...dialog().element().querySelectorAll('*'), dialog().element()].filter(
+      ({ scrollHeight, clientHeight }) => clientHeight > 0 && scrollHeight > clientHeight + 1,
+    )
+    expect(scrollers).toEqual([dialog().element()])
+  })
+
   test('keeps the focus in its place when the focused control is removed, and Tab goes on from there', async () => {
     onTestFinished(keepLostFocus())
     await open({

@@ -1,9 +1,9 @@
-import { focusScreen } from '../screens/screen-focus.ts'
+import { focusScreen, pageTitle } from '../screens/screen-focus.ts'
 
 /**
  * A control that is removed takes the focus with it, such as "Clear" once it has cleared, or the button of an empty list.
  * Until the returned function is called, the focus then stays in its place: in a dialog on what surrounded the control,
- * so that Tab goes on from there and Enter presses nothing else, and in a screen on the title.
+ * so that Tab goes on from there and Enter presses nothing else, and in a screen on the title of its page.
  */
 export function keepLostFocus(): () => void {
   function onFocusOut({ target, relatedTarget }: FocusEvent): void {
@@ -14,7 +14,7 @@ export function keepLostFocus(): () => void {
     queueMicrotask(() => {
       const isLost = !target.isConnected && [document.body, home].includes(document.activeElement!)
       if (!isLost || !home.isConnected) return
-      if (home.matches('[data-screen]')) focusScreen()
+      if (home.matches('[data-screen]')) focusScreen(pageTitle())
       else focusPlace(around.find(({ isConnected }) => isConnected))
     })
   }
@@ -28,7 +28,7 @@ export function focusWhatIsLeft(openers: readonly HTMLElement[]): void {
   const opener = openers.find((element) => element.isConnected && element !== document.body)
   if (dialog && !dialog.contains(opener ?? null)) dialog.focus()
   else if (opener) opener.focus()
-  else focusScreen()
+  else focusScreen(pageTitle())
 }
 
 /** The elements around one, nearest first, without the outermost. */

@@ -8,6 +8,7 @@ import { useListScreenKeys } from './list-screen-keys.ts'
 import type { ListRowProps } from './ListRow.tsx'
 import { MasterDetail } from './MasterDetail.tsx'
 import type { RecordListState } from './record-list.ts'
+import { useHasRested } from './rested.ts'
 import { SelectionBar } from './SelectionBar.tsx'
 import { type VirtualListHandle, VirtualList } from './VirtualList.tsx'
 
@@ -27,7 +28,7 @@ export interface RecordListProps<Row extends { id: string }> {
   rowHeight: number
   /** Pass a function that stays the same: otherwise a step of the cursor renders every visible row again. */
   renderRow: (row: Row, props: RecordRowProps) => ReactNode
-  /** The menu of a row, called when it opens. */
+  /** The menu of a row, called while it is open. */
   menuOf: (row: Row) => MenuEntry[]
   /** Actions for all selected rows, besides deleting. */
   actionsOfSeveral?: readonly ActionEntry[]
@@ -92,6 +93,8 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     if (single) lastShown.set(name, single.id)
   }, [name, single])
 
+  const hasRested = useHasRested(single?.id)
+
   function openDetail() {
     list.setDetailOpen(true)
     requestAnimationFrame(() => detailPane.current?.querySelector('section')?.focus())
@@ -109,7 +112,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
         <Button onClick={choose}>{contents?.show}</Button>
       </div>
     )
-    return detail(row, () => list.setDetailOpen(false), row === single ? whole : unread)
+    return detail(row, () => list.setDetailOpen(false), row === single ? hasRested && whole : unread)
   }
 
   useListScreenKeys({
@@ -139,7 +142,10 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
   })
   const onDoubleClick = useHandler((row: Row) => (onOpen ? onOpen(row) : openDetail()))
   const onContextMenu = useHandler((row: Row) => nav.rightClick(row.id))
-  const openMenu = useHandler((row: Row) => (isOneOfSeveral(row) ? menuOfSeveral : menuOf(row)))
+  const openMenu = useHandler((row: Row) => {
+    if (!rows.some(({ id }) => id === row.id)) return []
+    return isOneOfSeveral(row) ? menuOfSeveral : menuOf(row)
+  })
 
   const nothingFound = (
     <EmptyState

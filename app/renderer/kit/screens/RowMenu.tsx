@@ -1,4 +1,4 @@
-import { type ComponentProps, type MouseEvent, type ReactNode, useState } from 'react'
+import { type ComponentProps, type MouseEvent, type ReactNode, useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { i18n } from '../../i18n/i18n.ts'
 import { cn } from '../cn.ts'
@@ -10,7 +10,10 @@ import { type MenuEntry, orderMenuEntries } from '../layers/menu-entries.ts'
 import { Menu } from '../layers/Menu.tsx'
 
 export interface RowMenuProps {
-  /** A function is called when the menu opens. Its entries then stay, even if the row is reused for another record. */
+  /**
+   * A function is called when the menu opens. Its entries then stay, even if the row is reused for another record, until
+   * it returns none: the record is gone.
+   */
   items: readonly MenuEntry[] | (() => readonly MenuEntry[])
   /** The name of the "more" button. */
   label?: string
@@ -27,6 +30,7 @@ interface Opening {
   /** The position of the button or of the pointer. */
   anchor: DOMRect
   align: 'start' | 'end'
+  build: () => readonly MenuEntry[]
   built: readonly MenuEntry[]
   returnTo: HTMLElement | undefined
 }
@@ -45,7 +49,8 @@ export function RowMenu(props: RowMenuProps) {
   const MoreButton = rowProps?.role === 'option' ? PointerButton : IconButton
 
   function open(anchor: DOMRect, align: Opening['align']) {
-    setOpening({ anchor, align, built: typeof items === 'function' ? items() : [], returnTo: noteFocus()[0] })
+    const build = typeof items === 'function' ? items : () => items
+    setOpening({ anchor, align, build, built: build(), returnTo: noteFocus()[0] })
   }
 
   function openAtPointer(event: MouseEvent<HTMLDivElement>) {
@@ -74,21 +79,41 @@ export function RowMenu(props: RowMenuProps) {
           {MORE_ICON}
         </MoreButton>
       </div>
-      {opening &&
-        createPortal(
-          <Menu
-            open
-            onOpenChange={() => setOpening(undefined)}
-            items={orderMenuEntries(typeof items === 'function' ? opening.built : items)}
-            align={opening.align}
-            // Beside the pointer, a long menu can use the window's whole height.
-            side={opening.align === 'start' ? 'right' : 'bottom'}
-            returnFocus={() => opening.returnTo}
-            trigger={<span aria-label={label} className="fixed" style={boxOf(opening.anchor)} />}
-          />,
-          document.body,
-        )}
+      {opening && (
+        <OpenMenu
+          {...opening}
+          items={typeof items === 'function' ? opening.built : items}
+          label={label}
+          onClose={() => setOpening(undefined)}
+        />
+      )}
     </>
+  )
+}
+
+interface OpenMenuProps extends Opening {
+  items: readonly MenuEntry[]
+  label: string
+  onClose: () => void
+}
+
+function OpenMenu({ anchor, align, build, returnTo, items, label, onClose }: OpenMenuProps) {
+  // The row renders again when it loses its record. Only after that, a list knows its new records.
+  useEffect(() => {
+    if (build().length === 0) onClose()
+  })
+  return createPortal(
+    <Menu
+      open
+      onOpenChange={onClose}
+      items={orderMenuEntries(items)}
+      align={align}
+      // Beside the pointer, a long menu can use the window's whole height.
+      side={align === 'start' ? 'right' : 'bottom'}
+      returnFocus={() => returnTo}
+      trigger={<span aria-label={label} className="fixed" style={boxOf(anchor)} />}
+    />,
+    document.body,
   )
 }
 

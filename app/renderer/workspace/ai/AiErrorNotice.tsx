@@ -4,6 +4,7 @@ import { isVelmarchError, messageOf } from '#core-model/errors'
 import { openSettingsSection } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
+import { reveal } from '../../kit/reveal.ts'
 import { showAiPanel } from './panel.ts'
 
 export interface AiErrorNoticeProps {
@@ -19,25 +20,27 @@ export function AiErrorNotice({ error, onRetry, onOpenSettings = openAiSettings 
   if (!error) return null
   const { message, needsSetup, retryable } = describeAiError(t, error)
   return (
-    <Notice
-      tone="danger"
-      action={
-        <div className="flex flex-col items-stretch gap-1.5">
-          {onRetry && retryable && (
-            <Button size="sm" onClick={onRetry}>
-              {t('ai.retry')}
-            </Button>
-          )}
-          {needsSetup && (
-            <Button size="sm" onClick={onOpenSettings}>
-              {t('ai.openSettings')}
-            </Button>
-          )}
-        </div>
-      }
-    >
-      <p className="whitespace-pre-wrap">{message}</p>
-    </Notice>
+    <div ref={reveal}>
+      <Notice
+        tone="danger"
+        action={
+          <div className="flex flex-col items-stretch gap-1.5">
+            {onRetry && retryable && (
+              <Button size="sm" onClick={onRetry}>
+                {t('ai.retry')}
+              </Button>
+            )}
+            {needsSetup && (
+              <Button size="sm" onClick={onOpenSettings}>
+                {t('ai.openSettings')}
+              </Button>
+            )}
+          </div>
+        }
+      >
+        <p className="whitespace-pre-wrap">{message}</p>
+      </Notice>
+    </div>
   )
 }
 

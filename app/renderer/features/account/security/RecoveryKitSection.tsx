@@ -49,9 +49,17 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
     void client.invalidateQueries({ queryKey: RECOVERY_STATUS_KEY })
   }
 
+  /** Returns nothing if the person would not type the password. */
+  const whenUnlocked = <Result,>(act: () => Promise<Result>) =>
+    keys.run(act).catch((failure: unknown) => {
+      if (!isVelmarchError(failure, 'LOCKED')) throw failure
+      return undefined
+    })
+
   async function create() {
     try {
-      const made = await keys.run(() => invoke('recovery.create'))
+      const made = await whenUnlocked(() => invoke('recovery.create'))
+      if (!made) return
       // If the person has left the page, the old kit is invalid and the new one was never shown.
       if (!isMounted.current) toast({ title: t('recovery.lost'), variant: 'warning' })
       setKit(made)
@@ -123,7 +131,7 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
         title={t('recovery.disableTitle')}
         description={t('recovery.disableBody')}
         confirmLabel={t('recovery.disable')}
-        onConfirm={() => void run('disable', () => keys.run(() => invoke('recovery.disable')))}
+        onConfirm={() => void run('disable', () => whenUnlocked(() => invoke('recovery.disable')))}
         onCancel={() => setQuestion(undefined)}
       />
       {keys.dialog}

@@ -86,6 +86,17 @@ test('an error after the server may have accepted a recovery kit is reported', a
   await shows(/^The server did not answer/)
 })
 
+test('who would not type the password for a recovery kit is told of no failure', async () => {
+  await openPage('Recovery kit', { 'recovery.create': refuse('LOCKED') })
+  await button('Create a new kit').click()
+  await dialogButton('Create a new kit').click()
+  await expect.element(page.getByRole('dialog').getByLabelText('Password', { exact: true })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await isClosed()
+  await expect.element(button('Create a new kit')).toBeEnabled()
+  await expect.element(page.getByText('Could not create a recovery kit')).not.toBeInTheDocument()
+})
+
 test('only the recovery kit is printed', async () => {
   await openPage('Recovery kit')
   await button('Create a new kit').click()

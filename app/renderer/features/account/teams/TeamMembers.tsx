@@ -296,13 +296,14 @@ async function rotateDueVaults(teamId: string): Promise<void> {
 function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
   const { t } = useTranslation(['account', 'common'])
   const isMailed = useServerMail()
-  const [link, setLink] = useState<string>()
+  const [invited, setInvited] = useState<{ email: string; link: string }>()
   const form = useForm({
     values: { email: '' },
     validate: ({ email }) => errorTexts({ email: validateEmail(email) }),
-    async submit({ email }) {
-      const invite = await explained(invoke('teams.invite', { teamId: team.id, email: email.trim() }))
-      setLink(invite.link)
+    async submit(values) {
+      const email = values.email.trim()
+      const { link } = await explained(invoke('teams.invite', { teamId: team.id, email }))
+      setInvited({ email, link })
       form.reset()
     },
   })
@@ -313,7 +314,7 @@ function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }
       description={t(isMailed ? 'teams.inviteBody' : 'teams.inviteByHand')}
       submitLabel={t(isMailed ? 'teams.invite' : 'teams.inviteMember')}
       // After an invite was sent there is nothing to cancel.
-      cancelLabel={link && t('common:actions.close')}
+      cancelLabel={invited && t('common:actions.close')}
       onOpenChange={onClose}
       {...form.dialog}
     >
@@ -325,10 +326,11 @@ function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }
         help="teams.inviteEmail"
         {...form.field('email')}
       />
-      {link && (
+      {invited && (
         <div role="status" className="flex flex-col gap-1.5">
+          <p className="font-semibold wrap-anywhere">{invited.email}</p>
           <p>{t(isMailed ? 'teams.inviteLinkSent' : 'teams.inviteLink')}</p>
-          <CodeBlock>{link}</CodeBlock>
+          <CodeBlock>{invited.link}</CodeBlock>
         </div>
       )}
     </FormDialog>

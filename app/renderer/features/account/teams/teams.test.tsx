@@ -62,6 +62,7 @@ test('the owner invites several members one after the other, and removes one fro
     await field('Invite by email').fill(` ${email} `)
     await userEvent.keyboard('{Enter}')
     await says(`https://x/invite/${email}`)
+    await expect.element(page.getByRole('dialog').getByText(email, { exact: true })).toBeVisible()
   }
   await expect.element(page.getByRole('dialog').getByRole('alert')).not.toBeInTheDocument()
   await userEvent.keyboard('{Escape}')

@@ -12,6 +12,7 @@ import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { ProgressBar } from '../../../kit/display/ProgressBar.tsx'
 import { StateDot } from '../../../kit/display/StateDot.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
+import { useHasRested } from '../../../kit/screens/rested.ts'
 import { sectionTitleClass } from '../../../kit/styles.ts'
 import { useIsAppBlocked } from '../../../state/lock.ts'
 import { agoText } from '../browser/usage.ts'
@@ -25,11 +26,12 @@ export function HostStatusCard({ hostId, live, now }: { hostId: string; live: Li
   const { t } = useTranslation('hosts')
   const client = useQueryClient()
   const isBlocked = useIsAppBlocked()
+  const hasRested = useHasRested(hostId)
   const queryKey = ['hosts.status', hostId, live ?? 'none']
   const read = useQuery({
     queryKey,
     queryFn: () => invoke('hosts.status', { hostId }),
-    enabled: !isBlocked,
+    enabled: hasRested && !isBlocked,
     refetchInterval: ({ state }) => state.status === 'success' && state.data?.state === 'ok' && READ_EVERY_MS,
   })
   const refresh = useSubmit(true, async () =>

@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { parseConnectInput } from '#core-model/connect/connect-input'
 import { OS_CATALOG, OS_IDS, canonicalOsId, resolveOs } from '#core-model/hosts/os-catalogue'
@@ -23,16 +23,16 @@ const AUTO = '__auto__'
 
 export function AddressFields({ editing: { form, entry, records } }: { editing: HostEditing }) {
   const { t } = useTranslation('hosts')
-  /** Colleagues send whole commands. */
-  function spread(event: ClipboardEvent): void {
-    const text = pastedLine(event)
+  /** Colleagues send whole commands. Returns whether the text says more than an address. */
+  function spread(text: string): boolean {
     const read = parseConnectInput(text)
-    if (!read.ok || read.link.address === text) return
-    event.preventDefault()
+    if (entry?.readOnly || !read.ok || read.link.address === text) return false
     const { address, config } = prefillOf(read.link, records.vaultId, [...records.hosts.values()])
     const { label, config: own } = form.values
     form.change({ address, label: label || address, config: { ...own, ...config } })
+    return true
   }
+  const spreadTyped = () => form.errors.address !== undefined && spread(form.values.address)
   const bound = (name: 'label' | 'address') => ({
     label: t(`editor.${name}`),
     help: `host.${name}` as const,
@@ -40,10 +40,22 @@ export function AddressFields({ editing: { form, entry, records } }: { editing: 
     readOnly: entry?.readOnly,
     ...form.field(name),
   })
+  const address = bound('address')
   return (
     <>
       <TextField {...bound('label')} autoFocus />
-      <TextField {...bound('address')} placeholder="web1.example.com" spellCheck={false} onPaste={spread} />
+      <TextField
+        {...address}
+        placeholder="web1.example.com"
+        spellCheck={false}
+        onPaste={(event) => spread(pastedLine(event)) && event.preventDefault()}
+        // Enter shows what was understood, and saves only then.
+        onKeyDown={(event) => event.key === 'Enter' && spreadTyped() && event.preventDefault()}
+        onBlur={() => {
+          spreadTyped()
+          address.onBlur()
+        }}
+      />
       <PortField />
     </>
   )

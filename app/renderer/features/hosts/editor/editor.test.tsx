@@ -92,6 +92,15 @@ test('a pasted command fills in the form, and Tab leads from field to field what
   })
 })
 
+test.each(['{Enter}', '{Tab}'])('a command that is typed fills in the form, too: %s', async (key) => {
+  const { save, saved } = await edit({ host: { ...web, config: {} } })
+  await field('Address').fill('ssh -p 2222 deploy@10.1.2.3')
+  await userEvent.keyboard(key)
+  await expect.element(field('Address')).toHaveValue('10.1.2.3')
+  expect(saved()).toEqual([])
+  expect(await save()).toMatchObject({ address: '10.1.2.3', config: { username: 'deploy', sshPort: 2222 } })
+})
+
 test('the form says that an identity logs in, or that it is gone', async () => {
   const deployer = identityIn(vault, { label: 'deployer', username: 'deploy' })
   const host = { ...web, config: { username: 'admin', identityId: deployer.id } }

@@ -161,6 +161,16 @@ test('a question leaves out the hosts that were moved or deleted meanwhile, and 
   await expect.element(dialog).toBeVisible()
 })
 
+test.each([a, c])('an open menu closes when its host is moved or deleted elsewhere: $label', async ({ id, label }) => {
+  const main = await openHostsScreen(RECORDS)
+  await entry(label).click({ button: 'right' })
+  await expect.element(page.getByRole('menuitem', { name: 'Connect', exact: true })).toBeVisible()
+  const left = RECORDS.filter((row) => row.id !== id)
+  main.answers['entities.list'] = ({ type }) => left.filter((row) => row.type === type).map(viewOf)
+  main.emit('entities.changed', { types: ['host'], ids: [id] })
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+})
+
 test('the name of a tag must be unique in its vault, and a deleted tag is removed from the filter', async () => {
   const main = await openHostsScreen(RECORDS, { 'entities.save': refuse(), 'tags.deleteGlobal': () => {} })
   await button('Filter by tag').click()

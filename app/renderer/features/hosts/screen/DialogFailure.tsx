@@ -1,6 +1,7 @@
 import { Notice } from '../../../kit/display/Notice.tsx'
+import { reveal } from '../../../kit/reveal.ts'
 
-/** The error of a dialog's request. Scrolls itself into view, because it may be out of sight in a low window. */
+/** The error of a dialog's request. */
 export function DialogFailure({ message }: { message: string | undefined }) {
   if (!message) return null
   return (
@@ -8,8 +9,4 @@ export function DialogFailure({ message }: { message: string | undefined }) {
       <Notice tone="warning">{message}</Notice>
     </div>
   )
-}
-
-function reveal(element: HTMLElement | null): void {
-  element?.scrollIntoView({ block: 'nearest' })
 }

@@ -1,7 +1,6 @@
 import {
   type JSXElementConstructor,
   type ReactNode,
-  Suspense,
   useCallback,
   useDeferredValue,
   useEffect,
@@ -12,7 +11,7 @@ import {
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import type { Group, Host } from '#core-model/hosts/hosts'
-import { lazyNamed } from '../../../frame/lazy.ts'
+import { Loading, lazyNamed } from '../../../frame/lazy.ts'
 import { openAccountPage } from '../../../frame/navigation.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
@@ -112,7 +111,7 @@ export function HostsScreen() {
         />
       </div>
       <ScreenDialogs screen={screen} />
-      <Suspense>{screen.vaults.some(({ teamId }) => teamId) && <TeamPolicyReader set={screen.set} />}</Suspense>
+      <Loading>{screen.vaults.some(({ teamId }) => teamId) && <TeamPolicyReader set={screen.set} />}</Loading>
     </ScreenContext>
   )
 }
@@ -345,7 +344,7 @@ function ScreenDialogs({ screen: { dialog, library, set } }: { screen: Screen })
   useEffect(() => {
     if (isMoot) onClose()
   })
-  return <Suspense>{current && draw(current, library, onClose)}</Suspense>
+  return <Loading>{current && draw(current, library, onClose)}</Loading>
 }
 
 /** Without the hosts that were deleted or moved to another vault meanwhile. Undefined if it was about no others. */

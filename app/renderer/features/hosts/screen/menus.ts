@@ -32,8 +32,10 @@ import { selectAllHosts, targetsOf } from './selecting.ts'
 
 const t = i18n.getFixedT(null, 'hosts')
 
-/** Applies to the whole selection if the host is part of it. */
-export function hostMenu(screen: Screen, host: Host): MenuEntry[] {
+/** Applies to the whole selection if the host is part of it. Empty once the host was deleted, or moved to another vault. */
+export function hostMenu(screen: Screen, { id }: Host): MenuEntry[] {
+  const host = screen.library.hosts.find((other) => other.id === id)
+  if (!host) return []
   const hosts = targetsOf(screen, host)
   const only = hosts.length === 1 ? host : undefined
   return [
@@ -46,7 +48,9 @@ export function hostMenu(screen: Screen, host: Host): MenuEntry[] {
   ]
 }
 
-export function folderMenu(screen: Screen, group: Group): MenuEntry[] {
+export function folderMenu(screen: Screen, { id }: Group): MenuEntry[] {
+  const group = screen.library.index.byId.get(id)
+  if (!group) return []
   const isMirror = isLinkFolder(screen, group)
   const isWritable = !isMirror && !isViewOnly(screen.vaults, group.vaultId)
   return offered(

@@ -13,6 +13,7 @@ import { type FieldProps, Field } from '../../../kit/forms/Field.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
+import { keyTypeLabel } from '../../../keys/key-facts.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateKeyImport } from '../../../validation/forms.ts'
@@ -122,7 +123,7 @@ export function KeyImportEditor({ vaultId, vaultField, onSaved, onClose }: Edito
       steps={steps}
       form={form}
       review={[
-        { key: 'type', label: t('import.reviewType'), value: parsed ? `${parsed.keyType} ${parsed.bits}` : '' },
+        { key: 'type', label: t('import.reviewType'), value: parsed ? keyTypeLabel(parsed) : '' },
         {
           key: 'fingerprint',
           label: t('import.reviewFingerprint'),
@@ -181,7 +182,7 @@ function KeySourceField({ reader, error, registerField }: KeySourceFieldProps) {
       {parseError && <ErrorText small>{parseError}</ErrorText>}
       {parsed && (
         <dl className="grid grid-cols-3 gap-3 rounded-lg border p-3 *:last:col-span-3">
-          <Fact label={t('import.summaryType')}>{`${parsed.keyType} ${parsed.bits}`}</Fact>
+          <Fact label={t('import.summaryType')}>{keyTypeLabel(parsed)}</Fact>
           <Fact label={t('import.summaryComment')}>{parsed.comment || t('import.noComment')}</Fact>
           <Fact label={t('import.summaryEncrypted')}>{t(parsed.encrypted ? 'import.yes' : 'import.no')}</Fact>
           <Fact label={t('import.summaryFingerprint')}>

@@ -20,7 +20,7 @@ import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
 import { PolicyLock } from '../../../kit/forms/PolicyLock.tsx'
 import { SettingErrorsProvider, SettingLocksProvider } from '../../../kit/forms/RowError.tsx'
 import { usesKeyboard } from '../../../kit/layers/keyboard.ts'
-import { focusTitle } from '../../../kit/screens/screen-focus.ts'
+import { focusTitle, pageTitle } from '../../../kit/screens/screen-focus.ts'
 import { screenTitleClass } from '../../../kit/styles.ts'
 import { loadSettings, useSettings } from '../../../state/settings.ts'
 import { useUiStore } from '../../../state/ui.ts'
@@ -204,7 +204,7 @@ function SettingLocks({ locks }: { locks: PolicyLockView[] }) {
 
 function enterPage({ key }: Jump): (() => void) | undefined {
   if (key) return highlightRow(key)
-  focusTitle(Array.from(document.querySelectorAll<HTMLElement>('[data-screen] h1')).at(-1))
+  focusTitle(pageTitle())
   return undefined
 }
 

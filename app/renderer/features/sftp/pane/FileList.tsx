@@ -17,7 +17,7 @@ import { isRemote } from '../../../workspace/files/targets.ts'
 import { otherPane, useOtherKind } from '../browsers.ts'
 import { openFileDialog } from '../dialogs/file-dialog.ts'
 import { modeToOctalString, modeToRwxString } from '../permissions.ts'
-import { type SortKey, isDirLike, isFileLike } from './entries.ts'
+import { type SortKey, isDirLike, isFileLike, orderOf } from './entries.ts'
 import { focusList, listId, rowId } from './focus.ts'
 import { goInto, openEntry, renameSelected } from './pane-actions.ts'
 import { startDrag, useDrop } from './pane-drag.ts'
@@ -29,11 +29,14 @@ export function FileList({ pane }: { pane: PaneModel }) {
   const { t } = useTranslation('sftp')
   const state = usePane(pane, (current) => current)
   const { target, status, folder, leaving, error } = state
-  const { path, sortedEntries, order, selection, cursor } = shownFolder(state) ?? NOTHING_LISTED
+  const { path, sortedEntries, selection, cursor } = shownFolder(state) ?? NOTHING_LISTED
   const hasOtherPane = useOtherKind(pane) !== 'none'
   const { dropDir, dropProps } = useDrop(pane)
   const list = useRef<VirtualListHandle>(null)
-  const cursorIndex = useMemo(() => (cursor === null ? -1 : order.indexOf(cursor)), [order, cursor])
+  const cursorIndex = useMemo(
+    () => (cursor === null ? -1 : orderOf(sortedEntries).indexOf(cursor)),
+    [sortedEntries, cursor],
+  )
   const isBusy = status === 'connecting' || (status === 'loading' && path === null)
 
   useEffect(() => {
@@ -94,7 +97,7 @@ export function FileList({ pane }: { pane: PaneModel }) {
               pane={pane}
               entry={entry}
               index={index}
-              count={order.length}
+              count={sortedEntries.length}
               isSelected={selection.ids.has(entry.path)}
               isCurrent={index === cursorIndex}
               isDropTarget={entry.path === dropDir}
@@ -115,7 +118,7 @@ export function FileList({ pane }: { pane: PaneModel }) {
   )
 }
 
-const NOTHING_LISTED = { path: null, sortedEntries: [], order: [], selection: EMPTY_SELECTION, cursor: null }
+const NOTHING_LISTED = { path: null, sortedEntries: [], selection: EMPTY_SELECTION, cursor: null }
 
 /** Columns show by the width of the pane, not of the window. */
 const COLUMNS = {
@@ -287,6 +290,6 @@ function focusOtherList(pane: PaneModel): boolean {
 }
 
 function openMenuAtCursor(pane: PaneModel): boolean {
-  const { order, cursor } = pane.state.folder ?? NOTHING_LISTED
-  return cursor !== null && openMenuOfRow(rowId(pane, order.indexOf(cursor)))
+  const { sortedEntries, cursor } = pane.state.folder ?? NOTHING_LISTED
+  return cursor !== null && openMenuOfRow(rowId(pane, orderOf(sortedEntries).indexOf(cursor)))
 }

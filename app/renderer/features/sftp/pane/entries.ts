@@ -1,5 +1,6 @@
 import type { FsEntry } from '#core-model/files/fs-entry'
 import { byName, compareNames } from '../../../format/collate.ts'
+import { oncePerList } from '../../../state/once-per-list.ts'
 
 export const SORT_KEYS = ['name', 'size', 'mtime', 'type'] as const
 export type SortKey = (typeof SORT_KEYS)[number]
@@ -9,6 +10,8 @@ export const isDirLike = ({ type, linkTargetType }: FsEntry): boolean => type ==
 export const isFileLike = ({ type, linkTargetType }: FsEntry): boolean => type === 'file' || linkTargetType === 'file'
 export const hasFolder = (entries: readonly FsEntry[]): boolean => entries.some(({ type }) => type === 'dir')
 export const pathsOf = (entries: readonly FsEntry[]): string[] => entries.map(({ path }) => path)
+/** The paths of a whole folder, computed once they are needed: for 40,000 files, sorting alone is slow enough. */
+export const orderOf: (entries: readonly FsEntry[]) => readonly string[] = oncePerList(pathsOf)
 
 /** Folders come first. Comparing names is the slow part of sorting, and `reorder` only needs it done once. */
 export const sortByName = (entries: readonly FsEntry[]): FsEntry[] =>

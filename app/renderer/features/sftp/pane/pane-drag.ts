@@ -45,9 +45,9 @@ export function startDrag({ state: { folder }, side }: PaneModel, entry: FsEntry
 export function useDrop(pane: PaneModel) {
   const [dropDir, setDropDir] = useState<string>()
 
-  function dirUnder({ path, order }: Folder, { target }: DragEvent): string {
+  function dirUnder({ path, sortedEntries }: Folder, { target }: DragEvent): string {
     const index = target instanceof Element ? target.closest('[data-folder]')?.getAttribute('data-folder') : undefined
-    return (index && order[Number(index)]) || path
+    return (index && sortedEntries[Number(index)]?.path) || path
   }
 
   function onDragOver(event: DragEvent): void {

@@ -9,7 +9,7 @@ import {
 } from '../../../kit/screens/selection.ts'
 import type { OpenedTarget, PaneTarget } from '../../../workspace/files/targets.ts'
 import type { FsTarget } from '../../../workspace/files/transfers.ts'
-import { type SortDir, type SortKey, pathsOf, reorder, sortByName } from './entries.ts'
+import { type SortDir, type SortKey, orderOf, reorder, sortByName } from './entries.ts'
 import type { PathProblem } from './typed-path.ts'
 
 /** A listed folder, with what the person has marked in it. Whatever acts on files takes one of these. */
@@ -18,9 +18,8 @@ export interface Folder {
   readonly path: string
   /** Sorted by name. */
   readonly entries: readonly FsEntry[]
-  /** In display order, with their paths. */
+  /** In display order. */
   readonly sortedEntries: readonly FsEntry[]
-  readonly order: readonly string[]
   readonly selection: Selection
   readonly cursor: string | null
 }
@@ -173,7 +172,7 @@ function listed({ target, path, entries }: Listing, sorting: Sorting, before?: F
   const unmarked = { target, path, selection: EMPTY_SELECTION, cursor: null }
   const folder = inOrder({ ...unmarked, entries: sortByName(entries) }, sorting)
   if (!before) return folder
-  const { order } = folder
+  const order = orderOf(folder.sortedEntries)
   const { ids, anchor } = before.selection
   const kept = (marked: string | null) => (marked !== null && order.includes(marked) ? marked : null)
   const selection = { ids: new Set(order.filter((id) => ids.has(id))), anchor: kept(anchor) }
@@ -185,14 +184,14 @@ function sorted(state: SftpPaneState): SftpPaneState {
   return { ...state, folder: folder && inOrder(folder, state), leaving: leaving && inOrder(leaving, state) }
 }
 
-function inOrder(folder: Omit<Folder, 'sortedEntries' | 'order'>, { sortKey, sortDir }: Sorting): Folder {
-  const { entries } = folder
-  const sortedEntries = reorder(entries, sortKey, sortDir)
-  return { ...folder, sortedEntries, order: pathsOf(sortedEntries) }
-}
+const inOrder = (folder: Omit<Folder, 'sortedEntries'>, { sortKey, sortDir }: Sorting): Folder => ({
+  ...folder,
+  sortedEntries: reorder(folder.entries, sortKey, sortDir),
+})
 
 function mark(folder: Folder, action: MarkAction): Folder {
-  const { selection, order } = folder
+  const { selection } = folder
+  const order = orderOf(folder.sortedEntries)
   switch (action.type) {
     case 'click':
       return { ...folder, selection: applyClick(selection, action.path, action, order), cursor: action.path }
@@ -206,7 +205,8 @@ function mark(folder: Folder, action: MarkAction): Folder {
 }
 
 function moveCursor(folder: Folder, delta: number, mode: CursorMode): Folder {
-  const { order, selection, cursor: from } = folder
+  const { selection, cursor: from } = folder
+  const order = orderOf(folder.sortedEntries)
   const cursor = Number.isFinite(delta) ? stepCursor(order, from, delta) : (order.at(delta > 0 ? -1 : 0) ?? null)
   if (cursor === null) return folder
   if (mode === 'cursor') return { ...folder, cursor }

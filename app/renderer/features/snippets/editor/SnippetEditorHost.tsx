@@ -1,5 +1,5 @@
-import { Suspense, useEffect, useState } from 'react'
-import { lazyNamed } from '../../../frame/lazy.ts'
+import { useEffect, useState } from 'react'
+import { Loading, lazyNamed } from '../../../frame/lazy.ts'
 import { requestIntent } from '../../../state/intents.ts'
 import { useSnippetsList } from '../../../state/entities.ts'
 import { useEntities } from '../../../state/queries.ts'
@@ -13,9 +13,9 @@ export function SnippetEditorHost() {
   const { request } = useSnippetEditor()
   return (
     request && (
-      <Suspense>
+      <Loading>
         <Editor key={request.snippetId} request={request} />
-      </Suspense>
+      </Loading>
     )
   )
 }

@@ -1,6 +1,7 @@
-import { type ComponentProps, Suspense, createElement, useState } from 'react'
+import { type ComponentProps, createElement, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../../bridge.ts'
+import { Loading } from '../../../frame/lazy.ts'
 import { type QueuedProps, getDialog, useRegistered } from '../../../frame/registry.ts'
 import { copyText } from '../../../kit/clipboard.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -43,9 +44,9 @@ function PendingDialog({ dialog }: { dialog: WorkspaceDialog | undefined }) {
   return (
     // A new key for each, so that it starts on its safe button: a key press that confirmed one must not confirm the
     // next.
-    <Suspense key={`${answered} ${'paneId' in dialog ? dialog.paneId : ''}`}>
+    <Loading key={`${answered} ${'paneId' in dialog ? dialog.paneId : ''}`}>
       {createElement(component, { ...dialog, close })}
-    </Suspense>
+    </Loading>
   )
 }
 

@@ -141,7 +141,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
         </Group>
       ))}
       {(canManage || error) && (
-        <div className="sticky -bottom-4 z-1 -mx-1 -mb-4 flex flex-col gap-2 border-t bg-background px-1 py-3">
+        <div className="sticky -bottom-4 z-1 -mx-1 -mb-4 flex low:static flex-col gap-2 border-t bg-background px-1 py-3">
           {error && <ErrorText>{error}</ErrorText>}
           <div className="flex flex-wrap gap-2">
             <Button variant="primary" busy={isBusy} disabled={!canSave} onClick={() => submit(save)}>

@@ -230,7 +230,7 @@ function ThemeEditor({ edit: { initial, draft, isNew }, onChange, onSave, onCanc
             ))}
           </div>
           <div className="contents @3xl:sticky @3xl:top-0 @3xl:flex @3xl:max-h-[100cqh] @3xl:w-96 @3xl:overflow-y-auto @3xl:px-2 @3xl:pb-2 @3xl:flex-col @3xl:gap-3">
-            <section className="sticky top-0 z-1 order-first flex flex-col gap-1.5 bg-background pt-4 pb-2 @3xl:static">
+            <section className="sticky top-0 z-1 order-first flex flex-col gap-1.5 bg-background pt-4 pb-2 low:static @3xl:static">
               <h2 className={`${sectionTitleClass} @max-3xl:sr-only`}>{t('customThemes.preview')}</h2>
               <ThemePreview values={draft} highlight={pointed} onPick={select} />
               <p className="text-sm text-muted">{t('customThemes.previewHint')}</p>
