@@ -44,10 +44,11 @@ export function parseStored(stored: unknown): z.ZodSafeParseResult<Entity> {
   if (result.success) return result
   const cut = structuredClone(stored)
   for (const issue of result.error.issues) {
+    if (issue.code !== 'too_big') return result
     let holder = Object(cut)
     for (const name of issue.path.slice(0, -1)) holder = holder[name]
     const name = issue.path.at(-1)!
-    const value: unknown = issue.code === 'too_big' && holder[name]
+    const value: unknown = holder[name]
     if (typeof value === 'string') holder[name] = cutText(value, Number(issue.maximum))
     else if (Array.isArray(value)) holder[name] = value.slice(0, Number(issue.maximum))
     else return result
