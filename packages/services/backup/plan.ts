@@ -40,7 +40,9 @@ export async function previewRestore(
 ): Promise<RestorePlanView> {
   const standing = await standingIn(entities, payload, source)
   const { isShared, isOwn } = standing
-  const savedIds = new Set(payload.vaults.flatMap(({ entities: records }) => records.map((record) => Object(record).id)))
+  const savedIds = new Set(
+    payload.vaults.flatMap(({ entities: records }) => records.map((record) => Object(record).id)),
+  )
   const vaults: RestorePlanView['vaults'] = []
   for (const content of payload.vaults) {
     const { vault } = content
