@@ -2,7 +2,15 @@ import { useTranslation } from 'react-i18next'
 import { afterEach, expect, test, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import type { TextTree } from '#core-model/i18n/text-tree'
-import { addCatalogues, addTranslations, applyFrameLanguage, applyLanguageChoice, counted, i18n, savedChoice } from './i18n.ts'
+import {
+  addCatalogues,
+  addTranslations,
+  applyFrameLanguage,
+  applyLanguageChoice,
+  counted,
+  i18n,
+  savedChoice,
+} from './i18n.ts'
 
 const shown = () => [document.documentElement.lang, i18n.t('nav.hosts')]
 
