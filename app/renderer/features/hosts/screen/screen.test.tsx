@@ -238,6 +238,11 @@ test('another screen can select a host; its detail and its ssh command include i
   await expect.poll(() => copy.mock.calls).toEqual([['ssh -p 2222 -J outer,gate ops@db']])
 })
 
+test('the detail of a host warns that its jump host no longer exists', async () => {
+  await openHostsScreen([{ ...jump, config: { hostChain: [inner.id] } }])
+  await expect.element(detail).toMatchTextContent('that no longer exists')
+})
+
 test('the status card logs in only on request, and shows why that failed', async () => {
   const status = {
     at: Date.now(),
