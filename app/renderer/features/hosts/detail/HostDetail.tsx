@@ -132,9 +132,12 @@ type Texts = TFunction<'hosts'>
 /** The settings that a connection to the host would use, where they come from, and where the host is filed. */
 function HostFacts({ host, library, link }: { host: Host; library: Library; link: SshConfigLinkState | undefined }) {
   const { t } = useTranslation('hosts')
-  // Not by the main process: its answer would draw the detail a second time at every step of the cursor.
+  // The main process is asked only until the window has all keys and identities: its answer would draw the detail a
+  // second time at every step of the cursor.
   const { keys, resolve, isLoading } = useHostResolver()
-  const resolved = useMemo(() => (isLoading ? undefined : resolve(host)), [isLoading, resolve, host])
+  const { data: answer, isPending } = useResolvedHost(isLoading ? host.id : null)
+  const resolved = useMemo(() => (isLoading ? answer : resolve(host)), [isLoading, answer, resolve, host])
+  const isWaiting = isLoading && isPending
   const hosts = byId(library.hosts)
   const keyLabel = findIn(host.vaultId, keys, resolved?.effectiveKeyId.value)?.label
   const hops = resolved?.hostChain.value ?? []
@@ -146,8 +149,8 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
     <>
       <dl className="grid grid-cols-2 gap-x-4 gap-y-3.5">
         <Fact label={t('detail.system')}>{resolveOs(host)?.label ?? t('list.osUnknown')}</Fact>
-        <Fact label={t('detail.signIn')}>{isLoading ? '…' : signInText(t, resolved?.effectiveUsername)}</Fact>
-        {(isLoading || resolved?.sshPort.value) && (
+        <Fact label={t('detail.signIn')}>{isWaiting ? '…' : signInText(t, resolved?.effectiveUsername)}</Fact>
+        {(isWaiting || resolved?.sshPort.value) && (
           <Fact label={t('detail.port')}>{resolved ? portText(t, resolved.sshPort) : '…'}</Fact>
         )}
         {keyLabel && <Fact label={t('editor.fields.keyId')}>{keyLabel}</Fact>}
