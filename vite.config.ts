@@ -10,7 +10,7 @@ const expect = { poll: { timeout: 40_000 } }
 
 function languageFile(id: string): string | null {
   const [, language, namespace] = /i18n[\\/]([\w-]+)[\\/](\w+)\.json$/.exec(id) ?? []
-  return language ? (namespace === 'common' ? `${language}-frame` : language) : null
+  return language ? (/^(common|forms|hosts)$/.test(namespace!) ? `${language}-frame` : language) : null
 }
 
 export default defineConfig({

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { type Browser, ForbiddenByPolicy, startBrowser } from './browser.ts'
 import type { ChromiumWindow } from './chromium-window.ts'
+import { BrowserEnded } from './devtools.ts'
 import { ignoreGone } from './gone.ts'
 import type { Answer } from './page-files.ts'
 import { PRINT_DIALOG } from './print-dialog.ts'
@@ -125,6 +126,15 @@ export class BrowserHost {
   }
 
   async #start(): Promise<Browser> {
+    try {
+      return await this.#launch()
+    } catch (error) {
+      if (this.#isEnding || !(error instanceof BrowserEnded) || !this.#mayRestart()) throw error
+      return this.#start()
+    }
+  }
+
+  async #launch(): Promise<Browser> {
     const { name, userData, languages, hasScreenReader, windowSystem, devServer } = this.#options
     const flags = [`--class=${name}`]
     if (windowSystem) flags.push(`--ozone-platform=${windowSystem}`)
@@ -260,12 +270,15 @@ export class BrowserHost {
     this.#expected?.shown.reject(new Error('The browser has ended'))
     if (this.#isEnding) return
     for (const window of windows) window.lost()
-    const now = Date.now()
-    this.#restarts = [...this.#restarts.filter((time) => now - time < 60_000), now]
-    const isHopeless = this.#restarts.length > MAX_RESTARTS_PER_MINUTE
-    this.#browser = isHopeless ? Promise.reject(new Error('The browser keeps ending')) : this.#start()
+    this.#browser = this.#mayRestart() ? this.#start() : Promise.reject(new Error('The browser keeps ending'))
     Promise.all([this.#browser, ...windows.map((window) => this.open(window))]).catch((error: Error) => {
       if (!this.#isEnding) this.#options.failed(error)
     })
+  }
+
+  #mayRestart(): boolean {
+    const now = Date.now()
+    this.#restarts = [...this.#restarts.filter((time) => now - time < 60_000), now]
+    return this.#restarts.length <= MAX_RESTARTS_PER_MINUTE
   }
 }

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readlinkSync, rmSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs'
 import { readlink } from 'node:fs/promises'
 import { connect } from 'node:net'
@@ -6,7 +7,7 @@ import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
-import { DevTools } from './devtools.ts'
+import { BrowserEnded, DevTools } from './devtools.ts'
 import { ignoreGone } from './gone.ts'
 import { findProgram } from './system/programs.ts'
 import { withTimeout } from './timeout.ts'
@@ -119,7 +120,7 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
   for (let attempt = 0; ; attempt++) {
     const child = spawn(program, [...FLAGS, ...flags], { env, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
     const complaints = lastLines(child)
-    const ended = new Promise<number | null>((resolve, reject) => child.once('error', reject).once('exit', resolve))
+    const ended = once(child, 'exit')
     // Its helper processes outlive it by a moment and still write to the profile. They hold its pipes until they end.
     const allEnded = new Promise((resolve) => child.once('close', resolve))
     const devTools = new DevTools(child.stdio[4] as Duplex, child.stdio[3] as Duplex)
@@ -133,12 +134,15 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
       throw error
     })
     if (version === null) {
-      const status = await ended
+      const [status, signal] = await ended
       if (status === 0 && attempt < 25) {
         await delay(200)
         continue
       }
-      throw new Error(`The browser ${program} did not start: ${complaints() || `status ${status}`}`)
+      const failed = `The browser ${program} did not start:`
+      // What it had printed by then is no cause, except for a failed check, after which it ends itself.
+      if (signal) throw new BrowserEnded(`${failed} ${complaints().includes(':FATAL:') ? complaints() : signal}`)
+      throw new Error(`${failed} ${complaints() || `status ${status}`}`)
     }
     const major = Number(/\/(\d+)/.exec(version.product)?.[1])
     if (!(major >= OLDEST_VERSION)) {

@@ -18,6 +18,12 @@ interface Message {
   error?: { message: string }
 }
 
+export class BrowserEnded extends Error {
+  constructor(message = 'The browser has ended') {
+    super(message)
+  }
+}
+
 /** One end of the control protocol: the browser itself, or a page or worker in it. */
 export interface Session {
   send<M extends keyof Commands>(method: M, params?: Commands[M]): Promise<Answers[M]>
@@ -43,7 +49,7 @@ export class DevTools {
     this.closed = new Promise((resolve) => {
       reader.on('close', () => {
         writer.destroy()
-        for (const { reject } of this.#waiting.values()) reject(new Error('The browser has ended'))
+        for (const { reject } of this.#waiting.values()) reject(new BrowserEnded())
         this.#waiting.clear()
         resolve()
       })
@@ -80,7 +86,7 @@ export class DevTools {
   #send<Result>(method: string, params: object | undefined, sessionId: string): Promise<Result> {
     const id = ++this.#lastId
     return new Promise((resolve, reject) => {
-      if (this.#writer.destroyed) return reject(new Error('The browser has ended'))
+      if (this.#writer.destroyed) return reject(new BrowserEnded())
       this.#waiting.set(id, { resolve, reject })
       this.#write(sessionId ? { id, method, params, sessionId } : { id, method, params })
     })

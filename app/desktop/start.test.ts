@@ -116,6 +116,17 @@ describe('start and end', { timeout: 240_000 }, () => {
     expect(await ended).toEqual({ status: 1, said: ['ready', 'ready', 'ready', 'ready', 'quit'] })
   })
 
+  test('a browser that ends before it answers is started again, and what ended it is named', async () => {
+    const folder = temporaryFolder()
+    const env = { PATH: `${folder}:${process.env['PATH']}` }
+    const install = (script: string) => writeFileSync(join(folder, 'chromium'), `#!/bin/sh\n${script}`, { mode: 0o755 })
+    const end = 'echo harmless >&2; kill -KILL $$'
+    install(`mkdir ${folder}/started && { ${end}; }; exec ${findBrowser()} "$@"`)
+    expect(await outputOfLines(`await start(); await open(); say('opened')`, env)).toEqual(['opened'])
+    install(end)
+    expect(await outputOfLines('await start()', env)).toEqual([expect.stringMatching(/did not start: SIGKILL$/)])
+  })
+
   test('a browser that ends while a window is being opened leaves no stray window', async () => {
     const lines = `await start()
       const { killProcesses } = await import('${new URL('../../test/desktop/processes.ts', import.meta.url).href}')

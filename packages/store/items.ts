@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { z } from 'zod'
 import type { EntityType } from '#core-model/base'
 import { fromUtf8, utf8 } from '#core-model/bytes'
-import { Entity } from '#core-model/records/entities'
+import { Entity, parseStored } from '#core-model/records/entities'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
@@ -42,7 +42,9 @@ export function readItem(rows: RowSeal, row: ItemRow): { record: StoredRecord; r
     return { record: withMeta(entity, row), retired: false }
   }
   const stored: unknown = JSON.parse(text)
-  return { record: withMeta(Entity.parse(stored), row), retired: hasRetiredConfig(stored) }
+  const { data, error } = parseStored(stored)
+  if (!data) throw error
+  return { record: withMeta(data, row), retired: hasRetiredConfig(stored) }
 }
 
 /** A record with the fields that only a newer version knows, and its last synced version if it was edited since. */
@@ -58,7 +60,7 @@ export async function readWhole(sql: SqlHandle, rows: RowSeal, id: string): Prom
   )
   const read = (enc: Uint8Array | null) => {
     const stored = row && enc && storedFields(rows, row.type, id, enc)
-    const { data } = Entity.safeParse(stored || undefined)
+    const { data } = parseStored(stored || undefined)
     return data && withUnknownFieldsOf(data, [stored])
   }
   const entity = row && read(row.enc)

@@ -168,6 +168,19 @@ test('a record that becomes local is never pushed, nor are its waiting changes',
   expect(await store.outbox.peek(10)).toEqual([])
 })
 
+test('what an earlier version stored beyond the limits of today is cut, not lost', async () => {
+  const { store, reopen, overwrite } = await openStore()
+  const saved = host()
+  await store.putItem(saved)
+  const notify = (length: number, count: number) => Array.from({ length: count }, () => 'x'.repeat(length))
+  await overwrite(saved.id, { ...saved, label: 'x'.repeat(1000), config: { notify: notify(100, 100) } })
+  const again = await reopen()
+  const cut = { ...saved, label: 'x'.repeat(256), config: { notify: notify(32, 16) } }
+  expect(await again.store.listItems({ type: 'host' })).toMatchObject([cut])
+  // This is what other devices get.
+  expect(await again.store.getWhole(saved.id)).toMatchObject({ entity: cut })
+})
+
 test('fields of a newer version survive a save, settings of an earlier one do not', async () => {
   const log = watchLog()
   const { store, reopen, overwrite } = await openStore()

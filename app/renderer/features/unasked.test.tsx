@@ -111,6 +111,23 @@ test.each(HAPPENINGS)('"%s" takes no key of a line that is being typed', async (
   expect([main.sent('prompt.respond'), tabs.listTabs().length]).toEqual([[], 1])
 })
 
+test('the rest of an answer reaches no shell if its question goes meanwhile', async () => {
+  const { main, open } = await openWorkspace()
+  const paneId = await open()
+  const isInTerminal = () => getController(paneId)?.raw.textarea === document.activeElement
+  await expect.poll(isInTerminal, LONG_TIMEOUT).toBe(true)
+  HAPPENINGS[0]![1](main, () => {})
+  await expect.element(page.getByRole('alert').filter({ hasText: 'Password for db' })).toBeVisible()
+  await userEvent.keyboard(ANSWER_KEY)
+  await expect.element(page.getByRole('dialog').getByLabelText('Password', { exact: true })).toHaveFocus()
+  typeWithoutPause()
+  await userEvent.keyboard('hun')
+  main.emit('prompt.withdrawn', { promptId: 'p' })
+  await expect.poll(isInTerminal).toBe(true)
+  await userEvent.keyboard('ter2{Enter}ls')
+  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['l', 's'])
+})
+
 test('a question takes no key of somebody who moves through a list, where the next one may be a letter or Enter', async () => {
   const { main } = await openWorkspace()
   document.querySelector<HTMLElement>('[role=tablist] ~ button, nav button')!.focus()

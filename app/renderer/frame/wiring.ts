@@ -10,7 +10,7 @@ import { getNav, getNavItems, subscribeRegistry } from './registry.ts'
 import { toggleSidebar } from './sidebar-state.ts'
 import { applyLanguageChoice, i18n } from '../i18n/i18n.ts'
 import { dismissWaiting, enterWaiting, isAnswerKey } from '../kit/layers/AnswerKey.tsx'
-import { followKeys } from '../kit/layers/keyboard.ts'
+import { followKeys, noteQuestionGone } from '../kit/layers/keyboard.ts'
 import { keepLostFocus } from '../kit/layers/lost-focus.ts'
 import { toast } from '../kit/layers/toast.ts'
 import { toggleFocusedHelp } from '../kit/help/help-scope.ts'
@@ -41,7 +41,10 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
     subscribeEntityInvalidation(client),
     subscribeWindowState(),
     on('prompt.request', usePromptsStore.getState().push),
-    on('prompt.withdrawn', ({ promptId }) => usePromptsStore.getState().drop(promptId)),
+    on('prompt.withdrawn', ({ promptId }) => {
+      noteQuestionGone()
+      usePromptsStore.getState().drop(promptId)
+    }),
     on('auth.unsaved', ({ label: host }) => {
       const title = i18n.t('prompts:auth.unsaved', { host })
       toast({ title, description: i18n.t('prompts:auth.unsavedBody'), variant: 'warning' })

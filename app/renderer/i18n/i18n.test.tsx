@@ -2,7 +2,15 @@ import { useTranslation } from 'react-i18next'
 import { afterEach, expect, test, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import type { TextTree } from '#core-model/i18n/text-tree'
-import { addCatalogues, addTranslations, applyLanguageChoice, counted, i18n, savedChoice } from './i18n.ts'
+import {
+  addCatalogues,
+  addTranslations,
+  applyFrameLanguage,
+  applyLanguageChoice,
+  counted,
+  i18n,
+  savedChoice,
+} from './i18n.ts'
 
 const shown = () => [document.documentElement.lang, i18n.t('nav.hosts')]
 
@@ -31,7 +39,13 @@ test('only the chosen language is loaded, before the switch, and the latest choi
 test('if a catalogue cannot be loaded, its texts are shown in English', async () => {
   addTranslations({ ja: () => Promise.reject(new Error('gone')) })
   await applyLanguageChoice('ja')
-  expect([document.documentElement.lang, i18n.t('hosts:title')]).toEqual(['ja', 'Hosts'])
+  expect([document.documentElement.lang, i18n.t('lock:title')]).toEqual(['ja', 'Velmarch is locked'])
+})
+
+test('the first frame is in the chosen language, with the hosts in it', async () => {
+  localStorage.setItem('velmarch.ui.language', 'fr')
+  await applyFrameLanguage()
+  expect(i18n.t('hosts:title')).toBe('Hôtes')
 })
 
 test('a text about a single thing names it, even in a language without a singular', async () => {
@@ -46,7 +60,7 @@ test('a text that arrives after its screen was drawn is shown', async () => {
   const texts: TextTree = i18n.getResourceBundle('en', 'lock')
   i18n.removeResourceBundle('en', 'lock')
   const { result } = await renderHook(() => useTranslation('lock').t('title'))
-  expect(result.current).toBe('title')
+  expect(result.current).toBe('')
   addCatalogues({ './en/lock.json': texts })
   await expect.poll(() => result.current).toBe('Velmarch is locked')
 })

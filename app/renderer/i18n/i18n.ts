@@ -12,7 +12,7 @@ type LoadCatalogues = () => Promise<Catalogues>
 const CHOICE_KEY = 'velmarch.ui.language'
 const CATALOGUE_PATH = /([^/]+)\/([^/]+)\.json$/
 
-const FRAME_TEXTS = import.meta.glob<TextTree>(['./*/common.json', '!./en/common.json'], { import: 'default' })
+const FRAME_TEXTS = import.meta.glob<TextTree>(['./*/{common,forms,hosts}.json', '!./en/*'], { import: 'default' })
 
 const logger = createLogger('i18n')
 const translations = new Map<string, LoadCatalogues>()
@@ -67,9 +67,8 @@ export function addTranslations(loaders: Partial<Record<Language, LoadCatalogues
 
 const loadFrameTexts = (language: Language) =>
   take(language, async () => {
-    const path = `./${language}/common.json`
-    const texts = await FRAME_TEXTS[path]?.()
-    return texts ? { [path]: texts } : {}
+    const files = Object.entries(FRAME_TEXTS).filter(([path]) => path.startsWith(`./${language}/`))
+    return Object.fromEntries(await Promise.all(files.map(async ([path, load]) => [path, await load()])))
   })
 
 const loadLanguage = (language: Language) => take(language, translations.get(language))
@@ -94,8 +93,9 @@ void i18n.use(initReactI18next).init({
   interpolation: { escapeValue: false },
   returnEmptyString: false,
   initAsync: false,
-  // What is already shown when more texts arrive may lack one of them.
+  // What is already shown when more texts arrive may lack one of them. Until then, its place is empty.
   react: { bindI18nStore: 'added' },
+  parseMissingKeyHandler: (_, text = '') => text,
 })
 addCatalogues(import.meta.glob('./en/{common,forms,hosts}.json', { eager: true, import: 'default' }))
 addTranslations({

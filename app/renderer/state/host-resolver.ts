@@ -6,12 +6,11 @@ import { byId, useGroups, useIdentities, useKeysList, usePersonalCredentials } f
 import { oncePerList } from './once-per-list.ts'
 import { useSettings } from './settings.ts'
 
-/** Resolves hosts and drafts in the window, and returns the records that it uses. */
+/** Resolves hosts and drafts in the window, and returns the records that it uses. While some load, they are missing. */
 export function useHostResolver() {
-  const { data: storedIdentities } = useIdentities()
-  const { data: credentials } = usePersonalCredentials()
-  const groups = byId(useGroups().data)
-  const keys = byId(useKeysList().data)
+  const lists = [useIdentities(), usePersonalCredentials(), useGroups(), useKeysList()] as const
+  const [{ data: storedIdentities }, { data: credentials }, { data: storedGroups }, { data: storedKeys }] = lists
+  const [groups, keys] = [byId(storedGroups), byId(storedKeys)]
   const settings = useSettings((state) => state.settings)
 
   const identities = byId(storedIdentities && withPasswords(storedIdentities))
@@ -29,7 +28,7 @@ export function useHostResolver() {
       }),
     [groups, identities, keys, settings, credentials],
   )
-  return { groups, identities, keys, resolve }
+  return { groups, identities, keys, resolve, isLoading: lists.some(({ isLoading }) => isLoading) }
 }
 
 const withPasswords = oncePerList((identities: readonly EntityView<'identity'>[]) => identities.map(withPassword))

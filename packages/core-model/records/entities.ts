@@ -7,6 +7,7 @@ import { Group, Host, KnownHost, Tag } from '../hosts/hosts.ts'
 import { SessionLog } from '../terminal/session-log.ts'
 import { Snippet, SnippetPackage } from '../snippets/snippets.ts'
 import { SyncedSettings } from '../settings/synced-settings.ts'
+import { cutText } from '../text/cut-text.ts'
 import { WorkspaceTemplate } from './workspace.ts'
 
 export const ENTITY_SCHEMAS = {
@@ -33,6 +34,28 @@ const { group, ...others } = ENTITY_SCHEMAS
 /** Selects the schema by `type`, because tens of thousands of records are parsed when a library is opened. */
 export const Entity = z.discriminatedUnion('type', [group, ...Object.values(others)])
 export type Entity = z.infer<typeof Entity>
+
+/**
+ * Checks a record that was stored here or saved to a file. Earlier versions allowed longer texts and lists in some
+ * places. They are cut, because whoever has the record would lose it if it were refused like one that is received.
+ */
+export function parseStored(stored: unknown): z.ZodSafeParseResult<Entity> {
+  const result = Entity.safeParse(stored)
+  if (result.success) return result
+  const cut = structuredClone(stored)
+  for (const issue of result.error.issues) {
+    if (issue.code !== 'too_big') return result
+    let holder = Object(cut)
+    for (const name of issue.path.slice(0, -1)) holder = holder[name]
+    const name = issue.path.at(-1)!
+    const value: unknown = holder[name]
+    if (typeof value === 'string') holder[name] = cutText(value, Number(issue.maximum))
+    else if (Array.isArray(value)) holder[name] = value.slice(0, Number(issue.maximum))
+    else return result
+  }
+  // The members of a list are checked only once it is short enough.
+  return parseStored(cut)
+}
 
 /** The metadata that the local store adds to a record. */
 export const RowMeta = z.object({

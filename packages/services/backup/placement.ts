@@ -1,5 +1,5 @@
 import { isSharedVault } from '#core-model/records/approvals'
-import { Entity, type Vault } from '#core-model/records/entities'
+import { type Entity, parseStored, type Vault } from '#core-model/records/entities'
 import type { Tag } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { tagKey } from '#core-model/records/tags'
@@ -43,7 +43,7 @@ export async function place(
     let targets: Entity[] = []
     for (const record of records) {
       await yieldIfOverdue()
-      const { data } = Entity.safeParse(record)
+      const { data } = parseStored(record)
       if (!data) placement.unreadable.push({ type: String(Object(record).type), id: String(Object(record).id) })
       else if (isRestorable(data) && (data.type !== 'synced_settings' || vaultId === personal.id))
         targets.push({ ...data, vaultId })

@@ -40,15 +40,16 @@ export async function previewRestore(
 ): Promise<RestorePlanView> {
   const standing = await standingIn(entities, payload, source)
   const { isShared, isOwn } = standing
+  const savedIds = new Set(
+    payload.vaults.flatMap(({ entities: records }) => records.map((record) => Object(record).id)),
+  )
   const vaults: RestorePlanView['vaults'] = []
   for (const content of payload.vaults) {
     const { vault } = content
-    const { add, change, remove, extras } = await planRestore(
-      entities,
-      { ...payload, vaults: [content] },
-      source,
-      standing,
-    )
+    const plan = await planRestore(entities, { ...payload, vaults: [content] }, source, standing)
+    const { add, change, extras } = plan
+    // What has moved from one saved vault to another since.
+    const remove = plan.remove.filter(({ id }) => !savedIds.has(id))
     if (payload.device !== undefined && !isShared(vault) && !isOwn(vault)) extras.push(BACKGROUND)
     if (add.length + change.length + remove.length + extras.length === 0) continue
     const counts = { add: countsOf(add), change: countsOf(change), remove: countsOf(remove) }

@@ -98,6 +98,28 @@ test("a colleague's work in a shared vault is undone only if that vault is chose
   expect(await count()).toBe(1)
 })
 
+test.each([
+  ['before a sign-up are added to the new personal vault', { isAdded: true }, 0],
+  ['while a sign-in moved them come back exactly', { isAdded: false }, 1],
+])('the contents of a snapshot %s', async (_, shown, removed) => {
+  const { personal, entities, store, addVault } = profile
+  const host = hostIn(personal)
+  await profile.save(host)
+  const signIn = () => addVault({ kind: 'personal', teamId: null })
+  const account = removed === 1 && (await signIn())
+  const { id } = (await snapshots.create('manual'))!
+  const { id: vaultId } = account || (await signIn())
+  await store.putItem({ ...host, vaultId, label: 'renamed' }, { isMoved: true })
+  await store.deleteVault(personal.id)
+  await profile.save(hostIn({ id: vaultId }))
+
+  const { vaults, ...plan } = await snapshots.preview(id)
+  expect(plan).toMatchObject(shown)
+  expect(vaults.flatMap(({ removeIds }) => removeIds)).toHaveLength(removed)
+  expect(await snapshots.restore(id)).toMatchObject({ added: 0, changed: 1, removed, warnings: [] })
+  expect(await entities.get(host.id)).toMatchObject({ vaultId, label: host.label })
+})
+
 test('hosts keep their tags even if the names of tags were swapped since', async () => {
   const { personal, entities } = profile
   const [red, blue] = [tagIn(personal, 'red'), tagIn(personal, 'blue')]

@@ -5,6 +5,7 @@ import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { TaskQueue } from '#core-model/task-queue'
 import { isHistoryType } from '#core-model/records/history'
+import { isSharedVault } from '#core-model/records/approvals'
 import type { RestoreChoices } from '#core-model/records/restore-plan'
 import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import { fromLongB64U, toLongB64U } from '#crypto/long-bytes'
@@ -12,6 +13,7 @@ import { type JsonParts, parseWithLists } from '#crypto/long-json'
 import { BackupPayload, encodeVault, readVaults } from '../backup/payload.ts'
 import { previewRestore, restoreChosen } from '../backup/plan.ts'
 import type { EntityService } from '../context.ts'
+import { getPersonalVault } from '../personal-vault.ts'
 import { countsOf, fileNameOf, SNAPSHOT_FORMAT, SNAPSHOT_VERSION, type SnapshotFile, unreadable } from './file.ts'
 import { logger, notFound, SnapshotFolder, type SnapshotStorage } from './folder.ts'
 import { localDay, MAX_TOTAL_BYTES, snapshotsToPrune } from './retention.ts'
@@ -78,7 +80,14 @@ export class SnapshotService {
 
   async preview(id: string): Promise<SnapshotRestorePreview> {
     const { name: _name, ...snapshot } = await this.#folder.find(id)
-    return { snapshot, ...(await previewRestore(this.#entities, await this.read(id), 'snapshot')) }
+    const payload = await this.read(id)
+    const { context } = this.#entities
+    const here = new Set((await context.store.listVaults()).map((vault) => vault.id))
+    const personal = await getPersonalVault(context)
+    const isAdded =
+      !payload.vaults.some(({ vault }) => vault.id === personal.id) &&
+      payload.vaults.some(({ vault }) => !isSharedVault(vault) && !here.has(vault.id))
+    return { snapshot, isAdded, ...(await previewRestore(this.#entities, payload, 'snapshot')) }
   }
 
   /** Restores the person's own vaults, and the shared ones that are chosen. `undoId` is a snapshot of the state before. */

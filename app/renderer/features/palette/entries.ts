@@ -24,6 +24,7 @@ import {
   closestFirst,
   listOf,
   rankItems,
+  rankRows,
   scorerFor,
 } from './ranking.ts'
 import { type Host, hostEntries } from './host-entries.ts'
@@ -74,20 +75,21 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
     // A saved host replaces the entry for its address only if it is listed itself, and not for another user or port.
     // Teammates choose the route of theirs.
     const shared = new Set(vaults?.filter(isSharedVault).map(({ id }) => id))
-    const own = saved.length > 0 ? hosts.filter(({ vaultId }) => !shared.has(vaultId)) : NO_HOSTS
+    const isSaved = (wanted: string) =>
+      saved.length > 0 && hosts.some(({ address, vaultId }) => address === wanted && !shared.has(vaultId))
     const ofSnippets = mode === 'all' ? snippetEntries(snippets, query) : listOf([])
-    return closestFirst([listOf(quickEntries(query, own)), saved, ofTabs, ofSnippets, ...ranked], query)
+    return closestFirst([listOf(quickEntries(query, isSaved)), saved, ofTabs, ofSnippets, ...ranked], query)
   }, [query, mode, hasTerminals, hosts, tabsOpen, snippets, others, vaults])
   return { entries, hosts, isLoading: areHostsLoading || areTemplatesLoading || areSnippetsLoading }
 }
 
 /** For a link, an ssh command, or user@address of no saved host. A single word is only a search. */
-function quickEntries(query: string, hosts: Host[]): PaletteEntry[] {
+function quickEntries(query: string, isSaved: (address: string) => boolean): PaletteEntry[] {
   const text = query.trim()
   const parsed = parseConnectInput(text)
   if (!parsed.ok) return []
   const { link } = parsed
-  const isMeant = /:\/\/|\s/.test(text) || (link.username && !hosts.some(({ address }) => address === link.address))
+  const isMeant = /:\/\/|\s/.test(text) || (link.username && !isSaved(link.address))
   if (!isMeant) return []
   const scheme = link.protocol === 'ssh' ? '' : `${link.protocol}://`
   const target = scheme + quickConnectLabel({ ...link, port: linkPort(link) })
@@ -140,14 +142,17 @@ const indexes = new WeakMap<Snippet[], Indexed[]>()
 /** The matching snippets, best first and equal ones by name. */
 function snippetEntries(snippets: Snippet[], query: string): EntryList {
   const score = scorerFor(query)
-  const ranked = indexOf(snippets)
-    .map(({ snippet, name, script }) => ({ snippet, score: Math.max(score(name), DETAIL_WEIGHT * score(script)) }))
-    .filter((found) => found.score > 0)
-    .sort((a, b) => b.score - a.score)
+  const rows = indexOf(snippets)
+  const ranked = rankRows(rows, query, 1, ({ name, script }, scores) => {
+    scores[0] = Math.max(score(name), DETAIL_WEIGHT * score(script))
+  })
   return {
     length: ranked.length,
-    at: (index) => ranked[index] && snippetEntry(ranked[index].snippet),
-    indexOf: (id) => ranked.findIndex(({ snippet }) => id === `snippet:${snippet.id}`),
+    at(index) {
+      const found = ranked[index]
+      return found === undefined ? undefined : snippetEntry(rows[found]!.snippet)
+    },
+    indexOf: (id) => ranked.findIndex((at) => id === `snippet:${rows[at]!.snippet.id}`),
   }
 }
 

@@ -2,7 +2,7 @@ import type { EntityView } from '#contract/ipc/views/entities'
 import { byLabel } from '../../format/collate.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
-import { DETAIL_WEIGHT, type EntryList, type PaletteEntry, scorerFor } from './ranking.ts'
+import { DETAIL_WEIGHT, type EntryList, type PaletteEntry, rankRows, scorerFor } from './ranking.ts'
 
 export type Host = EntityView<'host'>
 
@@ -16,9 +16,6 @@ interface Indexed {
   detail: string
 }
 
-/** Scores are stored as integers, for the counting sort. */
-const STEPS_PER_POINT = 100
-
 const indexes = new WeakMap<Host[], { language: string; rows: Indexed[] }>()
 
 /**
@@ -29,18 +26,18 @@ export function hostEntries(hosts: Host[], query: string, withTelnet: boolean): 
   const rows = indexOf(hosts)
   const { length } = rows
   // An index below `length` is a host; from `length` on, it is the same host over telnet.
-  const ranked = bestFirst(scoresOf(rows, query, withTelnet))
+  const found = rank(rows, query, withTelnet)
   return {
-    length: ranked.length,
+    length: found.length,
     at(index) {
-      const found = ranked[index]
-      if (found === undefined) return undefined
-      return found < length ? hostEntry(rows[found]!.host) : telnetEntry(rows[found - length]!.host)
+      const row = found[index]
+      if (row === undefined) return undefined
+      return row < length ? hostEntry(rows[row]!.host) : telnetEntry(rows[row - length]!.host)
     },
     indexOf(id) {
       const [kind, hostId] = id.split(':')
       const row = kind === 'host' || kind === 'telnet' ? rows.findIndex(({ host }) => host.id === hostId) : -1
-      return row < 0 ? -1 : ranked.indexOf(kind === 'host' ? row : length + row)
+      return row < 0 ? -1 : found.indexOf(kind === 'host' ? row : length + row)
     },
   }
 }
@@ -62,36 +59,17 @@ function indexOf(hosts: Host[]): Indexed[] {
   return rows
 }
 
-function scoresOf(rows: Indexed[], query: string, withTelnet: boolean): Uint16Array {
+function rank(rows: Indexed[], query: string, withTelnet: boolean): Uint32Array {
   const score = scorerFor(query)
-  const scores = new Uint16Array(withTelnet ? 2 * rows.length : rows.length)
   const byProtocol = score('telnet')
-  rows.forEach(({ label, telnetLabel, address, detail }, at) => {
+  return rankRows(rows, query, withTelnet ? 2 : 1, ({ label, telnetLabel, address, detail }, scores) => {
     const byName = score(label)
-    const byAddress = score(address)
-    const byDetail = detail === address ? 0 : score(detail)
-    scores[at] = STEPS_PER_POINT * Math.max(byName, DETAIL_WEIGHT * Math.max(byAddress, byDetail))
-    if (withTelnet)
-      scores[rows.length + at] =
-        STEPS_PER_POINT * Math.max(score(telnetLabel), DETAIL_WEIGHT * Math.max(byProtocol, byName, byAddress))
+    // The detail contains the address.
+    const byDetail = score(detail)
+    const byAddress = byDetail === 0 || detail === address ? byDetail : score(address)
+    scores[0] = Math.max(byName, DETAIL_WEIGHT * Math.max(byAddress, byDetail))
+    if (withTelnet) scores[1] = Math.max(score(telnetLabel), DETAIL_WEIGHT * Math.max(byProtocol, byName, byAddress))
   })
-  return scores
-}
-
-/** The indexes of all scores above 0, best first. A counting sort: linear and stable. */
-function bestFirst(scores: Uint16Array): Uint32Array {
-  // Holds the number of entries for each score, then the position of the next one.
-  const next = new Uint32Array(100 * STEPS_PER_POINT + 1)
-  for (let at = 0; at < scores.length; at++) next[scores[at]!]!++
-  let total = 0
-  for (let score = next.length - 1; score > 0; score--) {
-    const count = next[score]!
-    next[score] = total
-    total += count
-  }
-  const ranked = new Uint32Array(total)
-  for (let at = 0; at < scores.length; at++) if (scores[at] !== 0) ranked[next[scores[at]!]!++] = at
-  return ranked
 }
 
 const detailOf = ({ config: { username }, address }: Host): string => (username ? `${username}@${address}` : address)

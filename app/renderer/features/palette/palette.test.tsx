@@ -15,7 +15,7 @@ import { tabs } from '../../workspace/tabs.ts'
 import { LockOverlay } from '../lock/LockOverlay.tsx'
 import { ACTIONS } from './action-rows.ts'
 import './index.ts'
-import { scorerFor } from './ranking.ts'
+import { rankRows, scorerFor } from './ranking.ts'
 
 const library = makeLibrary(3)
 const hosts = ['web 10', 'db', 'web 9'].map((label, at) => ({
@@ -61,6 +61,16 @@ test.each([
   ['bew', 0],
 ])('"web" scores %s %d', (text, score) => {
   expect(scorerFor(' Web')(text)).toBeCloseTo(score)
+})
+
+test('after other searches, a list has the same results as a new one', () => {
+  const texts = ['web 1', 'db', 'weber', 'new', 'web']
+  function rank(rows: string[], query: string) {
+    const score = scorerFor(query)
+    return rankRows(rows, query, 1, (text, scores) => void (scores[0] = score(text)))
+  }
+  for (const query of ['w', 'we', 'web 1', 'web', 'd', ''])
+    expect(rank(texts, query), query).toEqual(rank([...texts], query))
 })
 
 test('actions without a feature are not listed', async () => {

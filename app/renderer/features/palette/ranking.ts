@@ -36,18 +36,68 @@ export function scorerFor(query: string): (text: string) => number {
   if (wanted === '') return () => 1
 
   return (text) => {
-    const first = text.indexOf(letters[0]!)
-    let end = first + 1
-    for (let at = 1; at < letters.length && end > 0; at++) end = text.indexOf(letters[at]!, end) + 1
-    if (end === 0) return 0
-
-    const found = text.indexOf(wanted, first)
-    if (found < 0) return 10 + (10 * wanted.length) / (end - first)
+    const found = text.indexOf(wanted)
+    if (found < 0) {
+      const first = text.indexOf(letters[0]!)
+      let end = first + 1
+      for (let at = 1; at < letters.length && end > 0; at++) end = text.indexOf(letters[at]!, end) + 1
+      return end === 0 ? 0 : 10 + (10 * wanted.length) / (end - first)
+    }
     if (found === 0) return text.length === wanted.length ? 100 : 80 - Math.min(20, text.length - wanted.length) / 10
     for (let at = found; isOneWord && at > 0; at = text.indexOf(wanted, at + 1))
       if (WORD_BREAK.test(text[at - 1]!)) return 60
     return 40 - Math.min(10, found) / 10
   }
+}
+
+/** Scores of long lists are integers, for the counting sort. */
+const STEPS_PER_POINT = 100
+
+/** What the last search in a list has found, as indexes. */
+const searches = new WeakMap<readonly unknown[], { wanted: string; ways: number; found: Uint32Array }>()
+
+/**
+ * Ranks a long list. A row can match in several `ways`, and `score` sets the score of each. A resulting index below the
+ * list's length is the first way, and so on. Whatever matches a query also matches its beginning, so that each letter
+ * looks only at what the one before has found.
+ */
+export function rankRows<Row>(
+  rows: readonly Row[],
+  query: string,
+  ways: number,
+  score: (row: Row, scores: number[]) => void,
+): Uint32Array {
+  const wanted = query.trim().toLowerCase()
+  const last = searches.get(rows)
+  const before = last?.ways === ways && wanted.startsWith(last.wanted) ? last.found : undefined
+  const scores = new Uint16Array(ways * rows.length)
+  const found = new Uint32Array(before?.length ?? rows.length)
+  const ofRow = Array.from({ length: ways }, () => 0)
+  let count = 0
+  for (let next = 0; next < found.length; next++) {
+    const at = before ? before[next]! : next
+    score(rows[at]!, ofRow)
+    for (let way = 0; way < ways; way++) scores[way * rows.length + at] = STEPS_PER_POINT * ofRow[way]!
+    if (ofRow.some(Boolean)) found[count++] = at
+  }
+  searches.set(rows, { wanted, ways, found: found.slice(0, count) })
+  return bestFirst(scores)
+}
+
+/** The indexes of all scores above 0, best first. A counting sort: linear and stable. */
+function bestFirst(scores: Uint16Array): Uint32Array {
+  // Holds the number of entries for each score, then the position of the next one.
+  const next = new Uint32Array(100 * STEPS_PER_POINT + 1)
+  for (let at = 0; at < scores.length; at++) next[scores[at]!]!++
+  let total = 0
+  for (let score = next.length - 1; score > 0; score--) {
+    const count = next[score]!
+    next[score] = total
+    total += count
+  }
+  const ranked = new Uint32Array(total)
+  for (let at = 0; at < scores.length; at++) if (scores[at] !== 0) ranked[next[scores[at]!]!++] = at
+  return ranked
 }
 
 /** The matching entries by group, best first and equal ones in alphabetical order. */

@@ -22,7 +22,9 @@ export function useHighlight<Item>({ items, keyOf, indexOf, initial, isLoading }
   const [key, setKey] = useState(initial)
   const first = items.at(0)
   if (key === undefined && first !== undefined && !isLoading) setKey(keyOf(first))
-  const index = key === undefined ? Math.min(0, items.length - 1) : indexOf(key)
+  // After each letter it is the first, which needs no search through a long list.
+  const isFirst = first !== undefined && (key === undefined || key === keyOf(first))
+  const index = isFirst ? 0 : key === undefined ? -1 : indexOf(key)
 
   return {
     /** -1 for none. */

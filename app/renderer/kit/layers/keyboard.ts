@@ -10,6 +10,8 @@ import { leaveDialogs } from './leave-dialogs.ts'
 //   somebody types.
 // - What covers the very place that was typed into gives the focus to its container, never to a button, and drops the
 //   rest of the line, which `isMidLine` recognizes.
+// - A question may go while it is being answered, because the same password was typed elsewhere. A terminal that is then
+//   in its place does not get the rest, which a shell would show, run and remember.
 //
 // Each shows an `AnswerKey`, which moves the keyboard into it.
 
@@ -27,6 +29,8 @@ const LOCK = '[data-lock-root]'
 
 /** The latest keys typed in one place without a pause. */
 let line: { place: Element; from: number; to: number } | undefined
+/** The focused field when a question was withdrawn. */
+let leftField: Element | undefined
 /** Whether the latest input was a key press, and not a click. */
 let isKeyLatest = false
 /** In wall-clock time; 0 after the person has chosen something new to type into. */
@@ -46,6 +50,11 @@ export function followKeys(): () => void {
     if (event.key !== 'Enter') unlockedAt = -Infinity
     else if (isOnLock(event.target)) unlockedAt = event.timeStamp
     else if (event.timeStamp - unlockedAt < PAUSE_MS) return drop(event)
+    if (isRestOfAnswer(event)) {
+      if (event.key === 'Enter') noteChoice()
+      else line!.to = event.timeStamp
+      return drop(event)
+    }
     note(event)
   }
   function drop(event: KeyboardEvent): void {
@@ -59,6 +68,7 @@ export function followKeys(): () => void {
     // Enter in a field submits it, and what follows is meant for whatever that opens.
     if (key === 'Enter' && target instanceof HTMLInputElement) return noteChoice()
     if (isTyped) typedAt = Date.now()
+    leftField = undefined
     const place = placeOf(target)
     line = { place, from: line?.place === place && to - line.to < PAUSE_MS ? line.from : to, to }
   }
@@ -75,7 +85,12 @@ export function followKeys(): () => void {
 /** What is typed after a click, a shortcut or a submitted field is meant for what that has led to. */
 export function noteChoice(): void {
   typedAt = 0
-  line = undefined
+  line = leftField = undefined
+}
+
+/** Called when a question is withdrawn. What is still typed as its answer then reaches no terminal. */
+export function noteQuestionGone(): void {
+  leftField = document.activeElement ?? undefined
 }
 
 /** Whether anything was typed after this time without a new choice, however long ago. */
@@ -186,5 +201,12 @@ const isTypedInto = ({ key, target }: KeyboardEvent): boolean =>
  */
 const placeOf = (element: Element): Element =>
   (element.matches(LOCK) && line?.place) || (element.closest('[data-terminal-surface]') ?? element)
+
+const isRestOfAnswer = ({ target, timeStamp }: KeyboardEvent): boolean =>
+  leftField?.isConnected === false &&
+  line !== undefined &&
+  timeStamp - line.to < PAUSE_MS &&
+  target instanceof Element &&
+  target.closest('[data-terminal-surface]') !== null
 
 const isOnLock = (target: EventTarget | null): boolean => target instanceof Element && target.closest(LOCK) !== null

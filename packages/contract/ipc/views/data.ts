@@ -52,7 +52,11 @@ export const RestorePlanView = z.object({
 })
 export type RestorePlanView = z.infer<typeof RestorePlanView>
 
-export const SnapshotRestorePreview = RestorePlanView.extend({ snapshot: SnapshotView })
+export const SnapshotRestorePreview = RestorePlanView.extend({
+  snapshot: SnapshotView,
+  /** A vault of the person's own was replaced since, as by a sign-up. What it held is added to the personal one. */
+  isAdded: z.boolean(),
+})
 export type SnapshotRestorePreview = z.infer<typeof SnapshotRestorePreview>
 
 /** The opened backup stays in the main process until it is restored. */

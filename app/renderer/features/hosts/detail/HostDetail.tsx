@@ -1,12 +1,11 @@
-import { useQuery } from '@tanstack/react-query'
 import type { TFunction } from 'i18next'
+import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
 import type { Resolved, ValueSource } from '#core-model/hosts/resolve-host'
 import { findIn } from '#core-model/records/vault-records'
-import { invoke } from '../../../bridge.ts'
 import { hostTarget } from '../../../format/host-display.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
@@ -22,8 +21,11 @@ import { type ActionEntry, orderMenuEntries } from '../../../kit/layers/menu-ent
 import { Menu } from '../../../kit/layers/Menu.tsx'
 import { DetailFrame } from '../../../kit/screens/DetailFrame.tsx'
 import { EmptyDetail } from '../../../kit/screens/EmptyDetail.tsx'
+import { useHasRested } from '../../../kit/screens/rested.ts'
 import { detailTitleClass, sectionTitleClass } from '../../../kit/styles.ts'
-import { isViewOnly, byId, useKeysList } from '../../../state/entities.ts'
+import { isViewOnly, byId } from '../../../state/entities.ts'
+import { useHostResolver } from '../../../state/host-resolver.ts'
+import { useResolvedHost } from '../../../state/queries.ts'
 import { type LinkedHost, linkedHost, shortPath } from '../../../state/ssh-config-link.ts'
 import { openSftpForHost } from '../../../workspace/open-sftp.ts'
 import { usageOf } from '../browser/usage.ts'
@@ -130,11 +132,9 @@ type Texts = TFunction<'hosts'>
 /** The settings that a connection to the host would use, where they come from, and where the host is filed. */
 function HostFacts({ host, library, link }: { host: Host; library: Library; link: SshConfigLinkState | undefined }) {
   const { t } = useTranslation('hosts')
-  const { data: resolved, isPending } = useQuery({
-    queryKey: ['hosts.resolve', host.id],
-    queryFn: () => invoke('hosts.resolve', { hostId: host.id }),
-  })
-  const keys = byId(useKeysList().data)
+  // Not by the main process: its answer would draw the detail a second time at every step of the cursor.
+  const { keys, resolve, isLoading } = useHostResolver()
+  const resolved = useMemo(() => (isLoading ? undefined : resolve(host)), [isLoading, resolve, host])
   const hosts = byId(library.hosts)
   const keyLabel = findIn(host.vaultId, keys, resolved?.effectiveKeyId.value)?.label
   const hops = resolved?.hostChain.value ?? []
@@ -146,8 +146,8 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
     <>
       <dl className="grid grid-cols-2 gap-x-4 gap-y-3.5">
         <Fact label={t('detail.system')}>{resolveOs(host)?.label ?? t('list.osUnknown')}</Fact>
-        <Fact label={t('detail.signIn')}>{isPending ? '…' : signInText(t, resolved?.effectiveUsername)}</Fact>
-        {(isPending || resolved?.sshPort.value) && (
+        <Fact label={t('detail.signIn')}>{isLoading ? '…' : signInText(t, resolved?.effectiveUsername)}</Fact>
+        {(isLoading || resolved?.sshPort.value) && (
           <Fact label={t('detail.port')}>{resolved ? portText(t, resolved.sshPort) : '…'}</Fact>
         )}
         {keyLabel && <Fact label={t('editor.fields.keyId')}>{keyLabel}</Fact>}
@@ -175,9 +175,16 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
         )}
       </dl>
       {link && linked && <SshConfigFacts host={linked} file={shortPath(link, linked.file)} />}
-      {resolved && resolved.missingRefs.length > 0 && <Notice tone="warning">{t('detail.missingRefs')}</Notice>}
+      <MissingRecords hostId={host.id} />
     </>
   )
+}
+
+/** Only the main process has all the records that a host can refer to. */
+function MissingRecords({ hostId }: { hostId: string }) {
+  const { t } = useTranslation('hosts')
+  const { data: resolved } = useResolvedHost(useHasRested(hostId) ? hostId : null)
+  return resolved && resolved.missingRefs.length > 0 && <Notice tone="warning">{t('detail.missingRefs')}</Notice>
 }
 
 function SshConfigFacts({ host, file }: { host: LinkedHost; file: string }) {

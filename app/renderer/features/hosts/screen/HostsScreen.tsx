@@ -1,13 +1,4 @@
-import {
-  type JSXElementConstructor,
-  type ReactNode,
-  useCallback,
-  useDeferredValue,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-} from 'react'
+import { type JSXElementConstructor, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '#core-model/errors'
 import type { Group, Host } from '#core-model/hosts/hosts'
@@ -105,7 +96,7 @@ export function HostsScreen() {
         {!isLoading && <DamageNotice />}
         <MasterDetail
           list={<HostBrowser screen={screen} now={now} empty={<EmptyBody screen={screen} />} />}
-          detail={<Later>{!isLoading && <HostDetail screen={screen} now={now} />}</Later>}
+          detail={!isLoading && <HostDetail screen={screen} now={now} />}
           showingDetail={screen.isDetailOpen && selected.length > 0}
           empty={isEmpty}
         />
@@ -115,9 +106,6 @@ export function HostsScreen() {
     </ScreenContext>
   )
 }
-
-/** Draws the rest of the screen first. A cursor that moves faster than details can be drawn skips some of them. */
-const Later = ({ children }: { children: ReactNode }) => useDeferredValue(children)
 
 /**
  * The link to ssh_config writes after a save has succeeded, and undoes what the file cannot hold. Only this tells why.

@@ -190,7 +190,7 @@ function RestoreSnapshot({ plan, busy, run, onWarnings, onClose }: RestoreSnapsh
   return (
     <RestoreDialog
       title={t('backups.restoreTitle')}
-      description={t('backups.restoreWhich', reasonAndTime(t, plan.snapshot))}
+      description={t(plan.isAdded ? 'backups.restoreInto' : 'backups.restoreWhich', reasonAndTime(t, plan.snapshot))}
       plan={plan}
       undoReason={t('backups.reason.restore')}
       busy={busy}
