@@ -46,7 +46,7 @@ test('log chunks can be replaced, and removed from the end', async () => {
   })
 })
 
-test('recordings are listed newest first, and deleted with their chunks', async () => {
+test('recordings are listed newest first, as last saved, and deleted with their chunks', async () => {
   const recording = (id: string, startedAt: number): SessionRecording => ({
     id,
     hostId: null,
@@ -66,6 +66,14 @@ test('recordings are listed newest first, and deleted with their chunks', async 
   })
   for (const each of [recording('c', 1), recording('b', 2), recording('a', 1)]) await store.recordings.put(each)
   expect((await store.recordings.list()).map(({ id }) => id)).toEqual(['b', 'a', 'c'])
+  const listing = store.recordings.list()
+  await store.recordings.put(recording('c', 3))
+  await listing
+  expect((await store.recordings.list()).map(({ id, startedAt }) => [id, startedAt])).toEqual([
+    ['c', 3],
+    ['b', 2],
+    ['a', 1],
+  ])
 
   for (const id of ['a', 'b', 'orphan']) await store.recordings.putChunk(id, 0, utf8(id))
   await store.recordings.deleteOrphanChunks()
@@ -75,6 +83,7 @@ test('recordings are listed newest first, and deleted with their chunks', async 
     code: 'STORE_RECORDING_CHUNK_NOT_FOUND',
   })
   expect(await store.recordings.get('a')).toBeUndefined()
+  expect((await store.recordings.list()).map(({ id }) => id)).toEqual(['c', 'b'])
 })
 
 test('cursors are stored by vault, and pinned keys by user', async () => {

@@ -146,7 +146,9 @@ export function logChunkTable(sql: SqlHandle, rows: RowSeal) {
 
 export function recordingTable(sql: SqlHandle, rows: RowSeal) {
   type Row = { id: string; enc: Uint8Array }
-  const read = ({ id, enc }: Row) => SessionRecording.parse(rows.openJson(ROW_TYPES.recording, id, enc))
+  const read = ({ id, enc }: Row) => Object.freeze(SessionRecording.parse(rows.openJson(ROW_TYPES.recording, id, enc)))
+  /** Everything that was listed or saved: decrypting thousands takes longer than the rest of opening their list. */
+  const known = new Map<string, Readonly<SessionRecording>>()
   const chunks = chunkTable(sql, rows, {
     table: 'recording_chunks',
     owner: 'rec_id',
@@ -166,6 +168,7 @@ export function recordingTable(sql: SqlHandle, rows: RowSeal) {
          ON CONFLICT (id) DO UPDATE SET started_at = excluded.started_at, enc = excluded.enc`,
         [record.id, record.startedAt, rows.sealJson(ROW_TYPES.recording, record.id, record)],
       )
+      known.set(record.id, Object.freeze(record))
     },
 
     async get(id: string): Promise<SessionRecording | undefined> {
@@ -179,22 +182,25 @@ export function recordingTable(sql: SqlHandle, rows: RowSeal) {
         'SELECT json_group_array(id ORDER BY started_at DESC, id) AS ids FROM recordings',
       )
       const ids: string[] = JSON.parse(all?.ids ?? '[]')
-      const found: SessionRecording[] = []
-      for (let at = 0; at < ids.length; at += PAGE_ROWS) {
-        const page = await sql.all<Row>(
-          `SELECT id, enc FROM recordings WHERE ${isAmong('id')} ORDER BY started_at DESC, id`,
-          [JSON.stringify(ids.slice(at, at + PAGE_ROWS))],
-        )
-        found.push(...readable(page, read, ({ id }) => ({ type: ROW_TYPES.recording, id })))
+      const unread = ids.filter((id) => !known.has(id))
+      for (let at = 0; at < unread.length; at += PAGE_ROWS) {
+        const page = await sql.all<Row>(`SELECT id, enc FROM recordings WHERE ${isAmong('id')}`, [
+          JSON.stringify(unread.slice(at, at + PAGE_ROWS)),
+        ])
+        // What was saved since then is newer.
+        for (const recording of readable(page, read, ({ id }) => ({ type: ROW_TYPES.recording, id })))
+          if (!known.has(recording.id)) known.set(recording.id, recording)
       }
-      return found
+      return ids.flatMap((id) => known.get(id) ?? [])
     },
 
-    delete: (id: string) =>
-      sql.transaction(async (tx) => {
+    async delete(id: string): Promise<void> {
+      await sql.transaction(async (tx) => {
         await tx.run('DELETE FROM recording_chunks WHERE rec_id = ?', [id])
         await tx.run('DELETE FROM recordings WHERE id = ?', [id])
-      }),
+      })
+      known.delete(id)
+    },
 
     async deleteOrphanChunks(): Promise<void> {
       await sql.run('DELETE FROM recording_chunks WHERE rec_id NOT IN (SELECT id FROM recordings)')
