@@ -154,7 +154,10 @@ test('the first terminal is not kept once it is closed', async () => {
   const isKept = async () => {
     const { objectId } = (await devtools.send('Runtime.queryObjects', { prototypeObjectId })).objects
     const functionDeclaration = `function () { return this.some(({ id }) => id === 'first') }`
-    return (await devtools.send('Runtime.callFunctionOn', { objectId: objectId!, functionDeclaration })).result.value
+    const { result } = await devtools.send('Runtime.callFunctionOn', { objectId: objectId!, functionDeclaration })
+    // The answer would itself keep a terminal that was only not collected yet.
+    await devtools.send('Runtime.releaseObject', { objectId: objectId! })
+    return result.value
   }
   await expect.poll(isKept).toBe(false)
 })
