@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { TEST_PASSPHRASE, invokeIn, startApplication } from '../application/application.ts'
 import { LOCAL_SHELL } from '../main/container.ts'
 import { eventually } from '../core/sessions.ts'
-import { openLocalShell, rowsOf } from '../application/window-steps.ts'
+import { openLocalShell, rowsOf, shows, typeInTerminal } from '../application/window-steps.ts'
 import { windowTitles } from '../desktop/person.ts'
 import { soon } from '../desktop/private-desktop.ts'
 import { temporaryFolder } from '../system/folder.ts'
@@ -144,14 +144,18 @@ test('the first terminal is not kept once it is closed', async () => {
   await openLocalShell(page)
   await page.evaluate(`document.querySelector('.xterm').id = 'first'`)
   await closeTab()
-  // The browser remembers where its selection was last.
+  // The browser remembers where its selection was last: that has to be in another terminal by then.
   await openLocalShell(page)
+  await typeInTerminal(page, 'x')
+  await shows(page, /[$#].*x/)
   await closeTab()
 
   const devtools = await page.context().newCDPSession(page)
   const expression = 'HTMLDivElement.prototype'
   const prototypeObjectId = (await devtools.send('Runtime.evaluate', { expression })).result.objectId!
   const isKept = async () => {
+    // The query alone collects less: it takes whatever looks like an address on the stack for one.
+    await devtools.send('HeapProfiler.collectGarbage')
     const { objectId } = (await devtools.send('Runtime.queryObjects', { prototypeObjectId })).objects
     const functionDeclaration = `function () { return this.some(({ id }) => id === 'first') }`
     const { result } = await devtools.send('Runtime.callFunctionOn', { objectId: objectId!, functionDeclaration })
