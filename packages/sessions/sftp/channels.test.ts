@@ -57,7 +57,7 @@ test('the channels of a broken connection are removed', async () => {
   await terminal.type('kill -9 $PPID\r')
   await eventually(() => sessions.info(terminal.id)?.state === 'error')
   expect(sessions.listSftps()).toEqual([])
-  expect(lost).toEqual(files.map(({ sftpId }) => sftpId))
+  expect(lost.toSorted()).toEqual(files.map(({ sftpId }) => sftpId).toSorted())
   await expect(sessions.openSftp(terminal.id)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
 })
 
