@@ -3,6 +3,9 @@ import { useEffect } from 'react'
 import { useIsAppBlocked } from '../state/lock.ts'
 import type { NavItem } from './registry.ts'
 
+/** As long as a screen may take to open, which must not share the page's thread with this. */
+const REST_MS = 300
+
 type ReadList = NonNullable<NavItem['lists']>[number]
 
 /** Keeps the answer for as long as the window is open. */
@@ -27,9 +30,14 @@ export function useListsAhead(items: readonly NavItem[]): void {
   }, [client, items, isAppBlocked])
 }
 
-/** A list that somebody opens meanwhile waits for one of these at most. */
+/** Begins none while the person clicks or types, so that whatever they open waits for one at most. */
 async function readInTurn(lists: readonly ReadList[], client: QueryClient, signal: AbortSignal): Promise<void> {
+  let restsAt = 0
+  const noteInput = (): void => void (restsAt = performance.now() + REST_MS)
+  for (const type of ['keydown', 'click']) addEventListener(type, noteInput, { capture: true, signal })
   for (const read of lists) {
+    do await new Promise((resolve) => setTimeout(resolve, restsAt - performance.now()))
+    while (performance.now() < restsAt)
     await new Promise((resolve) => requestIdleCallback(resolve))
     if (signal.aborted) return
     await read(client)
