@@ -57,12 +57,12 @@ export class Windows {
   }
 
   /**
-   * Brings the window of this page to the front, else the oldest. Returns its page, or undefined when no window is
-   * open.
+   * Brings the window of this page to the front, else the focused or the oldest one. Returns its page, or undefined when
+   * no window is open.
    */
   activate(pageId?: number): number | undefined {
     const windows = this.#host.desktop.windows()
-    const window = windows.find((one) => one.pageId === pageId) ?? windows[0]
+    const window = windows.find((one) => one.pageId === pageId) ?? this.focused() ?? windows[0]
     if (window?.state().minimized) window.restore()
     window?.focus()
     return window?.pageId
