@@ -12,7 +12,7 @@ import { connectionLost, describeConnectError } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ProgressEvent } from '../connect/progress.ts'
-import { assertMoshAllowed, connectTimeoutMs, plannedProxy, proxyOf } from '../connect/spec.ts'
+import { assertMoshAllowed, connectTimeoutMs, plannedProxy, proxyOf, routeOf } from '../connect/spec.ts'
 import type { RemoteTarget, ResolvedTarget } from '../connect/target.ts'
 
 const NO_LOGIN = { username: '', allowPrompt: false }
@@ -35,6 +35,8 @@ export interface Opened {
   connection?: PoolConnection
   /** The process of a local shell. */
   shellPid?: number | undefined
+  /** Marks of the account and machine that a host leads to. Two with a mark in common are the same. */
+  machine?: string[]
 }
 
 /** If it fails or is cancelled, nothing is left open. */
@@ -46,7 +48,7 @@ export async function openStream(opening: Opening): Promise<Opened> {
   const resolved = await opening.pool.resolve(target)
   throwIfCancelled(opening.signal)
   opening.onResolved(resolved)
-  if (protocol === 'telnet') return { stream: await openTelnet(opening, target, resolved) }
+  if (protocol === 'telnet') return openTelnet(opening, target, resolved)
   return openOverSsh(opening, target, resolved)
 }
 
@@ -95,7 +97,10 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
       env: env.value && Object.keys(env.value).length > 0 ? env.value : undefined,
     })
   try {
-    return { stream: await streamOf(opening, isMosh ? openMosh : openShell), connection }
+    const stream = await streamOf(opening, isMosh ? openMosh : openShell)
+    const { hostKeyFingerprint } = connection.result.hops.at(-1)!
+    const { username } = connection.built.spec.hops.at(-1)!.auth
+    return { stream, connection, machine: [routeOf(connection.built), `${username} ${hostKeyFingerprint}`] }
   } catch (error) {
     // The core no longer knows the connection then, and its "NOT_FOUND" would end the reconnecting.
     const isLost = connection.closed
@@ -104,7 +109,7 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
   }
 }
 
-async function openTelnet(opening: Opening, target: RemoteTarget, resolved: ResolvedTarget): Promise<StreamState> {
+async function openTelnet(opening: Opening, target: RemoteTarget, resolved: ResolvedTarget): Promise<Opened> {
   const { deps, pool, size, signal, onProgress } = opening
   const { host, hostId, label } = resolved
   const config = resolved.ctx.resolved
@@ -121,11 +126,11 @@ async function openTelnet(opening: Opening, target: RemoteTarget, resolved: Reso
     connectTimeoutMs: connectTimeoutMs(config, deps.settings()),
   }
   const route = { hops: [{ label, endpoint: params.endpoint, auth: NO_LOGIN }], proxy }
-  return streamOf(opening, () => deps.core.request('telnet.open', { ...params, ...size() }, { signal })).catch(
-    (error: unknown) => {
-      throw describeConnectError(error, route)
-    },
-  )
+  const open = () => deps.core.request('telnet.open', { ...params, ...size() }, { signal })
+  const stream = await streamOf(opening, open).catch((error: unknown) => {
+    throw describeConnectError(error, route)
+  })
+  return { stream, machine: [`${address} ${port}`] }
 }
 
 async function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: string }): Promise<Opened> {

@@ -1,7 +1,10 @@
 import type { SessionState } from '#contract/ipc/views/sessions'
 import { assertSupported, createDecoder, encode, missingCharacter } from '#core-model/terminal/charsets'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
+import { faultText } from '#core-model/connect/connect-fault'
+import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { Emitter } from '#core-model/emitter'
+import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { SessionOpenRequest, SessionTarget } from '#core-model/connect/session-request'
@@ -37,6 +40,7 @@ const NOT_RETRIED = [
   'CHAIN_MISSING',
   'MISSING_IDENTITY',
   'MISSING_KEY',
+  'OTHER_MACHINE',
 ]
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
@@ -90,6 +94,8 @@ export class Session {
   #generation = new AbortController()
   /** The timer for the next automatic attempt. */
   #waiting: NodeJS.Timeout | undefined
+  /** Where the last stream led. */
+  #machine: string[] | undefined
   /** Whether the current attempts follow a change of the network. */
   #isFreshRound = false
   /** What a terminal needs before the output of the next shell. Undefined before the first one. */
@@ -322,12 +328,21 @@ export class Session {
       throw error
     }
     if (signal.aborted) return this.#discard(opened)
+    if (attempt !== undefined && !this.#leadsBack(opened)) {
+      await this.#discard(opened)
+      return signal.aborted ? undefined : this.#onFailed(attempt, otherMachine(this.#label))
+    }
 
     const isFirst = this.#reset === undefined
     this.#attach(opened, signal)
     // The pane was resized while the stream was opening. Resizing rejects only if the stream has already ended.
     if (sizeSent !== this.#size) opened.stream.resize(this.#size.cols, this.#size.rows).catch(() => {})
     if (isFirst && this.#resolved) await appendHistory(deps, request, this.#resolved)
+  }
+
+  /** The host may have been edited. Whoever types on must not be on another machine without knowing it. */
+  #leadsBack({ machine }: Opened): boolean {
+    return !this.#machine || machine?.some((mark) => this.#machine?.includes(mark)) === true
   }
 
   #attach(opened: Opened, signal: AbortSignal): void {
@@ -338,6 +353,7 @@ export class Session {
     const decoder = createDecoder(charset)
     const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit(signal))
     this.#attached = { ...opened, watch }
+    this.#machine = opened.machine
     this.#sid = stream.sid
     this.#isFreshRound = false
     this.#error = undefined
@@ -455,6 +471,11 @@ export class Session {
       ...(hasEnded && { endedAt: deps.clock(), ...(this.#exitCode !== undefined && { exitCode: this.#exitCode }) }),
     })
   }
+}
+
+function otherMachine(host: string): VelmarchError {
+  const fault: ConnectFault = { kind: 'OTHER_MACHINE', host }
+  return new VelmarchError(fault.kind, faultText(fault), { fault })
 }
 
 function firstLabel(target: SessionTarget): string {
