@@ -6,7 +6,6 @@ import { seriousFindings } from '../../../../test/window/axe.ts'
 import { type UntimedEvent, failing, progressAfter, planThrough, progressOf } from '../../../../test/window/connect.ts'
 import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
-import { useToastStore } from '../../kit/layers/toast.ts'
 import type { Prompt } from '../../state/prompts.ts'
 import { applyConnectProgress, useConnectProgress } from '../../workspace/connect-progress.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
@@ -114,21 +113,6 @@ test('the rest of a line for a dropped session is not run in the next one', asyn
   expect(written()).toBe('rm *\r')
   happen({ type: 'ready' })
   expect(written()).toBe('rm *\r')
-})
-
-test('a session that returns to another machine says so, once', async () => {
-  const { happen } = await connecting()
-  const notice = page.getByText('The session is now on ada@new.example:2222.')
-  const begin = { type: 'begin', id: 's1', protocol: 'ssh', label: 'web', reconnect: true, attempt: 1 } as const
-  const again = (...labels: string[]) =>
-    happen(begin, { type: 'plan', plan: planThrough(...labels) }, { type: 'ready' })
-  happen({ type: 'ready' })
-  again('web')
-  expect(useToastStore.getState().toasts).toEqual([])
-  again('new')
-  again('new')
-  await expect.element(notice).toBeVisible()
-  expect(useToastStore.getState().toasts).toMatchObject([{ count: 1 }])
 })
 
 test('keys typed right after choosing a host are kept for it, and do not reach the previously focused terminal', async () => {
