@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import {
+  HELD_INVOKES,
   type InvokeChannel,
-  READING_INVOKES,
   type SendChannel,
   isInvokeChannel,
   isSendChannel,
@@ -93,7 +93,7 @@ export class Router {
         this.#logger.error('handler returned an invalid result', { channel, issues: issuesOf(result.error) })
         throw new VelmarchError('INTERNAL', `Invalid result from ${channel}`)
       }
-      if (READING_INVOKES.has(channel)) await unlocked?.()
+      if (HELD_INVOKES.has(channel)) await unlocked?.()
       return result.data === undefined ? { ok: true } : { ok: true, value: result.data }
     } catch (error) {
       return { ok: false, error: toIpcError(error) }

@@ -117,10 +117,12 @@ test.each(HAPPENINGS)('"%s" takes no key of a line that is being typed', async (
 
 const LATER = 'later'
 const PASTE = 'paste'
+const CYRILLIC_CTRL_C = 'Ctrl+С'
 
 test.each<[begun: string, then: string[], arrived: string]>([
   ['hun', ['ter2{Enter}ls'], 'ls'],
   ['hun', [LATER, 'ter2', LATER, '{Control>}c{/Control}ls'], 'ls'],
+  ['hun', [CYRILLIC_CTRL_C, 'ls'], 'ls'],
   ['hun', [LATER, PASTE, '{Enter}ls'], 'ls'],
   ['', ['hunter2', LATER, '{Enter}ls'], 'ls'],
   ['', [LATER, PASTE, '{Enter}ls'], 'ls'],
@@ -141,8 +143,10 @@ test.each<[begun: string, then: string[], arrived: string]>([
   await expect.poll(isInTerminal).toBe(true)
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', 'pasted')
+  const ctrlC = { key: 'с', code: 'KeyC', ctrlKey: true, bubbles: true, cancelable: true }
   for (const step of then)
     if (step === LATER) pass(60_000)
+    else if (step === CYRILLIC_CTRL_C) terminal()!.dispatchEvent(new KeyboardEvent('keydown', ctrlC))
     else if (step === PASTE) terminal()!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
     else await userEvent.keyboard(step)
   const written = () => main.sent('session.write').map(({ data }) => data)

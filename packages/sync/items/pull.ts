@@ -151,8 +151,9 @@ async function storePage(
   const served = await openServed(context, vaults, page.items, report)
   for (const { id, vaultId } of page.items) reads.get(vaultId)?.unseen?.delete(id)
   await context.write(async (store) => {
-    const readWhole = new Set([...reads.values()].flatMap(({ vault, unseen }) => (unseen ? vault.id : [])))
-    await applyServed(context, store, vaults, served, report, readWhole)
+    const isCompared = ({ vault, unseen }: VaultRead) => vault.kind === 'personal' && unseen !== undefined
+    const compared = new Set([...reads.values()].filter(isCompared).map(({ vault }) => vault.id))
+    await applyServed(context, store, vaults, served, report, compared)
     for (const { vault, unseen } of answered) {
       await queueLost(context, store, vault, page.lost?.[vault.id] ?? [])
       await store.cursors.set(vault.id, page.cursors[vault.id]!)
@@ -221,7 +222,7 @@ async function applyServed(
   vaults: ReadonlyMap<string, Vault>,
   served: readonly Served[],
   report: SyncReport,
-  readWhole: ReadonlySet<string> = new Set(),
+  compared: ReadonlySet<string> = new Set(),
 ): Promise<void> {
   if (served.length === 0) return
   const write = itemWrite(context, store)
@@ -271,8 +272,8 @@ async function applyServed(
     const relation = relationOf(mark, versionOf(one), context)
     if (relation === 'older') {
       // Files of a shared folder may return by themselves. A server's only excuse is that it never heard of a deletion,
-      // since the vault was in a folder at that time.
-      const isExcused = !context.isNumberedInOrder || (!local && readWhole.has(vaultId))
+      // since the person's vault was in a folder at that time. It is then read from the beginning.
+      const isExcused = !context.isNumberedInOrder || (!local && compared.has(vaultId))
       if (!isExcused) unusable.push({ wire: one.wire, failure: rollback(mark, one) })
       else if (local) sentAgain.push(local)
       else deletedAgain.push({ id, options: { fromSync: { revision } } })

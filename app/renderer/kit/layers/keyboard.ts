@@ -1,5 +1,6 @@
 import type { KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { create } from 'zustand'
+import { commandLetter } from '../../commands/accelerators.ts'
 import { toast, useToastStore } from './toast.ts'
 import { dialogOpen, isEditable, menuOpen } from './key-target.ts'
 import { leaveDialogs } from './leave-dialogs.ts'
@@ -62,7 +63,8 @@ export function followKeys(): () => void {
     if (event.key !== 'Enter') unlockedAt = -Infinity
     else if (isOnLock(event.target)) unlockedAt = event.timeStamp
     else if (event.timeStamp - unlockedAt < PAUSE_MS) return drop(event)
-    const isEnd = event.key === 'Enter' || (event.ctrlKey && LINE_ENDS.includes(event.key))
+    const letter = event.ctrlKey && !event.shiftKey && commandLetter(event)
+    const isEnd = event.key === 'Enter' || (letter && LINE_ENDS.includes(letter))
     if (!(isEnd || isPartOfLine(event)) || !isRestOfAnswer(event)) return note(event)
     drop(event)
     if (isEnd) noteChoice()
