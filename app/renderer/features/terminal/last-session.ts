@@ -113,7 +113,7 @@ function toLastSession(): OpenTabs {
       kept.findIndex(({ id }) => id === activeTabId),
     ),
     sftpTabs: panes.flatMap((pane) =>
-      pane?.kind === 'sftp' && pane.hostId ? [{ hostId: pane.hostId, title: pane.title }] : [],
+      pane?.kind === 'sftp' && pane.hostId ? [{ hostId: pane.hostId, title: pane.baseTitle }] : [],
     ),
   }
 }
