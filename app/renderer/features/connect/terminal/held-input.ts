@@ -41,8 +41,8 @@ export function registerTypeAhead(): () => void {
         dispose: () => void held.delete(paneId),
       }),
     }),
-    // A subscription and not an effect of the screen, so that no later key can overtake the kept ones.
     usePromptsStore.subscribe(followAnswers),
+    // A subscription and not an effect of the screen, so that no later key can overtake the kept ones.
     useConnectProgress.subscribe(settleHeldInput),
     useWorkspaceStatus.subscribe(settleHeldInput),
   )
