@@ -11,6 +11,7 @@ import type { ExitInfo, RpcErrorData } from '#rpc/types'
 import { unlessCancelled } from '../connect/cancel.ts'
 import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
 import { connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
+import { assertSameMachine, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
@@ -37,6 +38,7 @@ const NOT_RETRIED = [
   'CHAIN_MISSING',
   'MISSING_IDENTITY',
   'MISSING_KEY',
+  'OTHER_MACHINE',
 ]
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
@@ -90,6 +92,8 @@ export class Session {
   #generation = new AbortController()
   /** The timer for the next automatic attempt. */
   #waiting: NodeJS.Timeout | undefined
+  /** Where the last stream led. */
+  #machine: MachineMarks | undefined
   /** Whether the current attempts follow a change of the network. */
   #isFreshRound = false
   /** What a terminal needs before the output of the next shell. Undefined before the first one. */
@@ -322,6 +326,13 @@ export class Session {
       throw error
     }
     if (signal.aborted) return this.#discard(opened)
+    if (attempt !== undefined)
+      try {
+        assertSameMachine(this.#label, opened.machine, this.#machine)
+      } catch (error) {
+        await this.#discard(opened)
+        return signal.aborted ? undefined : this.#onFailed(attempt, error)
+      }
 
     const isFirst = this.#reset === undefined
     this.#attach(opened, signal)
@@ -338,6 +349,7 @@ export class Session {
     const decoder = createDecoder(charset)
     const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit(signal))
     this.#attached = { ...opened, watch }
+    this.#machine = opened.machine
     this.#sid = stream.sid
     this.#isFreshRound = false
     this.#error = undefined

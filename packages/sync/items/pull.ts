@@ -151,7 +151,9 @@ async function storePage(
   const served = await openServed(context, vaults, page.items, report)
   for (const { id, vaultId } of page.items) reads.get(vaultId)?.unseen?.delete(id)
   await context.write(async (store) => {
-    await applyServed(context, store, vaults, served, report)
+    const isCompared = ({ vault, unseen }: VaultRead) => vault.kind === 'personal' && unseen !== undefined
+    const compared = new Set([...reads.values()].filter(isCompared).map(({ vault }) => vault.id))
+    await applyServed(context, store, vaults, served, report, compared)
     for (const { vault, unseen } of answered) {
       await queueLost(context, store, vault, page.lost?.[vault.id] ?? [])
       await store.cursors.set(vault.id, page.cursors[vault.id]!)
@@ -220,6 +222,7 @@ async function applyServed(
   vaults: ReadonlyMap<string, Vault>,
   served: readonly Served[],
   report: SyncReport,
+  compared: ReadonlySet<string> = new Set(),
 ): Promise<void> {
   if (served.length === 0) return
   const write = itemWrite(context, store)
@@ -237,7 +240,7 @@ async function applyServed(
   const gone = []
   const unusable = []
   const sentAgain: StoredRecord[] = []
-  const deletedAgain: string[] = []
+  const deletedAgain: { id: string; options: { fromSync: { revision: number } } }[] = []
   const known = await store.getItems(served.map(({ wire }) => wire.id))
   for (const one of served) {
     const { id, vaultId, revision: text } = one.wire
@@ -268,10 +271,12 @@ async function applyServed(
     }
     const relation = relationOf(mark, versionOf(one), context)
     if (relation === 'older') {
-      // Files of a shared folder may return by themselves. A server has no such excuse.
-      if (context.isNumberedInOrder) unusable.push({ wire: one.wire, failure: rollback(mark, one) })
+      // Files of a shared folder may return by themselves. A server's only excuse is that it never heard of a deletion,
+      // since the person's vault was in a folder at that time. It is then read from the beginning.
+      const isExcused = !context.isNumberedInOrder || (!local && compared.has(vaultId))
+      if (!isExcused) unusable.push({ wire: one.wire, failure: rollback(mark, one) })
       else if (local) sentAgain.push(local)
-      else deletedAgain.push(id)
+      else deletedAgain.push({ id, options: { fromSync: { revision } } })
     } else if (relation === 'forked' && local && !isSameWriting(local, one.entity) && canWrite(vaults, local)) {
       sentAgain.push(local)
     } else {
@@ -283,7 +288,8 @@ async function applyServed(
   await putFromServer(write, vaults, [...live.values()])
   // Their push then meets the served version, and both are merged or kept.
   await queueOn(store, sentAgain)
-  await store.outbox.deleteAgain(deletedAgain)
+  await store.deleteItems(deletedAgain)
+  await store.outbox.deleteAgain(deletedAgain.map(({ id }) => id))
   await deleteFromSync(write, gone)
   await quarantine(context, store, unusable, report)
   await unhold(store, new Set(live.keys()))
