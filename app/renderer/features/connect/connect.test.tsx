@@ -6,7 +6,6 @@ import { seriousFindings } from '../../../../test/window/axe.ts'
 import { type UntimedEvent, failing, progressAfter, planThrough, progressOf } from '../../../../test/window/connect.ts'
 import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
-import { useToastStore } from '../../kit/layers/toast.ts'
 import type { Prompt } from '../../state/prompts.ts'
 import { applyConnectProgress, useConnectProgress } from '../../workspace/connect-progress.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
@@ -116,21 +115,6 @@ test('the rest of a line for a dropped session is not run in the next one', asyn
   expect(written()).toBe('rm *\r')
 })
 
-test('a session that returns to another machine says so, once', async () => {
-  const { happen } = await connecting()
-  const notice = page.getByText('The session is now on ada@new.example:2222.')
-  const begin = { type: 'begin', id: 's1', protocol: 'ssh', label: 'web', reconnect: true, attempt: 1 } as const
-  const again = (...labels: string[]) =>
-    happen(begin, { type: 'plan', plan: planThrough(...labels) }, { type: 'ready' })
-  happen({ type: 'ready' })
-  again('web')
-  expect(useToastStore.getState().toasts).toEqual([])
-  again('new')
-  again('new')
-  await expect.element(notice).toBeVisible()
-  expect(useToastStore.getState().toasts).toMatchObject([{ count: 1 }])
-})
-
 test('keys typed right after choosing a host are kept for it, and do not reach the previously focused terminal', async () => {
   const host = makeLibrary(1).hosts[0]!
   const resolved = Promise.withResolvers<ReturnType<typeof resolvedAlone>>()
@@ -165,9 +149,11 @@ test('questions are shown in the pane, and ignore the line that is being typed a
   ask(PASSWORD)
   await screen.getByRole('heading', { name: 'Password for web' }).click()
   await userEvent.keyboard('secret{Enter}')
-  happen({ type: 'ready' })
   // What was typed ahead was sent when the question came, while there was no shell to get it.
   expect([answers(), written()]).toEqual([[{ accept: true, once: true }, { answers: ['secret'] }], 'early'])
+  await userEvent.keyboard('id{Enter}')
+  happen({ type: 'ready' })
+  expect(written()).toBe('earlyid\r')
 })
 
 test('after a pause, the rest of a line that was typed ahead is no password', async () => {

@@ -5,7 +5,6 @@ import { registerConnectScreen } from '../../workspace/connect-progress.ts'
 import { createConnectScreenControl } from './pace/control.ts'
 import { CutLine, followCutLines } from './terminal/CutLine.tsx'
 import { registerTypeAhead } from './terminal/held-input.ts'
-import { followTargets } from './terminal/new-target.ts'
 import { TerminalConnect } from './terminal/TerminalConnect.tsx'
 
 /**
@@ -16,7 +15,6 @@ export function registerConnectFeature(): () => void {
     registerConnectScreen(createConnectScreenControl),
     registerTypeAhead(),
     followCutLines(),
-    followTargets(),
     registerPaneSlot({ id: 'cut-line', slot: 'overlay', order: 30, component: CutLine }),
     registerPaneSlot({ id: 'connect', slot: 'overlay', order: 40, component: TerminalConnect }),
     registerDialog(

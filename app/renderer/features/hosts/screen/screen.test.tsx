@@ -4,7 +4,7 @@ import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { VelmarchError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
 import { makeLibrary } from '../../../../../test/profile/library.ts'
-import { groupIn, hostIn, snippetIn, tagIn } from '../../../../../test/profile/records.ts'
+import { groupIn, hostIn, snippetIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { LOCKED, UNLOCKED } from '../../../../../test/window/frame.tsx'
 import { PERSONAL, VIEWED, chooseInMenu, entry, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
@@ -273,6 +273,12 @@ test('the status card logs in only on request, and shows why that failed', async
       .map(({ ariaValueNow }) => ariaValueNow),
   ).toEqual(['90', '0'])
   expect(await seriousFindings()).toEqual([])
+
+  const moved = { ...jump, address: 'new.example' }
+  main.answers['entities.list'] = ({ type }) => (type === 'host' ? [viewOf(moved)] : [])
+  main.emit('entities.changed', { types: ['host'], ids: [jump.id] })
+  await expect.element(detail).toMatchTextContent('new.example')
+  await expect.element(detail).not.toMatchTextContent('Uptime')
 })
 
 test('reachability is checked again after an unlock', async () => {
