@@ -148,7 +148,8 @@ describe('a file pane', () => {
     main.answers['sftp.open'] = open
     right.toggleAdmin()
     await expect.poll(() => right.state.folder?.path).toBe('/srv/www')
-    expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
+    // Copies and files that are open in a local editor still use the channel.
+    expect([main.asked('sftp.close'), right.state.folder?.target]).toEqual([[], { kind: 'sftp', sftpId: 's1' }])
   })
 
   test('opens as administrator without ending the copies of the account', async () => {
