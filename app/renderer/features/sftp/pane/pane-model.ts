@@ -82,11 +82,6 @@ export class PaneModel {
     void this.#open(target, this.lastPath)
   }
 
-  toggleAdmin(): void {
-    const { target } = this.state
-    if (isRemote(target)) this.show({ ...target, asRoot: !target.asRoot }, this.lastPath)
-  }
-
   goTo(path: string): Promise<void> {
     this.#wanted = path
     return this.#list(path)
