@@ -145,7 +145,7 @@ export const CONNECT_TEXT = {
   'reason.MISSING_IDENTITY': 'The identity for logging in to {{host}} is missing. Choose another login.',
   'reason.MISSING_KEY': 'The key for logging in to {{host}} is missing. Choose another login.',
   'reason.OTHER_MACHINE':
-    '{{host}} now leads to another machine or account. This terminal does not connect there by itself.',
+    '{{host}} now leads to another machine or account, so the connection is not restored by itself.',
   'reason.CANCELLED': 'The connection was cancelled.',
   'reason.CORE_CRASHED': "Velmarch's connection engine stopped. It restarts when you try again.",
   'reason.other': 'The connection failed.',

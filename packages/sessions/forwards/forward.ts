@@ -9,6 +9,7 @@ import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
 import { causeOf, connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
+import { assertSameMachine, machineOf, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ReconnectPolicy } from '../connect/reconnect.ts'
@@ -30,6 +31,7 @@ const RETRY_STOP = [
   'CHAIN_MISSING',
   'MISSING_IDENTITY',
   'MISSING_KEY',
+  'OTHER_MACHINE',
 ]
 const LOST = 'Connection lost'
 
@@ -55,6 +57,8 @@ export class Forward {
   /** The connection that this forward holds a reference to. */
   connection: PoolConnection | undefined
   readonly #context: ForwardContext
+  /** Where the last connection led. */
+  #machine: MachineMarks | undefined
   #starting: Promise<FwdStatus> | undefined
   #stopping: Promise<void> | undefined
   /** The scheduled or running retry. */
@@ -211,6 +215,9 @@ export class Forward {
         { hostId: rule.hostId },
         { shared: true, interactive, isAutomatic: this.#retry !== undefined },
       )
+      const machine = machineOf(this.connection)
+      if (this.#retry) assertSameMachine(this.connection.resolved.label, machine, this.#machine)
+      this.#machine = machine
       return await deps.core.request('fwd.start', { connId: this.connection.connId, rule: toForwardRule(rule) })
     } catch (failure) {
       // For a connection that has just broken, the core returns "NOT_FOUND", which would end the retries.

@@ -9,10 +9,11 @@ import type { StreamState } from '#rpc/stream'
 import type { AttemptOptions } from '../connect/attempts.ts'
 import { throwIfCancelled, unlessCancelled } from '../connect/cancel.ts'
 import { connectionLost, describeConnectError } from '../connect/errors.ts'
+import { machineOf, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ProgressEvent } from '../connect/progress.ts'
-import { assertMoshAllowed, connectTimeoutMs, plannedProxy, proxyOf, routeOf } from '../connect/spec.ts'
+import { assertMoshAllowed, connectTimeoutMs, plannedProxy, proxyOf } from '../connect/spec.ts'
 import type { RemoteTarget, ResolvedTarget } from '../connect/target.ts'
 
 const NO_LOGIN = { username: '', allowPrompt: false }
@@ -35,8 +36,8 @@ export interface Opened {
   connection?: PoolConnection
   /** The process of a local shell. */
   shellPid?: number | undefined
-  /** Marks of the account and machine that a host leads to. Two with a mark in common are the same. */
-  machine?: string[]
+  /** Undefined for this computer and its serial lines. */
+  machine?: MachineMarks
 }
 
 /** If it fails or is cancelled, nothing is left open. */
@@ -98,9 +99,7 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
     })
   try {
     const stream = await streamOf(opening, isMosh ? openMosh : openShell)
-    const { hostKeyFingerprint } = connection.result.hops.at(-1)!
-    const { username } = connection.built.spec.hops.at(-1)!.auth
-    return { stream, connection, machine: [routeOf(connection.built), `${username} ${hostKeyFingerprint}`] }
+    return { stream, connection, machine: machineOf(connection) }
   } catch (error) {
     // The core no longer knows the connection then, and its "NOT_FOUND" would end the reconnecting.
     const isLost = connection.closed

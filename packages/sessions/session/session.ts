@@ -1,10 +1,7 @@
 import type { SessionState } from '#contract/ipc/views/sessions'
 import { assertSupported, createDecoder, encode, missingCharacter } from '#core-model/terminal/charsets'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
-import { faultText } from '#core-model/connect/connect-fault'
-import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { Emitter } from '#core-model/emitter'
-import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { SessionOpenRequest, SessionTarget } from '#core-model/connect/session-request'
@@ -14,6 +11,7 @@ import type { ExitInfo, RpcErrorData } from '#rpc/types'
 import { unlessCancelled } from '../connect/cancel.ts'
 import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
 import { connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
+import { assertSameMachine, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
@@ -95,7 +93,7 @@ export class Session {
   /** The timer for the next automatic attempt. */
   #waiting: NodeJS.Timeout | undefined
   /** Where the last stream led. */
-  #machine: string[] | undefined
+  #machine: MachineMarks | undefined
   /** Whether the current attempts follow a change of the network. */
   #isFreshRound = false
   /** What a terminal needs before the output of the next shell. Undefined before the first one. */
@@ -328,21 +326,19 @@ export class Session {
       throw error
     }
     if (signal.aborted) return this.#discard(opened)
-    if (attempt !== undefined && !this.#leadsBack(opened)) {
-      await this.#discard(opened)
-      return signal.aborted ? undefined : this.#onFailed(attempt, otherMachine(this.#label))
-    }
+    if (attempt !== undefined)
+      try {
+        assertSameMachine(this.#label, opened.machine, this.#machine)
+      } catch (error) {
+        await this.#discard(opened)
+        return signal.aborted ? undefined : this.#onFailed(attempt, error)
+      }
 
     const isFirst = this.#reset === undefined
     this.#attach(opened, signal)
     // The pane was resized while the stream was opening. Resizing rejects only if the stream has already ended.
     if (sizeSent !== this.#size) opened.stream.resize(this.#size.cols, this.#size.rows).catch(() => {})
     if (isFirst && this.#resolved) await appendHistory(deps, request, this.#resolved)
-  }
-
-  /** The host may have been edited. Whoever types on must not be on another machine without knowing it. */
-  #leadsBack({ machine }: Opened): boolean {
-    return !this.#machine || machine?.some((mark) => this.#machine?.includes(mark)) === true
   }
 
   #attach(opened: Opened, signal: AbortSignal): void {
@@ -471,11 +467,6 @@ export class Session {
       ...(hasEnded && { endedAt: deps.clock(), ...(this.#exitCode !== undefined && { exitCode: this.#exitCode }) }),
     })
   }
-}
-
-function otherMachine(host: string): VelmarchError {
-  const fault: ConnectFault = { kind: 'OTHER_MACHINE', host }
-  return new VelmarchError(fault.kind, faultText(fault), { fault })
 }
 
 function firstLabel(target: SessionTarget): string {
