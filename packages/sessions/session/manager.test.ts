@@ -104,6 +104,19 @@ test('it reconnects by itself on a new route to the same machine, but not to ano
   expect(sessions.info(terminal.id)).toMatchObject({ state: 'ready' })
 })
 
+test('if the person declines what a teammate has changed about the host, it does not reconnect and ask again', async () => {
+  const layer = await startSessions(AT_ONCE)
+  const { prompts, addHost, openTerminal, save, team } = layer
+  prompts.answers['team-host-changed'] = () => ({ accept: true })
+  const host = await addHost(server, {}, team)
+  const terminal = await openTerminal({ hostId: host.id })
+  prompts.answers['team-host-changed'] = () => ({ accept: false })
+  await save({ ...host, config: { ...host.config, sshPort: jump.port } })
+  await terminal.type(CUT_THE_LINK)
+  expect(await untilState(layer, 'error')).toMatchObject({ error: { kind: 'TEAM_HOST_CHANGED' } })
+  expect(layer.states.at(-2)?.attempt).toBe(1)
+})
+
 test('it stops reconnecting after a refused login behind a jump host, or if the host was deleted', async () => {
   const layer = await startSessions(AT_ONCE)
   const { sessions, states, addHost, openTerminal, save, entities, setPolicy, team } = layer
