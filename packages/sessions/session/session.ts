@@ -313,7 +313,7 @@ export class Session {
       throw error
     }
     if (signal.aborted) return this.#discard(opened)
-    if (attempt !== undefined)
+    if (attempt !== undefined && !opened.isAccepted)
       try {
         assertSameMachine(this.#label, opened.machine, this.#machine)
       } catch (error) {
