@@ -12,27 +12,12 @@ import { causeOf, connectionLost, errorKind, toErrorData } from '../connect/erro
 import { assertSameMachine, machineOf, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
-import type { ReconnectPolicy } from '../connect/reconnect.ts'
+import { NOT_RETRIED, type ReconnectPolicy } from '../connect/reconnect.ts'
 import { allowAutoStart, assertAllowed, mayStartUnattended, pendingApproval, readRule } from './approval.ts'
 import { toForwardRule } from './binds.ts'
 
-/** Errors that another attempt cannot fix. Repeated failed logins could lock the account. */
-const RETRY_STOP = [
-  'NEEDS_INPUT',
-  'NOT_FOUND',
-  'HOSTKEY_REJECTED',
-  'HOSTKEY_REVOKED',
-  'AUTH_CANCELLED',
-  'AUTH_FAILED',
-  'FWD_NEEDS_APPROVAL',
-  'FWD_RULE_CHANGED',
-  'TEAM_HOST_CHANGED',
-  'POLICY_LOCKED',
-  'CHAIN_MISSING',
-  'MISSING_IDENTITY',
-  'MISSING_KEY',
-  'OTHER_MACHINE',
-]
+/** Repeated failed logins could lock the account. */
+const RETRY_STOP = [...NOT_RETRIED, 'AUTH_FAILED', 'FWD_NEEDS_APPROVAL', 'FWD_RULE_CHANGED', 'POLICY_LOCKED']
 const LOST = 'Connection lost'
 
 const logger = createLogger('session-services:forward')

@@ -38,6 +38,8 @@ export interface Opened {
   shellPid?: number | undefined
   /** Undefined for this computer and its serial lines. */
   machine?: MachineMarks
+  /** The person has just accepted where the host leads. */
+  isAccepted?: boolean | undefined
 }
 
 /** If it fails or is cancelled, nothing is left open. */
@@ -99,7 +101,7 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
     })
   try {
     const stream = await streamOf(opening, isMosh ? openMosh : openShell)
-    return { stream, connection, machine: machineOf(connection) }
+    return { stream, connection, machine: machineOf(connection), isAccepted: connection.isAccepted }
   } catch (error) {
     // The core no longer knows the connection then, and its "NOT_FOUND" would end the reconnecting.
     const isLost = connection.closed
@@ -112,7 +114,8 @@ async function openTelnet(opening: Opening, target: RemoteTarget, resolved: Reso
   const { deps, pool, size, signal, onProgress } = opening
   const { host, hostId, label } = resolved
   const config = resolved.ctx.resolved
-  if (host) await pool.teamHosts.check([{ host, resolved: config }], { interactive: true, signal })
+  const hops = host ? [{ host, resolved: config }] : []
+  const isAccepted = await pool.teamHosts.check(hops, { interactive: true, signal })
   const address = normalizeHostAddress(resolved.address)
   const port = 'quick' in target ? target.quick.port : (config.telnetPort.value ?? 23)
   const proxy = proxyOf(config)
@@ -129,7 +132,7 @@ async function openTelnet(opening: Opening, target: RemoteTarget, resolved: Reso
   const stream = await streamOf(opening, open).catch((error: unknown) => {
     throw describeConnectError(error, route)
   })
-  return { stream, machine: [`${address} ${port}`] }
+  return { stream, machine: [`${address} ${port}`], isAccepted }
 }
 
 async function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: string }): Promise<Opened> {

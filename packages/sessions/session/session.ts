@@ -20,26 +20,13 @@ import { keepNewest } from '../keep-newest.ts'
 import { appendHistory } from './history.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
 import { PromptWatch } from './prompt-watch.ts'
-import type { ReconnectPolicy } from '../connect/reconnect.ts'
+import { NOT_RETRIED, type ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionInfo } from './records.ts'
 import { SHOWN_TAIL, ShellLine, type TypedKeys, type TypingPlace } from './shell-line.ts'
 import type { StatusTracker } from './status.ts'
 
 /** How long `close` waits for a closed stream to report its end. */
 const STREAM_EXIT_WAIT_MS = 2000
-/** Errors that another attempt cannot fix. */
-const NOT_RETRIED = [
-  'HOSTKEY_REJECTED',
-  'HOSTKEY_REVOKED',
-  'AUTH_CANCELLED',
-  'NEEDS_INPUT',
-  'NOT_FOUND',
-  'MOSH_CHAIN_UNSUPPORTED',
-  'CHAIN_MISSING',
-  'MISSING_IDENTITY',
-  'MISSING_KEY',
-  'OTHER_MACHINE',
-]
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
 
@@ -326,7 +313,7 @@ export class Session {
       throw error
     }
     if (signal.aborted) return this.#discard(opened)
-    if (attempt !== undefined)
+    if (attempt !== undefined && !opened.isAccepted)
       try {
         assertSameMachine(this.#label, opened.machine, this.#machine)
       } catch (error) {
@@ -412,7 +399,7 @@ export class Session {
     const kind = errorKind(error) ?? ''
     // A server that is starting up may briefly refuse a valid login, but repeated attempts could lock the account.
     const isRefused = kind === 'AUTH_FAILED' && (this.#isFreshRound || attempt >= this.#context.policy.maxAttempts)
-    if (isRefused || NOT_RETRIED.includes(kind)) this.#finish('error', this.#error)
+    if (isRefused || kind === 'MOSH_CHAIN_UNSUPPORTED' || NOT_RETRIED.includes(kind)) this.#finish('error', this.#error)
     else this.#schedule(attempt + 1)
   }
 

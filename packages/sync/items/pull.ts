@@ -151,9 +151,7 @@ async function storePage(
   const served = await openServed(context, vaults, page.items, report)
   for (const { id, vaultId } of page.items) reads.get(vaultId)?.unseen?.delete(id)
   await context.write(async (store) => {
-    const isCompared = ({ vault, unseen }: VaultRead) => vault.kind === 'personal' && unseen !== undefined
-    const compared = new Set([...reads.values()].filter(isCompared).map(({ vault }) => vault.id))
-    await applyServed(context, store, vaults, served, report, compared)
+    await applyServed(context, store, vaults, served, report)
     for (const { vault, unseen } of answered) {
       await queueLost(context, store, vault, page.lost?.[vault.id] ?? [])
       await store.cursors.set(vault.id, page.cursors[vault.id]!)
@@ -222,7 +220,6 @@ async function applyServed(
   vaults: ReadonlyMap<string, Vault>,
   served: readonly Served[],
   report: SyncReport,
-  compared: ReadonlySet<string> = new Set(),
 ): Promise<void> {
   if (served.length === 0) return
   const write = itemWrite(context, store)
@@ -240,7 +237,7 @@ async function applyServed(
   const gone = []
   const unusable = []
   const sentAgain: StoredRecord[] = []
-  const deletedAgain: { id: string; options: { fromSync: { revision: number } } }[] = []
+  const deletedAgain = []
   const known = await store.getItems(served.map(({ wire }) => wire.id))
   for (const one of served) {
     const { id, vaultId, revision: text } = one.wire
@@ -271,9 +268,9 @@ async function applyServed(
     }
     const relation = relationOf(mark, versionOf(one), context)
     if (relation === 'older') {
-      // Files of a shared folder may return by themselves. A server's only excuse is that it never heard of a deletion,
-      // since the person's vault was in a folder at that time. It is then read from the beginning.
-      const isExcused = !context.isNumberedInOrder || (!local && compared.has(vaultId))
+      // Files of a shared folder may return by themselves. A server's only excuse is a deletion that it never heard of,
+      // because the person's vault was in a folder at that time.
+      const isExcused = !context.isNumberedInOrder || (!local && vaults.get(vaultId)?.kind === 'personal')
       if (!isExcused) unusable.push({ wire: one.wire, failure: rollback(mark, one) })
       else if (local) sentAgain.push(local)
       else deletedAgain.push({ id, options: { fromSync: { revision } } })

@@ -42,7 +42,7 @@ export function HostStatusCard({ host, live, now }: { host: Host; live: LiveStat
     client.setQueryData(queryKey, await invoke('hosts.status', { hostId, connect: true })),
   )
   const answer = read.isError ? undefined : read.data
-  const reach = useReachability(hostId, useIsReachChecked())?.state
+  const reach = useReachability(host, useIsReachChecked())?.state
   const isUp = live === 'connected' || answer?.state === 'ok' || reach === 'up'
 
   return (

@@ -281,7 +281,7 @@ test('the status card logs in only on request, and shows why that failed', async
   await expect.element(detail).not.toMatchTextContent('Uptime')
 })
 
-test('reachability is checked again after an unlock', async () => {
+test('reachability is checked again after an unlock, and for a new address', async () => {
   const main = await openHostsScreen([jump], {
     'settings.get': () => ({ ...defaultSettings(), 'hosts.reachability': true }),
     'hosts.reachability': () => ({ state: 'down', outcome: 'refused' }),
@@ -292,6 +292,11 @@ test('reachability is checked again after an unlock', async () => {
   main.answers['hosts.reachability'] = () => ({ state: 'up', ms: 4 })
   main.emit('lock.state', UNLOCKED)
   await expect.element(entry('a')).toMatchTextContent('Reachable (4 ms)')
+  main.answers['hosts.reachability'] = () => ({ state: 'up', ms: 9 })
+  const moved = { ...jump, address: 'new.example' }
+  main.answers['entities.list'] = ({ type }) => (type === 'host' ? [viewOf(moved)] : [])
+  main.emit('entities.changed', { types: ['host'], ids: [jump.id] })
+  await expect.element(entry('a')).toMatchTextContent('Reachable (9 ms)')
 })
 
 test('a host says when the person last connected to it, also after a new connection', async () => {
