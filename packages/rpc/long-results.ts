@@ -5,6 +5,8 @@ import { z } from 'zod'
 const LONG_LIST = 2000
 /** Validating this many hosts takes 1 ms, and up to ten until the engine has compiled the schema. */
 const SLICE_LENGTH = 100
+/** As long as other long work has each turn, so that neither waits several times as long as the other. */
+const TURN_MS = 3
 
 /** The beginning of a response. Other messages must be processed in their order. */
 const RESPONSE = /^\{"jsonrpc":"2\.0","id":\d+,"result":\{/
@@ -65,8 +67,12 @@ async function parseRecord(schema: z.ZodObject, record: object, name: string, li
 
 async function parseList(schema: Schema, list: unknown[]): Promise<Parsed> {
   const data: unknown[] = []
+  let turnEnd = 0
   for (let start = 0; start < list.length; start += SLICE_LENGTH) {
-    await nextTurn()
+    if (performance.now() > turnEnd) {
+      await nextTurn()
+      turnEnd = performance.now() + TURN_MS
+    }
     const slice = schema.safeParse(list.slice(start, start + SLICE_LENGTH))
     if (!slice.success) return slice
     data.push(slice.data)

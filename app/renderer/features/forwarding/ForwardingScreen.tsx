@@ -102,7 +102,7 @@ export function ForwardingScreen() {
         name="rule"
         label={t('list.label')}
         source={source}
-        rowHeight={76}
+        rowHeight={72}
         renderRow={renderRow}
         menuOf={actionsOf}
         canDelete={({ viewOnly }) => !viewOnly}

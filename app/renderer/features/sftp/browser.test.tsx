@@ -251,6 +251,17 @@ describe('a file pane', () => {
       .toMatchObject([{ src: { paths: ['/srv/a.png'] }, dst: { target: fsTarget, dir: '/srv/www' } }])
   })
 
+  test('sorting keeps the rows, but a new listing gives another file a row of its own', async () => {
+    const { main, right } = await openHost()
+    const first = row('a.png').element()
+    await page.getByRole('button', { name: 'Sort by Name' }).last().click()
+    await expect.poll(() => row('c.txt').element()).toBe(first)
+    main.answers['fs.list'] = () => ({ path: '/srv', entries: FOLDERS['/srv']!.filter(({ name }) => name !== 'c.txt') })
+    await right.refresh()
+    await expect.element(row('c.txt')).not.toBeInTheDocument()
+    expect(first.isConnected).toBe(false)
+  })
+
   test('refreshes when a transfer ends, not before, and keeps a half-typed path', async () => {
     const { main } = await openHost()
     await row('notes.txt').click()
