@@ -111,7 +111,7 @@ const replies = [
   packet(ResponseType.STATUS, [7, 1, text('End of file'), text('')]),
 ]
 await fuzz('SFTP', replies, isOurs, async (bytes, index) => {
-  const client = new SftpClient({ write() {}, close() {} })
+  const client = new SftpClient({ write() {}, close() {}, isTypedBeside: () => false })
   const talk = async (): Promise<void> => {
     const files = await RemoteFiles.open(client, { sha256: async () => undefined, overwrite: async () => false })
     const { size } = await files.stat('file')

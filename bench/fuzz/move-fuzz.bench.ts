@@ -18,7 +18,8 @@ for (let round = 1; round <= ROUNDS; round++) {
   const shared = join(folder, 'shared')
   mkdirSync(shared)
   const server = await startAccountServerProcess(join(folder, 'server'))
-  const { hosts } = await tryToLoseMovedEdits({ server, folder: shared, steps: STEPS, random })
+  const start = round % 2 === 0 ? 'folder' : 'account'
+  const { hosts } = await tryToLoseMovedEdits({ server, folder: shared, start, steps: STEPS, random })
   console.log(`${round}: ${STEPS} steps, ${hosts} hosts, all of them equal on three devices`)
   await server.stop()
   rmSync(folder, { recursive: true })

@@ -1,9 +1,12 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type Facts, type FileSystem, typeOf } from './file-system.ts'
 import { Lister } from './listing.ts'
 
 /** Enough to hide the latency of a distant host, and far below the number of handles that servers allow. */
 const AT_ONCE = 32
 const MOST_ENTRIES = 1_000_000
+/** Key presses wait for the end of a turn of the event loop. Without waiting, 40,000 items took 100 ms. */
+const TURN_MS = 3
 
 export interface Visitor {
   /** Called before a folder is listed. */
@@ -46,11 +49,19 @@ export async function forEachAtOnce<Item>(
   act: (item: Item, index: number) => Promise<void> | void,
 ): Promise<void> {
   let next = 0
+  let turnStart = performance.now()
+  let pause: Promise<void> | undefined
+  const endTurn = async (): Promise<void> => {
+    await nextTurn()
+    turnStart = performance.now()
+    pause = undefined
+  }
   const work = async (): Promise<void> => {
     while (next < items.length) {
       signal.throwIfAborted()
       const index = next++
       await act(items[index]!, index)
+      if (performance.now() - turnStart > TURN_MS) await (pause ??= endTurn())
     }
   }
   try {

@@ -7,17 +7,19 @@ const PIECE = Buffer.alloc(255 * 1024)
 const PIECES = 12
 
 test.each([
-  ['near', 0, 2],
-  ['far', 30, PIECES + 1],
+  ['near', 0, false, 2],
+  ['near', 0, true, 1],
+  ['far', 30, false, PIECES + 1],
+  ['far', 30, true, PIECES + 1],
 ])(
-  'a %s server gets as many requests at once as its connection needs, all in order',
-  async (_, roundTripMs, atOnce) => {
+  'a %s server (%i ms) gets as many requests at once as its connection needs, all in order (typed beside: %s)',
+  async (_, roundTripMs, isTyped, atOnce) => {
     let now = 1
     const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
     onTestFinished(() => clock.mockRestore())
     const unanswered: Buffer[] = []
     const write = packetSplitter((request) => request[0] !== Request.INIT && unanswered.push(request))
-    const client = new SftpClient({ write, close: () => {} })
+    const client = new SftpClient({ write, close: () => {}, isTypedBeside: () => isTyped })
     const answerAll = async (): Promise<number[]> => {
       await nextTurn()
       now += roundTripMs

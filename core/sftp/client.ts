@@ -10,6 +10,11 @@ const LARGE_BYTES = 32 * 1024
  * nothing meanwhile.
  */
 const BACKLOG_BYTES = 512 * 1024
+/**
+ * The same while somebody types on the connection: one of the largest requests. The server, this process and the disk
+ * then take turns instead of all working at once, and a key press waits half as long for a processor.
+ */
+const TYPING_BACKLOG_BYTES = BACKLOG_BYTES / 2
 /** What a connection of two gigabits holds per millisecond of round-trip time. */
 const LINE_BYTES_PER_MS = 256 * 1024
 
@@ -24,6 +29,8 @@ export interface Reply {
 export interface PacketChannel {
   write(bytes: Buffer): void
   close(): void
+  /** Whether somebody types in a terminal on the same connection. */
+  isTypedBeside(): boolean
 }
 
 interface Asking extends PromiseWithResolvers<Reply> {
@@ -106,7 +113,8 @@ export class SftpClient {
   }
 
   #sendWhatFits(): void {
-    const most = BACKLOG_BYTES + this.#fastestMs * LINE_BYTES_PER_MS
+    const backlog = this.#channel.isTypedBeside() ? TYPING_BACKLOG_BYTES : BACKLOG_BYTES
+    const most = backlog + this.#fastestMs * LINE_BYTES_PER_MS
     while (this.#unsent[0] && this.#bytesUnderWay + this.#unsent[0].contentBytes <= most) {
       const asking = this.#unsent.shift()!
       this.#bytesUnderWay += asking.contentBytes

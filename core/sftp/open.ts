@@ -17,6 +17,8 @@ import { ShellFiles } from './shell-files.ts'
 const START_MS = 20_000
 /** Adds half to the library's window, which limits downloads from distant hosts. `Pace` keeps the queue short. */
 const EXTRA_WINDOW_BYTES = 1024 * 1024
+/** After a pause of this length, a copy no longer holds back for the next key press. */
+const TYPING_PAUSE_MS = 1000
 
 export interface SftpChannel {
   files: FileSystem
@@ -79,10 +81,15 @@ async function openBy(way: Way, connection: Connection, signal: AbortSignal): Pr
 function bySftp({ program, untilReady }: ServerProgram): Way {
   return {
     program,
-    async open({ client }, channel, closed) {
+    async open(connection, channel, closed) {
+      const { client } = connection
       await untilReady?.(channel)
       closed.throwIfAborted()
-      const sftp = new SftpClient({ write: (bytes) => void channel.write(bytes), close: () => abandon(channel) })
+      const sftp = new SftpClient({
+        write: (bytes) => void channel.write(bytes),
+        close: () => abandon(channel),
+        isTypedBeside: () => performance.now() - (connection.typedAt ?? -Infinity) < TYPING_PAUSE_MS,
+      })
       channel.on('data', (chunk: Buffer) => sftp.receive(chunk))
       widenWindow(client, channel, EXTRA_WINDOW_BYTES)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))

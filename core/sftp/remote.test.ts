@@ -43,7 +43,7 @@ function filesBy(script: Script, extensions: string[] = []): Promise<RemoteFiles
     const [type, ...fields] = answers[bytes[0]!]!(request)
     queueMicrotask(() => client.receive(packet(type, [id, ...fields])))
   })
-  const client = new SftpClient({ write, close: () => {} })
+  const client = new SftpClient({ write, close: () => {}, isTypedBeside: () => false })
   return RemoteFiles.open(client, { sha256: async () => undefined, overwrite: async () => false })
 }
 

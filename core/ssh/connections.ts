@@ -28,6 +28,8 @@ export interface Connection {
   readonly client: Client
   /** Why the connection broke. Set before its channels end. */
   lost?: RpcErrorData
+  /** When a terminal on it last got input. */
+  typedAt?: number
 }
 
 /** The error of what ran over a connection and has ended, with it or alone. */

@@ -28,7 +28,10 @@ export function shells(connections: Connections, streams: Streams): Area {
 function streamOf(connection: Connection, channel: Channel, streams: Streams): string {
   let isClosing = false
   const stream = streams.open({
-    write: (bytes) => channel.write(bytes),
+    write(bytes) {
+      connection.typedAt = performance.now()
+      channel.write(bytes)
+    },
     resize: (cols, rows) => channel.setWindow(rows, cols, 0, 0),
     allow: takeWindow(connection.client, channel),
     close() {

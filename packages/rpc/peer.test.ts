@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { wire } from '../../test/core/wire.ts'
 import { CoreClient } from './client.ts'
 import { RpcError } from './errors.ts'
@@ -38,6 +38,27 @@ test('a long response is validated completely, without delaying others', async (
     receive({ id: 3 + index, result })
     await expect(invalid).rejects.toThrow('invalid result for fs.list')
   }
+})
+
+test.each([
+  ['in pieces, whatever names it contains', 'entries', (text: string) => text.length / 2],
+  ['whole if it is not a list of records', 'other', (text: string) => text.length],
+])('a very long response is parsed %s', async (_, list, longest) => {
+  const { transport, receive } = wire()
+  const peer = new JsonRpcPeer(transport, { validation: 'params' })
+  const names = ['},{"name":', '}]', '"entries":[{"name":', '\\"},{\\"name":"', 'é']
+  const entries = Array.from({ length: 20_000 }, (_value, n) => ({ name: `${names[n % names.length]}${n}`, size: n }))
+  const result = {
+    path: '/"entries":[{"name":"',
+    [list]: list === 'entries' ? entries : [entries, entries],
+  }
+  const text = JSON.stringify({ jsonrpc: '2.0', id: 1, result })
+  const parse = vi.spyOn(JSON, 'parse')
+  onTestFinished(() => parse.mockRestore())
+  const answer = peer.request('fs.list', { target: { kind: 'local' }, path: '/' })
+  receive(text)
+  expect(await answer).toEqual(result)
+  expect(Math.max(...parse.mock.calls.map(([piece]) => piece.length))).toBeLessThanOrEqual(longest(text))
 })
 
 test('a request that is aborted or times out is cancelled at the other end, once', async () => {

@@ -1,6 +1,6 @@
 import type { z } from 'zod'
 import { RpcError, toRpcError, type WireError } from './errors.ts'
-import { parseIfLong } from './long-results.ts'
+import { parseIfLong, parseTextIfLong } from './long-results.ts'
 import { type Params, paramsSchema, type Result, resultSchema } from './methods.ts'
 
 const CANCEL_METHOD = '$/cancel'
@@ -164,14 +164,22 @@ export class JsonRpcPeer {
 
   #receive(line: string): void {
     if (this.#closed) return
+    const refuse = (failure: unknown): void => {
+      this.#report(new RpcError('PARSE_ERROR', `unparseable message: ${toRpcError(failure).message}`), { line })
+      this.#sendOrReport({ id: null, error: new RpcError('PARSE_ERROR', 'parse error').toWire() })
+    }
+    const long = parseTextIfLong(line)
+    if (long) return void long.then((message) => this.#closed || this.#take(message, line), refuse)
     let message: unknown
     try {
       message = JSON.parse(line)
     } catch (failure) {
-      this.#report(new RpcError('PARSE_ERROR', `unparseable message: ${toRpcError(failure).message}`), { line })
-      this.#sendOrReport({ id: null, error: new RpcError('PARSE_ERROR', 'parse error').toWire() })
-      return
+      return refuse(failure)
     }
+    this.#take(message, line)
+  }
+
+  #take(message: unknown, line: string): void {
     if (!isRecord(message)) return this.#refuse('message is not a JSON object', line)
     const { id, method } = message
     if (typeof method !== 'string') {

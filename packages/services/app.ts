@@ -224,8 +224,6 @@ export class VelmarchApp {
       await finishCredentialPolicy(this.entities)
       await this.#dropRetiredSettings()
       void this.history.thinSlowly(this.#closed.signal)
-      // Needed when the first session ends, and by the logs' screen, which would open only once they are decrypted.
-      if (!this.#closed.signal.aborted) await this.entities.listAll('session_log')
     }
     return (this.#tidying ??= run().catch((error: unknown) => logger.warn('tidying the library failed', { error })))
   }

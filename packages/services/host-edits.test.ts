@@ -42,20 +42,42 @@ test('a bulk edit can be undone exactly, and redone', async () => {
   expect(await library()).toEqual(after)
 })
 
+test('an undo takes back only what it undoes, not what was edited since', async () => {
+  const { entities, personal } = profile
+  const [kept, added, later] = [tagIn(personal, 'kept'), tagIn(personal, 'added'), tagIn(personal, 'later')]
+  const [first, second] = [groupIn(personal), groupIn(personal)]
+  const [host, moved] = [hostIn(personal, { tagIds: [kept.id] }), hostIn(personal)]
+  await profile.save(kept, added, later, first, second, host, moved)
+
+  const tagged = await bulkEditHosts(entities, [host.id], { addTagIds: [added.id], sshPort: 2222 })
+  await bulkEditHosts(entities, [host.id], { addTagIds: [later.id], sshPort: 2200, parentGroupId: first.id })
+  await undo(entities, tagged)
+  expect(await entities.get(host.id)).toMatchObject({
+    tagIds: [kept.id, later.id],
+    parentGroupId: first.id,
+    config: { sshPort: 2200 },
+  })
+
+  const toFirst = await moveToGroup(entities, [moved.id], first.id)
+  await moveToGroup(entities, [moved.id], second.id)
+  await expect(undo(entities, toFirst)).rejects.toMatchObject({ code: 'CONFLICT' })
+  expect(await entities.get(moved.id)).toMatchObject({ parentGroupId: second.id })
+})
+
 test('two groups can be swapped in one step, and deleted records are skipped', async () => {
   const { entities, personal } = profile
   const outer = groupIn(personal)
   const inner = groupIn(personal, { parentGroupId: outer.id })
   await profile.save(outer, inner)
-  const changes = [
-    { id: outer.id, parentGroupId: inner.id },
-    { id: inner.id, parentGroupId: null },
-  ]
   const inverse = await undo(entities, {
     kind: 'setParent',
-    changes: [...changes, { id: hostIn(personal).id, parentGroupId: null }],
+    changes: [
+      { id: outer.id, from: null, to: inner.id, clear: [] },
+      { id: inner.id, from: outer.id, to: null, clear: [] },
+      { id: hostIn(personal).id, from: null, to: null, clear: [] },
+    ],
   })
-  expect(await entities.listAll('group')).toMatchObject(changes)
+  expect(await entities.listAll('group')).toMatchObject([{ parentGroupId: inner.id }, { parentGroupId: null }])
   await undo(entities, inverse)
   expect(await entities.listAll('group')).toMatchObject([{ parentGroupId: null }, { parentGroupId: outer.id }])
 })

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { BulkHostEdit, InverseOp } from '#contract/ipc/views/entities'
 import { Port } from '#core-model/base'
 import { validateGroupParent } from '#core-model/records/entity-rules'
@@ -11,10 +12,10 @@ import { sortForWrite } from './write-order.ts'
 
 // Each operation is one transaction and returns its inverse, so that undo and redo are the same call.
 
-const BULK_CONFIG_KEYS = ['identityId', 'sshPort'] as const
-type ConfigField = keyof ConfigOverrides
 type RouteField = (typeof ROUTE_FIELDS)[number]
-type HostFields = Extract<InverseOp, { kind: 'hostFields' }>['changes'][number]
+type HostChange = Extract<InverseOp, { kind: 'hostFields' }>['changes'][number]
+type HostFields = HostChange['to']
+type ParentChange = Extract<InverseOp, { kind: 'setParent' }>['changes'][number]
 
 /** Moves hosts and groups within their vault. Null moves them to the top level. */
 export function moveToGroup(entities: EntityService, ids: string[], parentGroupId: string | null): Promise<InverseOp> {
@@ -23,7 +24,7 @@ export function moveToGroup(entities: EntityService, ids: string[], parentGroupI
     for (const id of new Set(ids)) {
       const record = await inner.require(id)
       if (!('config' in record)) throw validationError(`Only hosts and groups can be moved to a group (${record.type})`)
-      moves.push({ record, parentGroupId })
+      moves.push({ record, parentGroupId, clear: [] })
     }
     return applyParents(inner, moves)
   })
@@ -40,28 +41,42 @@ export function bulkEditHosts(entities: EntityService, ids: string[], edit: Bulk
     const [vaultId, otherVaultId] = new Set(hosts.map((host) => host.vaultId))
     if (otherVaultId) throw validationError('Hosts of one vault at a time can be edited together')
     if (vaultId) await checkEdit(inner, vaultId, edit)
-    const changes = hosts.map((host) => edited(hostFieldsOf(host), edit))
+    const changes = hosts.map((host) => {
+      const from = hostFieldsOf(host)
+      return { id: host.id, from, to: edited(from, edit), clear: [] }
+    })
     return applyHostFields(inner, changes)
   })
 }
 
-/** Skips records that were deleted meanwhile. */
+/** Skips what was deleted or edited meanwhile, and fails if nothing is left to undo. */
 export function undo(entities: EntityService, operation: InverseOp): Promise<InverseOp> {
   return entities.transaction(async (inner) => {
-    if (operation.kind === 'hostFields') return applyHostFields(inner, operation.changes)
-    const moves: Move[] = []
-    for (const { id, parentGroupId, clear } of operation.changes) {
-      const record = await inner.get(id)
-      if (record && 'config' in record) moves.push({ record, parentGroupId, clear })
-    }
-    return applyParents(inner, moves)
+    const inverse = await (operation.kind === 'hostFields'
+      ? applyHostFields(inner, operation.changes)
+      : undoMoves(inner, operation.changes))
+    if (changesAnything(operation) && !changesAnything(inverse))
+      throw new VelmarchError('CONFLICT', 'This has been changed since, so there is nothing to undo.')
+    return inverse
   })
+}
+
+const changesAnything = ({ changes }: InverseOp): boolean =>
+  changes.some(({ from, to }) => !isDeepStrictEqual(from, to))
+
+async function undoMoves(entities: EntityService, changes: ParentChange[]): Promise<InverseOp> {
+  const moves: Move[] = []
+  for (const { id, from, to, clear } of changes) {
+    const record = await entities.get(id)
+    if (record && 'config' in record && record.parentGroupId === from) moves.push({ record, parentGroupId: to, clear })
+  }
+  return applyParents(entities, moves)
 }
 
 interface Move {
   record: Host | Group
   parentGroupId: string | null
-  clear?: ConfigField[] | undefined
+  clear: RouteField[]
 }
 
 async function applyParents(entities: EntityService, moves: Move[]): Promise<InverseOp> {
@@ -88,7 +103,9 @@ async function applyParents(entities: EntityService, moves: Move[]): Promise<Inv
     const { config } = await entities.save(record, { ownEdit: true })
     added.set(record.id, addedRoute(record.config, config))
   }
-  const changes = moves.map(({ record: { id, parentGroupId } }) => ({ id, parentGroupId, clear: added.get(id) }))
+  const changes = moves.map(({ record: { id, parentGroupId: to }, parentGroupId: from }) => {
+    return { id, from, to, clear: added.get(id) ?? [] }
+  })
   return { kind: 'setParent', changes }
 }
 
@@ -97,7 +114,7 @@ function addedRoute(before: ConfigOverrides, after: ConfigOverrides): RouteField
   return ROUTE_FIELDS.filter((field) => before[field] === undefined && after[field] !== undefined)
 }
 
-function without(config: ConfigOverrides, fields: readonly ConfigField[] = []): ConfigOverrides {
+function without(config: ConfigOverrides, fields: readonly RouteField[]): ConfigOverrides {
   const rest = { ...config }
   for (const field of fields) delete rest[field]
   return rest
@@ -119,35 +136,44 @@ async function checkEdit(entities: EntityService, vaultId: string, edit: BulkHos
 
 function edited(fields: HostFields, edit: BulkHostEdit): HostFields {
   const { addTagIds = [], removeTagIds = [], parentGroupId = fields.parentGroupId } = edit
-  const { identityId = fields.set.identityId, sshPort = fields.set.sshPort } = edit
-  const tagIds = [...new Set([...fields.tagIds, ...addTagIds])].filter((id) => !removeTagIds.includes(id))
-  const config = {
+  const { identityId = fields.identityId, sshPort = fields.sshPort } = edit
+  return {
+    tagIds: [...new Set([...fields.tagIds, ...addTagIds])].filter((id) => !removeTagIds.includes(id)),
+    parentGroupId,
     identityId: identityId === 'inherit' ? undefined : identityId,
     sshPort: sshPort === 'inherit' ? undefined : sshPort,
   }
-  return hostFieldsOf({ id: fields.id, tagIds, parentGroupId, config })
 }
 
-function hostFieldsOf(host: Pick<Host, 'id' | 'tagIds' | 'parentGroupId' | 'config'>): HostFields {
-  const { identityId, sshPort } = host.config
-  return {
-    id: host.id,
-    tagIds: [...host.tagIds],
-    parentGroupId: host.parentGroupId,
-    set: { ...(identityId !== undefined && { identityId }), ...(sshPort !== undefined && { sshPort }) },
-    clear: BULK_CONFIG_KEYS.filter((key) => host.config[key] === undefined),
-  }
+function hostFieldsOf({ tagIds, parentGroupId, config: { identityId, sshPort } }: Host): HostFields {
+  return { tagIds: [...tagIds], parentGroupId, identityId, sshPort }
 }
 
-async function applyHostFields(entities: EntityService, changes: HostFields[]): Promise<InverseOp> {
-  const before: HostFields[] = []
-  for (const { id, tagIds, parentGroupId, set, clear } of changes) {
+async function applyHostFields(entities: EntityService, changes: HostChange[]): Promise<InverseOp> {
+  const inverse: HostChange[] = []
+  for (const { id, from, to, clear } of changes) {
     const host = await entities.get(id)
     if (host?.type !== 'host') continue
-    const config = without({ ...host.config, ...set }, clear)
-    const saved = await entities.save({ ...host, tagIds, parentGroupId, config }, { ownEdit: true })
-    const fields = hostFieldsOf(host)
-    before.push({ ...fields, clear: [...fields.clear, ...addedRoute(config, saved.config)] })
+    const now = hostFieldsOf(host)
+    const next = <Name extends keyof HostFields>(name: Name) => (now[name] === from[name] ? to[name] : now[name])
+    const parentGroupId = next('parentGroupId')
+    const config = { ...host.config, identityId: next('identityId'), sshPort: next('sshPort') }
+    const moved = {
+      ...host,
+      parentGroupId,
+      tagIds: changedTags(now.tagIds, from.tagIds, to.tagIds),
+      config: parentGroupId === now.parentGroupId ? config : without(config, clear),
+    }
+    const saved = await entities.save(moved, { ownEdit: true })
+    inverse.push({ id, from: hostFieldsOf(saved), to: now, clear: addedRoute(moved.config, saved.config) })
   }
-  return { kind: 'hostFields', changes: before }
+  return { kind: 'hostFields', changes: inverse }
+}
+
+function changedTags(now: string[], from: string[], to: string[]): string[] {
+  // Their order is part of what an undo restores.
+  if (isDeepStrictEqual(now, from)) return to
+  return [
+    ...new Set(now).difference(new Set(from).difference(new Set(to))).union(new Set(to).difference(new Set(from))),
+  ]
 }

@@ -74,14 +74,15 @@ interface Profile {
 }
 
 /**
- * Each of these types is read separately, when it is first needed: histories and logs grow for years, and the settings
- * are needed before the library is read.
+ * Each of these types is read separately, when it is first needed: histories and logs grow for years, the settings are
+ * needed before the library is read, and forwarding rules while the first window still waits for its hosts.
  */
 const SEPARATE_TYPES: readonly EntityType[] = [
   'connection_history',
   'command_history',
   'session_log',
   'synced_settings',
+  'port_forward_rule',
 ]
 /** The first screen needs these. Other types are read after them, and can be several times as long. */
 const FIRST_TYPES: readonly EntityType[] = ['host', 'group', 'tag']
@@ -163,7 +164,7 @@ export class Store {
    */
   async transaction<T>(body: (store: Store) => Promise<T>): Promise<T> {
     // The whole library: otherwise the body would read it just for itself.
-    await this.#load('key')
+    await Promise.all([this.#load('key'), this.#load('port_forward_rule')])
     return this.#commit(body)
   }
 

@@ -16,6 +16,8 @@ interface Trial {
     backUp: () => () => Promise<void>
   }
   folder: string
+  /** Where all devices are at first. Their vault has the id that it got there. */
+  start: 'folder' | 'account'
   steps: number
   /** A random integer below its argument, reproducible for the same seed. */
   random: (below: number) => number
@@ -25,17 +27,18 @@ interface Trial {
  * Three devices move between a shared folder and an account, each when it likes, and are edited all the time. Meanwhile,
  * the server may be restored from a backup. Nothing may be lost or refused on the way.
  */
-export async function tryToLoseMovedEdits({ server, folder, steps, random }: Trial): Promise<{ hosts: number }> {
+export async function tryToLoseMovedEdits({ server, folder, start, steps, random }: Trial): Promise<{ hosts: number }> {
   const edits = new RandomEdits(random)
   const ada = await signUp(server, 'ada')
   const people = [ada, await signInAgain(server, ada), await signInAgain(server, ada)]
   const devices: (FolderDevice & { engine?: SyncEngine | undefined })[] = []
   const edit = async ({ app: { store, vaults } }: FolderDevice) => edits.edit({ store, vault: await vaults.personal() })
-  for (const _ of people) {
-    const device = await openFolderDevice()
+  for (const person of people) {
+    const device: (typeof devices)[number] = await openFolderDevice()
     devices.push(device)
     await edit(device)
-    await enable(device, folder)
+    if (start === 'folder') await enable(device, folder)
+    else device.engine = await signIn(device, person, server)
   }
 
   let restore = server.backUp()

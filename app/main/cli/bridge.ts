@@ -60,8 +60,9 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     'terminal.open': async ({ host: name }) => {
       const { id, label } = await this.#host(name)
       this.#pending = [...this.#pending, { id, label }].slice(-MAX_PENDING)
-      this.#context.options.events.emit('cli.pending', {})
-      this.#context.options.activateWindow()
+      const { options } = this.#context
+      const pageId = options.activateWindow()
+      if (pageId !== undefined) options.events.emitTo(pageId, 'cli.pending', {})
       return { label }
     },
 

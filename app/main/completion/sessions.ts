@@ -37,7 +37,7 @@ export class CompletionSessions {
     const service = this.#service
     const info = sessions.info(sessionId)
     const preferences = info && (await this.#preferencesFor(info))
-    const isMarked = info?.hostId && (await service?.isDisabledForHost(info.hostId))
+    const isMarked = info?.hostId && (await service?.isDisabledForHost(info.hostId, info.connId))
     // The session may have been closed meanwhile.
     if (!service || !info || !preferences?.completes || isMarked || !sessions.info(sessionId)) {
       this.drop(sessionId)

@@ -88,6 +88,24 @@ test('nothing is answered or sent while locked; windows get the missed events af
   expect(await invoke('links.take')).toMatchObject([{ address: 'db1' }])
 })
 
+test('what was read for a window just before a lock reaches it after the unlock, or not at all', async () => {
+  const { container, invoke, close } = await containerForTest()
+  const { app } = container
+  await app.lock.setPin(PIN)
+  const readAtLock = () => {
+    const answer = invoke('vaults.list').then(() => container.isLocked())
+    app.lock.lockNow()
+    return answer
+  }
+  const answer = readAtLock()
+  expect(await app.lock.unlock('0000')).toBe(false)
+  expect(await app.lock.unlock(PIN)).toBe(true)
+  expect(await answer).toBe(false)
+  const last = codeOf(readAtLock())
+  await close()
+  expect(await last).toBe('CLOSED')
+})
+
 test('only the reported activity of a person delays the idle lock, not what a window asks by itself', async () => {
   const { container, invoke, send } = await containerForTest()
   await Promise.all([container.app.lock.setPin(PIN), container.core()])

@@ -110,6 +110,13 @@ export class ProfileLifecycle implements ProfileContext {
     return unavailableError(unavailability, { channel: request.channel })
   }
 
+  readonly unlocked = async (): Promise<void> => {
+    while (this.isLocked()) {
+      if (this.#isClosed) throw unavailableError('closed')
+      await once(this.#lockChange.signal, 'abort')
+    }
+  }
+
   /** The question must not show above the lock screen: it closes at a lock, and is asked again after the unlock. */
   async confirm(question: Question): Promise<boolean> {
     while (!this.#isClosed) {

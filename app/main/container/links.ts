@@ -6,7 +6,11 @@ export function createLinks(context: ProfileContext): LinkHandler {
     registrar: context.options.protocols,
     enabled: () => context.hasApp && context.app.settings.get()['links.handleSsh'],
     ready: () => !context.isLocked(),
-    notify: () => context.options.events.emit('link.pending', {}),
+    // Only the window in front, or the host might open in one behind it.
+    notify: () => {
+      const pageId = context.options.activateWindow()
+      if (pageId !== undefined) context.options.events.emitTo(pageId, 'link.pending', {})
+    },
   })
   context.on('settingsChanged', (settings, previous) => {
     // Checking starts a program, and some setting changes with every tab.

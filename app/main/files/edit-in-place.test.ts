@@ -87,6 +87,23 @@ test('every save in an editor is sent to the host as chosen, also through a link
   expect([copies(), kept(), desktop.dialogs, fs.readdirSync(there).length]).toEqual([[], [], [], 2])
 })
 
+test('what somebody else saves on the host is never replaced without a question that shows it', async () => {
+  const { addHost, remote, openFiles, edit, save, question, answer } = await setUp()
+  const path = remote('notes.txt', 'old')
+  await edit(await openFiles(await addHost(server)), path)
+  save('mine')
+  await question()
+  fs.writeFileSync(path, 'by a colleague')
+  await answer('replace', true)
+  expect(await answer('replace', true)).toMatchObject({ existing: { size: 'by a colleague'.length } })
+  await eventually(() => read(path) === 'mine')
+
+  fs.writeFileSync(path, 'by a colleague, again')
+  save('mine, too')
+  expect(await answer('keepBoth')).toMatchObject({ existing: { size: 'by a colleague, again'.length } })
+  await eventually(() => read(path) === 'mine, too')
+})
+
 test('a connection that drops during a save leaves the file complete; the change is reported and sent later', async () => {
   const { invoke, addSlowHost, container, desktop, there, remote, openFiles, edit, save, answer, copies, kept } =
     await setUp()

@@ -55,6 +55,8 @@ export class Edit {
   /** Hash of the content that the host is known to have. */
   #sentHash: string
   #autoUpload = false
+  /** The version on the host that may be replaced: the person has seen it in a question, or it came from here. */
+  #seen: FsEntry | undefined
   #isTellingOfFailure = false
   #timer: NodeJS.Timeout | undefined
 
@@ -114,28 +116,44 @@ export class Edit {
     await this.#keep(await readFile(this.#tempPath)).catch((error: unknown) => {
       logger.warn('keeping an unsent change failed', { error })
     })
-    const action = this.#autoUpload ? 'replace' : await unlessCancelled(this.#ask(), signal)
+    const action = await unlessCancelled(this.#decide(), signal)
     if (action === 'skip') return
     if (action === 'cancel') {
       this.#stop()
       await this.#ports.unsent.drop(this.#unsentFolder)
       return removeFolder(dirname(this.#tempPath))
     }
-    // Both may have changed while the question was open.
+    // The connection and the working copy may have changed while the question was open.
     const [file, bytes] = await Promise.all([this.#remoteFile(), readFile(this.#tempPath)])
     if (action === 'keepBoth') await file.core.request('fs.duplicate', { target: file.target, path: file.path })
     await replaceRemote(file, bytes, `.velmarch-${this.#id}.tmp`)
     this.#sentHash = hash('sha256', bytes)
+    // It has arrived, even if the connection drops now. Somebody else may have saved the file right after.
+    const existing = await existingEntry(file).catch(() => undefined)
+    this.#seen = existing?.size === bytes.length ? existing : undefined
     // If the edit has ended meanwhile, the folder may hold a later save.
     if (!signal.aborted) await this.#ports.unsent.drop(this.#unsentFolder)
   }
 
+  async #decide(): Promise<PromptResponse<'xfer-conflict'>['action']> {
+    let action = this.#autoUpload ? 'replace' : await this.#ask()
+    while (action === 'replace' && (await this.#hasUnseenVersion())) action = await this.#ask()
+    return action
+  }
+
+  /** Whether somebody else has saved the file on the host. */
+  async #hasUnseenVersion(): Promise<boolean> {
+    const existing = await unlessMissing(this.#remoteFile().then(existingEntry))
+    return existing !== undefined && !(existing.size === this.#seen?.size && existing.mtime === this.#seen.mtime)
+  }
+
   async #ask(): Promise<PromptResponse<'xfer-conflict'>['action']> {
-    const { core, target, path } = await this.#remoteFile()
+    const file = await this.#remoteFile()
+    this.#seen = await existingEntry(file)
     const conflict = {
       xferId: EDIT_IN_PLACE_XFER_PREFIX + this.#id,
-      path,
-      existing: (await core.request('fs.stat', { target, path })).entry,
+      path: file.path,
+      existing: this.#seen,
       incoming: await localEntry(this.#tempPath),
     }
     const { action, applyToAll } = await this.#ports.prompts.request('xfer-conflict', conflict, this.#life.signal)
@@ -172,6 +190,10 @@ export class Edit {
     return this.#ports.unsent.keep(this.#unsentFolder, basename(this.#tempPath), bytes)
   }
 }
+
+/** Of the file itself if the path is a link, since its content is what a save replaces. */
+const existingEntry = async ({ core, target, path }: RemoteFile): Promise<FsEntry> =>
+  (await core.request('fs.stat', { target, path, follow: true })).entry
 
 async function localEntry(path: string): Promise<FsEntry> {
   const { size, mode, mtimeMs } = await stat(path)

@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs'
 import { access, constants, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { PushView } from '#contract/ipc/views/fleet'
@@ -23,7 +24,8 @@ export class FilePush {
   }
 
   async start({ localPath, remoteDir, conflict, hostIds }: PushRequest): Promise<PushView> {
-    const hosts = await waitingHosts(this.#ports, hostIds, { bytesDone: 0, totalBytes: await readableSize(localPath) })
+    const file = await readableFile(localPath)
+    const hosts = await waitingHosts(this.#ports, hostIds, { bytesDone: 0, totalBytes: file.size })
     const pushId = newId()
     const fileName = basename(localPath)
     const job: FleetJob<PushView> = new FleetJob<PushView>(
@@ -33,7 +35,7 @@ export class FilePush {
         fresh: { bytesDone: 0 },
         parallel: PUSH_PARALLEL,
         emit: (view) => this.#ports.emit(view),
-        perform: (host, signal) => this.#upload(job, host, signal),
+        perform: (host, signal) => this.#upload(job, host, file, signal),
       },
     )
     this.#jobs.set(pushId, job)
@@ -59,13 +61,25 @@ export class FilePush {
     return waitForCleanup([...this.#jobs.values()].map((job) => job.dispose()))
   }
 
-  async #upload(job: FleetJob<PushView>, host: PushView['hosts'][number], signal: AbortSignal): Promise<void> {
-    const { localPath, remoteDir, conflict } = job.view
+  async #upload(
+    job: FleetJob<PushView>,
+    host: PushView['hosts'][number],
+    file: Stats,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { localPath, fileName, remoteDir, conflict } = job.view
+    /** All hosts get the same version, or the push says so. */
+    const assertUnchanged = async (): Promise<void> => {
+      const { size, mtimeMs } = await stat(localPath)
+      if (size !== file.size || mtimeMs !== file.mtimeMs)
+        throw new VelmarchError('FILE_CHANGED', `${fileName} has changed since this push began. Push it again.`)
+    }
     const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
     await withChannel(sessions, sessions.openSftpForHost(host.hostId, { signal }), signal, async (target, home) => {
       const dir = remotePathFor(remoteDir, home)
       // The folder must exist: the transfer would create it, so that a mistyped name would succeed on every host.
       await core.request('fs.stat', { target, path: dir, follow: true })
+      await assertUnchanged()
       job.update(host, { status: 'uploading' })
       const end = await runTransfer(
         sessions.transfers,
@@ -75,6 +89,7 @@ export class FilePush {
       )
       if (end.status !== 'ok') throw failureOf(end)
       const { skipped, totalBytes } = end
+      if (!skipped) await assertUnchanged()
       job.update(host, { status: skipped ? 'skipped' : 'done', bytesDone: skipped ? 0 : totalBytes, totalBytes })
     })
   }
@@ -86,11 +101,11 @@ export class FilePush {
   }
 }
 
-async function readableSize(path: string): Promise<number> {
+async function readableFile(path: string): Promise<Stats> {
   const file = await access(path, constants.R_OK).then(
     () => stat(path),
     () => undefined,
   )
   if (!file?.isFile()) throw validationError(`${path} is not a file that can be read`)
-  return file.size
+  return file
 }

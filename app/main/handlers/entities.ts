@@ -2,7 +2,7 @@ import { VelmarchError } from '#core-model/errors'
 import { copyEntities } from '#services/copy/copy'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
 import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
-import { allowAutoStart, keepingApprovals } from '#sessions/forwards/approval'
+import { allowingAutoStart, keepingApprovals } from '#sessions/forwards/approval'
 import { mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
 import { profileDeps } from '../container/session-deps.ts'
@@ -46,9 +46,8 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
           throw new VelmarchError('CONFLICT', 'This item has changed meanwhile')
         return inner.save(restoreSecrets(entity, stored), { ownEdit: true })
       })
-    const saved = await (entity.type === 'host' || entity.type === 'group' ? editRoutes(save) : save())
-    if (saved.type === 'port_forward_rule') await allowAutoStart(deps, saved)
-    return redactEntity(saved)
+    if (entity.type === 'port_forward_rule') return redactEntity(await allowingAutoStart(deps, save))
+    return redactEntity(await (entity.type === 'host' || entity.type === 'group' ? editRoutes(save) : save()))
   })
   router.handle('entities.duplicate', async ({ id }) => redactEntity(await entities().duplicate(id)))
   router.handle('entities.delete', ({ ids }) => entities().delete(ids))

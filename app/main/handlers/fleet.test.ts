@@ -92,6 +92,12 @@ test('a file is sent to the hosts with a tag; those without the folder fail, and
   expect(second.hosts[1]).toMatchObject({ bytesDone: 3 })
   expect(second.hosts[2]).not.toHaveProperty('error')
   expect(contents()).toEqual(['new', 'old', 'new'])
+
+  // Otherwise some hosts would have another version than the rest.
+  writeFileSync(localPath, 'newer')
+  const { pushId, hosts } = second
+  const third = await ended(invoke('push.retry', { pushId, hostIds: [hosts[1]!.hostId] }))
+  expect(third.hosts[1]).toMatchObject({ status: 'failed', error: { kind: 'FILE_CHANGED' } })
   await eventually(() => servers.every((server) => server.children().length === 0))
 
   await expect(invoke('push.start', push)).rejects.toThrow('Name the hosts or a tag rule')

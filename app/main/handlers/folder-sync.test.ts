@@ -40,13 +40,14 @@ test('two installations share their hosts through a folder that was chosen in a 
   expect(await there.container.app.store.getItem(host.id)).toMatchObject({ label: 'relay' })
 })
 
-test('folder sync before and after using an account has the same hosts, and loses no edit', async () => {
+test('folder sync before and after using an account has the same hosts, and loses no edit and no deletion', async () => {
   const { url } = await startAccountServer()
   const main = await computer('first', {}, { kdf }).start()
   const { invoke, container } = main
   await invoke('account.signup', { ...credentials(url), name: 'Ada' })
   const host = await addHost(main, 'first')
   await addHost(main, 'untouched')
+  const deleted = await addHost(main, 'deleted')
   await sync(main)
   const path = temporaryFolder()
   main.desktop.picks.push(path, path)
@@ -56,13 +57,14 @@ test('folder sync before and after using an account has the same hosts, and lose
   })
 
   await invoke('account.logout')
-  expect(await invoke('folderSync.enable', { path, passphrase })).toMatchObject({ items: 2, state: { status: 'idle' } })
+  expect(await invoke('folderSync.enable', { path, passphrase })).toMatchObject({ items: 3, state: { status: 'idle' } })
   const edit = async (label: string) => {
     const item = await container.app.store.getItem(host.id)
     await container.app.entities.save({ ...item!, label } as typeof host)
   }
   await edit('second')
-  expect(await invoke('sync.now')).toMatchObject({ pushed: 1, errors: [] })
+  await container.app.entities.delete([deleted.id])
+  expect(await invoke('sync.now')).toMatchObject({ pushed: 2, errors: [] })
   await edit('third')
 
   await invoke('account.login', credentials(url))

@@ -97,23 +97,24 @@ test('a rule still starts automatically after the person has edited its host her
   expect(await until('fwd.state', ({ state }) => state !== 'starting')).toMatchObject({ state: 'active' })
 })
 
-test('a rule still starts automatically after its host was edited and its group moved to another vault at once', async () => {
+test.each(['host', 'rule'])('a rule keeps its approval if its %s is edited while its group moves', async (edited) => {
   const { echo, main, host } = await withHost()
   const { app } = main.container
   const group = groupIn(await app.vaults.personal())
   await app.entities.save(group)
   const inGroup = { ...host, parentGroupId: group.id }
-  await main.invoke('entities.save', { entity: inGroup })
-  await main.invoke('entities.save', { entity: await echo.ruleVia(host, 'local', { autoStart: 'on-app-start' }) })
+  const rule = await echo.ruleVia(host, 'local', { autoStart: 'on-app-start' })
+  for (const entity of [inGroup, rule]) await main.invoke('entities.save', { entity })
   const team = { ...vaultWith('edit'), teamId: newId() }
   await app.store.upsertVault(team)
 
+  const entity = edited === 'host' ? { ...inGroup, address: 'localhost' } : { ...rule, destPort: 1 }
   await Promise.all([
-    main.invoke('entities.save', { entity: { ...inGroup, address: 'localhost' } }),
+    main.invoke('entities.save', { entity }),
     main.invoke('entities.move', { ids: [group.id], targetVaultId: team.id }),
   ])
-  const [rule] = await app.entities.list('port_forward_rule', team.id)
-  expect(await main.invoke('fwd.approval', { ruleId: rule!.id })).toBeNull()
+  const [moved] = await app.entities.list('port_forward_rule', team.id)
+  expect(await main.invoke('fwd.approval', { ruleId: moved!.id })).toBeNull()
 })
 
 test('deleting a rule ends its forward, even if it is deleted with its host', async () => {

@@ -1,5 +1,11 @@
 import type { z } from 'zod'
-import { type InvokeChannel, type SendChannel, isInvokeChannel, isSendChannel } from '#contract/ipc/channels'
+import {
+  HELD_INVOKES,
+  type InvokeChannel,
+  type SendChannel,
+  isInvokeChannel,
+  isSendChannel,
+} from '#contract/ipc/channels'
 import type { IpcResult } from '#contract/ipc/envelope'
 import { type InvokeInput, type InvokeResult, invokeContract } from '#contract/ipc/invoke'
 import { type SendPayload, sendContract } from '#contract/ipc/messages'
@@ -38,6 +44,7 @@ export class Router {
   readonly #invokes = new Map<string, Handler>()
   readonly #sends = new Map<string, Handler>()
   #gate: Gate | undefined
+  #unlocked: (() => Promise<void>) | undefined
 
   handle<C extends InvokeChannel>(
     channel: C,
@@ -59,8 +66,10 @@ export class Router {
     return this.#invokes.has(channel) || this.#sends.has(channel)
   }
 
-  setGate(gate: Gate | undefined): void {
+  /** `unlocked` settles as soon as windows may read data, and fails if the profile closes before that. */
+  setGate(gate: Gate | undefined, unlocked?: () => Promise<void>): void {
     this.#gate = gate
+    this.#unlocked = unlocked
   }
 
   async dispatchInvoke(channel: unknown, payload: unknown, context: HandlerContext): Promise<IpcResult> {
@@ -69,6 +78,7 @@ export class Router {
         throw new VelmarchError('UNKNOWN_CHANNEL', `Unknown IPC channel: ${String(channel)}`)
       const refusal = this.#gate?.({ kind: 'invoke', channel })
       if (refusal) throw refusal
+      const unlocked = this.#unlocked
       const handler = this.#invokes.get(channel)
       const schemas = invokeContract[channel]
       if (!handler) throw new VelmarchError('NOT_IMPLEMENTED', `${channel} has no handler`)
@@ -83,6 +93,7 @@ export class Router {
         this.#logger.error('handler returned an invalid result', { channel, issues: issuesOf(result.error) })
         throw new VelmarchError('INTERNAL', `Invalid result from ${channel}`)
       }
+      if (HELD_INVOKES.has(channel)) await unlocked?.()
       return result.data === undefined ? { ok: true } : { ok: true, value: result.data }
     } catch (error) {
       return { ok: false, error: toIpcError(error) }

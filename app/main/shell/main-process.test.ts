@@ -42,13 +42,16 @@ test('links that arrive while the profile opens are kept, and open no window', a
   expect(desktop.windows()).toHaveLength(1)
 })
 
-test('a second start shows the window and opens its link', async () => {
-  const { desktop, window, until, invoke } = await containerForTest({ dir: await withLinksOn() })
-  window.frame.minimize()
+test('a second start shows the window that was used last, which alone opens the link', async () => {
+  const { desktop, heard, openWindow } = await containerForTest({ dir: await withLinksOn() })
+  const { frame, until, invoke } = await openWindow()
+  frame.focus()
+  frame.minimize()
   desktop.events.emit('secondInstance', ['ssh://alice@db1'])
   await until('link.pending')
+  expect(heard('link.pending')).toEqual([])
   expect(await invoke('links.take')).toMatchObject([{ username: 'alice', address: 'db1' }])
-  expect(desktop.windows().map((open) => open.state())).toMatchObject([{ minimized: false, focused: true }])
+  expect(frame.state()).toMatchObject({ minimized: false, focused: true })
 })
 
 test('a profile switch answers first, runs once, and reloads every window with the new data', async () => {

@@ -89,7 +89,7 @@ export class MainProcess {
           window.disconnect()
           window.closeOverlays()
         }
-        this.router.setGate(built.gate)
+        this.router.setGate(built.gate, built.unlocked)
         registerAllHandlers(this.router, built, shellDeps)
         return built
       },

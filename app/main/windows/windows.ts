@@ -42,6 +42,8 @@ export class Windows {
   readonly #unsaved = new Set<number>()
   /** By page id: in how many of its terminals something runs. */
   readonly #running = new Map<number, number>()
+  /** The page that had the focus last. */
+  #lastUsed: number | undefined
 
   constructor(host: WindowsHost) {
     this.#host = host
@@ -57,10 +59,10 @@ export class Windows {
   }
 
   /**
-   * Brings the window of this page to the front, else the oldest. Returns its page, or undefined when no window is
-   * open.
+   * Brings the window of this page to the front, else the one that was used last. Returns its page, or undefined when no
+   * window is open.
    */
-  activate(pageId?: number): number | undefined {
+  activate(pageId = this.#lastUsed): number | undefined {
     const windows = this.#host.desktop.windows()
     const window = windows.find((one) => one.pageId === pageId) ?? windows[0]
     if (window?.state().minimized) window.restore()
@@ -74,7 +76,10 @@ export class Windows {
     const window = await desktop.createWindow(options)
     const { pageId } = window
     chrome.attach(window, options.min)
-    window.on('state', () => events.emitTo(pageId, 'window.state', windowState(window)))
+    window.on('state', () => {
+      if (window.state().focused) this.#lastUsed = pageId
+      events.emitTo(pageId, 'window.state', windowState(window))
+    })
     window.on('contextMenu', () => void this.#showContextMenu(window))
     window.on('navigating', () => void this.release(pageId))
     window.on('closed', () => {

@@ -23,14 +23,18 @@ const ask =
   (main) =>
     main.emit('prompt.request', { promptId: 'p', ...prompt } as Prompt)
 
-/** However long a step takes on a busy machine, the keys of the test follow each other without a pause. */
-function typeWithoutPause(): void {
+/**
+ * However long a step takes on a busy machine, the keys of the test follow each other without a pause, except where the
+ * returned function makes one.
+ */
+function typeWithoutPause(): (ms: number) => void {
   let now = performance.now()
   const clocks = [
     vi.spyOn(performance, 'now').mockImplementation(() => (now += 0.01)),
     vi.spyOn(Event.prototype, 'timeStamp', 'get').mockImplementation(() => now),
   ]
   onTestFinished(() => clocks.forEach((clock) => clock.mockRestore()))
+  return (ms) => void (now += ms)
 }
 
 const ANSWER_KEY = '{Control>}{Shift>}{Enter}{/Shift}{/Control}'
@@ -111,21 +115,42 @@ test.each(HAPPENINGS)('"%s" takes no key of a line that is being typed', async (
   expect([main.sent('prompt.respond'), tabs.listTabs().length]).toEqual([[], 1])
 })
 
-test('the rest of an answer reaches no shell if its question goes meanwhile', async () => {
+const LATER = 'later'
+const PASTE = 'paste'
+const CYRILLIC_CTRL_C = 'Ctrl+С'
+
+test.each<[begun: string, then: string[], arrived: string]>([
+  ['hun', ['ter2{Enter}ls'], 'ls'],
+  ['hun', [LATER, 'ter2', LATER, '{Control>}c{/Control}ls'], 'ls'],
+  ['hun', [CYRILLIC_CTRL_C, 'ls'], 'ls'],
+  ['hun', [LATER, PASTE, '{Enter}ls'], 'ls'],
+  ['', ['hunter2', LATER, '{Enter}ls'], 'ls'],
+  ['', [LATER, PASTE, '{Enter}ls'], 'ls'],
+  ['', [LATER, 'ls ', PASTE], 'ls pasted'],
+])('after "%s" was typed into a question that goes, %s leaves "%s" for the shell', async (begun, then, arrived) => {
   const { main, open } = await openWorkspace()
   const paneId = await open()
-  const isInTerminal = () => getController(paneId)?.raw.textarea === document.activeElement
+  const terminal = () => getController(paneId)?.raw.textarea
+  const isInTerminal = () => terminal() === document.activeElement
   await expect.poll(isInTerminal, LONG_TIMEOUT).toBe(true)
   HAPPENINGS[0]![1](main, () => {})
   await expect.element(page.getByRole('alert').filter({ hasText: 'Password for db' })).toBeVisible()
   await userEvent.keyboard(ANSWER_KEY)
   await expect.element(page.getByRole('dialog').getByLabelText('Password', { exact: true })).toHaveFocus()
-  typeWithoutPause()
-  await userEvent.keyboard('hun')
+  const pass = typeWithoutPause()
+  if (begun) await userEvent.keyboard(begun)
   main.emit('prompt.withdrawn', { promptId: 'p' })
   await expect.poll(isInTerminal).toBe(true)
-  await userEvent.keyboard('ter2{Enter}ls')
-  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['l', 's'])
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'pasted')
+  const ctrlC = { key: 'с', code: 'KeyC', ctrlKey: true, bubbles: true, cancelable: true }
+  for (const step of then)
+    if (step === LATER) pass(60_000)
+    else if (step === CYRILLIC_CTRL_C) terminal()!.dispatchEvent(new KeyboardEvent('keydown', ctrlC))
+    else if (step === PASTE) terminal()!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+    else await userEvent.keyboard(step)
+  const written = () => main.sent('session.write').map(({ data }) => data)
+  await expect.poll(() => written().join('')).toBe(arrived)
 })
 
 test('a question takes no key of somebody who moves through a list, where the next one may be a letter or Enter', async () => {

@@ -11,11 +11,13 @@ import { resolvedAlone } from '../../../test/window/workspace.ts'
 import { savedChoice } from '../i18n/i18n.ts'
 import { setUiScale } from '../theme/scale.ts'
 import { installAppLog } from '../app-log.ts'
-import { useEntities, useResolvedHost } from '../state/queries.ts'
+import { useLockState } from '../state/lock.ts'
+import { entitiesQuery, useEntities, useResolvedHost } from '../state/queries.ts'
 import { currentSettings, patchSettings } from '../state/settings.ts'
 import { patchPane } from '../workspace/status.ts'
 import { tabs } from '../workspace/tabs.ts'
 import { lazyNamed } from './lazy.ts'
+import { readAhead } from './lists-ahead.ts'
 import { registerNav, registerOverlay, registerPane, registerTabRenderer } from './registry.ts'
 
 const sidebar = page.getByRole('navigation', { name: 'Main navigation' })
@@ -88,6 +90,22 @@ test('a key moves the keyboard into the screen that is shown, where it stays whe
   await expect.element(title).not.toHaveFocus()
   await userEvent.keyboard('{Alt>}1{/Alt}')
   await expect.element(title).toHaveFocus()
+})
+
+test('what a destination lists is read before it is opened, but not under the lock', async () => {
+  const states: boolean[] = []
+  const main = await openWindow({
+    'entities.list'() {
+      states.push(useLockState.getState().locked)
+      return []
+    },
+  })
+  main.emit('lock.state', LOCKED)
+  forThisTest(registerNav({ ...destination('forwarding', 2), lists: [readAhead(entitiesQuery('port_forward_rule'))] }))
+  await expect.poll(() => document.querySelector('[data-destination=forwarding]')).not.toBeNull()
+  main.emit('lock.state', UNLOCKED)
+  await expect.poll(() => main.asked('entities.list')).toEqual([{ type: 'port_forward_rule' }])
+  expect(states).toEqual([false])
 })
 
 test('a feature that fails to render does not affect the rest of the window', async () => {

@@ -15,6 +15,7 @@ import { useSettings } from '../state/settings.ts'
 import { Boundary } from './Boundary.tsx'
 import { reportTitleBarLook } from './chrome.ts'
 import { Content } from './Content.tsx'
+import { useListsAhead } from './lists-ahead.ts'
 import { PromptHost } from './PromptHost.tsx'
 import { getNavItems, getOverlays, useRegistered } from './registry.ts'
 import { Sidebar } from './Sidebar.tsx'
@@ -56,6 +57,7 @@ export function App({
 function Body() {
   const items = useRegistered(getNavItems)
   const isAppBlocked = useIsAppBlocked()
+  useListsAhead(items)
   return (
     <div inert={isAppBlocked} className={cn('flex min-h-0 flex-1', isAppBlocked && 'invisible')}>
       <Sidebar items={items} />

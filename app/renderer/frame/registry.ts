@@ -1,3 +1,4 @@
+import type { QueryClient } from '@tanstack/react-query'
 import type { ComponentType } from 'react'
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
@@ -17,6 +18,8 @@ export interface NavItem {
   placement?: 'top' | 'bottom'
   icon: ComponentType<{ className?: string }>
   component?: ComponentType
+  /** Read what its screen lists, before somebody opens it. Made by `readAhead`. */
+  lists?: readonly ((client: QueryClient) => Promise<void>)[]
   /** Represents the tabs: choosing it returns to the most recent one. */
   workspace?: boolean
   /** Its pages are the tabs of this kind; `openTab` opens the first one. */

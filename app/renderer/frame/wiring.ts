@@ -42,7 +42,7 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
     subscribeWindowState(),
     on('prompt.request', usePromptsStore.getState().push),
     on('prompt.withdrawn', ({ promptId }) => {
-      noteQuestionGone()
+      noteQuestionGone(promptId)
       usePromptsStore.getState().drop(promptId)
     }),
     on('auth.unsaved', ({ label: host }) => {

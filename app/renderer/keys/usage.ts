@@ -43,9 +43,11 @@ export function useUsage(...used: Used[]): { usage?: Usage; error?: Error } {
       isIn(places, vaultId, keyId) || isIn(usingPlaces, vaultId, identityId)
     const usingGroups = groups.filter(({ vaultId, config }) => names(vaultId, config))
 
-    // Resolving every host is slow, and needed only where the login is inherited.
-    const isHandedDown = usingGroups.length > 0 || credentials?.some((own) => names(own.vaultId, own))
+    const above = withDescendants(usingGroups, groups)
+    const withOwn = new Set(credentials?.filter((own) => names(own.vaultId, own)).map((own) => own.targetHostId))
     function inherits(host: Host): boolean {
+      // Resolving every host would take longer than everything else on the screen.
+      if (!above.has(host.parentGroupId) && !withOwn.has(host.id)) return false
       const { keyId, identityId } = resolve(host)
       const vaultId = identityId.source.kind === 'personal' ? credentials?.[0]?.vaultId : host.vaultId
       return isIn(places, vaultId, keyId.value) || isIn(places, vaultId, identityId.value)
@@ -53,10 +55,19 @@ export function useUsage(...used: Used[]): { usage?: Usage; error?: Error } {
     return {
       identities: usingIdentities,
       groups: usingGroups,
-      hosts: hosts.filter((host) => names(host.vaultId, host.config) || (isHandedDown && inherits(host))),
+      hosts: hosts.filter((host) => names(host.vaultId, host.config) || inherits(host)),
     }
   }, [usedText, identities, groups, hosts, credentials, isLoading, resolve])
 
   const error = lists.find((list) => list.error)?.error
   return error ? { error } : { usage }
+}
+
+/** The ids of these groups and of all groups in them. */
+function withDescendants(some: readonly Group[], groups: readonly Group[]): ReadonlySet<string | null> {
+  const childrenOf = Map.groupBy(groups, ({ parentGroupId }) => parentGroupId)
+  const found = new Set<string | null>(some.map(({ id }) => id))
+  // The loop also visits the groups that it adds.
+  for (const id of found) for (const child of childrenOf.get(id) ?? []) found.add(child.id)
+  return found
 }

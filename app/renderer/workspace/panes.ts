@@ -19,6 +19,8 @@ export interface TerminalPane extends PaneBase {
 
 export interface SftpPane extends PaneBase {
   kind: 'sftp'
+  /** The title without the number that tells several panes apart. */
+  baseTitle: string
   hostId: string | null
   /** The terminal session whose connection the file pane uses. */
   sessionId: string | null
@@ -43,8 +45,6 @@ export interface SharePane extends PaneBase {
 export type Pane = TerminalPane | SftpPane | LogPane | SharePane
 export type Panes = Readonly<Record<string, Pane>>
 
-const NUMBER_SUFFIX = / \(\d+\)$/
-
 export function terminalPane(spec: TerminalSpec, panes: Panes, paneId = newId()): TerminalPane {
   const title = defaultTitle(spec)
   const isSavedHost = 'hostId' in spec.target
@@ -60,7 +60,7 @@ export function terminalPane(spec: TerminalSpec, panes: Panes, paneId = newId())
 /** A copied terminal opens its own session. */
 export function clonePane(pane: Pane, paneId: string, panes: Panes): Pane {
   const isNumbered = pane.kind === 'sftp' || hostIdOf(pane) !== null
-  const title = isNumbered ? numbered(panes, baseTitle(pane.title), pane.kind) : pane.title
+  const title = isNumbered ? numbered(panes, baseTitleOf(pane), pane.kind) : pane.title
   return pane.kind === 'terminal' ? { ...pane, paneId, title, sessionId: null } : { ...pane, paneId, title }
 }
 
@@ -77,7 +77,11 @@ export function numbered(panes: Panes, base: string, kind: Pane['kind'], except?
 export const hostTerminalTitle = (label: string, tmuxSession?: string): string =>
   tmuxSession ? `${label} · ${tmuxSession}` : label
 
-export const baseTitle = (title: string): string => title.replace(NUMBER_SUFFIX, '')
+/** The title without its number. It cannot be told from the text: a host may itself be called "web (2)". */
+export function baseTitleOf(pane: Pane): string {
+  if (pane.kind === 'terminal') return defaultTitle(pane.spec)
+  return pane.kind === 'sftp' ? pane.baseTitle : pane.title
+}
 
 export function hostIdOf(pane: Pane): string | null {
   if (pane.kind === 'sftp') return pane.hostId

@@ -2,7 +2,7 @@ import { navigateTo } from '../frame/navigation.ts'
 import { requestClosePane } from './close-requests.ts'
 import { askToClose, openDialog } from './dialogs.ts'
 import { openSftpForSession } from './open-sftp.ts'
-import { baseTitle } from './panes.ts'
+import { baseTitleOf } from './panes.ts'
 import { disconnect, reconnect } from './runtime/connection.ts'
 import { openShareDialog } from './share/shares.ts'
 import { hasCommand, paneStatus } from './status.ts'
@@ -39,8 +39,8 @@ export function duplicateSession({ paneId }: SessionRef): void {
   const pane = paneId ? tabs.getPane(paneId) : undefined
   if (pane?.kind === 'terminal') tabs.openSession(pane.spec, { fromPaneId: pane.paneId })
   if (pane?.kind !== 'sftp') return
-  const { hostId, sessionId, origin, title } = pane
-  tabs.openSftp({ hostId, sessionId, origin, title: baseTitle(title), duplicate: true })
+  const { hostId, sessionId, origin } = pane
+  tabs.openSftp({ hostId, sessionId, origin, title: baseTitleOf(pane), duplicate: true })
 }
 
 export function openSftpFor({ paneId, sessionId, title, hostId }: SessionRef): void {

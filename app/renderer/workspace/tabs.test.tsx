@@ -68,6 +68,15 @@ test('titles are numbered, follow their panes and their host, and can be customi
   ])
 })
 
+test('the panes of a host whose own name ends with a number never get the name of another host', () => {
+  const target = { hostId: 'two' }
+  const first = tabs.openSession({ target, protocol: 'ssh', title: 'web (2)' })
+  tabs.retitleHost('two', 'web (2)', 'SFTP · web (2)')
+  tabs.duplicateTab(tabs.listTabs().find(({ paneIds }) => paneIds.includes(first))!.id)
+  tabs.retargetSftp(tabs.openSftp({ picker: true, title: 'New' }), 'two', 'SFTP · web (2)')
+  expect(strip()).toEqual(['web (2)', 'web (2) (2)', '*SFTP · web (2)'])
+})
+
 test('panes follow a host that moves to another vault', () => {
   const origin = host('web')
   for (const id of ['web', 'db']) open(id)

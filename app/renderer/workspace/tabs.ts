@@ -6,7 +6,7 @@ import {
   type Pane,
   type SftpPane,
   type TerminalSpec,
-  baseTitle,
+  baseTitleOf,
   clonePane,
   hostIdOf,
   hostTerminalTitle,
@@ -69,7 +69,7 @@ export const tabs = {
   openSftp(options: SftpOptions = {}): string {
     const open = reusableSftpPane(options)
     const pane = open ?? sftpPane(options)
-    if (open?.restored) tabs.retargetSftp(open.paneId, open.hostId, open.title)
+    if (open?.restored) tabs.retargetSftp(open.paneId, open.hostId)
     if (open) tabs.focusPane(open.paneId)
     else placePane(pane, options.where)
     return pane.paneId
@@ -85,9 +85,10 @@ export const tabs = {
   retitleHost(hostId: string, label: string, sftpTitle: string): void {
     const panes = allPanes().flatMap((pane): Pane[] => {
       const base = pane.kind === 'terminal' ? hostTerminalTitle(label, pane.spec.tmuxSession) : sftpTitle
-      const title = base + pane.title.slice(baseTitle(pane.title).length)
+      const title = base + pane.title.slice(baseTitleOf(pane).length)
       if (hostIdOf(pane) !== hostId || title === pane.title) return []
-      return [pane.kind === 'terminal' ? { ...pane, title, spec: { ...pane.spec, title: base } } : { ...pane, title }]
+      if (pane.kind === 'terminal') return [{ ...pane, title, spec: { ...pane.spec, title: base } }]
+      return pane.kind === 'sftp' ? [{ ...pane, title, baseTitle: base }] : []
     })
     if (panes.length > 0) commit({ panes })
   },
@@ -112,16 +113,18 @@ export const tabs = {
     const panes = allPanes().flatMap((pane): Pane[] => {
       if (pane.kind !== 'sftp' || pane.hostId || pane.sessionId || pane.origin) return []
       const base = pane.picker ? pickerTitle : ownFilesTitle
-      return [{ ...pane, title: base + pane.title.slice(baseTitle(pane.title).length) }]
+      return [{ ...pane, title: base + pane.title.slice(pane.baseTitle.length), baseTitle: base }]
     })
     if (panes.length > 0) commit({ panes })
   },
 
-  /** A null host means the files of this computer. */
-  retargetSftp(paneId: string, hostId: string | null, label: string): void {
-    if (tabs.getPane(paneId)?.kind !== 'sftp') return
-    const title = numbered(current().panes, baseTitle(label), 'sftp', paneId)
-    commit({ panes: [{ kind: 'sftp', paneId, title, hostId, sessionId: null }] })
+  /** A null host means the files of this computer. Without a title, the pane keeps its own. */
+  retargetSftp(paneId: string, hostId: string | null, newTitle?: string): void {
+    const pane = tabs.getPane(paneId)
+    if (pane?.kind !== 'sftp') return
+    const baseTitle = newTitle ?? pane.baseTitle
+    const title = numbered(current().panes, baseTitle, 'sftp', paneId)
+    commit({ panes: [{ kind: 'sftp', paneId, title, baseTitle, hostId, sessionId: null }] })
   },
 
   closePane(paneId: string): void {
@@ -220,10 +223,12 @@ function sftpPane({ hostId = null, sessionId = null, title, picker, restored, ..
   const terminals = sessionId && !hostId ? allPanes().filter((pane) => pane.kind === 'terminal') : []
   const origin =
     options.origin ?? terminals.find((pane) => pane.sessionId === sessionId && 'quick' in pane.spec.target)?.spec
+  const baseTitle = title || 'SFTP'
   return {
     kind: 'sftp',
     paneId: newId(),
-    title: numbered(current().panes, title || 'SFTP', 'sftp'),
+    title: numbered(current().panes, baseTitle, 'sftp'),
+    baseTitle,
     hostId,
     sessionId,
     ...(origin && { origin }),

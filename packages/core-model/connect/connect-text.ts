@@ -144,6 +144,8 @@ export const CONNECT_TEXT = {
     'A jump host on the way to {{host}} is missing, so nothing was sent. Choose the jump hosts again.',
   'reason.MISSING_IDENTITY': 'The identity for logging in to {{host}} is missing. Choose another login.',
   'reason.MISSING_KEY': 'The key for logging in to {{host}} is missing. Choose another login.',
+  'reason.OTHER_MACHINE':
+    '{{host}} now leads to another machine or account, so the connection is not restored by itself.',
   'reason.CANCELLED': 'The connection was cancelled.',
   'reason.CORE_CRASHED': "Velmarch's connection engine stopped. It restarts when you try again.",
   'reason.other': 'The connection failed.',

@@ -75,7 +75,6 @@ export const Certificate = Base.extend({
 })
 export type Certificate = z.infer<typeof Certificate>
 
-/** The person's own login for a host in a shared vault. Stored in the personal vault. */
 /** Where the login of a host is sent. */
 export const LoginPlace = z.object({
   address: boundedText(4096),
@@ -86,6 +85,7 @@ export const LoginPlace = z.object({
 })
 export type LoginPlace = z.infer<typeof LoginPlace>
 
+/** The person's own login for a host in a shared vault. Stored in the personal vault. */
 export const PersonalCredential = Base.extend({
   type: z.literal('personal_credential'),
   targetHostId: Id,

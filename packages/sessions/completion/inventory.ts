@@ -18,14 +18,19 @@ export class Inventory {
   readonly #meta: SessionDeps['meta']
   readonly #clock: () => number
   readonly #key: string | null
+  readonly #route: string | undefined
   #loading: Promise<void> | undefined
   #names: ReadonlySet<string> | undefined
 
-  /** `place` identifies the cache entry, for example by the host's id. Null caches in memory only. */
-  constructor({ meta, clock }: Pick<SessionDeps, 'meta' | 'clock'>, place: string | null) {
+  /**
+   * `place` identifies the cache entry, for example by the host's id. Null caches in memory only. `route` says where the
+   * host leads now: see `routeOf`.
+   */
+  constructor({ meta, clock }: Pick<SessionDeps, 'meta' | 'clock'>, place: string | null, route?: string) {
     this.#meta = meta
     this.#clock = clock
     this.#key = place && `completion.commands.${place}`
+    this.#route = route
   }
 
   /** Undefined until the commands are known. */
@@ -49,7 +54,7 @@ export class Inventory {
     if (names.length === 0) return
     this.#use(names)
     if (!this.#key) return
-    this.#meta.set(this.#key, { at: this.#clock(), names }).catch((error: unknown) => {
+    this.#meta.set(this.#key, { at: this.#clock(), names, route: this.#route }).catch((error: unknown) => {
       logger.warn('saving the commands of a host failed', { error: messageOf(error) })
     })
   }
@@ -57,6 +62,7 @@ export class Inventory {
   async #load(): Promise<void> {
     const saved = this.#key && (await this.#meta.get(this.#key))
     if (!isRecord(saved) || !Array.isArray(saved['names']) || typeof saved['at'] !== 'number') return
+    if (saved['route'] !== this.#route) return
     const names = saved['names'].filter((name) => typeof name === 'string')
     if (saved['at'] > this.#clock() - MAX_AGE_MS) this.#use(names)
   }

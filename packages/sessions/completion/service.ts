@@ -3,6 +3,7 @@ import { personalVault } from '#core-model/records/personal-vault'
 import { isRecord } from '#crypto/envelope'
 import type { PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
+import { routeOf } from '../connect/spec.ts'
 import type { SessionManager } from '../session/manager.ts'
 import { type CompletionExec, sshCompletionExec } from './exec.ts'
 import { foregroundProbe } from './folder.ts'
@@ -64,7 +65,7 @@ export class AutocompleteService {
       history: this.#historyOf(hostId),
       snippets: this.#snippetsOf(hostId),
       lookups: hostLookup && openExec ? new Lookups(openExec, clock) : null,
-      inventory: new Inventory(this.#deps, hostLookup ? (cacheKey ?? hostId) : null),
+      inventory: new Inventory(this.#deps, hostLookup ? (cacheKey ?? hostId) : null, this.#routeOf(connId)),
       foreground: foregroundProbe(this.#sessions.shellPid(sessionId)),
       isAtOwnPrompt: () => this.#sessions.isAtOwnPrompt(sessionId),
       charset,
@@ -86,9 +87,12 @@ export class AutocompleteService {
     return answer
   }
 
-  async isDisabledForHost(hostId: string): Promise<boolean> {
+  /** Whether the machine that the host leads to allows no second channel. Earlier versions marked only the host. */
+  async isDisabledForHost(hostId: string, connId: string | null): Promise<boolean> {
     const mark = await this.#deps.meta.get(markOf(hostId))
-    return isRecord(mark) && mark['disabled'] === true
+    if (!isRecord(mark) || mark['disabled'] !== true) return false
+    const route = this.#routeOf(connId)
+    return route === undefined || mark['route'] === undefined || mark['route'] === route
   }
 
   noteHistoryChanged(): void {
@@ -97,6 +101,11 @@ export class AutocompleteService {
 
   noteSnippetsChanged(): void {
     for (const snippets of this.#snippets.values()) snippets.noteChange()
+  }
+
+  #routeOf(connId: string | null): string | undefined {
+    const connection = connId === null ? undefined : this.#sessions.connections.get(connId)
+    return connection && routeOf(connection.built)
   }
 
   #historyOf(hostId: string | null): CachedValue<HostHistory> {
@@ -137,7 +146,7 @@ export class AutocompleteService {
   }
 
   async #probe(connection: PoolConnection, hostId: string | null): Promise<boolean> {
-    if (hostId !== null && (await this.isDisabledForHost(hostId))) return false
+    if (hostId !== null && (await this.isDisabledForHost(hostId, connection.connId))) return false
     const { connections, osDetect } = this.#sessions
     const { core, meta } = this.#deps
     // This runs a command of its own, which must not overlap with the checks below.
@@ -151,7 +160,7 @@ export class AutocompleteService {
       if (secondChannel) return true
       // The core also reports a refusal if the connection was lost.
       if (!wasAlone || connection.refs !== 1 || connection.closed || ++refusals < REFUSALS_FOR_MARK) continue
-      if (hostId !== null) await meta.set(markOf(hostId), { disabled: true, notice: ONE_CHANNEL_NOTICE })
+      if (hostId !== null) await meta.set(markOf(hostId), { disabled: true, route: routeOf(connection.built) })
       return false
     }
     return false

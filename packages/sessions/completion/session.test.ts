@@ -10,6 +10,7 @@ import { homeOf, runOn, type SshServer, startSshServer, type SshServerOptions } 
 import { asRoot } from '../../../test/system/as-root.ts'
 import { isAlive } from '../../../test/system/processes.ts'
 import { localCompletionExec } from './exec.ts'
+import { Inventory } from './inventory.ts'
 import { AutocompleteService } from './service.ts'
 
 /** Names with special characters, which must all remain single words. */
@@ -197,9 +198,30 @@ test.each([
 ])('with room for %i channels, completion works: %s', async (count, works) => {
   const { host, place, service, terminal, sessions, deps } = await openHost({ config: [`MaxSessions ${count}`] })
   expect(await service.probeConnection(place.connId!, host.id)).toBe(works)
-  expect(await new AutocompleteService(sessions, deps).isDisabledForHost(host.id)).toBe(!works)
+  expect(await new AutocompleteService(sessions, deps).isDisabledForHost(host.id, null)).toBe(!works)
   await terminal.type("echo ali''ve\r")
   await terminal.until('alive')
+})
+
+test('what is known about a machine does not count for another one that its host leads to later', async () => {
+  const { host, place, service, sessions, deps, addHost, openTerminal, save } = await openHost({
+    config: ['MaxSessions 1'],
+  })
+  const commands = (route: string) => new Inventory(deps, host.id, route)
+  commands('old').set(['apt'])
+  expect(await service.probeConnection(place.connId!, host.id)).toBe(false)
+  const other = await startSshServer()
+  onTestFinished(() => other.stop())
+  await save({ ...host, config: (await addHost(other)).config })
+  const { connId } = sessions.info((await openTerminal({ hostId: host.id })).id)!
+  expect([
+    await service.isDisabledForHost(host.id, place.connId),
+    await service.isDisabledForHost(host.id, connId),
+  ]).toEqual([true, false])
+
+  const [old, now] = [commands('old'), commands('new')]
+  await Promise.all([old.load(), now.load()])
+  expect([old.names?.has('apt'), now.names]).toEqual([true, undefined])
 })
 
 test('if host lookups are off, completion uses only the history and the built-in tables', async () => {

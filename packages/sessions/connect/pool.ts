@@ -47,6 +47,8 @@ export interface PoolConnection {
   readonly result: Result<'conn.open'>
   refs: number
   closed: boolean
+  /** The person was shown where its host leads since a change, and has accepted it. */
+  isAccepted?: boolean
 }
 
 export interface OpenOptions extends AttemptOptions {
@@ -239,10 +241,12 @@ export class ConnectionPool {
     const { interactive = true } = options
     const { host, ctx } = resolved
     const signal = AbortSignal.any([this.#life.signal, ...(options.signal ? [options.signal] : [])])
-    await this.teamHosts.check(host ? [...ctx.hops, { host, resolved: ctx.resolved }] : [], { interactive, signal })
+    const hops = host ? [...ctx.hops, { host, resolved: ctx.resolved }] : []
+    const isAccepted = await this.teamHosts.check(hops, { interactive, signal })
     const built = await this.#build(resolved)
     throwIfCancelled(signal)
-    return this.#attempts.run(built, { ...options, signal }, (attempt) => this.#connect(attempt, resolved))
+    const connecting = (attempt: Attempt) => this.#connect(attempt, resolved)
+    return Object.assign(await this.#attempts.run(built, { ...options, signal }, connecting), { isAccepted })
   }
 
   async #build(target: ResolvedTarget): Promise<BuiltSpec> {

@@ -1,3 +1,17 @@
+/** Errors that another attempt cannot fix, or that a person has already decided about. */
+export const NOT_RETRIED: readonly string[] = [
+  'HOSTKEY_REJECTED',
+  'HOSTKEY_REVOKED',
+  'AUTH_CANCELLED',
+  'NEEDS_INPUT',
+  'NOT_FOUND',
+  'TEAM_HOST_CHANGED',
+  'OTHER_MACHINE',
+  'CHAIN_MISSING',
+  'MISSING_IDENTITY',
+  'MISSING_KEY',
+]
+
 export interface ReconnectOptions {
   initialDelaySec?: number
   capSec?: number

@@ -67,12 +67,13 @@ export class TeamHostGuard {
     this.#ports = ports
   }
 
-  /** `hops` are in the order in which they are dialled. */
+  /** `hops` are in the order in which they are dialled. Returns whether the person was asked, and has accepted. */
   async check(
     hops: ConnectContext['hops'],
     { interactive, signal }: { interactive: boolean; signal?: AbortSignal },
-  ): Promise<void> {
+  ): Promise<boolean> {
     const vaults = await this.#ports.vaults()
+    let hasAccepted = false
     for (const { host, resolved } of hops) {
       const pending = await this.pending(host, resolved, findVault(vaults, host.vaultId))
       if (!pending) continue
@@ -83,7 +84,9 @@ export class TeamHostGuard {
       const { accept } = await unlessCancelled(asked, signal)
       if (!accept) throw refusal(`Connection to ${host.label} cancelled: it was changed by another member`)
       await this.#approve(host.id, pending)
+      hasAccepted = true
     }
+    return hasAccepted
   }
 
   /**

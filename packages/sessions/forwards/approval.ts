@@ -9,6 +9,7 @@ import {
   isLoopbackAddress,
 } from '#core-model/records/approvals'
 import { VelmarchError } from '#core-model/errors'
+import type { Entity } from '#core-model/records/entities'
 import type { PortForwardRule } from '#core-model/records/forwards'
 import { hostPatternMatches } from '#core-model/hosts/known-hosts'
 import { personalVault } from '#core-model/records/personal-vault'
@@ -94,8 +95,20 @@ async function autoStartKey(deps: AutoStartDeps, rule: PortForwardRule): Promise
   return `${forwardApprovalKey(rule)}@${JSON.stringify(way)}`
 }
 
-/** Edits that `keepingApprovals` runs. Between an edit and its approval, the next one would find the rules not approved. */
+/** One at a time: between an edit and its approval, the next one would find the rules not approved. */
 const edits = new TaskQueue()
+
+/** For a rule that the person saves. Returns what was saved. */
+export function allowingAutoStart<Saved extends Entity>(
+  deps: AutoStartDeps,
+  save: () => Promise<Saved>,
+): Promise<Saved> {
+  return edits.run(async () => {
+    const saved = await save()
+    if (saved.type === 'port_forward_rule') await allowAutoStart(deps, saved)
+    return saved
+  })
+}
 
 /**
  * Rules that the person moves, or whose route they edit, need no new approval if they needed none before. `newIdsOf`

@@ -9,28 +9,15 @@ import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
 import { causeOf, connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
+import { assertSameMachine, machineOf, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
-import type { ReconnectPolicy } from '../connect/reconnect.ts'
+import { NOT_RETRIED, type ReconnectPolicy } from '../connect/reconnect.ts'
 import { allowAutoStart, assertAllowed, mayStartUnattended, pendingApproval, readRule } from './approval.ts'
 import { toForwardRule } from './binds.ts'
 
-/** Errors that another attempt cannot fix. Repeated failed logins could lock the account. */
-const RETRY_STOP = [
-  'NEEDS_INPUT',
-  'NOT_FOUND',
-  'HOSTKEY_REJECTED',
-  'HOSTKEY_REVOKED',
-  'AUTH_CANCELLED',
-  'AUTH_FAILED',
-  'FWD_NEEDS_APPROVAL',
-  'FWD_RULE_CHANGED',
-  'TEAM_HOST_CHANGED',
-  'POLICY_LOCKED',
-  'CHAIN_MISSING',
-  'MISSING_IDENTITY',
-  'MISSING_KEY',
-]
+/** Repeated failed logins could lock the account. */
+const RETRY_STOP = [...NOT_RETRIED, 'AUTH_FAILED', 'FWD_NEEDS_APPROVAL', 'FWD_RULE_CHANGED', 'POLICY_LOCKED']
 const LOST = 'Connection lost'
 
 const logger = createLogger('session-services:forward')
@@ -55,6 +42,8 @@ export class Forward {
   /** The connection that this forward holds a reference to. */
   connection: PoolConnection | undefined
   readonly #context: ForwardContext
+  /** Where the last connection led. */
+  #machine: MachineMarks | undefined
   #starting: Promise<FwdStatus> | undefined
   #stopping: Promise<void> | undefined
   /** The scheduled or running retry. */
@@ -211,6 +200,9 @@ export class Forward {
         { hostId: rule.hostId },
         { shared: true, interactive, isAutomatic: this.#retry !== undefined },
       )
+      const machine = machineOf(this.connection)
+      if (this.#retry) assertSameMachine(this.connection.resolved.label, machine, this.#machine)
+      this.#machine = machine
       return await deps.core.request('fwd.start', { connId: this.connection.connId, rule: toForwardRule(rule) })
     } catch (failure) {
       // For a connection that has just broken, the core returns "NOT_FOUND", which would end the retries.

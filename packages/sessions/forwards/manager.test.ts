@@ -85,6 +85,20 @@ test('a forward that runs says if its rule or host was edited since, until it is
   expect(await outdatedAfter(host)).toBe(false)
 })
 
+test('after a connection loss it does not go on at another machine, unless a person starts it there', async () => {
+  const { deps, forwards, save, addHost, addRule, reaches } = await setUp()
+  const other = await startSshServer()
+  onTestFinished(() => other.stop())
+  const host = await addHost(server)
+  const rule = await addRule(host)
+  await forwards.start(rule.id)
+  await save({ ...host, config: (await addHost(other)).config })
+  await allowAutoStart(deps, await readRule(deps.entities, rule.id))
+  server.dropConnections()
+  expect((await reaches(rule, ({ state }) => state === 'error')).error?.kind).toBe('OTHER_MACHINE')
+  expect((await forwards.start(rule.id)).state).toBe('active')
+})
+
 test('a refused login behind a jump host is not retried', async () => {
   const { forwards, heard, addHost, addRule, reaches } = await setUp()
   const inner = await startSshServer({ config: ['AuthenticationMethods publickey'] })

@@ -85,6 +85,45 @@ test('it keeps reconnecting at a steady interval while the host is away, and imm
   expect(states.at(-2)).toMatchObject({ state: 'reconnecting', attempt: 1 })
 })
 
+test('it reconnects by itself on a new route to the same machine, but not to another machine', async () => {
+  const layer = await startSessions(AT_ONCE)
+  const { sessions, addHost, openTerminal, save } = layer
+  const [host, other] = [await addHost(server), await addHost(jump)]
+  const terminal = await openTerminal({ hostId: host.id })
+  await save({ ...host, config: { ...host.config, hostChain: [other.id] } })
+  await terminal.type(CUT_THE_LINK)
+  await untilState(layer, 'ready', 2)
+
+  await save({ ...host, config: other.config })
+  // Until then, what is typed might be meant for the old shell.
+  await eventually(() => !sessions.typingProblem(terminal.id))
+  await terminal.type(CUT_THE_LINK)
+  expect(await untilState(layer, 'error')).toMatchObject({ error: { kind: 'OTHER_MACHINE' } })
+  await noLoginIsLeft()
+  await sessions.reconnect(terminal.id)
+  expect(sessions.info(terminal.id)).toMatchObject({ state: 'ready' })
+})
+
+test('what a teammate has changed about the host is asked once: it reconnects where the person accepts, or not at all', async () => {
+  const layer = await startSessions(AT_ONCE)
+  const { prompts, addHost, openTerminal, save, team } = layer
+  prompts.answers['team-host-changed'] = () => ({ accept: true })
+  const host = await addHost(server, {}, team)
+  const terminal = await openTerminal({ hostId: host.id })
+  const { id: _id, vaultId: _vaultId, ...other } = await addHost(jump, {}, team)
+  await save({ ...host, ...other })
+  await terminal.type(CUT_THE_LINK)
+  await untilState(layer, 'ready', 2)
+
+  prompts.answers['team-host-changed'] = () => ({ accept: false })
+  await save(host)
+  // Until then, what is typed might be meant for the old shell.
+  await eventually(() => !layer.sessions.typingProblem(terminal.id))
+  await terminal.type(CUT_THE_LINK)
+  expect(await untilState(layer, 'error')).toMatchObject({ error: { kind: 'TEAM_HOST_CHANGED' } })
+  expect(layer.states.at(-2)?.attempt).toBe(1)
+})
+
 test('it stops reconnecting after a refused login behind a jump host, or if the host was deleted', async () => {
   const layer = await startSessions(AT_ONCE)
   const { sessions, states, addHost, openTerminal, save, entities, setPolicy, team } = layer

@@ -9,6 +9,7 @@ import type { StreamState } from '#rpc/stream'
 import type { AttemptOptions } from '../connect/attempts.ts'
 import { throwIfCancelled, unlessCancelled } from '../connect/cancel.ts'
 import { connectionLost, describeConnectError } from '../connect/errors.ts'
+import { machineOf, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ProgressEvent } from '../connect/progress.ts'
@@ -35,6 +36,10 @@ export interface Opened {
   connection?: PoolConnection
   /** The process of a local shell. */
   shellPid?: number | undefined
+  /** Undefined for this computer and its serial lines. */
+  machine?: MachineMarks
+  /** The person has just accepted where the host leads. */
+  isAccepted?: boolean | undefined
 }
 
 /** If it fails or is cancelled, nothing is left open. */
@@ -46,7 +51,7 @@ export async function openStream(opening: Opening): Promise<Opened> {
   const resolved = await opening.pool.resolve(target)
   throwIfCancelled(opening.signal)
   opening.onResolved(resolved)
-  if (protocol === 'telnet') return { stream: await openTelnet(opening, target, resolved) }
+  if (protocol === 'telnet') return openTelnet(opening, target, resolved)
   return openOverSsh(opening, target, resolved)
 }
 
@@ -95,7 +100,8 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
       env: env.value && Object.keys(env.value).length > 0 ? env.value : undefined,
     })
   try {
-    return { stream: await streamOf(opening, isMosh ? openMosh : openShell), connection }
+    const stream = await streamOf(opening, isMosh ? openMosh : openShell)
+    return { stream, connection, machine: machineOf(connection), isAccepted: connection.isAccepted }
   } catch (error) {
     // The core no longer knows the connection then, and its "NOT_FOUND" would end the reconnecting.
     const isLost = connection.closed
@@ -104,11 +110,12 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
   }
 }
 
-async function openTelnet(opening: Opening, target: RemoteTarget, resolved: ResolvedTarget): Promise<StreamState> {
+async function openTelnet(opening: Opening, target: RemoteTarget, resolved: ResolvedTarget): Promise<Opened> {
   const { deps, pool, size, signal, onProgress } = opening
   const { host, hostId, label } = resolved
   const config = resolved.ctx.resolved
-  if (host) await pool.teamHosts.check([{ host, resolved: config }], { interactive: true, signal })
+  const hops = host ? [{ host, resolved: config }] : []
+  const isAccepted = await pool.teamHosts.check(hops, { interactive: true, signal })
   const address = normalizeHostAddress(resolved.address)
   const port = 'quick' in target ? target.quick.port : (config.telnetPort.value ?? 23)
   const proxy = proxyOf(config)
@@ -121,11 +128,11 @@ async function openTelnet(opening: Opening, target: RemoteTarget, resolved: Reso
     connectTimeoutMs: connectTimeoutMs(config, deps.settings()),
   }
   const route = { hops: [{ label, endpoint: params.endpoint, auth: NO_LOGIN }], proxy }
-  return streamOf(opening, () => deps.core.request('telnet.open', { ...params, ...size() }, { signal })).catch(
-    (error: unknown) => {
-      throw describeConnectError(error, route)
-    },
-  )
+  const open = () => deps.core.request('telnet.open', { ...params, ...size() }, { signal })
+  const stream = await streamOf(opening, open).catch((error: unknown) => {
+    throw describeConnectError(error, route)
+  })
+  return { stream, machine: [`${address} ${port}`], isAccepted }
 }
 
 async function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: string }): Promise<Opened> {

@@ -11,6 +11,7 @@ import type { ExitInfo, RpcErrorData } from '#rpc/types'
 import { unlessCancelled } from '../connect/cancel.ts'
 import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
 import { connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
+import { assertSameMachine, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
@@ -19,25 +20,13 @@ import { keepNewest } from '../keep-newest.ts'
 import { appendHistory } from './history.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
 import { PromptWatch } from './prompt-watch.ts'
-import type { ReconnectPolicy } from '../connect/reconnect.ts'
+import { NOT_RETRIED, type ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionInfo } from './records.ts'
 import { SHOWN_TAIL, ShellLine, type TypedKeys, type TypingPlace } from './shell-line.ts'
 import type { StatusTracker } from './status.ts'
 
 /** How long `close` waits for a closed stream to report its end. */
 const STREAM_EXIT_WAIT_MS = 2000
-/** Errors that another attempt cannot fix. */
-const NOT_RETRIED = [
-  'HOSTKEY_REJECTED',
-  'HOSTKEY_REVOKED',
-  'AUTH_CANCELLED',
-  'NEEDS_INPUT',
-  'NOT_FOUND',
-  'MOSH_CHAIN_UNSUPPORTED',
-  'CHAIN_MISSING',
-  'MISSING_IDENTITY',
-  'MISSING_KEY',
-]
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
 
@@ -90,6 +79,8 @@ export class Session {
   #generation = new AbortController()
   /** The timer for the next automatic attempt. */
   #waiting: NodeJS.Timeout | undefined
+  /** Where the last stream led. */
+  #machine: MachineMarks | undefined
   /** Whether the current attempts follow a change of the network. */
   #isFreshRound = false
   /** What a terminal needs before the output of the next shell. Undefined before the first one. */
@@ -322,6 +313,13 @@ export class Session {
       throw error
     }
     if (signal.aborted) return this.#discard(opened)
+    if (attempt !== undefined && !opened.isAccepted)
+      try {
+        assertSameMachine(this.#label, opened.machine, this.#machine)
+      } catch (error) {
+        await this.#discard(opened)
+        return signal.aborted ? undefined : this.#onFailed(attempt, error)
+      }
 
     const isFirst = this.#reset === undefined
     this.#attach(opened, signal)
@@ -338,6 +336,7 @@ export class Session {
     const decoder = createDecoder(charset)
     const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit(signal))
     this.#attached = { ...opened, watch }
+    this.#machine = opened.machine
     this.#sid = stream.sid
     this.#isFreshRound = false
     this.#error = undefined
@@ -400,7 +399,7 @@ export class Session {
     const kind = errorKind(error) ?? ''
     // A server that is starting up may briefly refuse a valid login, but repeated attempts could lock the account.
     const isRefused = kind === 'AUTH_FAILED' && (this.#isFreshRound || attempt >= this.#context.policy.maxAttempts)
-    if (isRefused || NOT_RETRIED.includes(kind)) this.#finish('error', this.#error)
+    if (isRefused || kind === 'MOSH_CHAIN_UNSUPPORTED' || NOT_RETRIED.includes(kind)) this.#finish('error', this.#error)
     else this.#schedule(attempt + 1)
   }
 

@@ -31,11 +31,14 @@ test('local data moves into the account as new items, and vaults kept from anoth
   expect(names).toEqual([`${other.name} (bob@example.com)`.slice(0, 64)])
 })
 
-test('devices that move from a shared folder to an account lose no edit, and accuse nobody', async () => {
-  let state = 20_261_228
-  // A fixed sequence, so that failures can be reproduced.
-  const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below
-  const server = await startAccountServer()
-  const { hosts } = await tryToLoseMovedEdits({ server, folder: temporaryFolder(), steps: 40, random })
-  expect(hosts).toBeGreaterThan(0)
-})
+test.each(['folder', 'account'] as const)(
+  'devices that move between a folder and an account, first in the %s, lose no edit and accuse nobody',
+  async (start) => {
+    let state = 20_261_228
+    // A fixed sequence, so that failures can be reproduced.
+    const random = (below: number) => (state = (state * 48_271) % 2_147_483_647) % below
+    const server = await startAccountServer()
+    const { hosts } = await tryToLoseMovedEdits({ server, folder: temporaryFolder(), start, steps: 40, random })
+    expect(hosts).toBeGreaterThan(0)
+  },
+)

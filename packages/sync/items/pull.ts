@@ -237,7 +237,7 @@ async function applyServed(
   const gone = []
   const unusable = []
   const sentAgain: StoredRecord[] = []
-  const deletedAgain: string[] = []
+  const deletedAgain = []
   const known = await store.getItems(served.map(({ wire }) => wire.id))
   for (const one of served) {
     const { id, vaultId, revision: text } = one.wire
@@ -268,10 +268,12 @@ async function applyServed(
     }
     const relation = relationOf(mark, versionOf(one), context)
     if (relation === 'older') {
-      // Files of a shared folder may return by themselves. A server has no such excuse.
-      if (context.isNumberedInOrder) unusable.push({ wire: one.wire, failure: rollback(mark, one) })
+      // Files of a shared folder may return by themselves. A server's only excuse is a deletion that it never heard of,
+      // because the person's vault was in a folder at that time.
+      const isExcused = !context.isNumberedInOrder || (!local && vaults.get(vaultId)?.kind === 'personal')
+      if (!isExcused) unusable.push({ wire: one.wire, failure: rollback(mark, one) })
       else if (local) sentAgain.push(local)
-      else deletedAgain.push(id)
+      else deletedAgain.push({ id, options: { fromSync: { revision } } })
     } else if (relation === 'forked' && local && !isSameWriting(local, one.entity) && canWrite(vaults, local)) {
       sentAgain.push(local)
     } else {
@@ -283,7 +285,8 @@ async function applyServed(
   await putFromServer(write, vaults, [...live.values()])
   // Their push then meets the served version, and both are merged or kept.
   await queueOn(store, sentAgain)
-  await store.outbox.deleteAgain(deletedAgain)
+  await store.deleteItems(deletedAgain)
+  await store.outbox.deleteAgain(deletedAgain.map(({ id }) => id))
   await deleteFromSync(write, gone)
   await quarantine(context, store, unusable, report)
   await unhold(store, new Set(live.keys()))

@@ -26,6 +26,9 @@ import { LINE_BREAK } from '../../workspace/terminal/paste-guard.ts'
 export function AiPanel(panel: AiPanelRecord) {
   const { paneId, tab, selection, request } = panel
   const { t } = useTranslation('terminal')
+  // Held here, so that what was typed and answered in one tab outlives a look at the other.
+  const writer = useCommandWriter(request)
+  const asker = useAsker(selection)
 
   function insert(command: string): void {
     showAiPanel(null)
@@ -56,7 +59,7 @@ export function AiPanel(panel: AiPanelRecord) {
               content: (
                 <div className="flex flex-col gap-4">
                   <HelpText>{t('ai.writeDesc')}</HelpText>
-                  <AiCommandWriter initialRequest={request} onInsert={insert} />
+                  <AiCommandWriter {...writer} onInsert={insert} />
                 </div>
               ),
             },
@@ -66,7 +69,7 @@ export function AiPanel(panel: AiPanelRecord) {
               content: (
                 <div className="flex flex-col gap-4">
                   <HelpText>{t('ai.askDesc')}</HelpText>
-                  <AiAsk selection={selection} />
+                  <AiAsk {...asker} selection={selection} />
                 </div>
               ),
             },
@@ -84,16 +87,12 @@ function focusQuestion({ target, currentTarget }: MouseEvent<HTMLElement>): void
 
 const MAX_ROWS = 8
 
-/** Turns a description into one command. The person can edit it, and it is never run automatically. */
-function AiCommandWriter(props: { initialRequest?: string; onInsert: (command: string) => void }) {
-  const { initialRequest = '', onInsert } = props
-  const { t } = useTranslation('terminal')
+function useCommandWriter(initialRequest = '') {
   const request = useAiRequest()
   const [wanted, setWanted] = useState(initialRequest)
   const [draft, setDraft] = useState('')
   /** The main process's warning about the original command. It stays while the person edits the command. */
   const [warning, setWarning] = useState<string>()
-  const draftId = useId()
 
   async function write(): Promise<void> {
     const prompt = wanted.trim()
@@ -105,13 +104,18 @@ function AiCommandWriter(props: { initialRequest?: string; onInsert: (command: s
   const writeAtOnce = useEffectEvent(() => void write())
   // oxlint-disable-next-line react/set-state-in-effect -- what it was opened with is a request already
   useEffect(() => writeAtOnce(), [])
+  return { request, wanted, setWanted, draft, setDraft, warning, write }
+}
 
-  function insert(): void {
-    onInsert(withoutLastBreaks(draft))
-    setDraft('')
-    setWanted('')
-  }
+interface AiCommandWriterProps extends ReturnType<typeof useCommandWriter> {
+  onInsert: (command: string) => void
+}
 
+/** Turns a description into one command. The person can edit it, and it is never run automatically. */
+function AiCommandWriter({ onInsert, request, warning, write, ...typed }: AiCommandWriterProps) {
+  const { wanted, setWanted, draft, setDraft } = typed
+  const { t } = useTranslation('terminal')
+  const draftId = useId()
   const lineCount = commandLineCount(draft)
   const danger = warning ?? warningOf(draft, t('ai.destructiveGeneric'))
   return (
@@ -142,7 +146,11 @@ function AiCommandWriter(props: { initialRequest?: string; onInsert: (command: s
           {danger && <Notice tone="warning">{t('ai.destructive', { reason: danger })}</Notice>}
           {lineCount > 1 && <Notice>{t('ai.multiLine', { count: lineCount })}</Notice>}
           <div ref={reveal} className="flex flex-col items-start gap-1.5">
-            <Button variant={danger ? 'danger' : 'primary'} disabled={draft.trim() === ''} onClick={insert}>
+            <Button
+              variant={danger ? 'danger' : 'primary'}
+              disabled={draft.trim() === ''}
+              onClick={() => onInsert(withoutLastBreaks(draft))}
+            >
               {t('ai.insert')}
             </Button>
             <HelpText>{t('ai.insertHint')}</HelpText>
@@ -165,9 +173,7 @@ function warningOf(command: string, generic: string): string | undefined {
   return level ? reason || generic : undefined
 }
 
-/** Answers a question about the text that was selected in the terminal. */
-function AiAsk({ selection }: { selection: string }) {
-  const { t } = useTranslation('terminal')
+function useAsker(selection: string) {
   const request = useAiRequest()
   const [question, setQuestion] = useState('')
   const [answer, setAnswer] = useState<AiResult>()
@@ -179,7 +185,16 @@ function AiAsk({ selection }: { selection: string }) {
     const result = await request.run({ kind: 'ask', prompt, ...selectedText })
     if (result) setAnswer(result)
   }
+  return { request, question, setQuestion, answer, ask }
+}
 
+interface AiAskProps extends ReturnType<typeof useAsker> {
+  selection: string
+}
+
+/** Answers a question about the text that was selected in the terminal. */
+function AiAsk({ selection, request, question, setQuestion, answer, ask }: AiAskProps) {
+  const { t } = useTranslation('terminal')
   return (
     <>
       <SentSelection selection={selection} />

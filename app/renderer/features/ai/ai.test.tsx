@@ -103,6 +103,23 @@ test('nothing is sent before the person has seen the preview, and nothing after 
   expect(main.asked('ai.complete')).toMatchObject([{ previewed: { prompt: text } }])
 })
 
+test('what was typed and answered in a tab outlives a look at the other one, and is not asked for again', async () => {
+  const { main, paneId } = await openAi(() => ({ text: 'df -h' }))
+  showAiPanel({ paneId, tab: 'command', selection: '', request: 'disks' })
+  const command = page.getByRole('textbox', { name: /^Command/ })
+  await expect.element(command, LONG_TIMEOUT).toHaveValue('df -h')
+  await command.fill('df -i')
+  await page.getByRole('tab', { name: 'Explain or ask' }).click()
+  await ask('what is an inode')
+  await expect.element(page.getByText('df -h')).toBeVisible()
+  await page.getByRole('tab', { name: 'Write a command' }).click()
+  await expect.element(command).toHaveValue('df -i')
+  await page.getByRole('tab', { name: 'Explain or ask' }).click()
+  await expect.element(page.getByRole('textbox')).toHaveValue('what is an inode')
+  await expect.element(page.getByText('df -h')).toBeVisible()
+  expect(main.asked('ai.complete')).toHaveLength(2)
+})
+
 test('cancelling stops the request, and its late answer is ignored', async () => {
   const late = Promise.withResolvers<InvokeAnswer<'ai.complete'>>()
   const { main, paneId } = await openAi(() => ({ text: '' }), { 'ai.complete': () => late.promise })

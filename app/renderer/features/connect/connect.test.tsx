@@ -149,9 +149,11 @@ test('questions are shown in the pane, and ignore the line that is being typed a
   ask(PASSWORD)
   await screen.getByRole('heading', { name: 'Password for web' }).click()
   await userEvent.keyboard('secret{Enter}')
-  happen({ type: 'ready' })
   // What was typed ahead was sent when the question came, while there was no shell to get it.
   expect([answers(), written()]).toEqual([[{ accept: true, once: true }, { answers: ['secret'] }], 'early'])
+  await userEvent.keyboard('id{Enter}')
+  happen({ type: 'ready' })
+  expect(written()).toBe('earlyid\r')
 })
 
 test('after a pause, the rest of a line that was typed ahead is no password', async () => {

@@ -19,7 +19,7 @@ import { VaultNote } from '../../kit/forms/VaultNote.tsx'
 import { useHandler } from '../../kit/handler.ts'
 import { ForwardingIcon, PlusIcon } from '../../kit/icons.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
-import type { ActionEntry } from '../../kit/layers/menu-entries.ts'
+import type { ActionEntry, MenuEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt, toast } from '../../kit/layers/toast.ts'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
@@ -102,7 +102,7 @@ export function ForwardingScreen() {
         name="rule"
         label={t('list.label')}
         source={source}
-        rowHeight={76}
+        rowHeight={72}
         renderRow={renderRow}
         menuOf={actionsOf}
         canDelete={({ viewOnly }) => !viewOnly}
@@ -189,6 +189,9 @@ function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onToggle, ...
     label: t('menu.openIn', { url }),
     onSelect: () => openUrl(url),
   }))
+  // The menu of a deleted rule is empty, and has to stay so.
+  const withLinks = (entries: MenuEntry[]) =>
+    isOneOfSeveral || entries.length === 0 ? entries : [...links, ...entries]
   return (
     <ListRow
       {...listed}
@@ -208,7 +211,7 @@ function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onToggle, ...
       trailing={
         <PointerSwitch key={rule.id} label={t('switchLabel', { name })} checked={isRunning} onToggle={onToggle} />
       }
-      menu={menu && !isOneOfSeveral ? () => (menu().length > 0 ? [...links, ...menu()] : []) : menu}
+      menu={menu && (() => withLinks(menu()))}
       menuLabel={t('actions.moreFor', { name })}
       rowProps={{ ...listed.rowProps, onDoubleClick: onToggle }}
     >

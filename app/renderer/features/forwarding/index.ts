@@ -1,6 +1,8 @@
 import { lazyNamed } from '../../frame/lazy.ts'
+import { readAhead } from '../../frame/lists-ahead.ts'
 import { registerNav } from '../../frame/registry.ts'
 import { ForwardingIcon } from '../../kit/icons.tsx'
+import { entitiesQuery } from '../../state/queries.ts'
 import { useRunningForwards } from '../../workspace/forwards.ts'
 
 registerNav({
@@ -9,5 +11,6 @@ registerNav({
   order: 60,
   icon: ForwardingIcon,
   component: lazyNamed(() => import('./ForwardingScreen.tsx'), 'ForwardingScreen'),
+  lists: [readAhead(entitiesQuery('port_forward_rule'))],
   useBadge: useRunningForwards,
 })

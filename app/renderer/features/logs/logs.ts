@@ -10,13 +10,13 @@ import { toast } from '../../kit/layers/toast.ts'
 import { useRecordList } from '../../kit/screens/record-list.ts'
 import { notifyError } from '../../workspace/notices.ts'
 import type { LogTextRequest } from './log-text-worker.ts'
+import { LOGS_QUERY } from './query.ts'
 
 export type LogView = InvokeAnswer<'logs.list'>[number]
 export type LogSort = 'date' | 'bookmarked'
 export type LogFormat = 'txt' | 'cast'
 
-/** The logs of all vaults, newest first. */
-export const useLogs = () => useQuery({ queryKey: ['logs.list'], queryFn: () => invoke('logs.list', {}) })
+export const useLogs = () => useQuery(LOGS_QUERY)
 
 /** The logs of one vault, or of all, in the chosen order. */
 export function useLogList(logs: readonly LogView[] | undefined, vaultId: string | undefined, sort: LogSort) {

@@ -1,4 +1,4 @@
-import { type ReactNode, use, useEffect, useId, useRef, useState } from 'react'
+import { type ReactNode, use, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isPasswordPrompt } from '#core-model/connect/password-prompt'
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
@@ -47,7 +47,6 @@ export function ConnectPrompt({ prompt, ...place }: Place & { prompt: Prompt }) 
 
 export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptProps<'auth'>) {
   const { t } = useTranslation(['prompts', 'forms'])
-  const id = useId()
   const { label, username, prompts, jump, sudo, attemptsLeft } = payload
   const [typed, setTyped] = useKept<string[]>(promptId, 'answers', NOTHING_TYPED, true)
   const answers = prompts.map((_, at) => typed[at] ?? '')
@@ -95,13 +94,13 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
           {sudo && payload.canUseSaved && (
             <Button onClick={() => respond({ answers: [], useSaved: true })}>{t('auth.useSaved')}</Button>
           )}
-          <Button type="submit" form={id} variant="primary">
+          <Button type="submit" form={promptId} variant="primary">
             {t('auth.submit')}
           </Button>
         </>
       }
     >
-      <Form id={id} onSubmit={submit} className="flex flex-col gap-4">
+      <Form id={promptId} onSubmit={submit} className="flex flex-col gap-4">
         {source !== 'app' && !isOwnQuestion && (
           <div>
             <Badge tone={source === 'local' ? 'primary' : 'warning'}>
@@ -116,9 +115,9 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
         )}
         {approval && <WarpgateApproval approval={approval} />}
         {prompts.map(({ prompt, echo }, at) => (
-          <Field key={at} label={labelOf(prompt)} htmlFor={`${id}-${at}`} help="prompt.password">
+          <Field key={at} label={labelOf(prompt)} htmlFor={`${promptId}-${at}`} help="prompt.password">
             <Input
-              id={`${id}-${at}`}
+              id={`${promptId}-${at}`}
               type={echo ? 'text' : 'password'}
               value={answers[at]}
               onChange={(event) => setTyped(answers.with(at, event.target.value))}
@@ -135,7 +134,6 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
 
 export function PassphrasePrompt({ prompt: { promptId, payload }, respond }: PromptProps<'passphrase'>) {
   const { t } = useTranslation('prompts')
-  const id = useId()
   const isDialog = use(PlaceContext) === null
   const [passphrase, setPassphrase] = useKept(promptId, 'passphrase', '', true)
   const [remember, setRemember] = useState(false)
@@ -157,16 +155,16 @@ export function PassphrasePrompt({ prompt: { promptId, payload }, respond }: Pro
       description={isDialog && attempt > 1 && t('passphrase.attempt', { attempt })}
       onRefuse={() => respond({ cancel: true })}
       buttons={
-        <Button type="submit" form={id} variant="primary">
+        <Button type="submit" form={promptId} variant="primary">
           {t('passphrase.submit')}
         </Button>
       }
     >
-      <Form id={id} onSubmit={submit} className="flex flex-col gap-4">
+      <Form id={promptId} onSubmit={submit} className="flex flex-col gap-4">
         {attempt > 1 && <ErrorText>{t('passphrase.wrong')}</ErrorText>}
-        <Field label={t('passphrase.label')} htmlFor={`${id}-text`} help="prompt.passphrase">
+        <Field label={t('passphrase.label')} htmlFor={`${promptId}-text`} help="prompt.passphrase">
           <Input
-            id={`${id}-text`}
+            id={`${promptId}-text`}
             type="password"
             value={passphrase}
             onChange={(event) => setPassphrase(event.target.value)}

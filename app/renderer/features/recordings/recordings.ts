@@ -9,8 +9,8 @@ import { toast } from '../../kit/layers/toast.ts'
 import { useRecordList } from '../../kit/screens/record-list.ts'
 import { useIsAppBlocked } from '../../state/lock.ts'
 import { notifyError } from '../../workspace/notices.ts'
+import { RECORDINGS_QUERY } from './query.ts'
 
-const LIST_KEY = ['recordings.list']
 /** A new recording has nothing to play until its first save, which sends no event. */
 const FIRST_SAVE_POLL_MS = 2000
 /** Chunks for each request: one or two megabytes, which the main process can read between two key presses. */
@@ -25,11 +25,12 @@ const READS_AT_ONCE = 4
 export function useRecordings() {
   const client = useQueryClient()
   const isAppBlocked = useIsAppBlocked()
-  useEffect(() => on('recordings.changed', () => void client.invalidateQueries({ queryKey: LIST_KEY })), [client])
+  useEffect(
+    () => on('recordings.changed', () => void client.invalidateQueries({ queryKey: RECORDINGS_QUERY.queryKey })),
+    [client],
+  )
   return useQuery({
-    queryKey: LIST_KEY,
-    queryFn: () => invoke('recordings.list'),
-    staleTime: 0,
+    ...RECORDINGS_QUERY,
     refetchInterval: ({ state }) => !isAppBlocked && state.data?.some(isUnsaved) && FIRST_SAVE_POLL_MS,
   })
 }

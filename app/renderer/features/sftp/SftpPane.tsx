@@ -34,7 +34,7 @@ export function SftpPane({ pane: { paneId, hostId, title, picker }, active }: Pa
             title={t('connections.restoredTitle', { host: sftpLabel(title) })}
             description={t('connections.restoredBody')}
             action={
-              <Button variant="primary" onClick={() => tabs.retargetSftp(paneId, hostId, title)}>
+              <Button variant="primary" onClick={() => tabs.retargetSftp(paneId, hostId)}>
                 {t('actions.reconnect')}
               </Button>
             }

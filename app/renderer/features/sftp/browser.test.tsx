@@ -21,6 +21,7 @@ import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { useBrowsers } from './browsers.ts'
 import { useFileDialogs } from './dialogs/file-dialog.ts'
+import { editInPlace, toggleAdmin } from './pane/pane-actions.ts'
 import { DND_MIME } from './pane/pane-drag.ts'
 import { registerSftpFeature } from './register.tsx'
 
@@ -143,18 +144,22 @@ describe('a file pane', () => {
     await right.goTo('/srv/www')
     const open = main.answers['sftp.open']
     main.answers['sftp.open'] = refuse('SFTP_UNAVAILABLE', 'no', { sudo: 'not-allowed' })
-    right.toggleAdmin()
+    toggleAdmin(right)
     await expect.element(page.getByText('This account may not use sudo on this host.')).toBeVisible()
     main.answers['sftp.open'] = open
-    right.toggleAdmin()
+    toggleAdmin(right)
     await expect.poll(() => right.state.folder?.path).toBe('/srv/www')
     expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
   })
 
-  test('opens as administrator without ending the copies of the account', async () => {
-    const { main, right } = await openHost()
-    useTransfersStore.setState({ items: { x1: transferView() }, order: ['x1'] })
-    right.toggleAdmin()
+  test.each(['copies', 'edits', 'other pane'])('opens as administrator without ending the %s', async (work) => {
+    const { main, right } = await openHost({ 'sftp.editInPlace': () => ({ tempPath: '/tmp/a.png' }) })
+    const { left } = useBrowsers.getState()[right.owner]!
+    if (work === 'copies') useTransfersStore.setState({ items: { x1: transferView() }, order: ['x1'] })
+    else if (work === 'edits') await editInPlace(right, right.state.folder!, right.state.folder!.entries[0]!)
+    else left.show(right.state.target)
+    await expect.poll(() => left.state.status).toBe('ready')
+    toggleAdmin(right)
     await expect.poll(() => right.state.folder?.target).toEqual({ kind: 'sftp', sftpId: 's2' })
     expect([main.asked('sftp.close'), main.asked('xfer.cancel')]).toEqual([[], []])
   })
@@ -244,6 +249,17 @@ describe('a file pane', () => {
     await expect
       .poll(() => main.asked('xfer.start'))
       .toMatchObject([{ src: { paths: ['/srv/a.png'] }, dst: { target: fsTarget, dir: '/srv/www' } }])
+  })
+
+  test('sorting keeps the rows, but a new listing gives another file a row of its own', async () => {
+    const { main, right } = await openHost()
+    const first = row('a.png').element()
+    await page.getByRole('button', { name: 'Sort by Name' }).last().click()
+    await expect.poll(() => row('c.txt').element()).toBe(first)
+    main.answers['fs.list'] = () => ({ path: '/srv', entries: FOLDERS['/srv']!.filter(({ name }) => name !== 'c.txt') })
+    await right.refresh()
+    await expect.element(row('c.txt')).not.toBeInTheDocument()
+    expect(first.isConnected).toBe(false)
   })
 
   test('refreshes when a transfer ends, not before, and keeps a half-typed path', async () => {

@@ -117,7 +117,7 @@ export function SnippetsScreen() {
           name="snippet"
           label={t('list.label')}
           source={source}
-          rowHeight={48}
+          rowHeight={46}
           renderRow={renderSnippet}
           menuOf={(row) => menuOf(t, row, context)}
           actionsOfSeveral={count > 1 ? placeEntries(t, selected, context) : []}

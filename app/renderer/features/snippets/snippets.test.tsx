@@ -227,6 +227,13 @@ test('a run that ends before its request is answered is shown as ended, with its
         durationMs: 5,
         preview: ['ada'],
         truncated: false,
+        // Its message is for logs.
+        error: {
+          code: 1,
+          kind: 'CONNECT_TIMEOUT',
+          message: '',
+          details: { fault: { kind: 'CONNECT_TIMEOUT', host: 'lab' } },
+        },
       },
     ],
   })
@@ -248,6 +255,7 @@ test('a run that ends before its request is answered is shown as ended, with its
   ])
   expect(await seriousFindings()).toEqual([])
   await dialog.getByRole('button', { name: /^Show output/ }).click()
+  await expect.element(dialog).toMatchTextContent('lab did not answer in time.')
   await expect.element(dialog).toMatchTextContent('<b>ada</b> bob')
   await inDialog('Close').click()
   await page.getByRole('list', { name: 'Collect results' }).getByRole('button', { name: 'Close' }).click()

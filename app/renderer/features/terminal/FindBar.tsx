@@ -7,6 +7,7 @@ import { cn } from '../../kit/cn.ts'
 import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { ChevronIcon, CloseIcon } from '../../kit/icons.tsx'
 import { Input } from '../../kit/controls/Input.tsx'
+import { useKept } from '../../state/kept.ts'
 import { getController } from '../../workspace/runtime/runtimes.ts'
 import type { SearchOptions, TerminalController } from '../../workspace/terminal/controller.ts'
 import { findRunaway } from '../../workspace/terminal/pattern-trial.ts'
@@ -19,6 +20,8 @@ const TOGGLES = [
   ['regex', '.*'],
 ] as const
 
+const NOTHING = { query: '', caseSensitive: false, wholeWord: false, regex: false }
+
 export function FindBar({ pane: { paneId } }: PaneSlotProps) {
   const isOpen = useTerminalUi(({ findPaneId }) => findPaneId === paneId)
   return isOpen && <SearchRow paneId={paneId} />
@@ -26,7 +29,7 @@ export function FindBar({ pane: { paneId } }: PaneSlotProps) {
 
 function SearchRow({ paneId }: { paneId: string }) {
   const { t } = useTranslation('terminal')
-  const [search, setSearch] = useState({ query: '', caseSensitive: false, wholeWord: false, regex: false })
+  const [search, setSearch] = useKept(paneId, 'find', NOTHING)
   const [isMissing, setMissing] = useState(false)
 
   const searches = useRef(0)

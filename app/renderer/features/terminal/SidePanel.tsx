@@ -15,6 +15,7 @@ import { holdToastRightInset } from '../../kit/layers/toast.ts'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { sectionTitleClass } from '../../kit/styles.ts'
 import { useIsOwn, useSnippetsList } from '../../state/entities.ts'
+import { forgetKept, useKept } from '../../state/kept.ts'
 import { useSettings } from '../../state/settings.ts'
 import { useAppScheme } from '../../theme/theme.ts'
 import { useHostTheme, useSessionAppearance } from '../../workspace/appearance.ts'
@@ -144,16 +145,16 @@ interface SnippetItemProps {
 /** For a script with variables, the first click shows their fields, and the second one runs it. */
 function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   const { t } = useTranslation(['terminal', 'macro'])
-  const [values, setValues] = useState<SnippetValues>()
+  const { id: snippetId, vaultId, name, script } = snippet
+  const [values, setValues] = useKept<SnippetValues | undefined>(snippetId, 'values', undefined)
   const isConnected = useIsConnected(pane?.paneId)
   const target = (isConnected && pane?.paneId) || null
-  const { id: snippetId, vaultId, name, script } = snippet
 
   async function act(action: SendMode | 'runInAll'): Promise<void> {
     if (!values && hasVariables(script)) return setValues(defaultValues(script))
     if (action === 'runInAll') onRunInAll(await runInAllRequest(snippet, values ?? {}))
     else await sendSnippet(snippet, action, values ?? {}, target)
-    setValues(undefined)
+    forgetKept(snippetId)
   }
   const start = (action: SendMode | 'runInAll') => void act(action).catch(notifyError)
   const acts = (action: SendMode | 'runInAll') => once(() => start(action))

@@ -2,6 +2,7 @@ import { stepFontSize } from '#core-model/appearance/fonts'
 import type { ActionId } from '#core-model/settings/shortcuts'
 import { registerAction } from '../../commands/actions.ts'
 import { isSftpPicker, workspaceVisible } from '../../frame/navigation.ts'
+import { forgetKept } from '../../state/kept.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { clearSessionAppearance, setSessionAppearance } from '../../workspace/appearance.ts'
 import { firstControl } from '../../kit/layers/focus.ts'
@@ -29,6 +30,7 @@ import { returnKeyboard } from './keyboard.ts'
 
 export function closeFind(paneId: string): void {
   setFindPane(null)
+  forgetKept(paneId)
   focusTerminal(paneId)
 }
 

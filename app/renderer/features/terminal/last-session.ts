@@ -113,17 +113,21 @@ function toLastSession(): OpenTabs {
       kept.findIndex(({ id }) => id === activeTabId),
     ),
     sftpTabs: panes.flatMap((pane) =>
-      pane?.kind === 'sftp' && pane.hostId ? [{ hostId: pane.hostId, title: pane.title }] : [],
+      pane?.kind === 'sftp' && pane.hostId ? [{ hostId: pane.hostId, title: pane.baseTitle }] : [],
     ),
   }
 }
 
 /** Updates open panes when the label of their host changes, or its id because it moves to another vault. */
 function followHosts(): () => void {
-  return on('entities.changed', ({ types, moved }) => {
-    if (moved) followMoves(moved)
-    if (types.includes('host')) syncHostTitles().catch(warn('could not follow a host change in the open tabs'))
-  })
+  const sync = () => void syncHostTitles().catch(warn('could not follow a host change in the open tabs'))
+  return stopAll(
+    on('entities.changed', ({ types, moved }) => {
+      if (moved) followMoves(moved)
+      if (types.includes('host')) sync()
+    }),
+    onAppUnblocked(sync),
+  )
 }
 
 function followMoves(newIds: Readonly<Record<string, string>>): void {
@@ -141,9 +145,14 @@ function followMoves(newIds: Readonly<Record<string, string>>): void {
 async function syncHostTitles(): Promise<void> {
   const hostIds = new Set(Object.values(useTabsStore.getState().panes).flatMap((pane) => hostIdOf(pane) ?? []))
   for (const id of hostIds) {
-    const host = await invoke('entities.get', { id })
-    if (host?.type === 'host') tabs.retitleHost(id, host.label, sftpTitle(host.label))
-    else closeRestoredFilePanes(id)
+    const host = await invoke('entities.get', { id, isFollowed: true })
+    if (host?.type !== 'host') {
+      closeRestoredFilePanes(id)
+      continue
+    }
+    // It has moved while the application was locked or closed.
+    if (host.id !== id) followMoves({ [id]: host.id })
+    tabs.retitleHost(host.id, host.label, sftpTitle(host.label))
   }
 }
 

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { newId } from '#core-model/ids'
 import type { LayoutNode, PaneSpec, WorkspaceTab } from '#core-model/records/workspace'
-import { vaultWith, viewOf } from '../../../../test/profile/records.ts'
+import { hostIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, forThisTest } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
@@ -166,6 +166,23 @@ test('the last session is restored after the unlock; nothing connects automatica
   await button('Reconnect all (3)').click()
   await expect.poll(() => main.asked('workspace.restorePane')).toMatchObject([{ pane: { hostId, cwd: '/srv' } }])
   expect(main.asked('session.open').map(({ target }) => target)).toContainEqual({ local: { cwd: '/tmp' } })
+})
+
+test('the tabs of a host that was renamed and moved to another vault under the lock follow it at the unlock', async () => {
+  const moved = viewOf(hostIn(vaultWith('owner'), { label: 'db' }))
+  let host = viewOf(hostIn(vaultWith('owner'), { id: hostId }))
+  const { main, open } = await openWorkspace({
+    'workspace.loadLastSession': () => null,
+    'entities.get': () => host,
+  })
+  forThisTest(bootTerminalFeature())
+  await open({ protocol: 'ssh', target: { hostId }, title: 'web' })
+  await expect.element(page.getByRole('tab', { name: 'web' })).toBeVisible()
+  main.emit('lock.state', LOCKED)
+  host = moved
+  main.emit('lock.state', UNLOCKED)
+  await expect.element(page.getByRole('tab', { name: 'db' })).toBeVisible()
+  expect(Object.values(useTabsStore.getState().panes)).toMatchObject([{ spec: { target: { hostId: moved.id } } }])
 })
 
 test('several panes of one host, and its files, connect after its first one, whose password then serves them all', async () => {

@@ -69,3 +69,24 @@ test('the menu of a pane opens the snippets, which run only while its session is
   await page.getByText('uptime').dblClick()
   expect(typed()).toEqual(['uptime⏎'])
 })
+
+test('values typed for a snippet outlive a look at another section, until it has run', async () => {
+  const greet = viewOf(snippetIn(vaultWith('owner'), { name: 'Greet', script: 'echo {{who}}' }))
+  const { typed, open } = await openWorkspace({
+    'entities.list': ({ type }) => (type === 'snippet' ? [greet] : []),
+    'snippets.render': ({ values }) => ({ script: `echo ${values['who']}` }),
+  })
+  await open()
+  openSidePanel('snippets')
+  const run = page.getByRole('complementary').getByRole('button', { name: 'Run', exact: true })
+  const who = page.getByRole('textbox', { name: 'who' })
+  await run.click()
+  await who.fill('ada')
+  openSidePanel('history')
+  await expect.element(who).not.toBeInTheDocument()
+  openSidePanel('snippets')
+  await expect.element(who).toHaveValue('ada')
+  await run.click()
+  await expect.element(who).not.toBeInTheDocument()
+  expect(typed()).toEqual(['echo ada⏎'])
+})

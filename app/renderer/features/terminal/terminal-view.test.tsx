@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { TerminalMenuMark } from '#contract/ipc/views/menu'
 import { defaultSettings } from '#core-model/settings/settings'
 import { TERMINAL_MENU_MARK_ATTR } from '#core-model/terminal/terminal-menu'
-import { LONG_TIMEOUT, openWorkspace } from '../../../../test/window/workspace.ts'
+import { LONG_TIMEOUT, openWorkspace, QUICK } from '../../../../test/window/workspace.ts'
 import { setSessionAppearance } from '../../workspace/appearance.ts'
 import { commitSessionTheme, effectiveAppearanceOf, previewSessionTheme } from '../../workspace/runtime/look.ts'
 import { getController } from '../../workspace/runtime/runtimes.ts'
@@ -163,6 +163,11 @@ test('find steps in both directions, and rejects a pattern that is invalid or to
   await field.fill('one')
   await userEvent.keyboard('{Enter}{Enter}{Shift>}{Enter}{/Shift}')
   expect(foundRow()).toBe(2)
+  const tabId = tabs.activeTabId()!
+  tabs.openSession(QUICK)
+  await expect.element(field).not.toBeInTheDocument()
+  tabs.activateTab(tabId)
+  await expect.element(field).toHaveValue('one')
 
   await page.getByRole('button', { name: 'Regular expression' }).click()
   for (const pattern of ['(', '(a+)+$']) {

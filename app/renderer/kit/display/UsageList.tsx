@@ -11,9 +11,25 @@ export interface UsageListProps<Link> {
   empty: string
 }
 
+/**
+ * So many need no scrolling. A virtual list is laid out several times when it appears, here at each step of the cursor in
+ * the list beside it.
+ */
+const FITTING_LINKS = 8
+
 /** Links to everything that uses the shown record. Virtualized, because one key may serve thousands of hosts. */
 export function UsageList<Link>({ links, label, onOpen, empty }: UsageListProps<Link>) {
   if (links.length === 0) return <HelpText>{empty}</HelpText>
+  if (links.length <= FITTING_LINKS)
+    return (
+      <ul>
+        {links.map((link, index) => (
+          <UsageLink key={index} onClick={() => onOpen(link)}>
+            {label(link)}
+          </UsageLink>
+        ))}
+      </ul>
+    )
   return (
     <VirtualList
       role="list"

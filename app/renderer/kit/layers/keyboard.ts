@@ -1,4 +1,6 @@
 import type { KeyboardEvent as ReactKeyboardEvent } from 'react'
+import { create } from 'zustand'
+import { commandLetter } from '../../commands/accelerators.ts'
 import { toast, useToastStore } from './toast.ts'
 import { dialogOpen, isEditable, menuOpen } from './key-target.ts'
 import { leaveDialogs } from './leave-dialogs.ts'
@@ -11,7 +13,7 @@ import { leaveDialogs } from './leave-dialogs.ts'
 // - What covers the very place that was typed into gives the focus to its container, never to a button, and drops the
 //   rest of the line, which `isMidLine` recognizes.
 // - A question may go while it is being answered, because the same password was typed elsewhere. A terminal that is then
-//   in its place does not get the rest, which a shell would show, run and remember.
+//   in its place does not get the rest, which a shell would show, run and remember. It says so until the line has ended.
 //
 // Each shows an `AnswerKey`, which moves the keyboard into it.
 
@@ -24,23 +26,34 @@ const MOVING_KEYS = /^(Arrow\w+|Home|End|Page\w+|Delete)$/
 /** Keys that press a button, or open or delete an entry. */
 const ACTING_KEYS = ['Enter', ' ', 'Delete', 'Backspace']
 
+/** With Ctrl, these keys end a line like Enter, or erase it. */
+const LINE_ENDS = ['c', 'd', 'u']
+
 /** The root of the lock screen. */
 const LOCK = '[data-lock-root]'
+/** A terminal with what covers it. */
+const TERMINAL = '[data-terminal-surface]'
 
 /** The latest keys typed in one place without a pause. */
 let line: { place: Element; from: number; to: number } | undefined
-/** The focused field when a question was withdrawn. */
-let leftField: Element | undefined
+/** The focused field of a withdrawn question, until the line that was meant for it has ended. */
+let left: { field: HTMLInputElement; isStarted: boolean; at: number } | undefined
 /** Whether the latest input was a key press, and not a click. */
 let isKeyLatest = false
 /** In wall-clock time; 0 after the person has chosen something new to type into. */
 let typedAt = 0
 
+/** The pane whose terminal does not get the rest of an answer. */
+export const useAnswerRest = create<{ paneId?: string | undefined }>(() => ({}))
+
 /** Follows what is typed until the returned function is called, and drops what a held key repeats where it would act. */
 export function followKeys(): () => void {
   let pressed: EventTarget | null = null
   let unlockedAt = -Infinity
-  const onPointerDown = () => void (isKeyLatest = false)
+  function onPointerDown(): void {
+    isKeyLatest = false
+    forgetLeft()
+  }
   function onKeyDown(event: KeyboardEvent): void {
     isKeyLatest = true
     if (!event.repeat) pressed = event.target
@@ -50,47 +63,61 @@ export function followKeys(): () => void {
     if (event.key !== 'Enter') unlockedAt = -Infinity
     else if (isOnLock(event.target)) unlockedAt = event.timeStamp
     else if (event.timeStamp - unlockedAt < PAUSE_MS) return drop(event)
-    if (isRestOfAnswer(event)) {
-      if (event.key === 'Enter') noteChoice()
-      else line!.to = event.timeStamp
-      return drop(event)
-    }
-    note(event)
+    const letter = event.ctrlKey && !event.shiftKey && commandLetter(event)
+    const isEnd = event.key === 'Enter' || (letter && LINE_ENDS.includes(letter))
+    if (!(isEnd || isPartOfLine(event)) || !isRestOfAnswer(event)) return note(event)
+    drop(event)
+    if (isEnd) noteChoice()
   }
-  function drop(event: KeyboardEvent): void {
+  function onPaste(event: ClipboardEvent): void {
+    if (isRestOfAnswer(event)) drop(event)
+  }
+  function drop(event: Event): void {
     event.preventDefault()
     event.stopPropagation()
   }
-  function note({ key, ctrlKey, altKey, metaKey, target, timeStamp: to }: KeyboardEvent): void {
-    const isTyped = Array.from(key).length === 1 || TYPED_KEYS.includes(key)
-    const isPartOfLine = isTyped || MOVING_KEYS.test(key)
-    if (!isPartOfLine || ctrlKey || altKey || metaKey || !(target instanceof Element)) return
+  function note(event: KeyboardEvent): void {
+    const { key, target, timeStamp: to } = event
+    if (!isPartOfLine(event) || !(target instanceof Element)) return
     // Enter in a field submits it, and what follows is meant for whatever that opens.
     if (key === 'Enter' && target instanceof HTMLInputElement) return noteChoice()
-    if (isTyped) typedAt = Date.now()
-    leftField = undefined
+    if (!MOVING_KEYS.test(key)) typedAt = Date.now()
+    forgetLeft()
     const place = placeOf(target)
     line = { place, from: line?.place === place && to - line.to < PAUSE_MS ? line.from : to, to }
   }
   addEventListener('keydown', onKeyDown, true)
   addEventListener('pointerdown', onPointerDown, true)
   addEventListener('click', noteChoice, true)
+  addEventListener('paste', onPaste, true)
   return () => {
     removeEventListener('keydown', onKeyDown, true)
     removeEventListener('pointerdown', onPointerDown, true)
     removeEventListener('click', noteChoice, true)
+    removeEventListener('paste', onPaste, true)
   }
 }
 
 /** What is typed after a click, a shortcut or a submitted field is meant for what that has led to. */
 export function noteChoice(): void {
   typedAt = 0
-  line = leftField = undefined
+  line = undefined
+  forgetLeft()
 }
 
-/** Called when a question is withdrawn. What is still typed as its answer then reaches no terminal. */
-export function noteQuestionGone(): void {
-  leftField = document.activeElement ?? undefined
+/**
+ * Called when a question is withdrawn, with the id of its form. What is still typed as its answer then reaches no
+ * terminal.
+ */
+export function noteQuestionGone(formId: string): void {
+  const field = document.activeElement
+  if (field instanceof HTMLInputElement && field.form?.id === formId)
+    left = { field, isStarted: field.value !== '', at: performance.now() }
+}
+
+function forgetLeft(): void {
+  if (left) useAnswerRest.setState({ paneId: undefined })
+  left = undefined
 }
 
 /** Whether anything was typed after this time without a new choice, however long ago. */
@@ -200,13 +227,22 @@ const isTypedInto = ({ key, target }: KeyboardEvent): boolean =>
  * whatever was typed into.
  */
 const placeOf = (element: Element): Element =>
-  (element.matches(LOCK) && line?.place) || (element.closest('[data-terminal-surface]') ?? element)
+  (element.matches(LOCK) && line?.place) || (element.closest(TERMINAL) ?? element)
 
-const isRestOfAnswer = ({ target, timeStamp }: KeyboardEvent): boolean =>
-  leftField?.isConnected === false &&
-  line !== undefined &&
-  timeStamp - line.to < PAUSE_MS &&
-  target instanceof Element &&
-  target.closest('[data-terminal-surface]') !== null
+const isPartOfLine = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
+  !(ctrlKey || altKey || metaKey) && (Array.from(key).length === 1 || TYPED_KEYS.includes(key) || MOVING_KEYS.test(key))
+
+/**
+ * Somebody who has begun an answer goes on with it, however slowly. Otherwise only what comes at once is meant for the
+ * question, and the next paste: its text was fetched elsewhere, while the question was gone.
+ */
+function isRestOfAnswer({ target, type, timeStamp }: Event): boolean {
+  const isField = target instanceof HTMLInputElement
+  const terminal = !isField && target instanceof Element && target.closest<HTMLElement>(TERMINAL)
+  if (!left || left.field.isConnected || !terminal) return false
+  left.isStarted ||= type === 'paste' || timeStamp - left.at < PAUSE_MS
+  if (left.isStarted) useAnswerRest.setState({ paneId: terminal.dataset['terminalSurface'] })
+  return left.isStarted
+}
 
 const isOnLock = (target: EventTarget | null): boolean => target instanceof Element && target.closest(LOCK) !== null

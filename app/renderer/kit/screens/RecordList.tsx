@@ -1,4 +1,4 @@
-import { Fragment, type MouseEvent, type ReactNode, memo, useEffect, useRef, useState } from 'react'
+import { Fragment, type MouseEvent, type ReactNode, memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../controls/Button.tsx'
 import { EmptyState } from '../display/EmptyState.tsx'
 import { LoadFailure } from '../display/LoadFailure.tsx'
@@ -129,7 +129,7 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
   })
 
   const { cursorIndex } = nav
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (cursorIndex >= 0) scroller.current?.scrollToIndex(cursorIndex)
   }, [cursorIndex])
 

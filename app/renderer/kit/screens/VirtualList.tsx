@@ -1,5 +1,15 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { type ComponentProps, type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react'
+import {
+  type ComponentProps,
+  type ReactNode,
+  type Ref,
+  memo,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { flushSync } from 'react-dom'
 import { cn } from '../cn.ts'
 import { ListSkeleton } from './ListSkeleton.tsx'
@@ -7,6 +17,7 @@ import { ListSkeleton } from './ListSkeleton.tsx'
 export interface VirtualListHandle {
   /** Scrolls only as far as needed to show the row. */
   scrollToIndex: (index: number) => void
+  scrollToTop: () => void
 }
 
 /** Other attributes are set on the scrolling element. Without a role, the list has no semantics. */
@@ -63,6 +74,8 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   } = props
   const scroller = useRef<HTMLDivElement>(null)
   const [isNearTop, setNearTop] = useState(true)
+  /** Where the list scrolls once it has rendered. */
+  const [target, setTarget] = useState<{ top: number }>()
   const count = isNearTop ? Math.min(items.length, TOP_ROWS) : items.length
   // oxlint-disable-next-line react/incompatible-library -- nothing that it returns is memoised here
   const rows = useVirtualizer({
@@ -79,14 +92,22 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     scrollPaddingEnd: inset,
     overscan,
   })
+  /** The rows there are rendered first, so that the browser lays out the list once, and not before and after them. */
+  function scrollTo(top: number): void {
+    if (top === rows.scrollOffset) return
+    rows.scrollOffset = top
+    setTarget({ top })
+  }
   useImperativeHandle(ref, () => ({
     scrollToIndex(index) {
       const row = rows.getVirtualItems().find((one) => one.index === index)
       if (row) {
         // An earlier command may still be following its row, and would scroll back to it.
         rows.cancelScroll()
-        return reveal(scroller.current!, row.start - inset, row.end + inset)
+        const [top, height] = [rows.scrollOffset ?? 0, rows.scrollRect?.height ?? 0]
+        return scrollTo(Math.min(row.start - inset, Math.max(top, row.end + inset - height)))
       }
+      setTarget(undefined)
       if (index < TOP_ROWS) return rows.scrollToIndex(index)
       // The row needs a position first, and the caller may be an effect, where `flushSync` is not allowed.
       queueMicrotask(() => {
@@ -94,7 +115,20 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
         rows.scrollToIndex(index)
       })
     },
+    scrollToTop() {
+      rows.cancelScroll()
+      scrollTo(0)
+    },
   }))
+  useLayoutEffect(() => {
+    if (!target) return
+    scroller.current!.scrollTop = target.top
+    // Rounded by the browser. The virtualizer ignores the event of a position that it has.
+    const { scrollTop } = scroller.current!
+    rows.scrollOffset = scrollTop
+    // A hidden list does not scroll.
+    if (Math.abs(scrollTop - target.top) >= 1) setTarget({ top: scrollTop })
+  }, [rows, target])
 
   const shown = rows.getVirtualItems()
   return (
@@ -123,7 +157,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
         <div role="presentation" style={{ height: rows.getTotalSize(), paddingTop: shown[0]?.start }}>
           {shown.map(({ key, index }) => (
             <div key={key} ref={rows.measureElement} role="presentation" data-index={index} className="flow-root">
-              {renderItem(items.at(index)!, index)}
+              <Row items={items} index={index} render={renderItem} />
             </div>
           ))}
         </div>
@@ -132,9 +166,13 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   )
 }
 
-/** For a rendered row. The virtualizer would lay out the list three times and render it once more. */
-function reveal(scroller: HTMLElement, start: number, end: number): void {
-  const { scrollTop, clientHeight } = scroller
-  if (start < scrollTop) scroller.scrollTop = start
-  else if (end > scrollTop + clientHeight) scroller.scrollTop = end - clientHeight
+interface RowProps {
+  items: VirtualListProps<unknown>['items']
+  index: number
+  render(item: unknown, index: number): ReactNode
 }
+
+/** Scrolling alone keeps `render`, and leaves the rows as they are. */
+const Row = memo(function Row(props: RowProps) {
+  return props.render(props.items.at(props.index), props.index)
+})

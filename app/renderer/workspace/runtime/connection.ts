@@ -109,7 +109,7 @@ export function reconnectAll(): void {
 
 function connectFiles(paneId: string): void {
   const pane = tabs.getPane(paneId)
-  if (isWaitingForFiles(pane)) tabs.retargetSftp(paneId, pane.hostId, pane.title)
+  if (isWaitingForFiles(pane)) tabs.retargetSftp(paneId, pane.hostId)
 }
 
 /** Null if the attempt fails or the pane is closed first. */

@@ -61,7 +61,7 @@ export async function runInAllRequest(snippet: Snippet, values: SnippetValues): 
   return { script: snippet.script, render: (paneId) => renderSnippet(snippet, values, paneId) }
 }
 
-/** For a shortcut or the palette, which cannot ask for variables: a script with variables opens the side panel. */
+/** For a shortcut or the palette, which use the defaults of variables. One without a default opens the side panel. */
 export function sendToFocusedTerminal(snippet: Snippet, mode: SendMode = 'run'): void {
   const pane = tabOps.focusedPane()
   if (pane?.kind !== 'terminal') return

@@ -53,31 +53,25 @@ export const MoveCopyInput = z.object({
 })
 export type MoveCopyInput = z.infer<typeof MoveCopyInput>
 
-/** Reverses a move into a group, or a bulk edit. */
+const bulkFields = z.object({
+  tagIds: z.array(Id),
+  parentGroupId: Id.nullable(),
+  /** Omitted if the host inherits it. */
+  identityId: Id.nullable().optional(),
+  sshPort: Port.optional(),
+})
+/** Fields that the record has only since it left its group. */
+const clear = z.array(z.enum(['hostChain', 'proxy']))
+
+/** Reverses a move into a group, or a bulk edit. A field that no longer is as in `from` has been edited since, and stays. */
 export const InverseOp = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('setParent'),
-    changes: z.array(
-      z.object({
-        id: Id,
-        parentGroupId: Id.nullable(),
-        /** Fields that the record has only since it left its group. */
-        clear: z.array(z.enum(['hostChain', 'proxy'])).optional(),
-      }),
-    ),
+    changes: z.array(z.object({ id: Id, from: Id.nullable(), to: Id.nullable(), clear })),
   }),
   z.object({
     kind: z.literal('hostFields'),
-    changes: z.array(
-      z.object({
-        id: Id,
-        tagIds: z.array(Id),
-        parentGroupId: Id.nullable(),
-        set: z.object({ identityId: Id.nullable().optional(), sshPort: Port.optional() }),
-        /** Fields for which the host had inherited its value. */
-        clear: z.array(z.enum(['identityId', 'sshPort', 'hostChain', 'proxy'])),
-      }),
-    ),
+    changes: z.array(z.object({ id: Id, from: bulkFields, to: bulkFields, clear })),
   }),
 ])
 export type InverseOp = z.infer<typeof InverseOp>

@@ -3,6 +3,7 @@ import { platform } from '../../../bridge.ts'
 import { isInTerminal, takeKey } from '../../../commands/shortcuts.ts'
 import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
 import { isAppBlocked } from '../../../state/lock.ts'
+import { type Prompt, promptProgressId, usePromptsStore } from '../../../state/prompts.ts'
 import { stopAll } from '../../../state/subscriptions.ts'
 import { skipConnectScreen, useConnectProgress } from '../../../workspace/connect-progress.ts'
 import { registerTerminalAddon } from '../../../workspace/runtime/addons.ts'
@@ -17,6 +18,8 @@ import { NOT_TYPED, type TypeAhead, keepTypeAhead, typeAheadKey } from './type-a
 const LOST_KEY = ' '
 /** By pane id. */
 const held = new Map<string, TypeAhead>()
+/** Waits for an answer that has been given. The main process ends them a moment later. */
+const answered = new WeakSet<object>()
 
 /**
  * Keys typed before the connect screen shows are kept like those typed on it: without its first letters, a command
@@ -38,6 +41,7 @@ export function registerTypeAhead(): () => void {
         dispose: () => void held.delete(paneId),
       }),
     }),
+    usePromptsStore.subscribe(followAnswers),
     // A subscription and not an effect of the screen, so that no later key can overtake the kept ones.
     useConnectProgress.subscribe(settleHeldInput),
     useWorkspaceStatus.subscribe(settleHeldInput),
@@ -87,6 +91,13 @@ function noteLostKey(paneId: string, event: KeyboardEvent): void {
   if (input) typeAheadInto(paneId, input)
 }
 
+function followAnswers({ queue }: { queue: Prompt[] }, before: { queue: Prompt[] }): void {
+  for (const prompt of before.queue) {
+    const wait = useConnectProgress.getState().byId[promptProgressId(prompt) ?? '']?.wait
+    if (wait && !queue.includes(prompt)) answered.add(wait)
+  }
+}
+
 function settleHeldInput(): void {
   for (const [paneId, text] of held) {
     if (isHolding(paneId)) continue
@@ -101,7 +112,8 @@ function settleHeldInput(): void {
  */
 function isHolding(paneId: string): boolean {
   const progress = progressOf(paneId)
-  if (progress?.wait || hasDropped(progress) || !tabs.getPane(paneId)) return false
+  const isAsking = progress?.wait && !answered.has(progress.wait)
+  if (isAsking || hasDropped(progress) || !tabs.getPane(paneId)) return false
   return ['idle', 'connecting', 'authenticating'].includes(progress?.phase ?? paneStatus(paneId).state)
 }
 

@@ -90,7 +90,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
     <>
       <TabColorMark color={hostTabColor(host, library.index.byId)} />
       <EntryName text={host.label} />
-      {props.showsReach && <ReachDot hostId={host.id} />}
+      {props.showsReach && <ReachDot host={host} />}
     </>
   )
   const status = <StateDot {...usageOf(props.live, props.lastUsedAt, props.now)} />
@@ -281,9 +281,9 @@ function EntryFrame(props: EntryFrameProps) {
 const REACH_TONES = { up: 'on', down: 'error', checking: 'busy', unknown: 'off', failed: 'off' } as const
 
 /** The host is checked while this component is mounted. */
-function ReachDot({ hostId }: { hostId: string }) {
+function ReachDot({ host }: { host: Host }) {
   const { t } = useTranslation('hosts')
-  const view = useReachability(hostId)
+  const view = useReachability(host)
   if (!view) return null
   // "Down" is a ring, so that it differs from "up" in more than its colour.
   const className =

@@ -2,7 +2,6 @@ import {
   type MouseEvent,
   type ReactNode,
   type RefObject,
-  useEffect,
   useEffectEvent,
   useLayoutEffect,
   useMemo,
@@ -37,9 +36,6 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
   const { folders, hosts } = result
   const frame = useRef<HTMLDivElement>(null)
   const list = useRef<VirtualListHandle>(null)
-  // The list element while it is not scrolled to the top. Reading `scrollTop` at each letter would cause a second
-  // layout.
-  const scrolled = useRef<HTMLElement>(null)
   const showsReach = useIsReachChecked()
   const isGrid = view === 'grid'
   const fitting = useFittingCards(frame)
@@ -57,11 +53,14 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
   const cursorLine = cursorIndex < 0 ? undefined : lines.lineOfEntry(cursorIndex)
   const reveal = useEffectEvent((fallback?: number) => {
     const line = cursorLine ?? fallback
-    if (line === 0) scrolled.current?.scrollTo({ top: 0 })
+    if (line === 0) list.current?.scrollToTop()
     else if (line !== undefined) list.current?.scrollToIndex(line)
   })
-  useEffect(() => reveal(), [cursor, cursorLine])
-  useEffect(() => reveal(0), [result.currentGroupId, screen.query, screen.tagIds, screen.vaultId, screen.sort, view])
+  useLayoutEffect(() => reveal(), [cursor, cursorLine])
+  useLayoutEffect(
+    () => reveal(0),
+    [result.currentGroupId, screen.query, screen.tagIds, screen.vaultId, screen.sort, view],
+  )
 
   // Keyed by position: updating a card costs half as much as creating one.
   function drawEntry(index: number): ReactNode {
@@ -134,7 +133,6 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
         loading={screen.isLoading && !screen.error}
         empty={empty}
         onClick={clearOnBackground}
-        onScroll={({ currentTarget }) => (scrolled.current = currentTarget.scrollTop > 0 ? currentTarget : null)}
       />
     </div>
   )

@@ -103,7 +103,7 @@ function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: numbe
         {host.config.wakeMac && <Button onClick={() => void wakeHost(host)}>{t('menu.wake')}</Button>}
         <Button onClick={() => edit(screen, host)}>{t(viewOnly ? 'menu.view' : 'menu.edit')}</Button>
       </div>
-      <HostStatusCard key={host.id} hostId={host.id} live={live} now={now} />
+      <HostStatusCard key={host.id} host={host} live={live} now={now} />
       <HostFacts host={host} library={screen.library} link={screen.link} />
       {!viewOnly && (
         <div className="mt-auto flex flex-col gap-2 @max-sm:hidden">

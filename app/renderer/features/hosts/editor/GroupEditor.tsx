@@ -40,6 +40,7 @@ import {
   advancedHasContent,
   chainError,
   configErrors,
+  goneGroupError,
   joinConfig,
   rebaseDraft,
   splitConfig,
@@ -203,12 +204,19 @@ function rebaseGroup(draft: GroupDraft, opened: GroupDraft, stored: GroupDraft):
   return { ...rebaseDraft(draft, opened, stored), cloud }
 }
 
-function groupDraftErrors(id: string, draft: GroupDraft, opened: GroupDraft, { groups, hosts }: EditorRecords): Errors {
-  const isInside = (groupId: string | null) => !validateGroupParent(id, groupId, groups).ok
+function groupDraftErrors(id: string, draft: GroupDraft, opened: GroupDraft, records: EditorRecords): Errors {
+  const { groups, hosts } = records
+  const { parentGroupId } = draft
+  const isInside = !validateGroupParent(id, parentGroupId, groups).ok
+  const isMoved = !groups.has(id) || parentGroupId !== opened.parentGroupId
   const chain = draft.config.hostChain ?? []
   return {
     name: errorText(validateName(draft.name)),
-    parentGroupId: isInside(draft.parentGroupId) ? i18n.t('hosts:editor.errors.groupCycle') : undefined,
+    parentGroupId: isInside
+      ? i18n.t('hosts:editor.errors.groupCycle')
+      : isMoved
+        ? goneGroupError(parentGroupId, records)
+        : undefined,
     ...configErrors(draft, opened),
     hostChain: chainError(id, chain, hosts),
   }

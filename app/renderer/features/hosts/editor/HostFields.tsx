@@ -64,14 +64,20 @@ export function AddressFields({ editing: { form, entry, records } }: { editing: 
 export function OrganiseFields({ editing }: { editing: HostEditing }) {
   const { t } = useTranslation('hosts')
   const { records, stored, link, entry } = editing
-  const { values: draft, change, bind } = editing.form
+  const { values: draft, change, bind, check } = editing.form
   const { data: tags = [] } = useTags(records.vaultId)
   const detected = resolveOs({ ...stored, osOverride: undefined })
   const shown = resolveOs({ ...stored, osOverride: draft.osOverride ?? undefined })
   const osHint = detected ? t('editor.osDetected', { name: detected.label }) : t('editor.osNotDetected')
   return (
     <>
-      <Field label={t('editor.group')} htmlFor="host-group" help="host.group" hint={entry && t('sshConfig.noMove')}>
+      <Field
+        label={t('editor.group')}
+        htmlFor="host-group"
+        help="host.group"
+        hint={entry && t('sshConfig.noMove')}
+        {...check('parentGroupId')}
+      >
         <GroupPicker
           id="host-group"
           records={records}

@@ -28,13 +28,17 @@ const gate = hostIn(vault, { label: 'gate', address: 'gate.example' })
 const field = (label: string) => page.getByLabelText(label, { exact: true })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-async function edit(subject: { host: Host } | { group: Group | null }, answers: Answers = {}) {
+async function edit(
+  subject: { host: Host | null } | { group: Group | null },
+  answers: Answers = {},
+  parentGroupId: string | null = null,
+) {
   const edited = 'host' in subject ? subject.host : subject.group
   const stored: EntityView[] = [production, europe, tag, web, gate].map((row) =>
     viewOf(row.id === edited?.id ? edited : row),
   )
   const onClose = vi.fn()
-  const shared = { place: { vaultId: vault.id, parentGroupId: null }, onClose }
+  const shared = { place: { vaultId: vault.id, parentGroupId }, onClose }
   const component = () =>
     'host' in subject ? <HostEditor {...shared} {...subject} /> : <GroupEditor {...shared} {...subject} />
   forThisTest(registerNav({ ...destination('hosts', 10), component }))
@@ -227,6 +231,22 @@ test('the form of a group that was deleted meanwhile says what saving does', asy
   main.emit('entities.changed', { types: ['group'], ids: [production.id] })
   await expect.element(page.getByRole('alert')).toMatchTextContent('This group was deleted.')
   expect(await save()).toMatchObject({ id: production.id, name: 'Production' })
+})
+
+test.each([
+  [{ host: null }, ['Label', 'Address'], 'Group'],
+  [{ group: null }, ['Name'], 'Parent group'],
+] as const)('nothing new is saved into a group that was deleted meanwhile: %o', async (subject, names, parent) => {
+  const { main, stored, saved, save } = await edit(subject, {}, production.id)
+  for (const name of names) await page.getByRole('textbox', { name }).fill('new')
+  stored.splice(0, 1)
+  main.emit('entities.changed', { types: ['group'], ids: [production.id] })
+  await button('Save').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('This group was deleted.')
+  expect(saved()).toEqual([])
+  await field(parent).click()
+  await page.getByRole('option', { name: '(no group)' }).click()
+  expect(await save()).toMatchObject({ parentGroupId: null })
 })
 
 test('a group cannot be moved into its own subgroup', async () => {

@@ -22,6 +22,7 @@ import {
   advancedHasContent,
   chainError,
   configErrors,
+  goneGroupError,
   hasClash,
   joinConfig,
   rebaseDraft,
@@ -65,6 +66,10 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
       ...configErrors(draft, opened),
       hostChain: chainError(id, chainOf(draft), records.hosts),
       ...linkErrors(draft, { id, config: opened.config }, link),
+      parentGroupId:
+        host && live !== null && draft.parentGroupId === opened.parentGroupId
+          ? undefined
+          : goneGroupError(draft.parentGroupId, records),
       ...(link && outdone && outdoneErrors(hostFromDraft(outdone.saved, draft), outdone, link)),
     }),
     submit: (draft) => save(draft).catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),

@@ -5,6 +5,7 @@ import type { PullView, PushView } from '#contract/ipc/views/fleet'
 import { FleetTargetPicker } from '../../../fleet/FleetTargetPicker.tsx'
 import { HOST_MARKS } from '../../../fleet/marks.tsx'
 import { fleetHostIds, fleetRequest, hasTooMany, tickedTargets } from '../../../fleet/targets.ts'
+import { errorText } from '../../../format/connect.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ProgressBar } from '../../../kit/display/ProgressBar.tsx'
@@ -166,7 +167,7 @@ function statusText(kind: Kind, line: Line, t: TFunction<'hosts'>): string {
     case 'too-large':
       return t('pull.status.tooLarge', { size: Math.ceil(totalBytes / MIB) })
     case 'failed':
-      return t(`${kind}.status.failed`, { message: line.error?.message ?? '' })
+      return t(`${kind}.status.failed`, { message: line.error ? errorText(line.error) : '' })
     default:
       return t(`${kind}.status.${status}`)
   }

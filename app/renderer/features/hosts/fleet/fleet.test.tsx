@@ -15,6 +15,13 @@ const prod = tagIn(PERSONAL, 'prod')
 const [web, db] = [hostIn(PERSONAL, { label: 'web' }), hostIn(PERSONAL, { label: 'db', tagIds: [prod.id] })]
 const line = { hostId: web.id, label: 'web', bytesDone: 0, totalBytes: 0 }
 const dialog = page.getByRole('dialog')
+/** Its message is for logs. */
+const SILENT = {
+  code: 1,
+  kind: 'CONNECT_TIMEOUT',
+  message: '',
+  details: { fault: { kind: 'CONNECT_TIMEOUT', host: 'web' } },
+}
 
 const pushView = (status: PushView['hosts'][number]['status'], running: boolean, pushId = 'own'): PushView => ({
   pushId,
@@ -24,9 +31,7 @@ const pushView = (status: PushView['hosts'][number]['status'], running: boolean,
   conflict: 'replace',
   startedAt: 1,
   running,
-  hosts: [
-    { ...line, status, ...(status === 'failed' && { error: { code: 1, kind: 'INTERNAL', message: 'No room' } }) },
-  ],
+  hosts: [{ ...line, status, ...(status === 'failed' && { error: SILENT }) }],
 })
 const pullView = (host: Pick<PullView['hosts'][number], 'status' | 'totalBytes'>, zip: PullView['zip']): PullView => ({
   pullId: 'own',
@@ -74,7 +79,7 @@ test('a push that ends before its request is answered is shown as ended, and so 
   main.answers['push.retry'] = endsAtOnce('done')
   await page.getByRole('textbox', { name: 'Folder on the hosts' }).fill(' ')
   await button('Push to 1 host').click()
-  await expect.element(dialog).toMatchTextContent('webFailed: No room')
+  await expect.element(dialog).toMatchTextContent('webFailed: web did not answer in time.')
   expect(main.asked('push.start')).toEqual([
     { hostIds: [web.id], localPath: '/motd', remoteDir: '~', conflict: 'replace' },
   ])

@@ -23,7 +23,7 @@ const a = hostIn(PERSONAL, { label: 'a', tagIds: [web.id, db.id] })
 const b = hostIn(PERSONAL, { label: 'b', tagIds: [web.id] })
 const c = hostIn(TEAM, { label: 'c' })
 const RECORDS = [web, db, tagIn(TEAM, 'mail'), own, shared, groupIn(VIEWED, { name: 'Closed' }), a, b, c]
-const INVERSE: InverseOp = { kind: 'setParent', changes: [{ id: a.id, parentGroupId: null }] }
+const INVERSE: InverseOp = { kind: 'setParent', changes: [{ id: a.id, from: null, to: null, clear: [] }] }
 
 const dialog = page.getByRole('dialog').last()
 const refuse = (details?: unknown) => () => Promise.reject(new VelmarchError('INTERNAL', 'no', details))

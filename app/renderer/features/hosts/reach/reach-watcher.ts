@@ -9,21 +9,21 @@ const CONCURRENCY = 2
 /** How often the watcher looks for checks that are due. */
 const TICK_MS = 5000
 
-/** Checks each watched host once a minute, however many components show it, and keeps the results. */
+/** Checks each watched host once a minute, however many components show it, and keeps the results by its key. */
 export class ReachWatcher {
-  readonly #probe: (hostId: string) => Promise<Reachability>
+  readonly #probe: (key: string) => Promise<Reachability>
   readonly #watches = new Map<string, number>()
   readonly #results = new Map<string, { view: ReachView; dueAt: number }>()
   readonly #inFlight = new Set<string>()
   readonly #listeners = new Set<() => void>()
   #timer: ReturnType<typeof setInterval> | undefined
 
-  constructor(probe: (hostId: string) => Promise<Reachability>) {
+  constructor(probe: (key: string) => Promise<Reachability>) {
     this.#probe = probe
   }
 
-  get(hostId: string): ReachView | undefined {
-    return this.#results.get(hostId)?.view
+  get(key: string): ReachView | undefined {
+    return this.#results.get(key)?.view
   }
 
   readonly subscribe = (listener: () => void): (() => void) => {
@@ -32,12 +32,12 @@ export class ReachWatcher {
   }
 
   /** Returns the function that ends this watch. */
-  watch(hostId: string): () => void {
+  watch(key: string): () => void {
     let isActive = true
-    this.#count(hostId, 1)
+    this.#count(key, 1)
     this.#startChecks()
     return () => {
-      if (isActive) this.#count(hostId, -1)
+      if (isActive) this.#count(key, -1)
       isActive = false
     }
   }
@@ -47,10 +47,10 @@ export class ReachWatcher {
     for (const result of this.#results.values()) result.dueAt = 0
   }
 
-  #count(hostId: string, change: number): void {
-    const count = (this.#watches.get(hostId) ?? 0) + change
-    if (count > 0) this.#watches.set(hostId, count)
-    else this.#watches.delete(hostId)
+  #count(key: string, change: number): void {
+    const count = (this.#watches.get(key) ?? 0) + change
+    if (count > 0) this.#watches.set(key, count)
+    else this.#watches.delete(key)
 
     if (this.#watches.size > 0) this.#timer ??= setInterval(() => this.#startChecks(), TICK_MS)
     else {
@@ -62,24 +62,22 @@ export class ReachWatcher {
   /** The most overdue first, so that slow hosts at the top of a list do not hold up those below. */
   #startChecks(): void {
     if (this.#inFlight.size >= CONCURRENCY) return
-    const dueAt = (hostId: string) => this.#results.get(hostId)?.dueAt ?? 0
-    const due = [...this.#watches.keys()].filter(
-      (hostId) => !this.#inFlight.has(hostId) && dueAt(hostId) <= performance.now(),
-    )
+    const dueAt = (key: string) => this.#results.get(key)?.dueAt ?? 0
+    const due = [...this.#watches.keys()].filter((key) => !this.#inFlight.has(key) && dueAt(key) <= performance.now())
     due.sort((a, b) => dueAt(a) - dueAt(b))
-    for (const hostId of due.slice(0, CONCURRENCY - this.#inFlight.size)) void this.#check(hostId)
+    for (const key of due.slice(0, CONCURRENCY - this.#inFlight.size)) void this.#check(key)
   }
 
-  async #check(hostId: string): Promise<void> {
-    this.#inFlight.add(hostId)
-    if (!this.#results.has(hostId)) this.#store(hostId, { state: 'checking' })
-    this.#store(hostId, await this.#probe(hostId).catch((): ReachView => ({ state: 'failed' })))
-    this.#inFlight.delete(hostId)
+  async #check(key: string): Promise<void> {
+    this.#inFlight.add(key)
+    if (!this.#results.has(key)) this.#store(key, { state: 'checking' })
+    this.#store(key, await this.#probe(key).catch((): ReachView => ({ state: 'failed' })))
+    this.#inFlight.delete(key)
     this.#startChecks()
   }
 
-  #store(hostId: string, view: ReachView): void {
-    this.#results.set(hostId, { view, dueAt: performance.now() + INTERVAL_MS })
+  #store(key: string, view: ReachView): void {
+    this.#results.set(key, { view, dueAt: performance.now() + INTERVAL_MS })
     for (const listener of Array.from(this.#listeners)) listener()
   }
 }

@@ -1,10 +1,15 @@
 import { useEffect, useSyncExternalStore } from 'react'
+import type { Host } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
+import { hostTarget } from '../../../format/host-display.ts'
 import { onAppUnblocked, useIsAppBlocked } from '../../../state/lock.ts'
 import { useSettings } from '../../../state/settings.ts'
 import { type ReachView, ReachWatcher } from './reach-watcher.ts'
 
-const watcher = new ReachWatcher((hostId) => invoke('hosts.reachability', { hostId }))
+/** By id and address: once a host leads elsewhere, it is checked at once. */
+const keyOf = (host: Host): string => `${host.id} ${hostTarget(host)}`
+
+const watcher = new ReachWatcher((key) => invoke('hosts.reachability', { hostId: key.split(' ', 1)[0]! }))
 
 // Checks that were refused while locked say nothing about their hosts.
 onAppUnblocked(() => watcher.expire())
@@ -16,7 +21,8 @@ export function useIsReachChecked(): boolean {
 }
 
 /** Re-renders the component only for results of this host. */
-export function useReachability(hostId: string, enabled = true): ReachView | undefined {
-  useEffect(() => (enabled ? watcher.watch(hostId) : undefined), [hostId, enabled])
-  return useSyncExternalStore(watcher.subscribe, () => (enabled ? watcher.get(hostId) : undefined))
+export function useReachability(host: Host, enabled = true): ReachView | undefined {
+  const key = keyOf(host)
+  useEffect(() => (enabled ? watcher.watch(key) : undefined), [key, enabled])
+  return useSyncExternalStore(watcher.subscribe, () => (enabled ? watcher.get(key) : undefined))
 }

@@ -4,7 +4,7 @@ import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { VelmarchError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
 import { makeLibrary } from '../../../../../test/profile/library.ts'
-import { groupIn, hostIn, snippetIn, tagIn } from '../../../../../test/profile/records.ts'
+import { groupIn, hostIn, snippetIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { LOCKED, UNLOCKED } from '../../../../../test/window/frame.tsx'
 import { PERSONAL, VIEWED, chooseInMenu, entry, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
@@ -273,9 +273,15 @@ test('the status card logs in only on request, and shows why that failed', async
       .map(({ ariaValueNow }) => ariaValueNow),
   ).toEqual(['90', '0'])
   expect(await seriousFindings()).toEqual([])
+
+  const moved = { ...jump, address: 'new.example' }
+  main.answers['entities.list'] = ({ type }) => (type === 'host' ? [viewOf(moved)] : [])
+  main.emit('entities.changed', { types: ['host'], ids: [jump.id] })
+  await expect.element(detail).toMatchTextContent('new.example')
+  await expect.element(detail).not.toMatchTextContent('Uptime')
 })
 
-test('reachability is checked again after an unlock', async () => {
+test('reachability is checked again after an unlock, and for a new address', async () => {
   const main = await openHostsScreen([jump], {
     'settings.get': () => ({ ...defaultSettings(), 'hosts.reachability': true }),
     'hosts.reachability': () => ({ state: 'down', outcome: 'refused' }),
@@ -286,6 +292,11 @@ test('reachability is checked again after an unlock', async () => {
   main.answers['hosts.reachability'] = () => ({ state: 'up', ms: 4 })
   main.emit('lock.state', UNLOCKED)
   await expect.element(entry('a')).toMatchTextContent('Reachable (4 ms)')
+  main.answers['hosts.reachability'] = () => ({ state: 'up', ms: 9 })
+  const moved = { ...jump, address: 'new.example' }
+  main.answers['entities.list'] = ({ type }) => (type === 'host' ? [viewOf(moved)] : [])
+  main.emit('entities.changed', { types: ['host'], ids: [jump.id] })
+  await expect.element(entry('a')).toMatchTextContent('Reachable (9 ms)')
 })
 
 test('a host says when the person last connected to it, also after a new connection', async () => {

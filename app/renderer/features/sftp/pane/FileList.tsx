@@ -1,5 +1,15 @@
 import { Link2 } from 'lucide-react'
-import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useEffect, useMemo, useRef } from 'react'
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  memo,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FsEntry } from '#core-model/files/fs-entry'
 import { commandLetter } from '../../../commands/accelerators.ts'
@@ -17,7 +27,7 @@ import { isRemote } from '../../../workspace/files/targets.ts'
 import { otherPane, useOtherKind } from '../browsers.ts'
 import { openFileDialog } from '../dialogs/file-dialog.ts'
 import { modeToOctalString, modeToRwxString } from '../permissions.ts'
-import { type SortKey, isDirLike, isFileLike, orderOf } from './entries.ts'
+import { type SortKey, isDirLike, isFileLike, orderOf, prepareOrders } from './entries.ts'
 import { focusList, listId, rowId } from './focus.ts'
 import { goInto, openEntry, renameSelected } from './pane-actions.ts'
 import { startDrag, useDrop } from './pane-drag.ts'
@@ -29,7 +39,8 @@ export function FileList({ pane }: { pane: PaneModel }) {
   const { t } = useTranslation('sftp')
   const state = usePane(pane, (current) => current)
   const { target, status, folder, leaving, error } = state
-  const { path, sortedEntries, selection, cursor } = shownFolder(state) ?? NOTHING_LISTED
+  const sorting = `${state.sortKey} ${state.sortDir}`
+  const { path, entries, sortedEntries, selection, cursor } = shownFolder(state) ?? NOTHING_LISTED
   const hasOtherPane = useOtherKind(pane) !== 'none'
   const { dropDir, dropProps } = useDrop(pane)
   const list = useRef<VirtualListHandle>(null)
@@ -39,10 +50,9 @@ export function FileList({ pane }: { pane: PaneModel }) {
   )
   const isBusy = status === 'connecting' || (status === 'loading' && path === null)
 
-  useEffect(() => {
-    document.getElementById(listId(pane))?.scrollTo(0, 0)
-  }, [pane, path])
-  useEffect(() => {
+  useEffect(() => prepareOrders(entries), [entries])
+  useLayoutEffect(() => list.current?.scrollToTop(), [pane, path])
+  useLayoutEffect(() => {
     if (cursorIndex >= 0) list.current?.scrollToIndex(cursorIndex)
   }, [cursorIndex])
 
@@ -91,9 +101,8 @@ export function FileList({ pane }: { pane: PaneModel }) {
             error ? <div /> : <EmptyState icon={<FolderIcon />} title={t('table.emptyTitle')} description={hint} />
           }
           renderItem={(entry, index) => (
-            <FileRow
-              // Not reused for another file, which a press, a double click or an open menu would then act on.
-              key={entry.path}
+            <FilePlace
+              sorting={sorting}
               pane={pane}
               entry={entry}
               index={index}
@@ -118,7 +127,7 @@ export function FileList({ pane }: { pane: PaneModel }) {
   )
 }
 
-const NOTHING_LISTED = { path: null, sortedEntries: [], selection: EMPTY_SELECTION, cursor: null }
+const NOTHING_LISTED = { path: null, entries: [], sortedEntries: [], selection: EMPTY_SELECTION, cursor: null }
 
 /** Columns show by the width of the pane, not of the window. */
 const COLUMNS = {
@@ -171,6 +180,18 @@ interface FileRowProps {
   isSelected: boolean
   isCurrent: boolean
   isDropTarget: boolean
+}
+
+/**
+ * A new listing that puts another file here makes a new row: a press, a double click or an open menu would act on the
+ * wrong file. None of these outlasts sorting, which fills the rows anew in place, in a third of the time.
+ */
+function FilePlace({ sorting, ...row }: FileRowProps & { sorting: string }) {
+  const { path } = row.entry
+  const [shown, setShown] = useState({ path, sorting, key: 0 })
+  if (shown.path !== path || shown.sorting !== sorting)
+    setShown({ path, sorting, key: shown.sorting === sorting ? shown.key + 1 : shown.key })
+  return <FileRow key={shown.key} {...row} />
 }
 
 const LinkIcon = icon(Link2)

@@ -31,7 +31,7 @@ import { useSortedHosts } from '../SftpPicker.tsx'
 import { SORT_KEYS } from './entries.ts'
 import { SORT_MARKS } from './FileList.tsx'
 import { focusList } from './focus.ts'
-import { copyToOtherPane } from './pane-actions.ts'
+import { copyToOtherPane, toggleAdmin } from './pane-actions.ts'
 import { newMenuItems } from './pane-menus.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
 import { type Folder, selectedEntries, shownPath } from './pane-state.ts'
@@ -320,7 +320,7 @@ function ViewMenu({ pane }: { pane: PaneModel }) {
     addGroup({
       id: 'admin',
       label: target.asRoot ? t('admin.leave') : t('admin.open'),
-      onSelect: () => pane.toggleAdmin(),
+      onSelect: () => toggleAdmin(pane),
     })
 
   return (

@@ -4,7 +4,8 @@ import { oncePerList } from '../../../state/once-per-list.ts'
 
 export const SORT_KEYS = ['name', 'size', 'mtime', 'type'] as const
 export type SortKey = (typeof SORT_KEYS)[number]
-export type SortDir = 'asc' | 'desc'
+const SORT_DIRS = ['asc', 'desc'] as const
+export type SortDir = (typeof SORT_DIRS)[number]
 
 export const isDirLike = ({ type, linkTargetType }: FsEntry): boolean => type === 'dir' || linkTargetType === 'dir'
 export const isFileLike = ({ type, linkTargetType }: FsEntry): boolean => type === 'file' || linkTargetType === 'file'
@@ -23,9 +24,26 @@ const ORDERS = {
   type: (a: FsEntry, b: FsEntry) => (a.type === b.type ? 0 : compareNames(a.type, b.type)),
 }
 
+const ordersOf = oncePerList((_entries: readonly FsEntry[]) => new Map<string, readonly FsEntry[]>())
+
 /** Takes entries sorted by name, which also decides between equal ones. Folders come first in both directions. */
 export function reorder(entries: readonly FsEntry[], key: SortKey, direction: SortDir): readonly FsEntry[] {
   if (key === 'name' && direction === 'asc') return entries
+  const [orders, name] = [ordersOf(entries), `${key} ${direction}`]
+  const ordered = orders.get(name) ?? sortBy(entries, key, direction)
+  orders.set(name, ordered)
+  return ordered
+}
+
+/** Sorting 40,000 entries takes longer than a frame, so it is done while the window is idle, before anybody asks. */
+export function prepareOrders(entries: readonly FsEntry[]): () => void {
+  const waiting = SORT_KEYS.flatMap((key) =>
+    SORT_DIRS.map((direction) => requestIdleCallback(() => reorder(entries, key, direction))),
+  )
+  return () => waiting.forEach(cancelIdleCallback)
+}
+
+function sortBy(entries: readonly FsEntry[], key: SortKey, direction: SortDir): FsEntry[] {
   const firstFile = entries.findIndex(({ type }) => type !== 'dir')
   const folders = firstFile < 0 ? entries : entries.slice(0, firstFile)
   return [folders, entries.slice(folders.length)].flatMap((group) => {

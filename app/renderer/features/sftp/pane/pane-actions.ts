@@ -9,8 +9,14 @@ import { copyText } from '../../../kit/clipboard.ts'
 import { pickPath } from '../../../kit/file-dialogs.ts'
 import { toast } from '../../../kit/layers/toast.ts'
 import { currentSettings } from '../../../state/settings.ts'
-import { LOCAL, sftpIdOf } from '../../../workspace/files/targets.ts'
-import { type TransferDestination, type TransferSource, transfers } from '../../../workspace/files/transfers.ts'
+import { LOCAL, isRemote, sftpIdOf } from '../../../workspace/files/targets.ts'
+import {
+  type TransferDestination,
+  type TransferSource,
+  isActive,
+  transfers,
+  usesChannel,
+} from '../../../workspace/files/transfers.ts'
 import { otherPane } from '../browsers.ts'
 import { offerFileDialog, openFileDialog } from '../dialogs/file-dialog.ts'
 import { reportFailure } from '../failures.ts'
@@ -66,6 +72,22 @@ export function copyPaths(entries: FsEntry[]): void {
   void copyText(pathsOf(entries).join('\n'), i18n.t('sftp:toast.pathCopied', { count: entries.length }))
 }
 
+/** The channels through which files were opened in local programs. */
+const edited = new Set<string>()
+
+/** The same files with the rights of the account or of root. */
+export function toggleAdmin(pane: PaneModel): void {
+  const { target, fsTarget } = pane.state
+  if (!isRemote(target)) return
+  const toggled = { ...target, asRoot: !target.asRoot }
+  const sftpId = sftpIdOf(fsTarget)
+  const isShared = () => sftpIdOf(otherPane(pane)?.state.fsTarget ?? null) === sftpId
+  const isCopying = () => transfers.list().some((item) => isActive(item) && usesChannel(item, sftpId!))
+  // Whatever uses the channel would end with it: it then closes with the tab.
+  if (sftpId !== null && (isShared() || edited.has(sftpId) || isCopying())) pane.show(toggled, pane.lastPath)
+  else pane.replace(toggled, pane.lastPath)
+}
+
 /** Opens the file in a local program. If the system's default program is refused, the person has to choose one. */
 export async function editInPlace(
   pane: PaneModel,
@@ -78,6 +100,7 @@ export async function editInPlace(
   const path = shownName(entry.path)
   try {
     await invoke('sftp.editInPlace', { sftpId, path: entry.path, openWith })
+    edited.add(sftpId)
     toast({ title: i18n.t('sftp:editInPlace.opened', { path }) })
   } catch (error) {
     if (!isVelmarchError(error, 'OPEN_REFUSED')) {

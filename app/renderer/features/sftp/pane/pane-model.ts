@@ -14,9 +14,8 @@ import {
   openPaneTarget,
   releasePaneTarget,
   setRememberedPath,
-  sftpIdOf,
 } from '../../../workspace/files/targets.ts'
-import { type FsTarget, isActive, transfers, usesChannel } from '../../../workspace/files/transfers.ts'
+import type { FsTarget } from '../../../workspace/files/transfers.ts'
 import { downloadFolder } from './download-folder.ts'
 import { type SftpPaneAction, type SftpPaneState, initialState, reducer, shownPath } from './pane-state.ts'
 import { expandHome, pathProblem } from './typed-path.ts'
@@ -66,9 +65,9 @@ export class PaneModel {
   }
 
   /** The previous target's channel stays open for its transfers and edits until the tab closes. */
-  show(target: PaneTarget): void {
-    if (this.state.fsTarget) void this.#open(target)
-    else this.replace(target)
+  show(target: PaneTarget, initialPath?: string): void {
+    if (this.state.fsTarget) void this.#open(target, initialPath)
+    else this.replace(target, initialPath)
   }
 
   /** Like `show`, but closes the previous target's channel. */
@@ -81,17 +80,6 @@ export class PaneModel {
     const { target, fsTarget } = this.state
     forgetPaneTarget(target, fsTarget)
     void this.#open(target, this.lastPath)
-  }
-
-  toggleAdmin(): void {
-    const { target, fsTarget } = this.state
-    if (!isRemote(target)) return
-    const other = { ...target, asRoot: !target.asRoot }
-    const sftpId = sftpIdOf(fsTarget)
-    const isInUse = sftpId !== null && transfers.list().some((item) => isActive(item) && usesChannel(item, sftpId))
-    // Closing the channel would cancel its transfers. It then closes with the tab.
-    if (isInUse) void this.#open(other, this.lastPath)
-    else this.replace(other, this.lastPath)
   }
 
   goTo(path: string): Promise<void> {

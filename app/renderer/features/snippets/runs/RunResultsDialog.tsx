@@ -5,6 +5,7 @@ import type { FleetRunView } from '#contract/ipc/views/fleet'
 import { terminalText } from '#core-model/terminal/terminal-text'
 import { invoke } from '../../../bridge.ts'
 import { HOST_MARKS } from '../../../fleet/marks.tsx'
+import { errorText } from '../../../format/connect.ts'
 import { MISSING } from '../../../format/dates.ts'
 import { labelled } from '../../../format/labelled.ts'
 import { uiLocale } from '../../../i18n/i18n.ts'
@@ -117,8 +118,8 @@ function Cells({ runId, host, onShow }: CellsProps) {
           {t('fleetRun.stopRefused')}
         </span>
       ) : error ? (
-        <span role="cell" title={error.message} className={cn(status === 'failed' && 'text-danger')}>
-          {error.message}
+        <span role="cell" title={errorText(error)} className={cn(status === 'failed' && 'text-danger')}>
+          {errorText(error)}
         </span>
       ) : (
         <span role="cell" title={preview.join('\n')} className="font-mono text-sm">
@@ -212,7 +213,7 @@ function HostOutput({ run, host, onBack, onClose }: HostOutputProps) {
         </>
       }
     >
-      {error && <Notice tone={status === 'failed' ? 'danger' : 'warning'}>{error.message}</Notice>}
+      {error && <Notice tone={status === 'failed' ? 'danger' : 'warning'}>{errorText(error)}</Notice>}
       {again.error && <p className="text-danger">{again.error}</p>}
       {truncated && <Notice>{t('fleetRun.truncated')}</Notice>}
       {output.error ? (

@@ -9,6 +9,7 @@ import { errorText } from '../../../../validation/error-text.ts'
 import { errorIf, validateHostAddress, validatePortText } from '../../../../validation/fields.ts'
 import { validateKnockFields, validateWakeFields } from '../../../../validation/forms.ts'
 import { ADVANCED_FIELDS, ADVANCED_SCALARS, BASIC_CONFIG_KEYS } from './fields.ts'
+import type { EditorRecords } from './records.ts'
 
 export interface EnvRow {
   name: string
@@ -108,6 +109,10 @@ export function chainError(id: string, chain: readonly string[], hosts: Readonly
   if (checked.ok) return undefined
   return i18n.t(checked.errors[0]?.code === 'CHAIN_MISSING' ? 'hosts:editor.chainMissing' : 'hosts:editor.chainCycle')
 }
+
+/** For a record that is new in this group, which may have been deleted since the form was opened. */
+export const goneGroupError = (groupId: string | null, { groups, isLoading }: EditorRecords): string | undefined =>
+  groupId === null || isLoading || groups.has(groupId) ? undefined : i18n.t('hosts:editor.staleGroupDeleted')
 
 const clearedError = (secret: string | null | undefined, opened: string | null | undefined) =>
   secret === '' && opened !== '' ? i18n.t('forms:errors.clearedByLock') : undefined

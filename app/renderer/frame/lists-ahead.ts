@@ -1,0 +1,45 @@
+import { type FetchQueryOptions, type QueryClient, type QueryKey, useQueryClient } from '@tanstack/react-query'
+import { useEffect } from 'react'
+import { useIsAppBlocked } from '../state/lock.ts'
+import type { NavItem } from './registry.ts'
+
+/** As long as a screen may take to open, which must not share the page's thread with this. */
+const REST_MS = 300
+
+type ReadList = NonNullable<NavItem['lists']>[number]
+
+/** Keeps the answer for as long as the window is open. */
+export const readAhead =
+  <Rows, Key extends QueryKey>(query: FetchQueryOptions<Rows, Error, Rows, Key>): ReadList =>
+  (client) =>
+    client.prefetchQuery({ ...query, gcTime: Infinity })
+
+/**
+ * Reads the lists of all destinations while the window is idle: nobody who opens a screen should wait the half second
+ * that 20,000 rows take.
+ */
+export function useListsAhead(items: readonly NavItem[]): void {
+  const client = useQueryClient()
+  const isAppBlocked = useIsAppBlocked()
+  useEffect(() => {
+    if (isAppBlocked) return undefined
+    const end = new AbortController()
+    const lists = items.flatMap((item) => item.lists ?? [])
+    void readInTurn(lists, client, end.signal)
+    return () => end.abort()
+  }, [client, items, isAppBlocked])
+}
+
+/** Begins none while the person clicks or types, so that whatever they open waits for one at most. */
+async function readInTurn(lists: readonly ReadList[], client: QueryClient, signal: AbortSignal): Promise<void> {
+  let restsAt = 0
+  const noteInput = (): void => void (restsAt = performance.now() + REST_MS)
+  for (const type of ['keydown', 'click']) addEventListener(type, noteInput, { capture: true, signal })
+  for (const read of lists) {
+    do await new Promise((resolve) => setTimeout(resolve, restsAt - performance.now()))
+    while (performance.now() < restsAt)
+    await new Promise((resolve) => requestIdleCallback(resolve))
+    if (signal.aborted) return
+    await read(client)
+  }
+}

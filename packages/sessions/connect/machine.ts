@@ -1,0 +1,24 @@
+import { faultText } from '#core-model/connect/connect-fault'
+import type { ConnectFault } from '#core-model/connect/connect-progress'
+import { VelmarchError } from '#core-model/errors'
+import type { PoolConnection } from './pool.ts'
+import { routeOf } from './spec.ts'
+
+// A host may be edited while something runs on it. What reconnects by itself must not go on at another machine, where
+// nobody expects it.
+
+/** Two that have a mark in common are the same account of the same machine. */
+export type MachineMarks = readonly string[]
+
+/** A machine can be recognised on a new route, since its key stays. */
+export function machineOf({ built, result }: PoolConnection): MachineMarks {
+  const { username } = built.spec.hops.at(-1)!.auth
+  return [routeOf(built), `${username} ${result.hops.at(-1)!.hostKeyFingerprint}`]
+}
+
+/** Throws if what ran at `before` would go on elsewhere. */
+export function assertSameMachine(host: string, now: MachineMarks = [], before: MachineMarks = now): void {
+  if (now === before || now.some((mark) => before.includes(mark))) return
+  const fault: ConnectFault = { kind: 'OTHER_MACHINE', host }
+  throw new VelmarchError(fault.kind, faultText(fault), { fault })
+}
