@@ -58,6 +58,9 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
+  // A controlled page notes the line of every error that is made in it. Unless lines are kept from the start, the whole
+  // file is parsed again for that, and libraries make an error while they load.
+  '--js-flags=--no-enable-lazy-source-positions',
   // Our pages use no network, so it needs no process of its own.
   '--enable-features=NetworkServiceInProcess2',
   `--disable-features=${[

@@ -80,7 +80,9 @@ test.each([
   const sway = await startSway(scale)
   const { said } = startProgram(writeProgram(OPEN), sway)
   await soon(said).toEqual([[shell === 'xwayland', 'Notes']])
-  expect(await run('swaymsg', `--socket=${sway['SWAYSOCK']}`, '--type=get_tree')).toContain(`"shell": "${shell}"`)
+  // Through Wayland, a window appears only with its first picture.
+  const tree = () => run('swaymsg', `--socket=${sway['SWAYSOCK']}`, '--type=get_tree')
+  await soon(tree).toContain(`"shell": "${shell}"`)
 })
 
 test('a compositor that places windows by itself lets a frameless one be dragged', async () => {

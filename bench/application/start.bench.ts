@@ -17,7 +17,8 @@ import { eventually, hostRecords, openRequest } from '../../test/core/sessions.t
 import { startSshServer } from '../../test/servers/sshd.ts'
 
 const RUNS = 3
-const UNDISTURBED_MS = 3000
+/** On a busy machine, the first paint alone can take four seconds. */
+const UNDISTURBED_MS = 6000
 const SESSIONS = 16
 
 const PROGRAM = 'dist/package/usr/lib/velmarch/app/main/main.js'

@@ -128,8 +128,9 @@ export class Edit {
     if (action === 'keepBoth') await file.core.request('fs.duplicate', { target: file.target, path: file.path })
     await replaceRemote(file, bytes, `.velmarch-${this.#id}.tmp`)
     this.#sentHash = hash('sha256', bytes)
-    // It has arrived, even if the connection drops now.
-    this.#seen = await existingEntry(file).catch(() => undefined)
+    // It has arrived, even if the connection drops now. Somebody else may have saved the file right after.
+    const existing = await existingEntry(file).catch(() => undefined)
+    this.#seen = existing?.size === bytes.length ? existing : undefined
     // If the edit has ended meanwhile, the folder may hold a later save.
     if (!signal.aborted) await this.#ports.unsent.drop(this.#unsentFolder)
   }
