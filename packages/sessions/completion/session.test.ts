@@ -154,7 +154,7 @@ asRoot('no file is offered to another account or machine, whatever its prompt lo
     const { items } = await completion.complete({ line, cwd: '/usr', ai: false, wait: true })
     return items.map(({ label }) => label)
   }
-  expect([await offered('ls shar'), await offered('ls /etc/passw')]).toEqual([['share/'], ['passwd', 'passwd-']])
+  expect([await offered('ls shar'), await offered('ls /etc/os-rel')]).toEqual([['share/'], ['os-release']])
 
   const key = join(server.folder, 'key')
   writeFileSync(key, server.privateKey, { mode: 0o600 })
@@ -165,7 +165,7 @@ asRoot('no file is offered to another account or machine, whatever its prompt lo
     await shell.type("PS1='> '; echo the''re\r")
     await shell.until('there')
     completion.noteRan(command)
-    expect([await offered('ls shar'), await offered('ls /etc/passw')]).toEqual([[], []])
+    expect([await offered('ls shar'), await offered('ls /etc/os-rel')]).toEqual([[], []])
     await shell.type('exit\r')
     await eventually(async () => {
       completion.noteRan('exit')
