@@ -94,7 +94,8 @@ test('a selection with entries of a view-only vault cannot be removed', async ()
 test('a list that cannot be loaded is not shown as empty', async () => {
   const main = await open({ 'entities.list': refuse })
   await expect.element(page.getByText('The disk is full')).toBeVisible()
-  main.answers['entities.list'] = () => []
+  // Not before the click, since the window also reads the list again by itself.
+  addEventListener('click', () => (main.answers['entities.list'] = () => []), { capture: true, once: true })
   await button('Try again').click()
   await expect.element(page.getByText('No known hosts yet')).toBeVisible()
 })
