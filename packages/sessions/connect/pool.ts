@@ -245,8 +245,12 @@ export class ConnectionPool {
     const isAccepted = await this.teamHosts.check(hops, { interactive, signal })
     const built = await this.#build(resolved)
     throwIfCancelled(signal)
-    const connecting = (attempt: Attempt) => this.#connect(attempt, resolved)
-    return Object.assign(await this.#attempts.run(built, { ...options, signal }, connecting), { isAccepted })
+    const connection = await this.#attempts.run(built, { ...options, signal }, (attempt) =>
+      this.#connect(attempt, resolved),
+    )
+    // Others who wait for the same connection were not asked again.
+    if (isAccepted) connection.isAccepted = true
+    return connection
   }
 
   async #build(target: ResolvedTarget): Promise<BuiltSpec> {
