@@ -76,6 +76,8 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   const [isNearTop, setNearTop] = useState(true)
   /** Where the list scrolls once it has rendered. */
   const [target, setTarget] = useState<{ top: number }>()
+  /** Since a jump, the virtualizer may not know yet where the list is. */
+  const hasJumped = useRef(false)
   const count = isNearTop ? Math.min(items.length, TOP_ROWS) : items.length
   // oxlint-disable-next-line react/incompatible-library -- nothing that it returns is memoised here
   const rows = useVirtualizer({
@@ -94,7 +96,8 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   })
   /** The rows there are rendered first, so that the browser lays out the list once, and not before and after them. */
   function scrollTo(top: number): void {
-    if (top === rows.scrollOffset) return
+    if (top === rows.scrollOffset && !hasJumped.current) return
+    hasJumped.current = false
     rows.scrollOffset = top
     setTarget({ top })
   }
@@ -104,10 +107,12 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
       if (row) {
         // An earlier command may still be following its row, and would scroll back to it.
         rows.cancelScroll()
-        const [top, height] = [rows.scrollOffset ?? 0, rows.scrollRect?.height ?? 0]
+        const top = (hasJumped.current ? scroller.current!.scrollTop : rows.scrollOffset) ?? 0
+        const height = rows.scrollRect?.height ?? 0
         return scrollTo(Math.min(row.start - inset, Math.max(top, row.end + inset - height)))
       }
       setTarget(undefined)
+      hasJumped.current = true
       if (index < TOP_ROWS) return rows.scrollToIndex(index)
       // The row needs a position first, and the caller may be an effect, where `flushSync` is not allowed.
       queueMicrotask(() => {

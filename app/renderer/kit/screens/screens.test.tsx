@@ -135,6 +135,18 @@ describe('a list screen of 20,000 rows', () => {
     expect(page.getByRole('option').length).toBeLessThan(30)
   })
 
+  test('follows two jumps within one frame', async () => {
+    await drawList()
+    const list = page.getByRole('listbox').element()
+    for (const key of ['End', 'Home']) {
+      list.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+      await new Promise((resolve) => setTimeout(resolve))
+    }
+    // The browser reports that it has scrolled with the next frame.
+    for (const frame of [requestAnimationFrame, requestAnimationFrame]) await new Promise(frame)
+    await expect.element(page.getByRole('option').first()).toHaveAttribute('id', 'sample-entry-host-0')
+  })
+
   test('shows rows wherever its scroll bar is dragged to', async () => {
     await drawList()
     const list = page.getByRole('listbox').element()
