@@ -5,6 +5,8 @@ import type { NavItem } from './registry.ts'
 
 /** As long as a screen may take to open, which must not share the page's thread with this. */
 const REST_MS = 300
+/** A page that draws without a pause, or shares its thread with another, may never be idle. */
+const BUSY_MS = 5000
 
 type ReadList = NonNullable<NavItem['lists']>[number]
 
@@ -38,7 +40,7 @@ async function readInTurn(lists: readonly ReadList[], client: QueryClient, signa
   for (const read of lists) {
     do await new Promise((resolve) => setTimeout(resolve, restsAt - performance.now()))
     while (performance.now() < restsAt)
-    await new Promise((resolve) => requestIdleCallback(resolve))
+    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: BUSY_MS }))
     if (signal.aborted) return
     await read(client)
   }
