@@ -122,6 +122,7 @@ test('a key that several connects meet at once is accepted for all of them, and 
   await expect.poll(() => answers.length).toBe(3)
   answers[0]!.resolve({ accept: false })
   answers[2]!.resolve(yes)
-  expect(await Promise.all(outcomes)).toEqual(['rejected', 'accepted', 'accepted'])
+  // The questions come in any order.
+  expect((await Promise.all(outcomes)).toSorted()).toEqual(['accepted', 'accepted', 'rejected'])
   expect(await entities.list('known_host', personal.id)).toHaveLength(1)
 })
