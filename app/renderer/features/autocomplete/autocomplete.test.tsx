@@ -58,6 +58,14 @@ test.each([
   await expect.element(popup).not.toBeInTheDocument()
 })
 
+test('Tab completes a line whose newest letters the host has not echoed yet', async () => {
+  const { type, written } = await openTerminal()
+  await type('git c')
+  await expect.element(option('checkout')).toBeVisible()
+  await userEvent.keyboard('he{Tab}fe')
+  expect(written().join('')).toBe('git checkout fe')
+})
+
 test('for a screen reader the terminal is text, and Tab belongs to the shell', async () => {
   const { href } = location
   onTestFinished(() => history.replaceState(null, '', href))

@@ -143,11 +143,25 @@ export class Completer {
     const next = line.replace(/[\r\n]+/g, ' ').replace(/\p{Cc}/gu, '')
     const erase = this.#runtime.options.backspace === 'ctrl-h' ? '\b' : '\x7f'
     const keys = replaceKeys(this.#line.text, next, erase)
+    const isThere = this.#isLineThere()
     close(this.#paneId)
-    // The keys replace the line that was followed, so it must still be there.
-    if (!isEchoed(this.#runtime.ctl.raw, this.#line.text)) return
+    if (!isThere) return
     if (keys !== '') handleInput(this.#paneId, keys, 'inserted')
     focusTerminal(this.#paneId)
+  }
+
+  /**
+   * Whether the followed line, which the keys replace, is still there. The echo of the newest keys may be on its way, so
+   * anything between the line that was last seen and this one will do.
+   */
+  #isLineThere(): boolean {
+    const { text } = this.#line
+    const seen = suggestionsOf(this.#paneId)?.query ?? text
+    const [short, long] = seen.length < text.length ? [seen, text] : [text, seen]
+    if (!long.startsWith(short)) return isEchoed(this.#runtime.ctl.raw, text)
+    for (let { length } = short; length <= long.length; length++)
+      if (isEchoed(this.#runtime.ctl.raw, long.slice(0, length))) return true
+    return false
   }
 
   #update(): void {
