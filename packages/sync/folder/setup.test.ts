@@ -57,7 +57,7 @@ test('a warning about the clock of another device ends without a change of its f
   await enable(ahead, location)
   await enable(first, location)
   const warnings = () => first.folderSync.status().devices.map(({ clockAheadMs }) => clockAheadMs)
-  expect(warnings().toSorted()).toEqual([6 * MINUTE_MS, null])
+  expect(new Set(warnings())).toEqual(new Set([6 * MINUTE_MS, null]))
   now += MINUTE_MS
   await first.folderSync.syncNow()
   expect(warnings()).toEqual([null, null])

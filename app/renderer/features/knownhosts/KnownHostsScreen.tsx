@@ -61,7 +61,9 @@ export function KnownHostsScreen() {
       const { revokedFrom = 'none', ...others } = newest
       // Another window may have done it already.
       if ((newest.marker === 'revoked') === (marker === 'revoked')) return newest
-      return marker === 'revoked' ? { ...others, marker, revokedFrom: newest.marker } : { ...others, marker: revokedFrom }
+      return marker === 'revoked'
+        ? { ...others, marker, revokedFrom: newest.marker }
+        : { ...others, marker: revokedFrom }
     })
     askRevoke(undefined)
     toast({
