@@ -313,7 +313,10 @@ describe('the editor', () => {
   const text = page.getByRole('textbox', { name: 'Contents of c.txt' })
 
   async function edit(content: string, answers: Answers = {}) {
-    const { main } = await openHost({ 'sftp.readText': () => ({ text: content, size: 1 }), ...answers })
+    const { main } = await openHost({
+      'sftp.readText': () => ({ text: content, size: 1, machine: ['here'] }),
+      ...answers,
+    })
     await userEvent.keyboard('{End}{Enter}')
     await expect.element(text).toHaveFocus()
     return main
@@ -325,7 +328,7 @@ describe('the editor', () => {
     await userEvent.keyboard('é{Tab}{Control>}s{/Control}x')
     written.resolve({ size: 1 })
     await expect.element(page.getByText('Saved c.txt', { exact: true })).toBeVisible()
-    expect(main.asked('sftp.writeText')).toMatchObject([{ text: 'é\tone\n' }])
+    expect(main.asked('sftp.writeText')).toMatchObject([{ text: 'é\tone\n', machine: ['here'] }])
     await expect.element(page.getByText('Lines: 2 · Bytes: 8')).toBeVisible()
     expect(await seriousFindings(page.getByRole('dialog').element())).toEqual([])
 

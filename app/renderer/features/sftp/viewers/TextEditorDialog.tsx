@@ -98,8 +98,8 @@ function useRemoteText(pane: PaneModel, path: string) {
   const [state, setState] = useState<EditorState>()
   const [loadError, setLoadError] = useState<string>()
   const [isSaving, setSaving] = useState(false)
-  /** The file's own text when it was last read or written, with its line ends. */
-  const onHost = useRef('')
+  /** The file's own text when it was last read or written, with its line ends, and the machine that it is on. */
+  const onHost = useRef<{ text: string; machine?: readonly string[] }>({ text: '' })
   const [isChangedOnHost, setChangedOnHost] = useState(false)
 
   useEffect(() => {
@@ -107,7 +107,7 @@ function useRemoteText(pane: PaneModel, path: string) {
     read(pane, path).then(
       (loaded) => {
         if (!isWanted) return
-        const opened = editableText(loaded)
+        const opened = editableText(loaded.text)
         onHost.current = loaded
         setState(opened)
         setSaved(opened.doc)
@@ -128,9 +128,10 @@ function useRemoteText(pane: PaneModel, path: string) {
     setChangedOnHost(false)
     const text = state.doc.toString()
     try {
-      const before = overwrites ? undefined : onHost.current
-      await invoke('sftp.writeText', { sftpId: channelOf(pane), path, text, before })
-      onHost.current = text
+      const { machine } = onHost.current
+      const before = overwrites ? undefined : onHost.current.text
+      await invoke('sftp.writeText', { sftpId: channelOf(pane), path, text, machine, before })
+      onHost.current = { text, machine }
       setSaved(state.doc)
       toast({ title: i18n.t('sftp:editor.saved', { name: shownName(basename(path)) }), variant: 'success' })
     } catch (error) {
@@ -157,9 +158,7 @@ function useRemoteText(pane: PaneModel, path: string) {
   }
 }
 
-async function read(pane: PaneModel, path: string): Promise<string> {
-  return (await invoke('sftp.readText', { sftpId: channelOf(pane), path })).text
-}
+const read = async (pane: PaneModel, path: string) => invoke('sftp.readText', { sftpId: channelOf(pane), path })
 
 function channelOf(pane: PaneModel): string {
   const sftpId = sftpIdOf(pane.state.fsTarget)
