@@ -13,7 +13,7 @@ import { Dialog, useRequestClose } from '../../../kit/layers/Dialog.tsx'
 import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { basename } from '../../../workspace/files/paths.ts'
 import { sftpIdOf } from '../../../workspace/files/targets.ts'
-import { PaneError } from '../pane/FilePane.tsx'
+import { PaneError, UnderConnect, useSftpConnectUp } from '../pane/FilePane.tsx'
 import { type PaneModel, usePane } from '../pane/pane-model.ts'
 import { Opening } from './Opening.tsx'
 import { TextEditor } from './TextEditor.tsx'
@@ -23,6 +23,7 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
   const { t } = useTranslation(['sftp', 'common'])
   const file = useRemoteText(pane, path)
   const isCutOff = usePane(pane, ({ isChannelLost, status }) => isChannelLost || status === 'error')
+  const isCovered = useSftpConnectUp(pane) !== undefined
   const name = shownName(basename(path))
   // The toast after saving must not cover the Save button.
   useEffect(() => holdToastRightInset('max(14rem, 50vw - 23rem)'), [])
@@ -65,10 +66,18 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
         </>
       }
     >
-      {/* The pane's own Reconnect button is behind this dialog, which cannot be closed without losing the text. */}
+      {/* The pane's own button and questions are behind this dialog, which cannot be closed without losing the text. */}
       {isCutOff && file.state && <PaneError pane={pane} />}
       {file.state ? (
-        <TextEditor label={t('editor.content', { name })} state={file.state} onChange={file.setState} onSave={save} />
+        <UnderConnect pane={pane} isActive>
+          <TextEditor
+            label={t('editor.content', { name })}
+            state={file.state}
+            isCovered={isCovered}
+            onChange={file.setState}
+            onSave={save}
+          />
+        </UnderConnect>
       ) : file.loadError ? (
         <ErrorText className="m-auto max-w-md text-center">{file.loadError}</ErrorText>
       ) : (
