@@ -128,7 +128,7 @@ export class FleetRuns {
       connections,
       hostId,
       async (connection) => {
-        const command = await commandFor(hostId, () => osDetect.loginShell(connection))
+        const command = await commandFor(hostId, () => osDetect.requireLoginShell(connection))
         if (command.trim() === '') throw validationError('Nothing to run')
         throwIfCancelled(signal)
         const startedAt = performance.now()
