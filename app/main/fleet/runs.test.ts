@@ -133,7 +133,7 @@ test('the end of long output is kept, and a command without an exit code is neve
   await eventually(() => existsSync(join(homeOf(servers[0]!), 'here')))
   servers[0]!.dropConnections()
   const { runId, ...unknown } = await dropped
-  expect(unknown).toMatchObject({ status: 'unknown', exitCode: null, error: { kind: 'CONNECTION_LOST' } })
+  expect(unknown).toMatchObject({ status: 'unknown', exitCode: null, error: { kind: 'COMMAND_LOST' } })
   await expect(invoke('fleet.run.rerun', { runId })).rejects.toThrow('No host to run again')
   expect(await run('{{empty:}}')).toMatchObject({ status: 'failed', error: { message: 'Nothing to run' } })
 })
@@ -151,14 +151,14 @@ test('a command is stopped only on request, and one that goes on regardless stil
     return begun
   }
   const stopped = start('touch inside; sleep 600')
-  expect((await ended(stopped)).hosts).toMatchObject([{ status: 'failed', error: { kind: 'STOPPED' } }])
+  expect((await ended(stopped)).hosts).toMatchObject([{ status: 'failed', error: { kind: 'COMMAND_STOPPED' } }])
 
   // No signal reaches another session, as with a command under sudo.
   const other = start(`setsid -w sh -c 'touch inside; until [ -e end ]; do sleep 0.05; done'`)
   const { hosts } = await until('fleet.run.state', (view) => view.hosts[0]!.stop === 'refused')
   expect(hosts).toMatchObject([{ status: 'running' }])
   writeFileSync(join(home, 'end'), '')
-  expect((await ended(other)).hosts).toMatchObject([{ status: 'unknown', error: { kind: 'STOPPED' } }])
+  expect((await ended(other)).hosts).toMatchObject([{ status: 'unknown', error: { kind: 'COMMAND_STOPPED_PARTLY' } }])
 })
 
 test('only the newest runs are kept', async () => {
