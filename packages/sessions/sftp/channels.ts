@@ -174,7 +174,7 @@ export class SftpChannels {
     const { core } = this.#deps
     const { connId, hostId, resolved, built } = connection
     try {
-      if (options.asRoot) assertPosixHost(await this.#osDetect.loginShell(connection))
+      if (options.asRoot) assertPosixHost(await this.#osDetect.requireLoginShell(connection))
       const channel = options.asRoot
         ? await openSftpAsRoot(this.#deps, this.#pool.auth, connection, options)
         : await core.request('sftp.open', { connId })
