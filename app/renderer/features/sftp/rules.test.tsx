@@ -61,6 +61,23 @@ describe('a listing', () => {
       '/z /b9',
       null,
     ],
+    [
+      'goes on below what was renamed',
+      [
+        move(2, 'select'),
+        move(1, 'select'),
+        loaded('/', [fileEntry('/c'), ...entries.filter(({ path }) => path !== '/b9')]),
+        move(1, 'select'),
+      ],
+      '/b10',
+      '/b10',
+    ],
+    [
+      'goes on above what was deleted',
+      [move(-1, 'select'), loaded('/', entries.slice(2)), move(-1, 'select')],
+      '/b9',
+      '/b9',
+    ],
     ['keeps all after a failure', [move(1, 'select'), { type: 'error', message: 'no' }], '/z', '/z'],
     ['keeps nothing in another folder', [move(1, 'select'), loaded('/z')], '', null],
   ])('%s', (_name, actions, selected, cursor) => {
