@@ -89,7 +89,7 @@ test('every save in an editor is sent to the host as chosen, also through a link
   expect([copies(), kept(), desktop.dialogs, fs.readdirSync(there).length]).toEqual([[], [], [], 2])
 })
 
-test('what somebody else saves on the host is never replaced without a question that shows it', async () => {
+test('what somebody else saves, renames or deletes on the host is never replaced without a question that shows it', async () => {
   const { addHost, remote, openFiles, edit, save, question, answer } = await setUp()
   const path = remote('notes.txt', 'old')
   await edit(await openFiles(await addHost(server)), path)
@@ -104,6 +104,14 @@ test('what somebody else saves on the host is never replaced without a question 
   save('mine, too')
   expect(await answer('keepBoth')).toMatchObject({ existing: { size: 'by a colleague, again'.length } })
   await eventually(() => read(path) === 'mine, too')
+
+  save('mine again')
+  await answer('replace', true)
+  await eventually(() => read(path) === 'mine again')
+  fs.renameSync(path, `${path}.off`)
+  save('mine at last')
+  expect(await answer('replace')).not.toHaveProperty('existing.size')
+  await eventually(() => fs.existsSync(path) && read(path) === 'mine at last')
 })
 
 test('a connection that drops during a save leaves the file complete; the change is reported and sent later', async () => {

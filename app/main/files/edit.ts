@@ -56,7 +56,7 @@ export class Edit {
   #sentHash: string | undefined
   #autoUpload = false
   /** The version on the host that may be replaced: the person has seen it in a question, or it came from here. */
-  #seen: FsEntry | undefined
+  #seen: string | undefined
   #isTellingOfFailure = false
   #timer: NodeJS.Timeout | undefined
 
@@ -125,7 +125,7 @@ export class Edit {
     await this.setSent(bytes).catch((error: unknown) => logger.warn('noting an upload failed', { error }))
     // It has arrived, even if the connection drops now. Somebody else may have saved the file right after.
     const existing = await existingEntry(file).catch(() => undefined)
-    this.#seen = existing?.size === bytes.length ? existing : undefined
+    this.#seen = existing?.size === bytes.length ? versionOf(existing) : undefined
     // If the edit has ended meanwhile, the folder may hold a later save.
     if (!signal.aborted) await this.#ports.unsent.drop(this.#unsentFolder)
   }
@@ -136,19 +136,19 @@ export class Edit {
     return action
   }
 
-  /** Whether somebody else has saved the file on the host. */
+  /** Whether somebody else has saved, renamed or deleted the file on the host. */
   async #hasUnseenVersion(): Promise<boolean> {
-    const existing = await unlessMissing(this.#remoteFile().then(existingEntry))
-    return existing !== undefined && !(existing.size === this.#seen?.size && existing.mtime === this.#seen.mtime)
+    return versionOf(await existingEntry(await this.#remoteFile())) !== this.#seen
   }
 
   async #ask(): Promise<PromptResponse<'xfer-conflict'>['action']> {
     const file = await this.#remoteFile()
-    this.#seen = await existingEntry(file)
+    const existing = await existingEntry(file)
+    this.#seen = versionOf(existing)
     const conflict = {
       xferId: EDIT_IN_PLACE_XFER_PREFIX + this.#id,
       path: file.path,
-      existing: this.#seen,
+      existing,
       incoming: await localEntry(this.#tempPath),
     }
     const { action, applyToAll } = await this.#ports.prompts.request('xfer-conflict', conflict, this.#life.signal)
@@ -191,9 +191,11 @@ export class Edit {
   }
 }
 
-/** Of the file itself if the path is a link, since its content is what a save replaces. */
-const existingEntry = async ({ core, target, path }: RemoteFile): Promise<FsEntry> =>
-  (await core.request('fs.stat', { target, path, follow: true })).entry
+/** Of the file itself if the path is a link, since its content is what a save replaces. Undefined if it is gone. */
+const existingEntry = async ({ core, target, path }: RemoteFile): Promise<FsEntry | undefined> =>
+  (await unlessMissing(core.request('fs.stat', { target, path, follow: true })))?.entry
+
+const versionOf = (entry: FsEntry | undefined): string => (entry ? `${entry.size} ${entry.mtime}` : 'gone')
 
 async function localEntry(path: string): Promise<FsEntry> {
   const { size, mode, mtimeMs } = await stat(path)

@@ -7,14 +7,14 @@ import { newId } from '#core-model/ids'
 import { defaultSettings } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
-import { planThrough, progressOf } from '../../../../test/window/connect.ts'
+import { planThrough, progressAfter, progressOf } from '../../../../test/window/connect.ts'
 import { fileEntry, transferView } from '../../../../test/window/files.ts'
 import { forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { button } from '../../../../test/window/kit.tsx'
 import { dialogButton } from '../../../../test/window/records.ts'
 import { runAction } from '../../commands/actions.ts'
 import { useUiStore } from '../../state/ui.ts'
-import { useConnectProgress } from '../../workspace/connect-progress.ts'
+import { applyConnectProgress, useConnectProgress } from '../../workspace/connect-progress.ts'
 import { useFileConnections } from '../../workspace/files/connections.ts'
 import { sftpProgressIdOf } from '../../workspace/files/targets.ts'
 import { useTransfersPanel, useTransfersStore } from '../../workspace/files/transfers.ts'
@@ -22,6 +22,7 @@ import { openSftpForHost } from '../../workspace/open-sftp.ts'
 import { patchPane } from '../../workspace/status.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
+import { registerConnectFeature } from '../connect/register.ts'
 import { useBrowsers } from './browsers.ts'
 import { useFileDialogs } from './dialogs/file-dialog.ts'
 import { editInPlace, toggleAdmin } from './pane/pane-actions.ts'
@@ -107,6 +108,18 @@ describe('a file pane', () => {
     await userEvent.keyboard('{Control>}a{/Control}{Delete}')
     const question = page.getByRole('dialog', { name: 'Delete 4 items in /srv?' })
     await expect.element(question.getByText('a.png')).toBeVisible()
+  })
+
+  test('takes the key that closes the connect screen in front of it', async () => {
+    const { right } = await openHost()
+    forThisTest(registerConnectFeature())
+    const id = sftpProgressIdOf(right.state.target)!
+    const progress = { ...progressOf(planThrough('web'), { type: 'step', hop: 0, step: 'dial' }), id }
+    applyConnectProgress(id, progress)
+    await expect.element(page.getByRole('region', { name: 'Connecting to web' })).toHaveFocus()
+    applyConnectProgress(id, progressAfter(progress, { type: 'ready' }))
+    await userEvent.keyboard('{End}{ArrowUp}')
+    expect(right.state.folder?.cursor).toBe('/srv/b.png')
   })
 
   test('keeps its folder after an error, and offers to reconnect only if its channel has closed', async () => {
