@@ -22,17 +22,16 @@ export async function takeBackMoves(store: Store, discarded: ReadonlySet<string>
   for (const vaultId of new Set(deletions.map((deletion) => deletion.vaultId))) await store.cursors.set(vaultId, '0')
 }
 
-/** Leaves out deletions whose copies cannot be sent yet: until then, other devices would have neither. */
-export async function withoutEarlyDeletions(
-  store: Store,
-  rows: readonly OutboxEntry[],
-): Promise<readonly OutboxEntry[]> {
-  const moves = new Map(await unsentMoves(store))
-  if (moves.size === 0) return rows
-  const copies = await store.outbox.find([...moves.values()])
-  const going = new Set(rows.map(({ itemId }) => itemId))
-  const waits = (copyId = '') => copies.get(copyId)?.baseRevision === 0 && !going.has(copyId)
-  return rows.filter(({ op, itemId }) => op !== 'delete' || !waits(moves.get(itemId)))
+/**
+ * The originals whose deletion must not be sent yet, because their copies are blocked: other devices would have neither.
+ */
+export async function blockedMoves(store: Store, isBlocked: (copy: OutboxEntry) => boolean): Promise<string[]> {
+  const moves = await unsentMoves(store)
+  const copies = await store.outbox.find(moves.map(([, to]) => to))
+  return moves.flatMap(([from, to]) => {
+    const copy = copies.get(to)
+    return copy?.baseRevision === 0 && isBlocked(copy) ? from : []
+  })
 }
 
 async function unsentMoves(store: Store): Promise<[from: string, to: string][]> {
