@@ -5,6 +5,7 @@ import { newId } from '#core-model/ids'
 import { recordName, type Vault } from '#core-model/records/entities'
 import { HISTORY_TYPES, isHistoryType } from '#core-model/records/history'
 import { ITEM_DATA_MAX, type SyncPushChange } from '#contract/api/sync'
+import { withoutEarlyDeletions } from '#services/copy/unsent-moves'
 import { CREDENTIAL_TYPES } from '#services/credential-policy'
 import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
@@ -81,10 +82,13 @@ export async function nextBatch(
     const rows = isSentAgain
       ? sentBefore
       : apartFromInvalid(
-          await store.outbox.waiting([...writable.keys()], pushBatch, {
-            errors: [HOSTS_REFUSED],
-            types: isHistoryDue(context) ? [] : HISTORY_TYPES,
-          }),
+          await withoutEarlyDeletions(
+            store,
+            await store.outbox.waiting([...writable.keys()], pushBatch, {
+              errors: [HOSTS_REFUSED],
+              types: isHistoryDue(context) ? [] : HISTORY_TYPES,
+            }),
+          ),
         )
     if (rows.length === 0) return undefined
 
