@@ -164,13 +164,13 @@ describe.each([
       ],
       { cwd: to },
     )
-    const look = (): string =>
-      execFileSync('find', ['.', '-printf', '%p %u %g %m %l\\n'], { cwd: to, encoding: 'utf8' })
+    const look = (): string[] =>
+      execFileSync('find', ['.', '-printf', '%p %u %g %m %l\\n'], { cwd: to, encoding: 'utf8' }).split('\n').toSorted()
     const before = look()
     const names = ['group', 'root', 'closed', 'sticky', 'enabled', 'site', 'mine']
     const dst = { target: await filesOf(core, host), dir: to }
     expect(await upload(names, { dst, conflict: 'replace', preserveMode: true })).toMatchObject({ status: 'ok' })
-    expect(look()).toBe(before)
+    expect(look()).toEqual(before)
     expect(execFileSync('find', ['.', '-type', 'f', '-exec', 'cat', '{}', '+'], { cwd: to, encoding: 'utf8' })).toBe(
       'new\n'.repeat(7),
     )

@@ -12,6 +12,9 @@ const logger = createLogger('core-services:settings')
 /** The stored settings that stay on this device. The others are in the personal vault, and synced with it. */
 const LOCAL_META_KEY = 'settings.local'
 
+/** Sync tells two first versions of the record apart by their times, also if devices save them at the same moment. */
+const FIRST_SPREAD_MS = 1000
+
 type Context = Pick<ServiceContext, 'store' | 'clock'>
 type Values = Record<string, unknown>
 
@@ -62,7 +65,7 @@ async function writeSynced(context: Context, changed: SyncedSettingsPatch): Prom
     vaultId,
     type: 'synced_settings',
     createdAt: newest?.createdAt ?? now,
-    updatedAt: Math.max(now, newest ? newest.updatedAt + 1 : 0),
+    updatedAt: newest ? Math.max(now, newest.updatedAt + 1) : now + Math.floor(Math.random() * FIRST_SPREAD_MS),
     values: { ...values, ...changed, ...(shortcuts && { shortcuts }) },
   })
 }

@@ -48,6 +48,17 @@ test.each([
   expect(settings.ownKeys().size).toBe(0)
 })
 
+test('sync can tell apart what devices save first at the same moment', async () => {
+  const save = async () => {
+    const { settings, store } = await openProfile()
+    await settings.set({ bell: 'none' })
+    const [record] = await store.listItems({ type: 'synced_settings' })
+    return record?.updatedAt
+  }
+  const times = await Promise.all([save(), save(), save(), save()])
+  expect(times).not.toEqual(times.map(() => times[0]))
+})
+
 test("of two devices' settings the newer ones win, and records of team heads are not changed", async () => {
   const { settings, store, personal, state } = await openProfile()
   const later = recordOf(personal, { bell: 'audible' }, { updatedAt: state.now + 5 })

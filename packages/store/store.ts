@@ -236,6 +236,11 @@ export class Store {
     )
   }
 
+  /** To a source of revisions that has not heard of these deletions. */
+  async moveTombstones(from: string, to: string): Promise<void> {
+    await this.#sql.run('UPDATE items SET vault_id = ?, revision = 0 WHERE vault_id = ? AND deleted = 1', [to, from])
+  }
+
   async listTombstones(type: EntityType): Promise<Tombstone[]> {
     const rows = await this.#sql.all<ItemRow & { updated_at: number }>(
       `SELECT ${ITEM_COLUMNS}, updated_at FROM items WHERE type = ? AND deleted = 1`,

@@ -218,7 +218,8 @@ test('a saved password is typed only for the own machine’s question about the 
     await type(`read -sp '[sudo] pass''word for ${account}: ' typed; echo "got \${#typed}"\r`)
     await eventually(() => text().endsWith(`[sudo] password for ${account}: `))
     const { isWanted } = await main.invoke('session.savedPassword', { sessionId })
-    await main.send('session.typeSavedPassword', { sessionId })
+    // Enter follows at once, and must not overtake the password.
+    void main.send('session.typeSavedPassword', { sessionId })
     await type('\r')
     await shows(`got ${isWanted ? 6 : 0}`)
     return isWanted
@@ -228,6 +229,17 @@ test('a saved password is typed only for the own machine’s question about the 
   await eventually(() => text().endsWith('elsewhere$ '))
   expect(await offered(username)).toBe(false)
   expect(text()).not.toContain('sesa')
+})
+
+test('Enter that is pressed right after a text was inserted runs it', async () => {
+  main = await startContainer()
+  const bash = await startSshServer({ shell: '/bin/bash' })
+  onTestFinished(bash.stop)
+  const { sessionId, type, shows, text } = await open(await addHost({}, bash))
+  await eventually(() => text().includes(`${bash.username}@`))
+  void main.invoke('session.type', { sessionId, row: '', text: 'echo in""serted', run: false })
+  await type('\r')
+  await shows('inserted')
 })
 
 test('a restored pane returns to its folder, whatever its name is', async () => {

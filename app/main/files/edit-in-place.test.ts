@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import * as fs from 'node:fs'
-import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import type { Host } from '#core-model/hosts/hosts'
 import { EDIT_MAX_BYTES } from '#core-model/files/file-limits'
 import type { PromptResponse } from '#core-model/connect/prompts'
 import type { TestOptions } from '../../../test/main/container.ts'
@@ -63,7 +64,8 @@ async function setUp(options?: TestOptions) {
 }
 
 test('every save in an editor is sent to the host as chosen, also through a link, and keeps the mode', async () => {
-  const { invoke, addHost, desktop, app, there, remote, openFiles, edit, save, answer, copies, kept } = await setUp()
+  const main = await setUp()
+  const { invoke, addHost, desktop, app, there, remote, openFiles, edit, save, answer, copies, kept, close } = main
   const file = remote('real', 'first', 0o750)
   const path = join(there, "$(it's): a.SH")
   fs.symlinkSync('real', path)
@@ -83,11 +85,11 @@ test('every save in an editor is sent to the host as chosen, also through a link
   await eventually(() => read(file) === '')
   expect([fs.readlinkSync(path), fs.statSync(file).mode & 0o777]).toEqual(['real', 0o750])
 
-  await invoke('sftp.close', { sftpId })
+  await close()
   expect([copies(), kept(), desktop.dialogs, fs.readdirSync(there).length]).toEqual([[], [], [], 2])
 })
 
-test('what somebody else saves on the host is never replaced without a question that shows it', async () => {
+test('what somebody else saves, renames or deletes on the host is never replaced without a question that shows it', async () => {
   const { addHost, remote, openFiles, edit, save, question, answer } = await setUp()
   const path = remote('notes.txt', 'old')
   await edit(await openFiles(await addHost(server)), path)
@@ -102,11 +104,19 @@ test('what somebody else saves on the host is never replaced without a question 
   save('mine, too')
   expect(await answer('keepBoth')).toMatchObject({ existing: { size: 'by a colleague, again'.length } })
   await eventually(() => read(path) === 'mine, too')
+
+  save('mine again')
+  await answer('replace', true)
+  await eventually(() => read(path) === 'mine again')
+  fs.renameSync(path, `${path}.off`)
+  save('mine at last')
+  expect(await answer('replace')).not.toHaveProperty('existing.size')
+  await eventually(() => fs.existsSync(path) && read(path) === 'mine at last')
 })
 
 test('a connection that drops during a save leaves the file complete; the change is reported and sent later', async () => {
-  const { invoke, addSlowHost, container, desktop, there, remote, openFiles, edit, save, answer, copies, kept } =
-    await setUp()
+  const main = await setUp()
+  const { invoke, addSlowHost, container, desktop, there, remote, openFiles, edit, save, answer, copies, kept } = main
   const path = remote('data.txt', 'old')
   const { hostId, line } = await addSlowHost(server)
   const lost = await openFiles(hostId)
@@ -123,10 +133,10 @@ test('a connection that drops during a save leaves the file complete; the change
   line.open()
   await eventually(() => container.liveSessions!.listSftps().length === 0)
   await expect(invoke('sftp.close', { sftpId: lost })).rejects.toThrow('closed')
-  const sftpId = await openFiles(hostId)
+  await openFiles(hostId)
   save(`${large}!`)
   await eventually(() => read(path) === `${large}!`)
-  await invoke('sftp.close', { sftpId })
+  await main.close()
   expect([copies(), kept(), fs.readdirSync(there)]).toEqual([[], [], ['data.txt']])
 })
 
@@ -154,23 +164,53 @@ test('an unsent change is kept when quitting, and reported until the person has 
   expect([desktop.opened, kept()]).toEqual([[container.paths.unsentEdits], ['unsent']])
 })
 
-test('the question about an edit closes when the edit ends', async () => {
-  const { addHost, invoke, heard, remote, openFiles, edit, save, question } = await setUp()
-  const sftpId = await openFiles(await addHost(server))
-  await edit(sftpId, remote('notes.txt', 'old'))
-  save('new')
-  const { promptId } = await question()
+test('a file stays open in its program after its tab and its window have gone, but is saved to no other machine', async () => {
+  const other = await startSshServer()
+  onTestFinished(() => other.stop())
+  const { addHost, container, invoke, desktop, window, remote, openFiles, edit, save, answer, kept } = await setUp()
+  const path = remote('notes.txt', 'old')
+  const hostId = await addHost(server)
+  const sftpId = await openFiles(hostId)
+  await edit(sftpId, path)
   await invoke('sftp.close', { sftpId })
-  expect(heard('prompt.withdrawn')).toContainEqual({ promptId })
+  await window.frame.reload()
+  const { entities } = container.app
+  const host = (await entities.get(hostId)) as Host
+  const { config } = (await entities.get(await addHost(other))) as Host
+  await entities.save({ ...host, config })
+  await openFiles(hostId)
+
+  save('new')
+  await eventually(() => desktop.dialogs.length > 0)
+  expect(desktop.dialogs).toMatchObject([{ detail: expect.stringContaining('SFTP') }])
+  expect([read(path), kept()]).toEqual(['old', ['new']])
+  await entities.save({ ...host, label: 'renamed' })
+  await openFiles(hostId)
+  save('newer')
+  await answer('replace')
+  await eventually(() => read(path) === 'newer')
 })
 
-test('a save right before its window closes is kept and reported', async () => {
-  const { addHost, desktop, window, remote, openFiles, edit, copies, kept } = await setUp()
-  const { tempPath } = await edit(await openFiles(await addHost(server)), remote('notes.txt', 'old'))
-  fs.writeFileSync(tempPath, 'last moment')
-  await window.frame.reload()
+test('what a program saves after a crash, or after the last quit, is kept and reported at the next start', async () => {
+  const dir = temporaryFolder()
+  const first = await setUp({ dir })
+  const sftpId = await first.openFiles(await first.addHost(server))
+  const [saved, same, late] = await Promise.all(
+    ['saved.txt', 'same.txt', 'late.txt'].map((name) => first.edit(sftpId, first.remote(name, 'old'))),
+  )
+  const { editTemp } = first.container.paths
+  const crashed = join(dir, 'crashed')
+  fs.cpSync(editTemp, crashed, { recursive: true })
+  await first.close()
+  fs.renameSync(crashed, editTemp)
+  fs.writeFileSync(saved!.tempPath, 'after the crash')
+  fs.rmSync(`${dirname(late!.tempPath)}.sent`)
+  fs.writeFileSync(late!.tempPath, 'after the quit')
+  expect(read(same!.tempPath)).toBe('old')
+
+  const { desktop, copies, kept } = await setUp({ dir })
   await eventually(() => desktop.dialogs.length > 0)
-  expect([copies(), kept()]).toEqual([[], ['last moment']])
+  expect([copies(), kept().toSorted()]).toEqual([[], ['after the crash', 'after the quit']])
 })
 
 test('"keep both" leaves a copy on the host, and "cancel" discards the edit', async () => {

@@ -36,12 +36,13 @@ interface EditInPlacePorts extends EditPorts {
   tempRoot: string
 }
 
-/** Opens remote files in local programs, for as long as their channels last. */
+/**
+ * Opens remote files in local programs. Nothing tells when those have closed, or hold text that is not saved yet, so the
+ * working copies last as long as the profile is open, and not only as long as their channels.
+ */
 export class EditInPlace {
   readonly #ports: EditInPlacePorts
   readonly #edits = new Set<Edit>()
-  /** Quitting waits for these: the windows have just closed, and the working copies are deleted right after. */
-  readonly #endings = new Set<Promise<void>>()
 
   constructor(ports: EditInPlacePorts) {
     this.#ports = ports
@@ -66,27 +67,18 @@ export class EditInPlace {
         throw new VelmarchError('OPEN_FAILED', messageOf(error), { path: tempPath })
       })
     } catch (error) {
-      await this.#end([edit])
+      await this.#end(edit)
       throw error
     }
     return { tempPath }
   }
 
-  /**
-   * Called before the channel closes. A lost channel is closed to be replaced by a new one, so its edits wait for that
-   * one and end with it. Never fails.
-   */
-  closeSftp(sftpId: string): Promise<void> {
-    return this.#end([...this.#edits].filter((edit) => edit.channel()?.sftpId === sftpId))
-  }
-
-  /** Hosts have moved to another vault. */
-  follow(newIds: Readonly<Record<string, string>>): void {
-    for (const { origin } of this.#edits) origin.hostId = newIds[origin.hostId ?? ''] ?? origin.hostId
-  }
-
   async disposeAll(): Promise<void> {
-    await Promise.all([...this.#endings, this.#end([...this.#edits])])
+    await Promise.all([...this.#edits].map((edit) => this.#end(edit)))
+  }
+
+  async #end(edit: Edit): Promise<void> {
+    await edit.end().catch((error: unknown) => logger.warn('ending an edit failed', { error }))
   }
 
   async #read(sftpId: string, path: string): Promise<Buffer> {
@@ -102,9 +94,10 @@ export class EditInPlace {
     const tempPath = join(dir, name)
     try {
       await writeFile(tempPath, bytes, { mode: 0o600 })
-      const opened = { channel: this.#openChannel(sftpId), remotePath: path, tempPath, bytes }
+      const opened = { channel: this.#openChannel(sftpId), remotePath: path, tempPath }
       const edit: Edit = new Edit(this.#ports, opened, () => this.#edits.delete(edit))
       this.#edits.add(edit)
+      await edit.setSent(bytes)
       return { edit, tempPath }
     } catch (error) {
       await removeFolder(dir)
@@ -116,17 +109,6 @@ export class EditInPlace {
     const channel = this.#ports.channels().find((open) => open.sftpId === sftpId)
     if (!channel) throw new VelmarchError('NOT_CONNECTED', 'The channel has closed', { sftpId })
     return channel
-  }
-
-  async #end(edits: Edit[]): Promise<void> {
-    if (edits.length === 0) return
-    const ends = edits.map((edit) =>
-      edit.end().catch((error: unknown) => logger.warn('ending an edit failed', { error })),
-    )
-    const ending = Promise.all(ends).then(() => this.#ports.unsent.announce())
-    this.#endings.add(ending)
-    await ending
-    this.#endings.delete(ending)
   }
 }
 

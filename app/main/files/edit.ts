@@ -10,12 +10,13 @@ import type { PromptResponse } from '#core-model/connect/prompts'
 import { TaskQueue } from '#core-model/task-queue'
 import type { FsEntry } from '#core-model/files/fs-entry'
 import { unlessCancelled } from '#sessions/connect/cancel'
+import { isSameMachine } from '#sessions/connect/machine'
 import type { Prompts } from '#sessions/connect/ports'
 import type { SftpChannelInfo } from '#sessions/sftp/channels'
 import { fileStamp } from '../profile/paths.ts'
 import { type CorePorts, waitForCleanup } from './copying.ts'
-import { removeFolder } from '../disk/private-folder.ts'
 import { type RemoteFile, replaceRemote } from './remote-file.ts'
+import { noteSent, removeCopy } from './left-copies.ts'
 import type { PersonPorts, UnsentEdits } from './unsent-edits.ts'
 
 /** An editor may write a file in several steps. Within this time they count as one save. */
@@ -36,13 +37,12 @@ interface Opened {
   remotePath: string
   /** The working copy, in a folder of its own. */
   tempPath: string
-  bytes: Uint8Array
 }
 
 /** A remote file that is open in a local program: every save is sent to the host, or else kept and reported. */
 export class Edit {
   /** The channel that the file was read through. */
-  readonly origin: SftpChannelInfo
+  readonly #origin: SftpChannelInfo
   readonly #id = newId()
   readonly #ports: EditPorts
   readonly #remotePath: string
@@ -53,31 +53,27 @@ export class Edit {
   readonly #saves = new TaskQueue()
   readonly #life = new AbortController()
   /** Hash of the content that the host is known to have. */
-  #sentHash: string
+  #sentHash: string | undefined
   #autoUpload = false
   /** The version on the host that may be replaced: the person has seen it in a question, or it came from here. */
-  #seen: FsEntry | undefined
+  #seen: string | undefined
   #isTellingOfFailure = false
   #timer: NodeJS.Timeout | undefined
 
-  constructor(ports: EditPorts, { channel, remotePath, tempPath, bytes }: Opened, onEnd: () => void) {
-    this.origin = channel
+  constructor(ports: EditPorts, { channel, remotePath, tempPath }: Opened, onEnd: () => void) {
+    this.#origin = channel
     this.#ports = ports
     this.#remotePath = remotePath
     this.#tempPath = tempPath
     this.#unsentFolder = `${fileStamp(Date.now())} ${zipFolderName(channel.label, new Set())} ${this.#id.slice(-6)}`
-    this.#sentHash = hash('sha256', bytes)
     this.#onEnd = onEnd
     this.#unwatch = ports.watch(tempPath, () => this.#saveSoon())
   }
 
-  /**
-   * The original channel while it is open; after a dropped link, the newest one to the same machine with the same rights.
-   */
-  channel(): SftpChannelInfo | undefined {
-    const { sftpId, route, asRoot } = this.origin
-    const there = this.#ports.channels().filter((open) => open.route === route && open.asRoot === asRoot)
-    return there.find((open) => open.sftpId === sftpId) ?? there.at(-1)
+  /** The host has this content. Also noted on disk, for the start after a crash. */
+  async setSent(bytes: Uint8Array): Promise<void> {
+    this.#sentHash = hash('sha256', bytes)
+    await noteSent(dirname(this.#tempPath), { hash: this.#sentHash, folder: this.#unsentFolder })
   }
 
   /** Deletes the working copy. Content that has not reached the host is kept elsewhere. */
@@ -88,8 +84,7 @@ export class Edit {
     const bytes = await unlessMissing(readFile(this.#tempPath))
     if (bytes && hash('sha256', bytes) === this.#sentHash) await unsent.drop(this.#unsentFolder)
     else if (bytes) await this.#keep(bytes)
-    unsent.release(this.#unsentFolder)
-    await removeFolder(dirname(this.#tempPath))
+    await removeCopy(dirname(this.#tempPath))
   }
 
   /** Returns whether it was still running. */
@@ -121,16 +116,16 @@ export class Edit {
     if (action === 'cancel') {
       this.#stop()
       await this.#ports.unsent.drop(this.#unsentFolder)
-      return removeFolder(dirname(this.#tempPath))
+      return removeCopy(dirname(this.#tempPath))
     }
     // The connection and the working copy may have changed while the question was open.
     const [file, bytes] = await Promise.all([this.#remoteFile(), readFile(this.#tempPath)])
     if (action === 'keepBoth') await file.core.request('fs.duplicate', { target: file.target, path: file.path })
     await replaceRemote(file, bytes, `.velmarch-${this.#id}.tmp`)
-    this.#sentHash = hash('sha256', bytes)
+    await this.setSent(bytes).catch((error: unknown) => logger.warn('noting an upload failed', { error }))
     // It has arrived, even if the connection drops now. Somebody else may have saved the file right after.
     const existing = await existingEntry(file).catch(() => undefined)
-    this.#seen = existing?.size === bytes.length ? existing : undefined
+    this.#seen = existing?.size === bytes.length ? versionOf(existing) : undefined
     // If the edit has ended meanwhile, the folder may hold a later save.
     if (!signal.aborted) await this.#ports.unsent.drop(this.#unsentFolder)
   }
@@ -141,19 +136,19 @@ export class Edit {
     return action
   }
 
-  /** Whether somebody else has saved the file on the host. */
+  /** Whether somebody else has saved, renamed or deleted the file on the host. */
   async #hasUnseenVersion(): Promise<boolean> {
-    const existing = await unlessMissing(this.#remoteFile().then(existingEntry))
-    return existing !== undefined && !(existing.size === this.#seen?.size && existing.mtime === this.#seen.mtime)
+    return versionOf(await existingEntry(await this.#remoteFile())) !== this.#seen
   }
 
   async #ask(): Promise<PromptResponse<'xfer-conflict'>['action']> {
     const file = await this.#remoteFile()
-    this.#seen = await existingEntry(file)
+    const existing = await existingEntry(file)
+    this.#seen = versionOf(existing)
     const conflict = {
       xferId: EDIT_IN_PLACE_XFER_PREFIX + this.#id,
       path: file.path,
-      existing: this.#seen,
+      existing,
       incoming: await localEntry(this.#tempPath),
     }
     const { action, applyToAll } = await this.#ports.prompts.request('xfer-conflict', conflict, this.#life.signal)
@@ -170,7 +165,7 @@ export class Edit {
     const triesAgain = await this.#ports
       .confirm({
         title: tr('confirm.notUploaded.title'),
-        message: tr('confirm.notUploaded.message', { path: this.#remotePath, host: this.origin.label }),
+        message: tr('confirm.notUploaded.message', { path: this.#remotePath, host: this.#origin.label }),
         detail: tr('confirm.notUploaded.detail', { error: messageOf(error), path: this.#tempPath }),
         confirmLabel: tr('confirm.notUploaded.confirm'),
         cancelLabel: tr('confirm.notNow'),
@@ -180,9 +175,14 @@ export class Edit {
   }
 
   async #remoteFile(): Promise<RemoteFile> {
-    const sftpId = this.channel()?.sftpId
+    const { machine, asRoot, ...origin } = this.#origin
+    const there = this.#ports
+      .channels()
+      .filter((open) => isSameMachine(open.machine, machine) && open.asRoot === asRoot)
+    // Its own channel may have closed with its tab or its connection.
+    const sftpId = (there.find((open) => open.sftpId === origin.sftpId) ?? there.at(-1))?.sftpId
     if (sftpId === undefined)
-      throw new VelmarchError('NOT_CONNECTED', 'The host is not connected. Open its files (SFTP) and save again.')
+      throw new VelmarchError('NOT_CONNECTED', this.#ports.translate()('confirm.notUploaded.notOpen'))
     return { core: await this.#ports.core(), target: { kind: 'sftp', sftpId }, path: this.#remotePath }
   }
 
@@ -191,9 +191,11 @@ export class Edit {
   }
 }
 
-/** Of the file itself if the path is a link, since its content is what a save replaces. */
-const existingEntry = async ({ core, target, path }: RemoteFile): Promise<FsEntry> =>
-  (await core.request('fs.stat', { target, path, follow: true })).entry
+/** Of the file itself if the path is a link, since its content is what a save replaces. Undefined if it is gone. */
+const existingEntry = async ({ core, target, path }: RemoteFile): Promise<FsEntry | undefined> =>
+  (await unlessMissing(core.request('fs.stat', { target, path, follow: true })))?.entry
+
+const versionOf = (entry: FsEntry | undefined): string => (entry ? `${entry.size} ${entry.mtime}` : 'gone')
 
 async function localEntry(path: string): Promise<FsEntry> {
   const { size, mode, mtimeMs } = await stat(path)

@@ -138,7 +138,7 @@ export class FilePull {
 }
 
 function notAFile(path: string): VelmarchError {
-  return new VelmarchError('NOT_A_FILE', `${path} is not a file on this host`)
+  return new VelmarchError('NOT_A_FILE', `${path} is not a file on this host`, { path })
 }
 
 function foldersOf(hosts: Host[]): Map<Host, string> {

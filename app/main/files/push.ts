@@ -72,7 +72,9 @@ export class FilePush {
     const assertUnchanged = async (): Promise<void> => {
       const { size, mtimeMs } = await stat(localPath)
       if (size !== file.size || mtimeMs !== file.mtimeMs)
-        throw new VelmarchError('FILE_CHANGED', `${fileName} has changed since this push began. Push it again.`)
+        throw new VelmarchError('FILE_CHANGED', `${fileName} has changed since this push began. Push it again.`, {
+          path: fileName,
+        })
     }
     const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
     await withChannel(sessions, sessions.openSftpForHost(host.hostId, { signal }), signal, async (target, home) => {

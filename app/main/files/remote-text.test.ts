@@ -41,3 +41,21 @@ test('a file that was changed or removed since it was read is not overwritten un
     await expect(save()).rejects.toMatchObject({ code: 'FILE_CHANGED' })
   }
 })
+
+test('text is saved only to the machine that it came from, whatever its host has been edited to', async () => {
+  const servers = await Promise.all([startSshServer(), startSshServer()])
+  onTestFinished(async () => {
+    await Promise.all(servers.map((server) => server.stop()))
+  })
+  const { invoke, addHost } = await containerWithHosts()
+  const [first, other] = await Promise.all(
+    servers.map(async (server) => invoke('sftp.open', { hostId: await addHost(server) })),
+  )
+  const path = join(makeFolder(servers[0]!), 'notes')
+  await invoke('sftp.writeText', { sftpId: first!.sftpId, path, text: 'old' })
+  const { machine } = await invoke('sftp.readText', { sftpId: first!.sftpId, path })
+  const save = ({ sftpId } = first!) => invoke('sftp.writeText', { sftpId, path, text: 'new', machine, before: 'old' })
+  await expect(save(other)).rejects.toMatchObject({ code: 'OTHER_MACHINE' })
+  expect(readFileSync(path, 'utf8')).toBe('old')
+  await save()
+})

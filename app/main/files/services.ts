@@ -55,8 +55,6 @@ export class FileServices {
     context.on('pageReady', () => unsent.remind())
     context.on('pageLost', (pageId) => this.filePreview.closeOwner(pageId))
     context.on('sftpClosing', (sftpId) => this.filePreview.closeSftp(sftpId))
-    context.on('sftpClosing', (sftpId) => this.editInPlace.closeSftp(sftpId))
-    context.on('entitiesChanged', ({ moved }) => moved && this.editInPlace.follow(moved))
     context.onClose('services', () => this.#dispose())
   }
 

@@ -9,7 +9,7 @@ import { removeFolder } from '../disk/private-folder.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 
 /** Suffix of a folder's name until the person has opened it. */
-const UNSEEN = '.new'
+export const UNSEEN = '.new'
 
 const logger = createLogger('edit-in-place')
 
@@ -21,13 +21,12 @@ export interface PersonPorts {
 
 /**
  * Saved changes that have not reached their host, in a folder for each edit. They are kept apart from the working
- * copies, which are deleted with their channel and at every start, so they survive a quit and a crash. Only the person
- * deletes them.
+ * copies, which are deleted at every start and quit. Only the person deletes them.
  */
 export class UnsentEdits {
   readonly #root: string
   readonly #ports: PersonPorts
-  /** Folders that are not announced: those of running edits, and those that the person has postponed. */
+  /** Folders that are not announced: those of this run's edits, and those that the person has postponed. */
   readonly #inUse = new Set<string>()
   readonly #putOff = new Set<string>()
   readonly #questions = new TaskQueue()
@@ -46,21 +45,12 @@ export class UnsentEdits {
     return removeFolder(join(this.#root, folder + UNSEEN))
   }
 
-  /** The edit has ended. If it has left anything, the next `announce` reports it. */
-  release(folder: string): void {
-    this.#inUse.delete(folder + UNSEEN)
-  }
-
-  announce(): void {
+  /** Reports what earlier runs have left. A question that closed with its page counted as answered with "Later". */
+  remind(): void {
+    this.#putOff.clear()
     this.#questions
       .run(() => this.#announce())
       .catch((error: unknown) => logger.warn('telling of unsent changes failed', { error }))
-  }
-
-  /** Includes postponed ones: a question that closes with its page counts as answered with "Later". */
-  remind(): void {
-    this.#putOff.clear()
-    this.announce()
   }
 
   async #announce(): Promise<void> {

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect } from 'vitest'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
 import { newId } from '#core-model/ids'
 import { containerWithHosts } from '../../../test/main/files.ts'
-import { eventually } from '../../../test/core/sessions.ts'
+import { eventually, openRequest } from '../../../test/core/sessions.ts'
 import { snippetIn, tagIn } from '../../../test/profile/records.ts'
 import { freePort } from '../../../test/servers/servers.ts'
 import { homeOf, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
@@ -14,7 +14,8 @@ import { FleetRuns } from './runs.ts'
 let servers: SshServer[]
 beforeAll(async () => {
   const shells = ['/usr/bin/bash', '/usr/bin/zsh', '/usr/bin/fish', '/usr/bin/bash', '/usr/bin/zsh', '/usr/bin/fish']
-  servers = await Promise.all(shells.map((shell) => startSshServer({ shell })))
+  const config = (index: number) => (index === 1 ? ['MaxSessions 1'] : [])
+  servers = await Promise.all(shells.map((shell, index) => startSshServer({ shell, config: config(index) })))
 })
 afterAll(() => Promise.all(servers.map((server) => server.stop())))
 
@@ -37,7 +38,7 @@ async function setUp() {
 }
 
 test('each host gets its own values in its own shell, is reported, and can be run again alone', async () => {
-  const { invoke, container, personal, snippet, ended, addHosts, addHost, noLoginIsLeft } = await setUp()
+  const { invoke, until, container, personal, snippet, ended, addHosts, addHost, noLoginIsLeft } = await setUp()
   const { entities } = container.app
   const tag = await entities.save(tagIn(personal, 'web'))
   const labels = [`a 'quoted' $(id)`, 'b "quoted" `id`', `c \\'quoted'`]
@@ -47,6 +48,9 @@ test('each host gets its own values in its own shell, is reported, and can be ru
     const host = (await entities.get(id))!
     if (host.type === 'host') await entities.save({ ...host, tagIds: [tag.id] })
   }
+  // On this one, the terminal leaves no room for commands.
+  const { sessionId } = await invoke('session.open', openRequest({ hostId: hostIds[1]! }))
+  await until('session.state', ({ state }) => state === 'ready')
   const snippetId = await snippet(`printf %s {{$NAME}}; echo {{word}} >&2; cat ready || exit 3`)
   const request = { snippetId, values: { word: 'oops' }, tagRule: { tagIds: [tag.id], match: 'any' as const } }
 
@@ -71,6 +75,7 @@ test('each host gets its own values in its own shell, is reported, and can be ru
   const again = { runId, hostIds: [hostIds[1]!] }
   expect((await ended(invoke('fleet.run.rerun', again))).hosts[1]).toMatchObject({ status: 'done', exitCode: 0 })
   await expect(invoke('fleet.run.rerun', { runId, hostIds: [snippetId] })).rejects.toThrow('No host to run again')
+  await invoke('session.close', { sessionId })
   await noLoginIsLeft()
 
   await invoke('fleet.run.forget', { runId })
@@ -128,7 +133,7 @@ test('the end of long output is kept, and a command without an exit code is neve
   await eventually(() => existsSync(join(homeOf(servers[0]!), 'here')))
   servers[0]!.dropConnections()
   const { runId, ...unknown } = await dropped
-  expect(unknown).toMatchObject({ status: 'unknown', exitCode: null, error: { kind: 'CONNECTION_LOST' } })
+  expect(unknown).toMatchObject({ status: 'unknown', exitCode: null, error: { kind: 'COMMAND_LOST' } })
   await expect(invoke('fleet.run.rerun', { runId })).rejects.toThrow('No host to run again')
   expect(await run('{{empty:}}')).toMatchObject({ status: 'failed', error: { message: 'Nothing to run' } })
 })
@@ -146,14 +151,14 @@ test('a command is stopped only on request, and one that goes on regardless stil
     return begun
   }
   const stopped = start('touch inside; sleep 600')
-  expect((await ended(stopped)).hosts).toMatchObject([{ status: 'failed', error: { kind: 'STOPPED' } }])
+  expect((await ended(stopped)).hosts).toMatchObject([{ status: 'failed', error: { kind: 'COMMAND_STOPPED' } }])
 
   // No signal reaches another session, as with a command under sudo.
   const other = start(`setsid -w sh -c 'touch inside; until [ -e end ]; do sleep 0.05; done'`)
   const { hosts } = await until('fleet.run.state', (view) => view.hosts[0]!.stop === 'refused')
   expect(hosts).toMatchObject([{ status: 'running' }])
   writeFileSync(join(home, 'end'), '')
-  expect((await ended(other)).hosts).toMatchObject([{ status: 'unknown', error: { kind: 'STOPPED' } }])
+  expect((await ended(other)).hosts).toMatchObject([{ status: 'unknown', error: { kind: 'COMMAND_STOPPED_PARTLY' } }])
 })
 
 test('only the newest runs are kept', async () => {

@@ -128,7 +128,7 @@ export class FleetRuns {
       connections,
       hostId,
       async (connection) => {
-        const command = await commandFor(hostId, () => osDetect.loginShell(connection))
+        const command = await commandFor(hostId, () => osDetect.requireLoginShell(connection))
         if (command.trim() === '') throw validationError('Nothing to run')
         throwIfCancelled(signal)
         const startedAt = performance.now()
@@ -182,16 +182,19 @@ const unknownEnd = (kind: string, message: string): Partial<Host> => ({
 })
 
 /** The command may have gone on without its connection, so it is neither done nor failed. */
-const LOST = unknownEnd('CONNECTION_LOST', 'The connection ended while the command was running. It may have gone on.')
+const LOST = unknownEnd('COMMAND_LOST', 'The connection ended while the command was running. It may have gone on.')
 
 function endOf({ exitCode, signal }: Result<'exec.run'>, stop: Host['stop']): Partial<Host> {
   if (exitCode !== null) return { status: exitCode === 0 ? 'done' : 'failed', exitCode }
   if (!signal) return LOST
   if (stop === 'refused')
-    return unknownEnd('STOPPED', 'Only a part of the command could be stopped. The rest went on to its end.')
+    return unknownEnd(
+      'COMMAND_STOPPED_PARTLY',
+      'Only a part of the command could be stopped. The rest went on to its end.',
+    )
   const error = stop
-    ? new VelmarchError('STOPPED', 'Stopped before its end')
-    : new VelmarchError('SIGNAL', `The command was ended by the signal ${signal}`, { signal })
+    ? new VelmarchError('COMMAND_STOPPED', 'Stopped before its end')
+    : new VelmarchError('COMMAND_SIGNAL', `The command was ended by the signal ${signal}`, { signal })
   return { status: 'failed', error: toErrorData(error) }
 }
 

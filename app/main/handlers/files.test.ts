@@ -110,7 +110,7 @@ test('the editor opens only text of up to a megabyte', async () => {
     writeFileSync(path, bytes)
     return main.invoke('sftp.readText', { sftpId, path })
   }
-  expect(await read(Buffer.from('\ufeffé'))).toEqual({ text: 'é', size: 5 })
+  expect(await read(Buffer.from('\ufeffé'))).toMatchObject({ text: 'é', size: 5 })
   expect((await read(Buffer.alloc(MIB, 'a'))).size).toBe(MIB)
   await expect(read(Buffer.alloc(MIB + 1, 'a'))).rejects.toMatchObject({ code: 'FILE_TOO_LARGE' })
   await expect(read(Buffer.from('é', 'latin1'))).rejects.toThrow('not UTF-8')

@@ -1,5 +1,6 @@
 import { INVOKE_CHANNELS, type InvokeChannel } from '#contract/ipc/channels'
 import { newId } from '#core-model/ids'
+import { assertSameMachine } from '#sessions/connect/machine'
 import { SftpTrash } from '#sessions/trash'
 import type { AppContainer } from '../container/container.ts'
 import { expectText, readText, writeText } from '../files/remote-text.ts'
@@ -46,9 +47,16 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
   })
   router.handle('files.stopRemoving', ({ workId }) => removals.get(workId)?.abort())
 
-  router.handle('sftp.readText', async ({ sftpId, path }) => readText(await container.core(), sftpId, path))
-  router.handle('sftp.writeText', async ({ sftpId, path, text, before }) => {
+  const channelOf = (sftpId: string) => sessionLayer.live?.listSftps().find((open) => open.sftpId === sftpId)
+  router.handle('sftp.readText', async ({ sftpId, path }) => {
+    const machine = channelOf(sftpId)?.machine ?? []
+    return { ...(await readText(await container.core(), sftpId, path)), machine }
+  })
+  router.handle('sftp.writeText', async ({ sftpId, path, text, machine, before }) => {
     const core = await container.core()
+    // Without a channel, the core refuses.
+    const channel = channelOf(sftpId)
+    if (channel) assertSameMachine(channel.label, channel.machine, machine, 'file')
     if (before !== undefined) await expectText(core, sftpId, path, before)
     return writeText(core, sftpId, path, text)
   })

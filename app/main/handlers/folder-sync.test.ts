@@ -79,3 +79,39 @@ test('folder sync before and after using an account has the same hosts, and lose
   expect(await hosts(other)).toEqual(labels.map((label) => `Personal: ${label}`))
   expect(container.app.syncState).not.toHaveProperty('rolledBack')
 })
+
+test('what was changed and deleted in a folder that a device had joined counts in its account, too', async () => {
+  const { url } = await startAccountServer()
+  const path = temporaryFolder()
+  const friend = await computer('friend', {}, { kdf }).start()
+  const main = await computer('main', {}, { kdf }).start()
+  const share = async ({ desktop, invoke }: typeof main) => {
+    desktop.picks.push(path)
+    await invoke('folderSync.choose')
+    await invoke('folderSync.enable', { path, passphrase })
+  }
+  const { settings, entities } = main.container.app
+  await main.invoke('account.signup', { ...credentials(url), name: 'Ada' })
+  await addHost(main, 'kept')
+  const deleted = await addHost(main, 'deleted')
+  await settings.set({ scrollback: 3000, fontSize: 14 })
+  await sync(main)
+  const other = await computer('other').start()
+  await other.invoke('account.login', credentials(url))
+  await sync(other)
+  await other.container.app.settings.set({ fontSize: 20 })
+  await sync(other)
+
+  await main.invoke('account.logout')
+  await share(friend)
+  await share(main)
+  await settings.set({ scrollback: 5000 })
+  await entities.delete([deleted.id])
+  await main.invoke('sync.now')
+  await main.invoke('account.login', credentials(url))
+  for (const device of [main, other, main]) await sync(device)
+  for (const device of [main, other]) {
+    expect(await hosts(device)).toEqual(['Personal: kept, of kept'])
+    expect(device.container.app.settings.get()).toMatchObject({ scrollback: 5000, fontSize: 20 })
+  }
+})

@@ -35,8 +35,11 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
   router.handle('session.typingProblem', async ({ sessionId, row }) => ({
     problem: (await container.sessions()).typingProblem(sessionId, { row }) ?? null,
   }))
-  router.handle('session.type', async ({ sessionId, ...typing }) =>
-    typeAtPrompt(await container.sessions(), sessionId, typing),
+  // Without waiting for anything first: a key that follows at once must not overtake the text.
+  router.handle('session.type', ({ sessionId, ...typing }) =>
+    container.liveSessions
+      ? typeAtPrompt(container.liveSessions, sessionId, typing)
+      : { problem: 'disconnected', hasBegun: false },
   )
   router.handle('session.savedPassword', async ({ sessionId }) => ({
     isWanted: (await wantedPassword(await container.sessions(), container.app.hosts, sessionId)) !== undefined,

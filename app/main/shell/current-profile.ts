@@ -1,10 +1,11 @@
-import { rm } from 'node:fs/promises'
 import { setImmediate as laterTurn } from 'node:timers/promises'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { ShellWindow } from '../../desktop/desktop-shell.ts'
 import type { AppContainer } from '../container/container.ts'
+import { removeFolder } from '../disk/private-folder.ts'
+import { keepUnsentCopies } from '../files/left-copies.ts'
 import type { ProfilePaths } from '../profile/paths.ts'
 import type { ProfileManager } from '../profile/profiles.ts'
 import type { RestartSteps } from '../profile/recovery.ts'
@@ -111,6 +112,9 @@ export class CurrentProfile {
 }
 
 /** Deletes copies of remote files. What cannot be deleted now is tried again at the next start. */
-async function removeTemporaryFolders({ editTemp, uploadTemp }: ProfilePaths): Promise<void> {
-  await Promise.allSettled([editTemp, uploadTemp].map((folder) => rm(folder, { recursive: true, force: true })))
+async function removeTemporaryFolders(paths: ProfilePaths): Promise<void> {
+  await Promise.allSettled([
+    keepUnsentCopies(paths).then(() => removeFolder(paths.editTemp)),
+    removeFolder(paths.uploadTemp),
+  ])
 }

@@ -3,12 +3,16 @@ import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import type { ConnectTextKey } from '#core-model/connect/connect-text'
 import { formatDecimal } from '#core-model/i18n/messages'
 import { i18n, uiLocale } from '../i18n/i18n.ts'
+import { shownName } from './file-name.ts'
 
 /** A text about a connection, to be translated. */
 export interface ConnectMessage {
   key: ConnectTextKey
   params?: Record<string, string | number>
 }
+
+/** In place of what a text needs and an error does not tell. */
+const MISSING = '\0'
 
 /** Translates the text. A placeholder without a parameter becomes empty. */
 export const formatConnectText = ({ key, params }: ConnectMessage): string =>
@@ -17,10 +21,18 @@ export const formatConnectText = ({ key, params }: ConnectMessage): string =>
 export const translateConnect = (key: ConnectTextKey, params: ConnectMessage['params']): string =>
   formatConnectText({ key, params })
 
-/** The message of any error, in the person's language if it tells who could not reach whom. */
-export function errorText(error: { message: string; details?: unknown }): string {
+/** The message of any error, in the person's language if its code has a text or it tells who could not reach whom. */
+export function errorText(error: { message: string; kind?: string; code?: unknown; details?: unknown }): string {
   const fault = faultOf(error)
-  return fault ? faultText(fault, translateConnect) : error.message
+  if (fault) return faultText(fault, translateConnect)
+  const { path, variant, ...details } = { path: '', variant: undefined, ...Object(error.details) }
+  const code = [error.kind ?? error.code, variant].filter(Boolean).join('_')
+  const text: string = i18n.t(`common:failure.${code}`, {
+    defaultValue: '',
+    replace: { ...details, ...(path && { path: shownName(String(path)) }) },
+    missingInterpolationHandler: () => MISSING,
+  })
+  return text && !text.includes(MISSING) ? text : error.message
 }
 
 /** The time that the connection took, without the time spent waiting for the person. */

@@ -1,5 +1,5 @@
 import { faultOf, faultText } from '#core-model/connect/connect-fault'
-import { translateConnect } from './connect.ts'
+import { errorText, translateConnect } from './connect.ts'
 
 interface ErrorDetail {
   message: string
@@ -12,7 +12,12 @@ function describeError(error: unknown): ErrorDetail {
   if (typeof error !== 'object' || error === null) return { message: String(error) }
   const path = detailText(error, 'path')
   const kind = textAt(error, 'kind') ?? textAt(error, 'code')
-  return { message: textAt(error, 'message') || 'Unknown error', ...(path && { path }), ...(kind && { kind }) }
+  const message = textAt(error, 'message')
+  return {
+    message: message ? errorText({ ...error, message }) : 'Unknown error',
+    ...(path && { path }),
+    ...(kind && { kind }),
+  }
 }
 
 const formatErrorDetail = ({ message, path, kind }: ErrorDetail): string =>

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { hostTarget } from '../format/host-display.ts'
 import { Button } from '../kit/controls/Button.tsx'
 import { Badge } from '../kit/display/Badge.tsx'
@@ -23,7 +23,8 @@ const LOADED = { isPending: false, error: null, refetch: say('Try again') }
 
 /** Built like every list screen. */
 export function ListPage() {
-  const list = useRecordList(useMemo(() => HOSTS.map((row) => ({ row, text: row.label })), []))
+  const [hosts, setHosts] = useState(HOSTS)
+  const list = useRecordList(useMemo(() => hosts.map((row) => ({ row, text: row.label })), [hosts]))
   const count = list.selected.length
   return (
     <div className="flex h-full flex-col rounded-lg border">
@@ -56,7 +57,10 @@ export function ListPage() {
         )}
         menuOf={() => MENU}
         canDelete={() => true}
-        onDelete={say('Delete')}
+        onDelete={(rows) => {
+          setHosts(hosts.filter((host) => !rows.includes(host)))
+          list.deselect()
+        }}
         selectionTexts={{
           bar: 'Selection',
           count: `${count} selected`,

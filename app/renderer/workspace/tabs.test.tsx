@@ -3,6 +3,7 @@ import { newId } from '#core-model/ids'
 import { installFakeBridge } from '../../../test/window/bridge.ts'
 import { transferView } from '../../../test/window/files.ts'
 import { resetStores } from '../../../test/window/frame.tsx'
+import { applyLanguageChoice, i18n } from '../i18n/i18n.ts'
 import { useUiStore } from '../state/ui.ts'
 import { getSessionAppearance, setSessionAppearance, useSessionAppearanceStore } from './appearance.ts'
 import { requestCloseTab, requestCloseTabs } from './close-requests.ts'
@@ -39,7 +40,7 @@ test('a new tab opens after the active one, and closing a tab activates the next
   expect(useTabsStore.getState()).toEqual({ tabs: [], panes: {}, activeTabId: null })
 })
 
-test('titles are numbered, follow their panes and their host, and can be customized', () => {
+test('titles are numbered, follow their panes and their host, and can be customized', async () => {
   const first = open('web')
   open('web')
   tabs.duplicateTab(first)
@@ -54,10 +55,13 @@ test('titles are numbered, follow their panes and their host, and can be customi
   expect(strip()[0]).toBe('shop +1')
 
   for (const picker of [true, false, false]) tabs.openSftp({ picker, title: picker ? 'New' : 'Own' })
+  i18n.addResourceBundle('de', 'sessions', { protocol: { local: 'Lokal' } })
+  onTestFinished(() => applyLanguageChoice('en'))
+  await i18n.changeLanguage('de')
   tabs.retitleHostless('Neu', 'Eigene')
   expect(strip()).toEqual([
     'shop +1',
-    'Local',
+    'Lokal',
     'Neu',
     'Eigene',
     '*Eigene (2)',

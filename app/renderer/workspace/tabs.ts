@@ -111,6 +111,7 @@ export const tabs = {
   /** Called when the language has changed: these titles are texts of the window, and not names of hosts. */
   retitleHostless(pickerTitle: string, ownFilesTitle: string): void {
     const panes = allPanes().flatMap((pane): Pane[] => {
+      if (pane.kind === 'terminal' && 'local' in pane.spec.target) return [{ ...pane, title: baseTitleOf(pane) }]
       if (pane.kind !== 'sftp' || pane.hostId || pane.sessionId || pane.origin) return []
       const base = pane.picker ? pickerTitle : ownFilesTitle
       return [{ ...pane, title: base + pane.title.slice(pane.baseTitle.length), baseTitle: base }]

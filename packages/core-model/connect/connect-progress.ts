@@ -67,7 +67,7 @@ export const ConnectFault = z.strictObject({
   /** The error's kind at the machine where it happened. */
   kind: z.string(),
   /** What is special about this case, if it has a text of its own. */
-  variant: z.enum(['strict', 'strictTeam', 'key', 'keysOnly', 'command', 'unanswered']).optional(),
+  variant: z.enum(['strict', 'strictTeam', 'key', 'keysOnly', 'command', 'unanswered', 'file']).optional(),
   /** The machine that failed or could not be reached. */
   host: z.string(),
   /** That machine is the proxy. */

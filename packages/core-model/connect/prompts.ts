@@ -74,7 +74,8 @@ const PromptPayloadSchemas = {
     jump,
     progressId: ProgressId,
   }),
-  'xfer-conflict': ConflictQuestion,
+  /** A file that is open in a local program may be gone from its host. */
+  'xfer-conflict': ConflictQuestion.partial({ existing: true }),
   'save-credentials': z.object({ hostId: Id }),
   'broadcast-confirm': z.object({ sessionIds: z.array(z.string()).min(1) }),
   'team-host-changed': z.object({

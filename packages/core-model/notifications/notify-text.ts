@@ -171,6 +171,8 @@ export const NOTIFY_TEXT = {
   'confirm.notUploaded.title': 'Changes not uploaded',
   'confirm.notUploaded.message': 'Your changes to {{path}} did not reach {{host}}.',
   'confirm.notUploaded.detail': '{{error}}\n\nThey are still in {{path}}',
+  'confirm.notUploaded.notOpen':
+    'No files are open on the machine that this one came from. Open them (SFTP), then try again.',
   'confirm.notUploaded.confirm': 'Try again',
   'confirm.unsentEdits.message': 'Your changes to {{names}} did not reach the host.',
   'confirm.unsentEdits.detail': 'They are kept in {{folder}}',

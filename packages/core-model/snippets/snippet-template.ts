@@ -155,20 +155,25 @@ function insertBuiltin(
   quoting: ShellQuoteState,
 ): string {
   const name = `$${builtin}`
-  const refusal = (why: string) =>
-    new VelmarchError('VALIDATION', `${written({ name })} of this host has ${why}`, { names: [name] })
+  const refusal = (variant: string, why: string) =>
+    new VelmarchError('VALIDATION', `${written({ name })} of this host has ${why}`, { names: [name], variant })
   const value = builtins[builtin] ?? fallback ?? ''
   const isQuotable = builtins[builtin] === undefined || builtins.shell === 'posix' || builtins.shell === 'fish'
 
   if (hasUnsafeChars(value))
-    throw refusal('a control character in it, which a terminal would act on: rename it to use it in a snippet')
+    throw refusal(
+      'control',
+      'a control character in it, which a terminal would act on: rename it to use it in a snippet',
+    )
   if (!isSafeUnquoted(value) && !isQuotable)
     throw refusal(
+      'shell',
       'characters its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in on this host (it checks over a live connection: connect to it first; or it is Windows, a network device or another shell): only letters, digits and _ @ % + = : , . / - go in there',
     )
   const text = isSafeUnquoted(value) ? value : quoting.place(shellWord(value))
   if (text === null)
     throw refusal(
+      'place',
       "characters that cannot be put in safely where the script has it (inside backquotes, ${…}, arithmetic, a comment or a here-document, right after a backslash, or on a fish host after a backslash inside '…'): move it, or use a plain name",
     )
   quoting.inserted()

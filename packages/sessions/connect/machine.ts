@@ -16,9 +16,17 @@ export function machineOf({ built, result }: PoolConnection): MachineMarks {
   return [routeOf(built), `${username} ${result.hops.at(-1)!.hostKeyFingerprint}`]
 }
 
-/** Throws if what ran at `before` would go on elsewhere. */
-export function assertSameMachine(host: string, now: MachineMarks = [], before: MachineMarks = now): void {
-  if (now === before || now.some((mark) => before.includes(mark))) return
-  const fault: ConnectFault = { kind: 'OTHER_MACHINE', host }
+export const isSameMachine = (one: MachineMarks, other: MachineMarks): boolean =>
+  one.some((mark) => other.includes(mark))
+
+/** Throws if what ran at `before` would go on elsewhere. The variant is "file" for a file that was opened there. */
+export function assertSameMachine(
+  host: string,
+  now: MachineMarks = [],
+  before: MachineMarks = now,
+  variant?: ConnectFault['variant'],
+): void {
+  if (now === before || isSameMachine(now, before)) return
+  const fault: ConnectFault = { kind: 'OTHER_MACHINE', host, ...(variant && { variant }) }
   throw new VelmarchError(fault.kind, faultText(fault), { fault })
 }

@@ -1,7 +1,7 @@
 import type { Host } from '#core-model/hosts/hosts'
 import { createLogger } from '#core-model/logger'
 import type { LoginShell } from '#core-model/snippets/snippet-template'
-import { toErrorData } from '../connect/errors.ts'
+import { errorKind, toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type DetectedOs, loginShellFromProbe, parsePosixProbe, parseWindowsProbe } from './os-answers.ts'
@@ -37,7 +37,7 @@ export class OsDetectionService {
     if (hostId === null || this.#detected.has(connection)) return null
     this.#detected.add(connection)
     const hint = bannerHint(result.serverVersion)
-    const { found } = await this.#probeOnce(connection)
+    const { found } = await this.#probeOnce(connection).catch(() => NOTHING)
     // The profile may be closing, and a mere guess can wait for the next connection.
     if (!found && connection.closed) return null
     let osId: string | null = null
@@ -58,17 +58,24 @@ export class OsDetectionService {
     }
   }
 
+  /** Null also if the server has no room for the question. */
   async loginShell(connection: PoolConnection | undefined): Promise<LoginShell> {
-    return connection ? (await this.#probeOnce(connection)).login : null
+    return connection ? this.requireLoginShell(connection).catch(() => null) : null
+  }
+
+  /** For work that goes on where there is room: see `ConnectionPool.withRoom`. */
+  async requireLoginShell(connection: PoolConnection): Promise<LoginShell> {
+    return (await this.#probeOnce(connection)).login
   }
 
   #probeOnce(connection: PoolConnection): Promise<ProbeResult> {
     const probe =
       this.#probes.get(connection) ??
       this.#probe(connection).catch((error: unknown) => {
+        this.#probes.delete(connection)
+        if (errorKind(error) === 'CHANNEL_OPEN_FAILED') throw error
         // If the connection has ended, that is reported elsewhere, or it was closed on purpose.
         if (!connection.closed) logger.warn('exec-based OS detection failed', { error: toErrorData(error) })
-        this.#probes.delete(connection)
         return NOTHING
       })
     this.#probes.set(connection, probe)

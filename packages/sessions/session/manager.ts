@@ -295,6 +295,11 @@ export class SessionManager implements SessionHooks {
     return true
   }
 
+  /** Types a text that has yet to be read. Keys that follow it wait. */
+  async writeOnceRead(id: string, read: () => Promise<string | undefined>): Promise<void> {
+    await this.#sessions.get(id)?.writeOnceRead(read)
+  }
+
   /** Aborted when the current stream ends. Undefined without one. */
   streamSignal(id: string): AbortSignal | undefined {
     return this.#sessions.get(id)?.streamSignal

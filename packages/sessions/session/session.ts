@@ -85,6 +85,8 @@ export class Session {
   #isFreshRound = false
   /** What a terminal needs before the output of the next shell. Undefined before the first one. */
   #reset: string | undefined
+  /** What the person types after a text that is still being read. */
+  #held: (() => void)[] | undefined
   #isOver = false
 
   constructor(request: SessionOpenRequest, context: SessionContext) {
@@ -179,6 +181,7 @@ export class Session {
     input: string,
     { isShared = false, source, bytes }: { isShared?: boolean; source?: Session; bytes?: Uint8Array } = {},
   ): void {
+    if (this.#held) return void this.#held.push(() => this.write(input, { isShared, source, bytes }))
     // A paste for several sessions has marks even if only one of them asks for those.
     const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
     const charset = charsetOf(this.#resolved)
@@ -191,6 +194,20 @@ export class Session {
     this.hooks.input.emit(text)
     this.#context.status.input(this.id, text)
     this.#attached?.stream.write(data)
+  }
+
+  /** Types a text that has yet to be read. Keys that follow it wait, or Enter would answer with nothing. */
+  async writeOnceRead(read: () => Promise<string | undefined>): Promise<void> {
+    if (this.#held) return
+    const held: (() => void)[] = (this.#held = [])
+    let text: string | undefined
+    try {
+      text = await read()
+    } finally {
+      this.#held = undefined
+      if (text) this.write(text)
+      for (const write of held) write()
+    }
   }
 
   get lineMark(): number {

@@ -77,6 +77,14 @@ asRoot.each(['password', 'opening'])(
 )
 
 describe('as administrator', () => {
+  asRoot('beside a terminal on a server that allows one session, they get a connection of their own', async () => {
+    const narrow = await startSshServer({ sudo: 'NOPASSWD: ALL', config: ['MaxSessions 1'] })
+    onTestFinished(() => narrow.stop())
+    const { sessions, addHost, openTerminal } = await startSessions()
+    const terminal = await openTerminal({ hostId: (await addHost(narrow)).id })
+    expect(await sessions.openSftp(terminal.id, { asRoot: true })).toMatchObject({ asRoot: true })
+  })
+
   asRoot('the password of the login is tried unasked, and the channel serves nobody else', async () => {
     const { sessions, prompts, addHost } = await startSessions()
     const { id: hostId } = await addHost(server, { keyId: null })

@@ -6,6 +6,7 @@ import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
 import { connectionLost, toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, OpenOptions, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
+import { isSameMachine, machineOf, type MachineMarks } from '../connect/machine.ts'
 import { type ConnectTracker, connectErrorOf, type ProgressEvent } from '../connect/progress.ts'
 import { routeOf } from '../connect/spec.ts'
 import { keepNewest } from '../keep-newest.ts'
@@ -20,6 +21,7 @@ export interface SftpChannelInfo {
   label: string
   /** See `routeOf`. */
   route: string
+  machine: MachineMarks
   asRoot?: true
 }
 
@@ -46,7 +48,7 @@ export class SftpChannels {
    * Kept after the channel has closed, so that a transfer can find a newer one to the same machine. Has no entries for
    * channels with root's rights.
    */
-  readonly #origins = new Map<string, Pick<SftpChannelInfo, 'hostId' | 'route'>>()
+  readonly #origins = new Map<string, Pick<SftpChannelInfo, 'hostId' | 'route' | 'machine'>>()
   readonly #connects = new Map<string, AbortController>()
   readonly #connIds = new Map<string, Set<string>>()
   readonly #changes = new Emitter(logger.warn, 'sftp listener threw')
@@ -140,8 +142,9 @@ export class SftpChannels {
   /** The channel itself while it is open, otherwise the newest one to the same machine. */
   resolveSftp(sftpId: string): string | undefined {
     if (this.#open.has(sftpId)) return sftpId
-    const route = this.#origins.get(sftpId)?.route
-    return route && [...this.#open.values()].findLast((other) => other.route === route && !other.asRoot)?.sftpId
+    const machine = this.#origins.get(sftpId)?.machine
+    const isThere = (other: SftpChannelInfo) => machine && !other.asRoot && isSameMachine(other.machine, machine)
+    return [...this.#open.values()].findLast(isThere)?.sftpId
   }
 
   onChange(listener: () => void): () => void {
@@ -171,7 +174,7 @@ export class SftpChannels {
     const { core } = this.#deps
     const { connId, hostId, resolved, built } = connection
     try {
-      if (options.asRoot) assertPosixHost(await this.#osDetect.loginShell(connection))
+      if (options.asRoot) assertPosixHost(await this.#osDetect.requireLoginShell(connection))
       const channel = options.asRoot
         ? await openSftpAsRoot(this.#deps, this.#pool.auth, connection, options)
         : await core.request('sftp.open', { connId })
@@ -180,9 +183,9 @@ export class SftpChannels {
       // The caller is gone, so nobody else would close the channel.
       if (options.signal?.aborted) await core.request('sftp.close', { sftpId })
       throwIfCancelled(options.signal)
-      const route = routeOf(built)
-      this.#open.set(sftpId, { sftpId, connId, hostId, label: resolved.label, route, ...(asRoot && { asRoot }) })
-      if (!asRoot) this.#origins.set(sftpId, { hostId, route })
+      const lead = { hostId, route: routeOf(built), machine: machineOf(connection) }
+      this.#open.set(sftpId, { sftpId, connId, label: resolved.label, ...lead, ...(asRoot && { asRoot }) })
+      if (!asRoot) this.#origins.set(sftpId, lead)
       this.#changes.emit()
       return channel
     } catch (error) {

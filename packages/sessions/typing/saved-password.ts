@@ -24,6 +24,7 @@ export async function typeSavedPassword(
   hosts: HostService,
   sessionId: string,
 ): Promise<void> {
-  const password = await wantedPassword(sessions, hosts, sessionId)
-  if (password) await sessions.write([sessionId], password.replace(/\p{Cc}/gu, ''))
+  await sessions.writeOnceRead(sessionId, async () =>
+    (await wantedPassword(sessions, hosts, sessionId))?.replace(/\p{Cc}/gu, ''),
+  )
 }

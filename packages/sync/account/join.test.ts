@@ -4,7 +4,7 @@ import { hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { tryToLoseMovedEdits } from '../../../test/servers/moving-trial.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
-import { KEPT_VAULTS } from '../items/detach.ts'
+import { KEPT_VAULTS } from '../items/kept-vaults.ts'
 import { joinLocalVaults } from './join.ts'
 
 test('local data moves into the account as new items, and vaults kept from another account stay', async () => {

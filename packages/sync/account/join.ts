@@ -2,7 +2,7 @@ import { VelmarchError } from '#core-model/errors'
 import { cutText } from '#core-model/text/cut-text'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
-import { KEPT_VAULTS, KeptVaults } from '../items/detach.ts'
+import { KEPT_VAULTS, KeptVaults } from '../items/kept-vaults.ts'
 import { queueOn } from '../items/item-write.ts'
 import { asOldest, noteJoinedSettings } from '../items/joined-settings.ts'
 import { Marks } from '../items/marks.ts'
@@ -30,7 +30,6 @@ export async function joinLocalVaults(store: Store): Promise<void> {
 /** In one transaction, so that an item is never between two vaults. */
 function moveVault(store: Store, from: string, vaultId: string): Promise<void> {
   return store.transaction(async (inner) => {
-    // The account never had these items, so it need not be told about their deletion.
     await inner.outbox.ackVault(from)
     const marks = new Marks(inner)
     const deleted = await inner.listSynced(from, { deleted: true })
@@ -39,7 +38,7 @@ function moveVault(store: Store, from: string, vaultId: string): Promise<void> {
     const ids = stored.map(({ id }) => id)
     // Numbers from a shared folder have no meaning for the account.
     const forgotten = await marks.forgetNumbers(ids)
-    await marks.move(ids, vaultId)
+    await marks.moveVault(from, vaultId)
     await marks.save()
     const isNumbered = ({ revision, seq }: StoredRecord) => revision > 0 || seq !== undefined
     const move = (item: StoredRecord) =>

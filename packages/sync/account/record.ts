@@ -5,7 +5,7 @@ import type { SignupResponse, UserView } from '#contract/api/account'
 import { KdfParams } from '#contract/api/values'
 import type { UserKeys } from '#crypto/keys'
 import type { Store } from '#store/store'
-import { ACCOUNT_META } from '../items/detach.ts'
+import { ACCOUNT_META } from '../items/kept-vaults.ts'
 
 const logger = createLogger('core-sync')
 

@@ -3,6 +3,7 @@ import type { FolderSyncStatus, HeldDeletions, SyncReport, SyncState } from '#co
 import { fromB64 } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
+import { MINUTE_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
 import { HISTORY_TYPES } from '#core-model/records/history'
@@ -36,6 +37,9 @@ const PASSING: ReadonlySet<string> = new Set(['FOLDER_UNAVAILABLE', 'FOLDER_BUSY
  * library takes twice as long. Much larger batches block the event loop.
  */
 const BATCH = 2000
+
+/** Clocks that differ by less are no reason for a warning. */
+const CLOCK_AHEAD_MS = 5 * MINUTE_MS
 
 /** A disconnected network share can block a run for minutes, but must not delay quitting. */
 const LONGEST_STOP_MS = 5000
@@ -108,7 +112,12 @@ export class FolderSyncEngine {
       items: heads.filter(({ d }) => !d).length,
       lastReadAt: state.lastReadAt,
       lastWriteAt: state.lastWriteAt,
-      devices: (view?.devices ?? []).map((device) => ({ ...device, current: device.id === state.deviceId })),
+      devices: (view?.devices ?? []).map((device) => {
+        // The files may stay the same for days, so what they say is compared with the time of today.
+        const ahead = Math.max(device.lastWriteAt ?? 0, device.lastReadAt ?? 0) - this.#options.clock()
+        const clockAheadMs = ahead > CLOCK_AHEAD_MS ? ahead : null
+        return { ...device, current: device.id === state.deviceId, clockAheadMs }
+      }),
       problems: view?.problems ?? { partial: 0, unreadable: 0, duplicates: 0, keyFiles: 0 },
     }
   }

@@ -104,13 +104,13 @@ test('all devices see the same winning versions, and the gaps in a log', async (
     read({ dev: 'b', kind: 'seen', at: 9 }),
   ]
   for (const order of [files, files.toReversed()]) {
-    const view = await merge(order, 2, 0)
+    const view = await merge(order, 2)
     expect(view.heads.get('item')).toBe(winner)
     expect(view).toMatchObject({ maxH: 6 * MINUTE * 1000, covers: { a: 4, c: 7 } })
     expect(view.problems).toEqual({ partial: 1, unreadable: 0, duplicates: 1, keyFiles: 2 })
-    expect(view.devices).toContainEqual(expect.objectContaining({ id: 'a', clockAheadMs: 6 * MINUTE, files: 4 }))
+    expect(view.devices).toContainEqual(expect.objectContaining({ id: 'a', lastWriteAt: 6 * MINUTE, files: 4 }))
     expect(view.devices).toContainEqual(expect.objectContaining({ id: 'b', lastWriteAt: 1, lastReadAt: 9 }))
   }
   // A device whose clock is far in the future does not push everybody's values out of range.
-  expect(await merge([read({ at: 1e14 }), read({ at: 2 })], 1, 0)).toMatchObject({ maxH: 2000 })
+  expect(await merge([read({ at: 1e14 }), read({ at: 2 })], 1)).toMatchObject({ maxH: 2000 })
 })

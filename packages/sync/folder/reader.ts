@@ -10,14 +10,12 @@ const MAX_BYTES = 1024 * 1024 * 1024
 export class FolderReader {
   readonly #io: FolderIo
   readonly #folder: FolderKey
-  readonly #clock: () => number
   #files = new Map<string, ReadFile>()
   #view: FolderView | undefined
 
-  constructor(io: FolderIo, folder: FolderKey, clock: () => number) {
+  constructor(io: FolderIo, folder: FolderKey) {
     this.#io = io
     this.#folder = folder
-    this.#clock = clock
   }
 
   async read(): Promise<FolderView> {
@@ -34,7 +32,7 @@ export class FolderReader {
       known?.problems.keyFiles === keyFiles &&
       known.files.length === files.length &&
       known.files.every((file, at) => file === files[at])
-    return isSame ? known : (this.#view = await merge(files, keyFiles, this.#clock()))
+    return isSame ? known : (this.#view = await merge(files, keyFiles))
   }
 
   /** Registers a file that this device has just written, so that it is not read again. */

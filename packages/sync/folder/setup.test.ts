@@ -1,12 +1,15 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { MINUTE_MS } from '#core-model/expiry'
+import type { Vault } from '#core-model/records/entities'
+import { moveEntities } from '#services/copy/copy'
 import { enable, type FolderDevice, openFolderDevice, PASSPHRASE } from '../../../test/profile/folder-trial.ts'
-import { hostIn } from '../../../test/profile/records.ts'
+import { hostIn, vaultWith } from '../../../test/profile/records.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 
-async function device(): Promise<FolderDevice> {
-  const opened = await openFolderDevice()
+async function device(clock?: () => number): Promise<FolderDevice> {
+  const opened = await openFolderDevice({ clock })
   onTestFinished(() => opened.app.close())
   return opened
 }
@@ -47,6 +50,33 @@ test('a device that joins keeps its items, receives the others, and can leave an
   await first.folderSync.syncNow()
   expect(await labels(first)).toEqual(['made alone', 'mail', 'relay'])
   expect(first.folderSync.status()).toMatchObject({ items: 3, problems: { partial: 0, unreadable: 0, keyFiles: 1 } })
+})
+
+test('a warning about the clock of another device ends without a change of its files', async () => {
+  const location = temporaryFolder()
+  let now = Date.now()
+  const [first, ahead] = [await device(() => now), await device(() => now + 6 * MINUTE_MS)]
+  await enable(ahead, location)
+  await enable(first, location)
+  const warnings = () => first.folderSync.status().devices.map(({ clockAheadMs }) => clockAheadMs)
+  expect(new Set(warnings())).toEqual(new Set([6 * MINUTE_MS, null]))
+  now += MINUTE_MS
+  await first.folderSync.syncNow()
+  expect(warnings()).toEqual([null, null])
+})
+
+test('a host that moves to a vault which stays on its device leaves the folder', async () => {
+  const location = temporaryFolder()
+  const [first, second] = [await device(), await device()]
+  const host = await addHost(first, 'relay')
+  await enable(first, location)
+  await enable(second, location)
+  const other: Vault = { ...vaultWith('owner'), kind: 'local', teamId: null }
+  await first.app.store.upsertVault(other)
+  await moveEntities(first.app.entities, { ids: [host.id], targetVaultId: other.id })
+  await first.folderSync.syncNow()
+  await second.folderSync.syncNow()
+  expect([await labels(first), await labels(second)]).toEqual([['relay'], []])
 })
 
 test('details that a device detected about a host do not cause a conflict copy', async () => {

@@ -11,7 +11,7 @@ import { PRIMARY_LOCAL_META } from '#services/personal-vault'
 import type { FolderInspection } from '#services/sync-ports'
 import type { Store } from '#store/store'
 import { forgetPushInFlight } from '../items/batch.ts'
-import { KEPT_VAULTS } from '../items/detach.ts'
+import { KEPT_VAULTS } from '../items/kept-vaults.ts'
 import { forgetDeletions } from '../items/held.ts'
 import { asOldest, noteJoinedSettings } from '../items/joined-settings.ts'
 import { Marks } from '../items/marks.ts'
@@ -172,10 +172,7 @@ async function moveVault(store: Store, vault: Vault, id: string): Promise<void> 
   )
   await noteJoinedSettings(store, items)
   const marks = new Marks(store)
-  await marks.move(
-    items.map((item) => item.id),
-    id,
-  )
+  await marks.moveVault(vault.id, id)
   await marks.save()
   if ((await store.meta.get(PRIMARY_LOCAL_META)) === vault.id) await store.meta.set(PRIMARY_LOCAL_META, id)
   await store.deleteVault(vault.id)

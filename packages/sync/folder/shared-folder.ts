@@ -43,7 +43,7 @@ export class SharedFolder {
     this.clock = clock
     this.#io = io
     this.#key = { crypto, key: fromB64(state.key), vaultId: state.vaultId }
-    this.#reader = new FolderReader(io, this.#key, clock)
+    this.#reader = new FolderReader(io, this.#key)
   }
 
   /** The result of the last `read`. */

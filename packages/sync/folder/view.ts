@@ -16,7 +16,7 @@ export interface FolderView {
   /** The highest hybrid clock value. */
   maxH: number
   files: readonly ReadFile[]
-  devices: Omit<FolderSyncDevice, 'current'>[]
+  devices: Omit<FolderSyncDevice, 'current' | 'clockAheadMs'>[]
   problems: FolderSyncStatus['problems']
   /** For each device, the last segment of its log up to which nothing is missing. */
   covers: Record<string, number>
@@ -27,9 +27,8 @@ export interface FolderView {
  * millisecond.
  */
 export const STEPS_PER_MS = 1000
-const CLOCK_AHEAD_MS = 300_000
 
-export async function merge(files: readonly ReadFile[], keyFiles: number, now: number): Promise<FolderView> {
+export async function merge(files: readonly ReadFile[], keyFiles: number): Promise<FolderView> {
   const heads = new Map<string, FolderRecord>()
   const records = new Map<string, FolderRecord>()
   const devices = new Map<string, FolderView['devices'][number]>()
@@ -50,7 +49,7 @@ export async function merge(files: readonly ReadFile[], keyFiles: number, now: n
     seen.add(f)
     if (kind === 'log') seen.add(segment)
 
-    devices.set(dev, describe(devices.get(dev), header, now))
+    devices.set(dev, describe(devices.get(dev), header))
     raise(Math.floor(header.at * STEPS_PER_MS))
     if (status === 'ok' && kind === 'log') segments.set(dev, (segments.get(dev) ?? new Set()).add(seq))
     if (status === 'ok' && kind === 'snap')
@@ -75,11 +74,8 @@ export async function merge(files: readonly ReadFile[], keyFiles: number, now: n
 function describe(
   known: FolderView['devices'][number] | undefined,
   { kind, dev, devName, at, readAt }: FolderFileHeader,
-  now: number,
 ): FolderView['devices'][number] {
-  const device = known
-    ? { ...known }
-    : { id: dev, name: devName, lastWriteAt: null, lastReadAt: null, files: 0, clockAheadMs: null }
+  const device = known ? { ...known } : { id: dev, name: devName, lastWriteAt: null, lastReadAt: null, files: 0 }
   device.files++
   if (kind !== 'seen' && at > (device.lastWriteAt ?? -1)) {
     device.lastWriteAt = at
@@ -87,6 +83,5 @@ function describe(
   }
   const read = kind === 'seen' ? at : readAt
   if (read !== null && read > (device.lastReadAt ?? -1)) device.lastReadAt = read
-  if (at - now > CLOCK_AHEAD_MS) device.clockAheadMs = Math.max(device.clockAheadMs ?? 0, at - now)
   return device
 }

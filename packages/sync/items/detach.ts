@@ -1,19 +1,12 @@
-import { z } from 'zod'
 import type { Vault } from '#core-model/records/entities'
+import { takeBackMoves } from '#services/copy/unsent-moves'
 import { PRIMARY_LOCAL_META } from '#services/personal-vault'
 import type { Store } from '#store/store'
 import { CLOSED_VAULTS } from './closed-vaults.ts'
 import { deleteLocalCredentials } from './credentials.ts'
+import { ACCOUNT_META, noteKeptVault } from './kept-vaults.ts'
 import { dropLogChunks } from './log-chunks.ts'
 import { clearAllQuarantine } from './quarantine.ts'
-
-/** For vaults that were kept as local ones: the account that each belonged to. */
-export const KeptVaults = z.record(
-  z.string(),
-  z.object({ userId: z.string(), serverUrl: z.string(), email: z.string() }),
-)
-export const KEPT_VAULTS = 'sync.keptVaults'
-export const ACCOUNT_META = 'sync.account'
 
 const CLEARED = [
   ACCOUNT_META,
@@ -53,6 +46,7 @@ export async function detachAccount(
  */
 export async function removeVault(store: Store, vaultId: string): Promise<void> {
   const items = await store.listItems({ vaultId })
+  await takeBackMoves(store, new Set(items.flatMap(({ id, revision }) => (revision === 0 ? id : []))))
   await store.deleteItems(items.map(({ id, revision }) => ({ id, options: { fromSync: { revision } } })))
   for (const { id } of items) await dropTraces(store, id)
   await store.outbox.ackVault(vaultId)
@@ -71,8 +65,5 @@ export async function dropTraces(store: Store, itemId: string): Promise<void> {
 async function keepAsLocal(store: Store, vault: Vault): Promise<void> {
   await store.upsertVault({ ...vault, kind: 'local', teamId: null, permission: 'owner', rotationRequired: false })
   await store.meta.set(PRIMARY_LOCAL_META, vault.id)
-  const account = KeptVaults.valueType.safeParse(await store.meta.get(ACCOUNT_META)).data
-  if (!account) return
-  const kept = KeptVaults.safeParse(await store.meta.get(KEPT_VAULTS)).data
-  await store.meta.set(KEPT_VAULTS, { ...kept, [vault.id]: account })
+  await noteKeptVault(store, vault)
 }

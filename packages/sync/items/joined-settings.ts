@@ -4,6 +4,7 @@ import { settingsId } from '#services/settings-storage'
 import type { Store } from '#store/store'
 import { isSameContent } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
+import { settingsAtSignOut } from './kept-vaults.ts'
 import { mergeSyncedSettings } from './merge.ts'
 import { idList } from './quarantine.ts'
 
@@ -29,9 +30,14 @@ export async function mergeJoinedSettings({ store, write, clock }: EngineContext
       if (!joined.has(own.id)) continue
       const others = records.filter(({ id, vaultId }) => vaultId === own.vaultId && !joined.has(id))
       const id = settingsId(own.vaultId)
-      const newest = others.toSorted((a, b) => a.updatedAt - b.updatedAt).at(-1) ?? { ...own, id, values: {} }
+      const newest = others.toSorted((a, b) => a.updatedAt - b.updatedAt).at(-1) ?? {
+        ...own,
+        id,
+        seq: undefined,
+        values: {},
+      }
       if (newest.id === own.id) continue
-      const merged = mergeSyncedSettings(undefined, own, newest)
+      const merged = mergeSyncedSettings(await settingsAtSignOut(inner, own), own, newest)
       if (!isSameContent(merged, newest))
         await inner.putItem({ ...merged, updatedAt: Math.max(clock(), newest.updatedAt + 1) })
       await inner.deleteItem(own.id)

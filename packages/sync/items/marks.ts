@@ -59,12 +59,18 @@ export class Marks {
     return forgotten
   }
 
-  /** The items have moved to another vault with their versions. */
-  async move(itemIds: readonly string[], vaultId: string): Promise<void> {
-    for (const itemId of itemIds) {
-      const shard = await this.#shardOf(itemId)
-      if (shard[itemId]) this.#set(shard, itemId, { ...shard[itemId], vaultId })
+  /**
+   * Called when all items of a vault move to another one. What was deleted before must not come back there, even if
+   * nobody has heard of the deletion.
+   */
+  async moveVault(from: string, to: string): Promise<void> {
+    for (const { id } of await this.#store.listSynced(from, { deleted: true })) await this.remove({ id, vaultId: from })
+    for (let number = 0; number < 256; number++) {
+      const shard = await this.#shardOf(number.toString(16).padStart(2, '0'))
+      for (const [itemId, mark] of Object.entries(shard))
+        if (mark.vaultId === from) this.#set(shard, itemId, { ...mark, vaultId: to })
     }
+    await this.#store.moveTombstones(from, to)
   }
 
   async save(): Promise<void> {

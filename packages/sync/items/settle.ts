@@ -13,6 +13,7 @@ import type { EngineContext } from './context.ts'
 import { hasWithheldEdit, withLocalCredentials, withStoredSecrets } from './credentials.ts'
 import { keptItems, planDeletions, plannedDeletions } from './held.ts'
 import { deleteFromSync, type ItemWrite, putFromServer, queueOn } from './item-write.ts'
+import { settingsAtSignOut } from './kept-vaults.ts'
 import { mergeEdits } from './merge.ts'
 import { clearQuarantine, quarantine, SYNC_ROLLBACK } from './quarantine.ts'
 import { type Deletion, type Mark, relationOf } from './versions.ts'
@@ -232,7 +233,8 @@ async function resolveConflict(
   if (ours && theirs) {
     const known = await withLocalCredentials(store, theirs)
     const lastSynced = isUnedited(ours, mark) ? ours : whole?.base
-    const merged = mergeEdits(change.base ?? (relation === 'newer' ? lastSynced : undefined), ours, known)
+    const base = change.base ?? (relation === 'newer' ? lastSynced : await settingsAtSignOut(store, ours))
+    const merged = mergeEdits(base, ours, known)
     if (merged) {
       await putFromServer(write, vaults, [{ ...theirs, revision }])
       if (isSameContent({ ...merged, updatedAt: 0 }, { ...known, updatedAt: 0 })) return 'settled'

@@ -29,7 +29,8 @@ import {
   reopenVault,
 } from './closed-vaults.ts'
 import type { EngineContext } from './context.ts'
-import { KEPT_VAULTS, KeptVaults, removeVault } from './detach.ts'
+import { removeVault } from './detach.ts'
+import { KEPT_VAULTS, KeptVaults } from './kept-vaults.ts'
 import { quarantineIndex } from './quarantine.ts'
 import { addError, emptyReport, mergeReport } from './report.ts'
 

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { InvokePayload } from '#contract/ipc/invoke'
 import { seriousFindings } from '../../../../test/window/axe.ts'
@@ -64,6 +64,16 @@ test('Tab completes a line whose newest letters the host has not echoed yet', as
   await expect.element(option('checkout')).toBeVisible()
   await userEvent.keyboard('he{Tab}fe')
   expect(written().join('')).toBe('git checkout fe')
+})
+
+test('a line is completed however late the host echoes it', async () => {
+  const { print } = await openTerminal()
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  await userEvent.keyboard('git c')
+  vi.advanceTimersByTime(60_000)
+  vi.useRealTimers()
+  await print('s1', 'git c')
+  await expect.element(option('checkout')).toBeVisible()
 })
 
 test('for a screen reader the terminal is text, and Tab belongs to the shell', async () => {

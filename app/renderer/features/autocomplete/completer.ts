@@ -20,8 +20,6 @@ import { type Suggestion, change, close, show, suggestionsOf } from './state.ts'
 
 /** How many non-blank characters must be typed before completion starts. */
 const MIN_CHARS = 2
-/** Without an echo in this time, the keys go to a program that hides them and not to a prompt. */
-const ECHO_WAIT_MS = 600
 const MAX_RAN = 32
 
 type Answer = InvokeAnswer<'autocomplete.suggest'>
@@ -286,18 +284,16 @@ export class Completer {
     return false
   }
 
-  /** False if the line has changed or the host does not echo it. */
+  /** False if the line has changed. Never settles in a program that hides what is typed, until the next key there. */
   #whenEchoed(line: string): Promise<boolean> {
     const { promise, resolve } = Promise.withResolvers<boolean>()
     const look = (): void => {
       if (this.#wanted !== line) resolve(false)
       else if (isEchoed(this.#runtime.ctl.raw, line)) resolve(true)
     }
-    const timer = setTimeout(resolve, ECHO_WAIT_MS, false)
     this.#onEcho = look
     look()
     return promise.finally(() => {
-      clearTimeout(timer)
       if (this.#onEcho === look) this.#onEcho = undefined
     })
   }

@@ -189,7 +189,8 @@ function ConnectView(props: ConnectViewProps) {
 /** The first field of a question gets the focus, unless somebody typed ahead: then the view does, and never a button. */
 function takeFocus(root: HTMLElement, isAsking = false, isTypedAhead = false): void {
   const focused = document.activeElement
-  const isBusyElsewhere = overlayOpen() || (isEditable(focused) && !root.parentElement?.contains(focused))
+  const isCovered = overlayOpen() && !root.closest('[role="dialog"]')
+  const isBusyElsewhere = isCovered || (isEditable(focused) && !root.parentElement?.contains(focused))
   if (isBusyElsewhere || (!isAsking && root.contains(focused))) return
   const answer = isAsking && !isTypedAhead ? firstField(root) : undefined
   ;(answer ?? root).focus()

@@ -10,6 +10,7 @@ import type { Prompt } from '../../state/prompts.ts'
 import { applyConnectProgress, useConnectProgress } from '../../workspace/connect-progress.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
+import { tabOfPane } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
 const HOP = { connId: 'c', hop: 0, label: 'web', progressId: 's1' }
@@ -129,6 +130,21 @@ test('keys typed right after choosing a host are kept for it, and do not reach t
   main.emit('session.state', { sessionId: 's2', state: 'ready' })
   expect(main.asked('session.open')[1]?.protocol).toBe('mosh')
   expect(main.sent('session.write')).toEqual([{ sessionIds: ['s2'], data: 'cd /Tmp\r' }])
+})
+
+test('a line that is typed ahead belongs to the terminals that it was begun in', async () => {
+  const { main, open } = await openWorkspace()
+  const tabId = tabOfPane(await open())!.id
+  const paneId = tabs.openSession(QUICK, { split: 'right' })
+  await userEvent.keyboard('alone{Enter}')
+  tabs.setBroadcast(tabId, true)
+  await userEvent.keyboard('{Backspace}both{Enter}')
+  await vi.waitUntil(() => sessionOfPane(paneId), LONG_TIMEOUT)
+  main.emit('session.state', { sessionId: 's2', state: 'ready' })
+  expect(main.sent('session.write')).toEqual([
+    { sessionIds: ['s2'], data: 'alone\r' },
+    { sessionIds: ['s1', 's2'], data: 'both\r', sourceId: 's2' },
+  ])
 })
 
 test('questions are shown in the pane, and ignore the line that is being typed ahead', async () => {

@@ -57,9 +57,14 @@ export function KnownHostsScreen() {
   const removed = { ...counted(toRemove?.length ?? 0), name: nameOf(toRemove?.[0]) }
 
   async function mark(entry: KnownHostView, marker: 'revoked' | 'none') {
-    await updateEntity(entry, ({ revokedFrom = 'none', ...newest }) =>
-      marker === 'revoked' ? { ...newest, marker, revokedFrom: newest.marker } : { ...newest, marker: revokedFrom },
-    )
+    await updateEntity(entry, (newest) => {
+      const { revokedFrom = 'none', ...others } = newest
+      // Another window may have done it already.
+      if ((newest.marker === 'revoked') === (marker === 'revoked')) return newest
+      return marker === 'revoked'
+        ? { ...others, marker, revokedFrom: newest.marker }
+        : { ...others, marker: revokedFrom }
+    })
     askRevoke(undefined)
     toast({
       title: t(marker === 'revoked' ? 'toast.revoked' : 'toast.unrevoked', { name: nameOf(entry) }),

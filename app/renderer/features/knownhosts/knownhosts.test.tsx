@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { VelmarchError } from '#core-model/errors'
 import type { KnownHost } from '#core-model/hosts/hosts'
 import type { Vault } from '#core-model/records/entities'
-import { base, hostIn, vaultWith } from '../../../../test/profile/records.ts'
+import { base, hostIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { openWindow } from '../../../../test/window/frame.tsx'
@@ -78,6 +78,20 @@ test('a failed revocation keeps its confirmation open', async () => {
   expect(main.asked('entities.save').at(-1)).toMatchObject({
     entity: { id: plain.id, marker: 'revoked', revokedFrom: 'none' },
   })
+})
+
+test.each([
+  ['Un-revoke', 'revoked', 'cert-authority', undefined],
+  ['Revoke', 'cert-authority', 'revoked', 'cert-authority'],
+] as const)('%s does nothing after another window has done it', async (action, shown, marker, revokedFrom) => {
+  const main = await openWindow({
+    ...recordAnswers([own], [{ ...plain, marker: shown }]),
+    'entities.get': () => viewOf({ ...plain, marker, revokedFrom }),
+  })
+  await option('db.example.com:2222').click()
+  await button(action).click()
+  if (action === 'Revoke') await dialogButton('Revoke').click()
+  await expect.poll(() => main.asked('entities.save')).toMatchObject([{ entity: { marker, revokedFrom } }])
 })
 
 test('a selection with entries of a view-only vault cannot be removed', async () => {

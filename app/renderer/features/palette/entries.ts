@@ -1,4 +1,4 @@
-import { type QueryClient, queryOptions, useQuery } from '@tanstack/react-query'
+import { type QueryClient, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { parseConnectInput, quickConnectLabel } from '#core-model/connect/connect-input'
@@ -32,26 +32,25 @@ import { type Host, hostEntries } from './host-entries.ts'
 const NO_HOSTS: Host[] = []
 const NO_SNIPPETS: Snippet[] = []
 
-/**
- * Stays cached while the palette is closed: reading 20,000 hosts takes a second, during which the person would be typing.
- */
-const HOSTS_QUERY = queryOptions({ ...entitiesQuery('host'), gcTime: Infinity })
-
 /** "new-tab" offers only entries that open a terminal, and allows several hosts. */
 export type PaletteMode = 'all' | 'new-tab'
 
 /** Does in advance what the first opening and the first letter need: reading, sorting, and compiling the search. */
 export async function prepareHosts(client: QueryClient): Promise<void> {
-  await client.prefetchQuery(HOSTS_QUERY)
-  const hosts = client.getQueryData(HOSTS_QUERY.queryKey)
+  const query = entitiesQuery('host')
+  await client.prefetchQuery(query)
+  const hosts = client.getQueryData(query.queryKey)
   if (!hosts?.[0]) return
   // One query of each kind: a letter, a whole label, an abbreviation. Each is slow the first time.
-  for (const query of ['e', hosts[0].label, 'e1e']) requestIdleCallback(() => hostEntries(hosts, query, true))
+  for (const text of ['e', hosts[0].label, 'e1e']) requestIdleCallback(() => hostEntries(hosts, text, true))
 }
 
 /** The matching entries in display order. Hosts need a feature that shows terminals. */
 export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals: boolean) {
-  const { data: hosts = NO_HOSTS, isLoading: areHostsLoading } = useQuery({ ...HOSTS_QUERY, enabled: hasTerminals })
+  const { data: hosts = NO_HOSTS, isLoading: areHostsLoading } = useQuery({
+    ...entitiesQuery('host'),
+    enabled: hasTerminals,
+  })
   const openTabs = useTabsStore((workspace) => workspace.tabs)
   const { data: templates, isLoading: areTemplatesLoading } = useEntities('workspace_template')
   const { data: snippets = NO_SNIPPETS, isLoading: areSnippetsLoading } = useQuery({

@@ -7,18 +7,22 @@ import { newId } from '#core-model/ids'
 import { defaultSettings } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
+import { planThrough, progressAfter, progressOf } from '../../../../test/window/connect.ts'
 import { fileEntry, transferView } from '../../../../test/window/files.ts'
 import { forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { button } from '../../../../test/window/kit.tsx'
 import { dialogButton } from '../../../../test/window/records.ts'
 import { runAction } from '../../commands/actions.ts'
 import { useUiStore } from '../../state/ui.ts'
+import { applyConnectProgress, useConnectProgress } from '../../workspace/connect-progress.ts'
 import { useFileConnections } from '../../workspace/files/connections.ts'
+import { sftpProgressIdOf } from '../../workspace/files/targets.ts'
 import { useTransfersPanel, useTransfersStore } from '../../workspace/files/transfers.ts'
 import { openSftpForHost } from '../../workspace/open-sftp.ts'
 import { patchPane } from '../../workspace/status.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
+import { registerConnectFeature } from '../connect/register.ts'
 import { useBrowsers } from './browsers.ts'
 import { useFileDialogs } from './dialogs/file-dialog.ts'
 import { editInPlace, toggleAdmin } from './pane/pane-actions.ts'
@@ -104,6 +108,18 @@ describe('a file pane', () => {
     await userEvent.keyboard('{Control>}a{/Control}{Delete}')
     const question = page.getByRole('dialog', { name: 'Delete 4 items in /srv?' })
     await expect.element(question.getByText('a.png')).toBeVisible()
+  })
+
+  test('takes the key that closes the connect screen in front of it', async () => {
+    const { right } = await openHost()
+    forThisTest(registerConnectFeature())
+    const id = sftpProgressIdOf(right.state.target)!
+    const progress = { ...progressOf(planThrough('web'), { type: 'step', hop: 0, step: 'dial' }), id }
+    applyConnectProgress(id, progress)
+    await expect.element(page.getByRole('region', { name: 'Connecting to web' })).toHaveFocus()
+    applyConnectProgress(id, progressAfter(progress, { type: 'ready' }))
+    await userEvent.keyboard('{End}{ArrowUp}')
+    expect(right.state.folder?.cursor).toBe('/srv/b.png')
   })
 
   test('keeps its folder after an error, and offers to reconnect only if its channel has closed', async () => {
@@ -313,7 +329,10 @@ describe('the editor', () => {
   const text = page.getByRole('textbox', { name: 'Contents of c.txt' })
 
   async function edit(content: string, answers: Answers = {}) {
-    const { main } = await openHost({ 'sftp.readText': () => ({ text: content, size: 1 }), ...answers })
+    const { main } = await openHost({
+      'sftp.readText': () => ({ text: content, size: 1, machine: ['here'] }),
+      ...answers,
+    })
     await userEvent.keyboard('{End}{Enter}')
     await expect.element(text).toHaveFocus()
     return main
@@ -325,7 +344,7 @@ describe('the editor', () => {
     await userEvent.keyboard('é{Tab}{Control>}s{/Control}x')
     written.resolve({ size: 1 })
     await expect.element(page.getByText('Saved c.txt', { exact: true })).toBeVisible()
-    expect(main.asked('sftp.writeText')).toMatchObject([{ text: 'é\tone\n' }])
+    expect(main.asked('sftp.writeText')).toMatchObject([{ text: 'é\tone\n', machine: ['here'] }])
     await expect.element(page.getByText('Lines: 2 · Bytes: 8')).toBeVisible()
     expect(await seriousFindings(page.getByRole('dialog').element())).toEqual([])
 
@@ -351,6 +370,17 @@ describe('the editor', () => {
     await expect.element(page.getByText('Saved c.txt', { exact: true })).toBeVisible()
     expect(main.asked('sftp.writeText').map(({ before }) => before)).toEqual(['one', 'one', undefined])
     expect(main.asked('window.setUnsaved')).toEqual([{ unsaved: true }, { unsaved: false }])
+  })
+
+  test('shows the questions of a new connection, since the pane is behind it', async () => {
+    await edit('one')
+    const { right } = Object.values(useBrowsers.getState())[0]!
+    const id = sftpProgressIdOf(right.state.target)!
+    const progress = { ...progressOf(planThrough('web')), id }
+    useConnectProgress.setState({ views: { [id]: { screen: 'shown', progress, skippable: false } } })
+    await expect.element(page.getByRole('dialog').getByRole('region', { name: 'Connecting to web' })).toHaveFocus()
+    useConnectProgress.setState({ views: {} })
+    await expect.element(text).toHaveFocus()
   })
 
   test('opens and searches a million lines, and does not save more than the limit', async () => {

@@ -1,11 +1,22 @@
 import { describe, expect, test } from 'vitest'
 import { fileEntry } from '../../../../test/window/files.ts'
+import { errorText } from '../../format/connect.ts'
 import { shownName } from '../../format/file-name.ts'
 import { nameProblem } from './dialogs/NameDialog.tsx'
 import { type SftpPaneAction, initialState, reducer } from './pane/pane-state.ts'
 import { breadcrumbs, expandHome, pathProblem } from './pane/typed-path.ts'
 import { isOctalValid, modeToOctalString, modeToRwxString, seedBits, setBit, typeOctal } from './permissions.ts'
 import { findMatches } from './viewers/find.ts'
+
+test.each([
+  [{ code: 'SFTP_PERMISSION_DENIED', details: { path: '/a\n' } }, 'Permission denied: /a\\x0a'],
+  [{ code: 1, kind: 'COMMAND_SIGNAL', details: { signal: 'KILL' } }, 'The command was ended by the signal KILL.'],
+  [{ code: 'VALIDATION', details: { variant: 'place', names: ['$NAME'] } }, /^\$NAME of this host cannot/],
+  [{ code: 'SFTP_PERMISSION_DENIED' }, 'as reported'],
+  [{ code: 'ELSE', details: { path: '/a' } }, 'as reported'],
+])('the error %j is told as %j', (error, text) => {
+  expect(errorText({ message: 'as reported', ...error })).toMatch(text)
+})
 
 describe('a listing', () => {
   const entries = [
@@ -49,6 +60,23 @@ describe('a listing', () => {
       [move(-1, 'select'), { type: 'selectAll' }, loaded('/', entries.slice(2))],
       '/z /b9',
       null,
+    ],
+    [
+      'goes on below what was renamed',
+      [
+        move(2, 'select'),
+        move(1, 'select'),
+        loaded('/', [fileEntry('/c'), ...entries.filter(({ path }) => path !== '/b9')]),
+        move(1, 'select'),
+      ],
+      '/b10',
+      '/b10',
+    ],
+    [
+      'goes on above what was deleted',
+      [move(-1, 'select'), loaded('/', entries.slice(2)), move(-1, 'select')],
+      '/b9',
+      '/b9',
     ],
     ['keeps all after a failure', [move(1, 'select'), { type: 'error', message: 'no' }], '/z', '/z'],
     ['keeps nothing in another folder', [move(1, 'select'), loaded('/z')], '', null],

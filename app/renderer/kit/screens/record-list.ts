@@ -18,7 +18,10 @@ export function useRecordList<Row extends { id: string }>(all: readonly Searchab
     const words = query.toLowerCase().match(/\S+/g) ?? []
     return all.filter(({ text }) => words.every((word) => text.includes(word))).map(({ row }) => row)
   }, [all, query])
-  const nav = useListNav(useMemo(() => rows.map(({ id }) => id), [rows]))
+  const nav = useListNav(
+    useMemo(() => rows.map(({ id }) => id), [rows]),
+    query,
+  )
   const selected = useMemo(() => nav.selectedIndexes.map((index) => rows[index]!), [rows, nav.selectedIndexes])
 
   return {
@@ -41,7 +44,7 @@ export function useRecordList<Row extends { id: string }>(all: readonly Searchab
       setDetailOpen(true)
     },
     deselect: (): void => {
-      nav.clear()
+      nav.leave()
       setDetailOpen(false)
     },
   }

@@ -125,7 +125,10 @@ describe('a list screen of 20,000 rows', () => {
     ['{End}{Home}{Alt>}{ArrowDown}{/Alt}', ['0']],
     ['{Home}{Shift>}{ArrowDown}{/Shift} ', ['0']],
     ['{Home}{Escape}{ArrowDown}', ['0']],
+    ['{ArrowDown}{ArrowDown}{Delete}{ArrowDown}', ['2']],
+    ['{End}{Delete}{ArrowUp}', ['19998']],
     ['{Home}/-0{ArrowDown}{Control>}a{/Control}', ['0']],
+    ['{ArrowDown}{ArrowDown}/1{Tab}{Tab}{ArrowDown}', ['0']],
     ['{Home}{Tab}{ArrowDown}', ['0']],
   ])('takes %s', async (keys, rows) => {
     await drawList()

@@ -34,11 +34,28 @@ export function applyClick(
 
 export const selectAll = (order: readonly string[]): Selection => ({ ids: new Set(order), anchor: order[0] ?? null })
 
-/** Stops at both ends. Without a cursor, starts at the first or last item, depending on the direction. */
-export function stepCursor(keys: readonly string[], current: string | null, delta: number): string | null {
+/** What had the cursor and is no longer listed, with the order in which it was. */
+export interface Gone {
+  id: string
+  order: readonly string[]
+}
+
+/**
+ * Stops at both ends. Without a cursor, starts at the first or last item, depending on the direction. If the item is
+ * gone, the step leads where it would have led a moment ago: people delete one and go on without looking.
+ */
+export function stepCursor(keys: readonly string[], current: string | null, delta: number, gone?: Gone): string | null {
   const at = current === null ? -1 : keys.indexOf(current)
-  if (at < 0) return keys.at(delta < 0 ? -1 : 0) ?? null
-  return keys[Math.max(0, Math.min(keys.length - 1, at + delta))]!
+  if (at >= 0) return keys[Math.max(0, Math.min(keys.length - 1, at + delta))]!
+  const next = gone && neighbourOf(gone, keys, delta)
+  return next === undefined ? (keys.at(delta < 0 ? -1 : 0) ?? null) : stepCursor(keys, next, delta - Math.sign(delta))
+}
+
+function neighbourOf({ id, order }: Gone, keys: readonly string[], delta: number): string | undefined {
+  const at = order.indexOf(id)
+  const left = new Set(keys)
+  const isLeft = (key: string) => left.has(key)
+  return delta < 0 ? order.slice(0, Math.max(at, 0)).findLast(isLeft) : order.slice(at + 1).find(isLeft)
 }
 
 /** Sorted. One or two ids, as while a cursor moves, are found faster one by one than by looking at every row. */
@@ -50,9 +67,16 @@ function indexesOf(ids: ReadonlySet<string>, order: readonly string[]): number[]
     .sort((a, b) => a - b)
 }
 
-/** The selection and cursor of a list. Ids that are no longer in `order` are ignored. */
-export function useListNav(order: readonly string[]) {
-  const [{ selection, at }, setState] = useState({ selection: EMPTY_SELECTION, at: null as string | null })
+interface ListMarks {
+  selection: Selection
+  at: string | null
+  /** The last row with the cursor, and what was listed then. */
+  last?: Gone & { query: string }
+}
+
+/** The selection and cursor of a list, of which `query` shows a part. Ids that are no longer in `order` are ignored. */
+export function useListNav(order: readonly string[], query: string) {
+  const [{ selection, at, last }, setState] = useState<ListMarks>({ selection: EMPTY_SELECTION, at: null })
   const selectedIndexes = useMemo(() => indexesOf(selection.ids, order), [order, selection])
   const selectedIds = useMemo(() => selectedIndexes.map((index) => order[index]!), [order, selectedIndexes])
   // Only of the selected ids: a set of all 20,000 would be created again for each letter of a search.
@@ -62,7 +86,11 @@ export function useListNav(order: readonly string[]) {
 
   const isSelected = (id: string) => selected.has(id)
   const click = (id: string, modifiers: ClickModifiers) =>
-    setState((state) => ({ selection: applyClick(state.selection, id, modifiers, order), at: id }))
+    setState((state) => ({
+      selection: applyClick(state.selection, id, modifiers, order),
+      at: id,
+      last: { id, order, query },
+    }))
   const select = (id: string) => click(id, {})
 
   return {
@@ -76,15 +104,23 @@ export function useListNav(order: readonly string[]) {
     click,
     select,
     clear: () => setState({ selection: EMPTY_SELECTION, at: null }),
+    /** For rows that were deleted. The next step goes on from there. */
+    leave: () => setState({ selection: EMPTY_SELECTION, at: null, last }),
     /** If the row is selected, the whole selection stays, for the menu to act on. */
-    rightClick: (id: string) => (isSelected(id) ? setState({ selection, at: id }) : select(id)),
+    rightClick: (id: string) =>
+      isSelected(id) ? setState({ selection, at: id, last: { id, order, query } }) : select(id),
     move: (to: 'first' | 'last' | number, extend = false) => {
-      const target = typeof to === 'number' ? stepCursor(order, cursor, to) : order.at(to === 'first' ? 0 : -1)
+      // A new search starts at its first result.
+      const from = last?.query === query ? last : undefined
+      const target =
+        typeof to === 'number'
+          ? stepCursor(order, cursor ?? from?.id ?? null, to, from)
+          : order.at(to === 'first' ? 0 : -1)
       if (target != null) click(target, { range: extend })
     },
     toggleCursor: () => {
       if (cursor !== null) click(cursor, { toggle: true })
     },
-    selectEverything: () => setState({ selection: selectAll(order), at }),
+    selectEverything: () => setState({ selection: selectAll(order), at, last }),
   }
 }

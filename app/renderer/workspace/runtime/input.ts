@@ -35,9 +35,14 @@ export function handleInput(paneId: string, data: string, origin: InputOrigin = 
   else if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(data, origin))) sendInput(paneId, data)
 }
 
-/** Types what the person entered while the session was connecting. */
-export function typeAheadInto(paneId: string, text: string): void {
-  if (text !== '') handleInput(paneId, text, 'typeAhead')
+/**
+ * Types what the person entered while the session was connecting. Unless `isShared`, it is for this terminal only, even
+ * if its tab broadcasts by now.
+ */
+export function typeAheadInto(paneId: string, text: string, isShared = true): void {
+  if (text === '') return
+  if (isShared) handleInput(paneId, text, 'typeAhead')
+  else if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(text, 'typeAhead'))) writeTo(targetsOf([paneId]), text)
 }
 
 /**

@@ -10,6 +10,7 @@ import { UnfinishedXfer, XferBulkResult, XferView } from '../views/transfers.ts'
 const Channel = z.object({ sftpId: SftpId })
 const Path = z.string().min(1)
 const RemoteFile = Channel.extend({ path: Path })
+const Machine = z.array(z.string()).readonly()
 const TrashItem = Channel.extend({ item: TrashItemView })
 const OneTransfer = z.object({ xferId: z.string().min(1) })
 const OneUnfinished = z.object({ id: z.string().min(1) })
@@ -34,10 +35,14 @@ export const fileInvokes = {
     }),
     out: z.object({ tempPath: z.string() }),
   },
-  'sftp.readText': { in: RemoteFile, out: z.object({ text: z.string(), size: UInt }) },
-  /** `before` is the text that the person started from. If the file has another one, the code is "FILE_CHANGED". */
+  /** `machine` recognises the account and machine again, whatever its host is edited to. */
+  'sftp.readText': { in: RemoteFile, out: z.object({ text: z.string(), size: UInt, machine: Machine }) },
+  /**
+   * `machine` and `before` are what the person started from. If the channel leads elsewhere, the code is "OTHER_MACHINE";
+   * if the file has another text, "FILE_CHANGED".
+   */
   'sftp.writeText': {
-    in: RemoteFile.extend({ text: z.string(), before: z.string().optional() }),
+    in: RemoteFile.extend({ text: z.string(), machine: Machine.optional(), before: z.string().optional() }),
     out: z.object({ size: UInt }),
   },
   'preview.open': { in: z.object({ target: FsTarget, path: Path }), out: PreviewInfo },

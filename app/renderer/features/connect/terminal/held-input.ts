@@ -11,13 +11,20 @@ import { targetsOf, typeAheadInto, writeTo } from '../../../workspace/runtime/in
 import { getController, sessionOfPane } from '../../../workspace/runtime/runtimes.ts'
 import { paneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { tabOps } from '../../../workspace/tab-ops.ts'
+import { tabOfPane } from '../../../workspace/tabs-store.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { NOT_TYPED, type TypeAhead, keepTypeAhead, typeAheadKey } from './type-ahead.ts'
 
 /** Stands for a key that has no text. */
 const LOST_KEY = ' '
+interface Held {
+  text: TypeAhead
+  /** Whether the tab was broadcasting when these lines were begun. Otherwise they are for this terminal only. */
+  isShared: boolean
+}
+
 /** By pane id. */
-const held = new Map<string, TypeAhead>()
+const held = new Map<string, Held[]>()
 /** Waits for an answer that has been given. The main process ends them a moment later. */
 const answered = new WeakSet<object>()
 
@@ -54,10 +61,13 @@ export function registerTypeAhead(): () => void {
  */
 export function holdInput(paneId: string, input: string | null): boolean {
   if (!isHolding(paneId)) return false
-  const before = held.get(paneId)
-  const kept = keepTypeAhead(before === undefined ? '' : before, input)
-  held.set(paneId, kept)
-  if (kept === null) writeTo(targetsOf([paneId]), input ?? LOST_KEY)
+  const parts = held.get(paneId) ?? []
+  const isShared = tabOfPane(paneId)?.broadcast === true
+  let last = parts.at(-1)
+  if (!last || (last.isShared !== isShared && isLineStart(last.text))) parts.push((last = { text: '', isShared }))
+  last.text = keepTypeAhead(last.text, input)
+  held.set(paneId, last.text === null ? [last] : parts)
+  if (last.text === null) writeTo(targetsOf([paneId]), input ?? LOST_KEY)
   return true
 }
 
@@ -99,10 +109,10 @@ function followAnswers({ queue }: { queue: Prompt[] }, before: { queue: Prompt[]
 }
 
 function settleHeldInput(): void {
-  for (const [paneId, text] of held) {
+  for (const [paneId, parts] of held) {
     if (isHolding(paneId)) continue
     held.delete(paneId)
-    if (text !== null) typeAheadInto(paneId, text)
+    for (const { text, isShared } of parts) if (text !== null) typeAheadInto(paneId, text, isShared)
   }
 }
 
@@ -116,6 +126,8 @@ function isHolding(paneId: string): boolean {
   if (isAsking || hasDropped(progress) || !tabs.getPane(paneId)) return false
   return ['idle', 'connecting', 'authenticating'].includes(progress?.phase ?? paneStatus(paneId).state)
 }
+
+const isLineStart = (text: TypeAhead): boolean => text !== null && /(?:^|\r)$/.test(text)
 
 /** Only automatic reconnects are numbered. */
 const hasDropped = (progress: ConnectProgress | undefined) => progress?.reconnect && progress.attempt !== undefined

@@ -25,6 +25,7 @@ test.each<[key: string, held: string[], platform: string, input: string | null]>
 const FULL = 'x'.repeat(256)
 test.each<[string, (string | null)[], string | null]>([
   ['Backspace takes a whole character', ['a', '😀', BACKSPACE, '\r'], 'a\r'],
+  ['Backspace takes back no line that was entered', ['a', '\r', BACKSPACE, 'b'], 'a\rb'],
   ['nothing is left after a lost key', ['ls\r', 'rm *', null, BACKSPACE, '\r'], null],
   ['nor of a text that is too long', [FULL, 'y', BACKSPACE, '\r'], null],
   ['an arrow key is lost', ['ls', '\x1b[D', '\r'], null],

@@ -25,7 +25,8 @@ export function typeAheadKey(event: Key, platform: string): string | null {
 /** `input` is null for a key that cannot be kept. */
 export function keepTypeAhead(kept: TypeAhead, input: string | null): TypeAhead {
   if (kept === null || input === null) return null
-  if (input === BACKSPACE) return kept.replace(/.$/su, '')
+  // A shell would already run the line before this one. V8 finds no emoji with `[^\r]$`.
+  if (input === BACKSPACE) return kept.replace(/(?!\r).$/su, '')
   const isPlain = input === '\r' || !/\p{Cc}/u.test(input)
   return isPlain && kept.length + input.length <= TYPE_AHEAD_MAX ? kept + input : null
 }

@@ -43,14 +43,15 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
   const [applyToAll, setApplyToAll] = useState(false)
   const { xferId, path, existing, incoming } = payload
   const isEdit = xferId.startsWith(EDIT_IN_PLACE_XFER_PREFIX)
-  const isFolderInTheWay = isDirLike(existing) && !isDirLike(incoming)
+  const isFolderInTheWay = existing && isDirLike(existing) && !isDirLike(incoming)
+  const isOffered = { cancel: true, skip: true, keepBoth: existing !== undefined, replace: !isFolderInTheWay }
   const texts = isEdit ? SAVED_EDIT : TRANSFER
   return (
     <UnaskedDialog
       size={isEdit ? 'lg' : 'md'}
       title={t(texts.title)}
       description={<span className="font-mono text-sm">{shownName(path)}</span>}
-      footer={ACTIONS.filter((action) => action !== 'replace' || !isFolderInTheWay).map((action) => (
+      footer={ACTIONS.filter((action) => isOffered[action]).map((action) => (
         <Button
           key={action}
           variant={action === 'replace' ? texts.replaceVariant : 'secondary'}
@@ -75,9 +76,10 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
 }
 
 /** A host knows only whole seconds. */
-const isNewer = (entry: FsEntry, other: FsEntry) => Math.floor(entry.mtime / 1000) > Math.floor(other.mtime / 1000)
+const isNewer = (entry?: FsEntry, other?: FsEntry) =>
+  entry !== undefined && other !== undefined && Math.floor(entry.mtime / 1000) > Math.floor(other.mtime / 1000)
 
-function Side({ title, entry, isNewer }: { title: string; entry: FsEntry; isNewer: boolean }) {
+function Side({ title, entry, isNewer }: { title: string; entry?: FsEntry; isNewer: boolean }) {
   const { t } = useTranslation('sftp')
   return (
     <div role="group" aria-label={title} className="rounded-lg border px-3 py-2">
@@ -85,8 +87,8 @@ function Side({ title, entry, isNewer }: { title: string; entry: FsEntry; isNewe
         {title}
         {isNewer && <Badge>{t('conflict.newer')}</Badge>}
       </p>
-      <p>{formatBytes(entry.size)}</p>
-      <p className="text-muted">{formatMtime(entry.mtime)}</p>
+      <p>{entry ? formatBytes(entry.size) : t('editInPlace.gone')}</p>
+      {entry && <p className="text-muted">{formatMtime(entry.mtime)}</p>}
     </div>
   )
 }

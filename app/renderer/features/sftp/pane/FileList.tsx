@@ -268,7 +268,7 @@ const STEPS: Partial<Record<string, number>> = {
 }
 
 /** Returns whether the list handled the key. All others go on to the window. */
-function handleListKey(pane: PaneModel, event: KeyboardEvent): boolean {
+export function handleListKey(pane: PaneModel, event: KeyboardEvent): boolean {
   const { key, shiftKey, altKey } = event
   const hasModifier = event.ctrlKey || event.metaKey
   const { folder } = pane.state

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { tabColorName } from '#core-model/appearance/appearance'
 import { shownName } from '../../../format/file-name.ts'
@@ -10,12 +10,12 @@ import { HostsIcon } from '../../../kit/icons.tsx'
 import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
 import { useHosts } from '../../../state/entities.ts'
 import { useResolvedHost } from '../../../state/queries.ts'
-import { useConnectProgress } from '../../../workspace/connect-progress.ts'
+import { skipConnectScreen, useConnectProgress } from '../../../workspace/connect-progress.ts'
 import { type PaneTarget, cancelConnect, isRemote, sftpProgressIdOf } from '../../../workspace/files/targets.ts'
 import { ConnectScreen } from '../../connect/ConnectScreen.tsx'
 import { canRunFailureAction, runFailureAction } from '../../connect/failure-actions.ts'
 import { otherPane, useOtherKind } from '../browsers.ts'
-import { ColumnHeaders, FileList } from './FileList.tsx'
+import { ColumnHeaders, FileList, handleListKey } from './FileList.tsx'
 import { focusList, hasFocus, paneElementId } from './focus.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
 import { shownPath } from './pane-state.ts'
@@ -54,17 +54,18 @@ export function FilePane({ pane, isActive, onPickTarget, lost }: FilePaneProps) 
       className="@container flex min-h-0 min-w-0 flex-col"
     >
       <PaneToolbar pane={pane} onPickTarget={onPickTarget} />
-      <div className="px-2 pb-2 empty:hidden">{!connectId && <PaneError pane={pane} lost={lost} />}</div>
+      <div className="px-2 pb-2 empty:hidden">
+        <PaneError pane={pane} lost={lost} />
+      </div>
       <Removing pane={pane} />
       {kind === 'none' ? (
         <NoHost />
       ) : (
-        <div className="relative min-h-0 flex-1 border-t">
-          <div inert={connectId !== undefined} className="flex h-full flex-col">
+        <div className="flex min-h-0 flex-1 flex-col border-t">
+          <UnderConnect pane={pane} isActive={isActive} onKey={(event) => handleListKey(pane, event)}>
             <ColumnHeaders pane={pane} />
             <FileList pane={pane} />
-          </div>
-          {connectId && <SftpConnect pane={pane} id={connectId} isActive={isActive} />}
+          </UnderConnect>
         </div>
       )}
     </div>
@@ -83,7 +84,8 @@ export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }
   const isConnected = usePane(pane, (state) => shownPath(state) !== '' && !state.isChannelLost)
   // The folder of the last visit may be gone. Another connection would not bring it back.
   const isOnlyFolderMissing = usePane(pane, (state) => state.fsTarget !== null && !state.isChannelLost)
-  if (error === null) return null
+  const connectId = useSftpConnectUp(pane)
+  if (error === null || connectId) return null
 
   function goHome(): void {
     void pane.goTo(pane.state.home)
@@ -127,15 +129,41 @@ function NoHost() {
   )
 }
 
+interface UnderConnectProps extends Pick<FilePaneProps, 'pane' | 'isActive'> {
+  /** Gets the key that closes the connect screen, or the next one would start from elsewhere. */
+  onKey?: (event: KeyboardEvent) => unknown
+  children: ReactNode
+}
+
+/** Covers the children with the pane's connect screen while that is shown. */
+export function UnderConnect({ pane, isActive, onKey, children }: UnderConnectProps) {
+  const connectId = useSftpConnectUp(pane)
+  return (
+    <div className="relative min-h-0 flex-1">
+      <div inert={connectId !== undefined} className="flex h-full flex-col">
+        {children}
+      </div>
+      {connectId && <SftpConnect pane={pane} id={connectId} isActive={isActive} onKey={onKey} />}
+    </div>
+  )
+}
+
 /** The progress id of the pane's connect screen while that is shown. */
-function useSftpConnectUp(pane: PaneModel): string | undefined {
+export function useSftpConnectUp(pane: PaneModel): string | undefined {
   const id = usePane(pane, ({ target }) => sftpProgressIdOf(target))
   return useConnectProgress(({ views }) => (id && id in views ? id : undefined))
 }
 
-function SftpConnect({ pane, id, isActive }: { pane: PaneModel; id: string; isActive: boolean }) {
+function SftpConnect({ pane, id, isActive, onKey }: Omit<UnderConnectProps, 'children'> & { id: string }) {
   const hostId = usePane(pane, ({ target }) => (isRemote(target) && target.hostId) || null)
   const { data: host } = useResolvedHost(hostId)
+
+  function onType(event: KeyboardEvent): boolean {
+    const isClosed = skipConnectScreen(id)
+    if (isClosed) onKey?.(event)
+    return isClosed
+  }
+
   return (
     <ConnectScreen
       id={id}
@@ -148,6 +176,7 @@ function SftpConnect({ pane, id, isActive }: { pane: PaneModel; id: string; isAc
         action === 'retry' ? pane.reconnect() : runFailureAction(action, hostId, jumpHostId)
       }
       onCancel={() => cancelConnect(pane.state.target)}
+      onType={onType}
     />
   )
 }

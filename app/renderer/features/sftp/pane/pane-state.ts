@@ -2,6 +2,7 @@ import type { FsEntry } from '#core-model/files/fs-entry'
 import {
   type ClickModifiers,
   EMPTY_SELECTION,
+  type Gone,
   type Selection,
   applyClick,
   selectAll,
@@ -22,6 +23,8 @@ export interface Folder {
   readonly sortedEntries: readonly FsEntry[]
   readonly selection: Selection
   readonly cursor: string | null
+  /** The entry that had the cursor, once it was deleted or renamed, and the order that it was in. */
+  readonly gone?: Gone
 }
 
 export interface SftpPaneState {
@@ -176,7 +179,10 @@ function listed({ target, path, entries }: Listing, sorting: Sorting, before?: F
   const { ids, anchor } = before.selection
   const kept = (marked: string | null) => (marked !== null && order.includes(marked) ? marked : null)
   const selection = { ids: new Set(order.filter((id) => ids.has(id))), anchor: kept(anchor) }
-  return { ...folder, selection, cursor: kept(before.cursor) }
+  const cursor = kept(before.cursor)
+  const isGone = cursor === null && before.cursor !== null
+  const gone = isGone ? { id: before.cursor, order: orderOf(before.sortedEntries) } : before.gone
+  return { ...folder, selection, cursor, gone }
 }
 
 function sorted(state: SftpPaneState): SftpPaneState {
@@ -205,9 +211,9 @@ function mark(folder: Folder, action: MarkAction): Folder {
 }
 
 function moveCursor(folder: Folder, delta: number, mode: CursorMode): Folder {
-  const { selection, cursor: from } = folder
+  const { selection, cursor: from, gone } = folder
   const order = orderOf(folder.sortedEntries)
-  const cursor = Number.isFinite(delta) ? stepCursor(order, from, delta) : (order.at(delta > 0 ? -1 : 0) ?? null)
+  const cursor = Number.isFinite(delta) ? stepCursor(order, from, delta, gone) : (order.at(delta > 0 ? -1 : 0) ?? null)
   if (cursor === null) return folder
   if (mode === 'cursor') return { ...folder, cursor }
   const anchored = { ...selection, anchor: selection.anchor ?? from }

@@ -1,6 +1,6 @@
 import type { EditorState, Text } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
-import { type KeyboardEvent, type Ref, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, type Ref, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { commandLetter, isComposing } from '../../../commands/accelerators.ts'
@@ -14,15 +14,21 @@ import { TextSurface } from './TextSurface.tsx'
 interface TextEditorProps {
   label: string
   state: EditorState
+  /** Takes the focus back afterwards. */
+  isCovered: boolean
   onChange: (state: EditorState) => void
   onSave: () => void
 }
 
-export function TextEditor({ label, state, onChange, onSave }: TextEditorProps) {
+export function TextEditor({ label, state, isCovered, onChange, onSave }: TextEditorProps) {
   const [isFinding, setFinding] = useState(false)
   const [query, setQuery] = useState('')
   const view = useRef<EditorView>(null)
   const findField = useRef<HTMLInputElement>(null)
+
+  useEffect(() => {
+    if (!isCovered) view.current?.focus()
+  }, [isCovered])
 
   function openFind(): void {
     flushSync(() => setFinding(true))

@@ -13,7 +13,7 @@ import { Dialog, useRequestClose } from '../../../kit/layers/Dialog.tsx'
 import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { basename } from '../../../workspace/files/paths.ts'
 import { sftpIdOf } from '../../../workspace/files/targets.ts'
-import { PaneError } from '../pane/FilePane.tsx'
+import { PaneError, UnderConnect, useSftpConnectUp } from '../pane/FilePane.tsx'
 import { type PaneModel, usePane } from '../pane/pane-model.ts'
 import { Opening } from './Opening.tsx'
 import { TextEditor } from './TextEditor.tsx'
@@ -23,6 +23,7 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
   const { t } = useTranslation(['sftp', 'common'])
   const file = useRemoteText(pane, path)
   const isCutOff = usePane(pane, ({ isChannelLost, status }) => isChannelLost || status === 'error')
+  const isCovered = useSftpConnectUp(pane) !== undefined
   const name = shownName(basename(path))
   // The toast after saving must not cover the Save button.
   useEffect(() => holdToastRightInset('max(14rem, 50vw - 23rem)'), [])
@@ -65,10 +66,18 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
         </>
       }
     >
-      {/* The pane's own Reconnect button is behind this dialog, which cannot be closed without losing the text. */}
+      {/* The pane's own button and questions are behind this dialog, which cannot be closed without losing the text. */}
       {isCutOff && file.state && <PaneError pane={pane} />}
       {file.state ? (
-        <TextEditor label={t('editor.content', { name })} state={file.state} onChange={file.setState} onSave={save} />
+        <UnderConnect pane={pane} isActive>
+          <TextEditor
+            label={t('editor.content', { name })}
+            state={file.state}
+            isCovered={isCovered}
+            onChange={file.setState}
+            onSave={save}
+          />
+        </UnderConnect>
       ) : file.loadError ? (
         <ErrorText className="m-auto max-w-md text-center">{file.loadError}</ErrorText>
       ) : (
@@ -98,8 +107,8 @@ function useRemoteText(pane: PaneModel, path: string) {
   const [state, setState] = useState<EditorState>()
   const [loadError, setLoadError] = useState<string>()
   const [isSaving, setSaving] = useState(false)
-  /** The file's own text when it was last read or written, with its line ends. */
-  const onHost = useRef('')
+  /** The file's own text when it was last read or written, with its line ends, and the machine that it is on. */
+  const onHost = useRef<{ text: string; machine?: readonly string[] }>({ text: '' })
   const [isChangedOnHost, setChangedOnHost] = useState(false)
 
   useEffect(() => {
@@ -107,7 +116,7 @@ function useRemoteText(pane: PaneModel, path: string) {
     read(pane, path).then(
       (loaded) => {
         if (!isWanted) return
-        const opened = editableText(loaded)
+        const opened = editableText(loaded.text)
         onHost.current = loaded
         setState(opened)
         setSaved(opened.doc)
@@ -128,9 +137,10 @@ function useRemoteText(pane: PaneModel, path: string) {
     setChangedOnHost(false)
     const text = state.doc.toString()
     try {
-      const before = overwrites ? undefined : onHost.current
-      await invoke('sftp.writeText', { sftpId: channelOf(pane), path, text, before })
-      onHost.current = text
+      const { machine } = onHost.current
+      const before = overwrites ? undefined : onHost.current.text
+      await invoke('sftp.writeText', { sftpId: channelOf(pane), path, text, machine, before })
+      onHost.current = { text, machine }
       setSaved(state.doc)
       toast({ title: i18n.t('sftp:editor.saved', { name: shownName(basename(path)) }), variant: 'success' })
     } catch (error) {
@@ -157,9 +167,7 @@ function useRemoteText(pane: PaneModel, path: string) {
   }
 }
 
-async function read(pane: PaneModel, path: string): Promise<string> {
-  return (await invoke('sftp.readText', { sftpId: channelOf(pane), path })).text
-}
+const read = async (pane: PaneModel, path: string) => invoke('sftp.readText', { sftpId: channelOf(pane), path })
 
 function channelOf(pane: PaneModel): string {
   const sftpId = sftpIdOf(pane.state.fsTarget)

@@ -11,7 +11,7 @@ interface TextSurfaceProps {
   viewRef?: RefObject<EditorView | null>
 }
 
-/** Plain text with line numbers. If editable, it takes the focus. */
+/** Plain text with line numbers. */
 export function TextSurface({ onChange, viewRef, ...props }: TextSurfaceProps) {
   const [{ label, initial }] = useState(props)
   const parent = useRef<HTMLDivElement>(null)
@@ -24,7 +24,6 @@ export function TextSurface({ onChange, viewRef, ...props }: TextSurfaceProps) {
     ])
     const view = new EditorView({ state: initial.update({ effects }).state, parent: parent.current! })
     if (viewRef) viewRef.current = view
-    if (!initial.readOnly) view.focus()
     return () => view.destroy()
   }, [label, initial, viewRef])
 
