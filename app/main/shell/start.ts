@@ -17,6 +17,10 @@ import { ALLOWED_PERMISSIONS, devCsp } from './security.ts'
 /** Whatever made a self-check fail may also block the shutdown, and nobody is there to quit a second time. */
 const CHECK_STOP_MS = 15_000
 
+/** Settles in the page once that shows something. */
+const FIRST_PAINT = `new Promise((painted) =>
+  new PerformanceObserver(() => painted()).observe({ type: 'paint', buffered: true }))`
+
 const logger = createLogger('main')
 
 /** Settles once the first window is open. */
@@ -69,9 +73,10 @@ async function startIn(desktop: DesktopShell, launch: Launch): Promise<void> {
   ])
   if (smokeMode === 'off') {
     const window = await main.openFirstWindow()
-    // The core is ready before anybody has typed an address; started earlier, it would delay the window by 100 ms. An
-    // error is reported to whoever needs the core.
-    window?.on('ready', () => void sidecar.client().catch(() => {}))
+    // The core is ready before anybody has typed an address; started earlier, it would delay the first frame by 100 ms.
+    // An error is reported to whoever needs the core.
+    const startCore = () => sidecar.client().catch(() => {})
+    window?.on('ready', () => void window.run(FIRST_PAINT).then(startCore, () => {}))
   } else {
     const { runSelfCheck } = await import('../self-check/self-check.ts')
     const userData = desktopIn(launch.userData, launch).folder('userData')
