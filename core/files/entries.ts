@@ -1,55 +1,80 @@
 import { unlessMissing } from '#core-model/errors'
-import { MAX_LINE_BYTES } from '#rpc/lines'
 import type { Result } from '#rpc/methods'
 import type { FsEntry } from '#core-model/files/fs-entry'
-import { type Facts, fileError, type FileSystem, typeOf } from './file-system.ts'
+import { type Child, type Facts, fileError, type FileSystem, typeOf } from './file-system.ts'
 import { Lister } from './listing.ts'
 import { pathBytes, shownName } from './names.ts'
 import { forEachAtOnce } from './walk.ts'
 
-/** Leaves room in the message for the fields around the list. */
-const LONGEST_LIST_BYTES = MAX_LINE_BYTES - 1024
-/** Several times what fits into a message, since hidden entries may be left out. */
+/** Some 60,000 entries. A window could not show many more, and a server also chooses how long link targets are. */
+const LONGEST_LIST = 8_000_000
+/** Turning this many characters into text takes 1 ms. */
+const PART_LENGTH = 64_000
+/** The characters of an entry without its name and its link's target. */
+const ENTRY_LENGTH = 120
+/** Several times what fits into a list, since hidden entries may be left out. */
 const MOST_ENTRIES = 250_000
 /** The limits that Linux has. */
 const MOST_LINKS = 40
 const LONGEST_PATH = 4096
 
+type Entries = Result<'fs.list'>['entries']
+
+/** Passes most of a long list to `sendPart` while the rest is still being read. */
 export async function listFolder(
   files: FileSystem,
   wanted: string,
   showHidden: boolean,
   signal: AbortSignal,
+  sendPart: (entries: Entries) => void,
 ): Promise<Result<'fs.list'>> {
   const path = await resolveFolder(files, wanted)
-  const all = await new Lister(files, MOST_ENTRIES, signal).list(path)
-  const children = all.filter(({ name }) => showHidden || !isHidden(name))
-  const entries = Array.from<Result<'fs.list'>['entries'][number]>({ length: children.length })
-  let bytes = Buffer.byteLength(JSON.stringify(path))
-  await forEachAtOnce(children, signal, async ({ name, facts }, index) => {
-    const { path: entryPath, ...entry } = await describe(files, files.paths.join(path, name), facts)
-    entries[index] = entry.name === name ? entry : { ...entry, path: entryPath }
-    // Measured after each entry, because the server also chooses how long link targets are.
-    bytes += Buffer.byteLength(JSON.stringify(entries[index])) + 1
-    if (bytes > LONGEST_LIST_BYTES) {
-      throw fileError('SFTP_FAILURE', path, `The folder holds ${children.length} entries, too many to be shown`)
-    }
+  const links: Child[] = []
+  let entries: Entries = []
+  let count = 0
+  let length = 0
+  let sentLength = 0
+  const add = (entry: Entries[number]): void => {
+    length += ENTRY_LENGTH + entry.name.length + (entry.linkTarget?.length ?? 0)
+    if (length > LONGEST_LIST) return
+    entries.push(entry)
+    if (length < sentLength + PART_LENGTH) return
+    sendPart(entries)
+    entries = []
+    sentLength = length
+  }
+  const assertShort = (): void => {
+    if (length <= LONGEST_LIST) return
+    throw fileError('SFTP_FAILURE', path, `The folder holds ${count} entries, too many to be shown`)
+  }
+  await new Lister(files, MOST_ENTRIES, signal).read(path, (child) => {
+    const { name, facts } = child
+    if (!showHidden && isHidden(name)) return
+    count++
+    if (typeOf(facts) === 'symlink') links.push(child)
+    else add(entryOf(files, path, child))
+  })
+  assertShort()
+  await forEachAtOnce(links, signal, async (link) => {
+    add({ ...entryOf(files, path, link), ...(await describeLink(files, files.paths.join(path, link.name))) })
+    assertShort()
   })
   return { path, entries }
 }
 
 export async function describe(files: FileSystem, path: string, facts: Facts): Promise<FsEntry> {
-  const name = files.paths.basename(path) || path
-  const type = typeOf(facts)
-  return {
-    name: shownName(name),
-    ...(!name.isWellFormed() && { nameB64: pathBytes(name).toString('base64') }),
+  const entry = {
+    ...entryOf(files, files.paths.dirname(path), { name: files.paths.basename(path) || path, facts }),
     path,
-    type,
-    ...facts,
-    ...(type === 'symlink' && (await describeLink(files, path))),
-    hidden: isHidden(name),
   }
+  return typeOf(facts) === 'symlink' ? { ...entry, ...(await describeLink(files, path)) } : entry
+}
+
+function entryOf(files: FileSystem, folder: string, { name, facts }: Child): Entries[number] {
+  const entry = { name, type: typeOf(facts), ...facts, hidden: isHidden(name) }
+  if (name.isWellFormed()) return entry
+  const nameB64 = pathBytes(name).toString('base64')
+  return { ...entry, name: shownName(name), nameB64, path: files.paths.join(folder, name) }
 }
 
 /** Returns "notes (1).txt". */

@@ -18,8 +18,8 @@ export type FilesOf = (target: FsTarget) => FileSystem
 export function fileOperations(app: JsonRpcPeer, filesOf: FilesOf): Area {
   return {
     methods: {
-      'fs.list': ({ target, path, showHidden = false }, { signal }) =>
-        listFolder(filesOf(target), path, showHidden, signal),
+      'fs.list': ({ target, path, showHidden = false }, { signal, sendPart }) =>
+        listFolder(filesOf(target), path, showHidden, signal, (entries) => sendPart({ entries })),
       async 'fs.stat'({ target, path, follow }) {
         const files = filesOf(target)
         return { entry: await describe(files, path, await (follow ? files.stat(path) : files.lstat(path))) }

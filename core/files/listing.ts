@@ -20,6 +20,12 @@ export class Lister {
   /** An error about too many entries names `root`, the path that the request named. */
   async list(path: string, root = path): Promise<Child[]> {
     const children: Child[] = []
+    await this.read(path, (child) => children.push(child), root)
+    return children
+  }
+
+  /** Passes each entry on as it arrives. */
+  async read(path: string, take: (child: Child) => void, root = path): Promise<void> {
     await this.#files.list(path, (batch) => {
       this.#signal.throwIfAborted()
       this.#entries += batch.length
@@ -30,8 +36,7 @@ export class Lister {
       if (this.#characters > this.#mostEntries * CHARACTERS_PER_ENTRY) {
         throw fileError('SFTP_FAILURE', root, 'The folder holds too many entries, or their paths are too long')
       }
-      for (const child of batch) children.push(child)
+      for (const child of batch) take(child)
     })
-    return children
   }
 }

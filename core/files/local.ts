@@ -18,7 +18,7 @@ import { pathBytes, pathText } from './names.ts'
 import { orderedWrites } from './ordered-writes.ts'
 
 const CHUNK_BYTES = 1024 * 1024
-const BATCH_ENTRIES = 1000
+const BATCH_ENTRIES = 100
 
 const KINDS: Record<string, FileErrorKind> = {
   ENOENT: 'SFTP_NO_SUCH_FILE',
@@ -57,9 +57,10 @@ export const localFiles: FileSystem = {
   stat: async (path) => factsOf(await call<fs.Stats>(path, (done) => fs.stat(pathBytes(path), done))),
   lstat: async (path) => factsOf(await lstat(path)),
   async list(path, take) {
-    const names = await call<Buffer[]>(path, (done) => fs.readdir(pathBytes(path), 'buffer', done))
+    // One character for each byte: 40,000 buffers would take 50 ms in one go.
+    const names = await call<string[]>(path, (done) => fs.readdir(pathBytes(path), 'latin1', done))
     for (let start = 0; start < names.length; start += BATCH_ENTRIES) {
-      const batch = names.slice(start, start + BATCH_ENTRIES).map(pathText)
+      const batch = names.slice(start, start + BATCH_ENTRIES).map((name) => pathText(Buffer.from(name, 'latin1')))
       const children = batch.map(async (name) => {
         const stats = await unlessMissing(lstat(paths.join(path, name)))
         return stats ? [{ name, facts: factsOf(stats) }] : []

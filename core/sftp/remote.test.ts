@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { Result } from '#rpc/methods'
 import { listFolder } from '../files/entries.ts'
 import { walker } from '../files/walk.ts'
 import { SshReader } from '../ssh/wire.ts'
@@ -62,8 +63,11 @@ function inBatches(count: number, batch: (index: number) => Reply): Script {
 
 test('40,000 entries are listed, even if they arrive one by one', async () => {
   const files = await filesBy(inBatches(40_000, (index) => names([`report-${index}.txt`], FILE)))
-  const { entries } = await listFolder(files, '/srv/reports', false, signal)
-  expect([entries.length, entries.at(-1)?.name]).toEqual([40_000, 'report-39999.txt'])
+  const parts: Result<'fs.list'>['entries'][] = []
+  const { entries } = await listFolder(files, '/srv/reports', false, signal, (part) => parts.push(part))
+  expect([parts.flat().length + entries.length, entries.at(-1)?.name]).toEqual([40_000, 'report-39999.txt'])
+  // Every terminal waits while a part is turned into text.
+  expect(Math.max(...parts.map(({ length }) => length))).toBeLessThan(1000)
 })
 
 test.each<[string, Script, string]>([
@@ -80,7 +84,7 @@ test.each<[string, Script, string]>([
   ],
 ])('a listing of %s fails, and the channel stays usable', async (_, script, message) => {
   const files = await filesBy(script)
-  await expect(listFolder(files, '/a', true, signal)).rejects.toThrow(message)
+  await expect(listFolder(files, '/a', true, signal, () => {})).rejects.toThrow(message)
   expect(await files.realpath('.')).toBe('/')
 })
 

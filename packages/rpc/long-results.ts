@@ -6,13 +6,6 @@ const LONG_LIST = 2000
 /** Validating this many hosts takes 1 ms, and up to ten until the engine has compiled the schema. */
 const SLICE_LENGTH = 100
 
-/** The beginning of a response. Other messages must be processed in their order. */
-const RESPONSE = /^\{"jsonrpc":"2\.0","id":\d+,"result":\{/
-/** The first list of records, with the first name in it. In a string, the quotes would be escaped. */
-const RECORDS = /"(\w+)":\[(\{"\w+":)/
-/** Parsing this much text takes 2 ms. */
-const PIECE_LENGTH = 256 * 1024
-
 type Parsed = z.ZodSafeParseResult<unknown>
 interface Schema {
   safeParse(value: unknown): Parsed
@@ -28,32 +21,6 @@ export function parseIfLong(schema: Schema, value: unknown): Promise<Parsed> | u
   for (const [name, list] of Object.entries(Object(value)))
     if (isLong(list) && Object.hasOwn(schema.shape, name)) return parseRecord(schema, Object(value), name, list)
   return undefined
-}
-
-/**
- * Parses the text of a long response in several turns of the event loop. Returns undefined for any other message. A
- * folder of 40,000 files takes 40 ms in one go.
- */
-export function parseTextIfLong(text: string): Promise<unknown> | undefined {
-  if (text.length <= 2 * PIECE_LENGTH || !RESPONSE.test(text)) return undefined
-  // Fails if the bulk of it is not one list of records.
-  return parsePieces(text).catch(() => JSON.parse(text))
-}
-
-async function parsePieces(text: string): Promise<unknown> {
-  const { 0: opening, 1: name, 2: first, index } = RECORDS.exec(text.slice(0, PIECE_LENGTH))!
-  const start = index + opening.length - first!.length
-  const end = text.lastIndexOf('}]') + 1
-  const message = JSON.parse(text.slice(0, start) + text.slice(end)) as { result: Record<string, unknown[]> }
-  const records = message.result[name!]!
-  for (let from = start; from < end;) {
-    await nextTurn()
-    const next = text.indexOf(`},${first}`, from + PIECE_LENGTH) + 1
-    const pieceEnd = next > 0 && next < end ? next : end
-    for (const record of JSON.parse(`[${text.slice(from, pieceEnd)}]`) as unknown[]) records.push(record)
-    from = pieceEnd + 1
-  }
-  return message
 }
 
 async function parseRecord(schema: z.ZodObject, record: object, name: string, list: unknown[]): Promise<Parsed> {

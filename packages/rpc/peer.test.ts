@@ -1,4 +1,4 @@
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { wire } from '../../test/core/wire.ts'
 import { CoreClient } from './client.ts'
 import { RpcError } from './errors.ts'
@@ -40,25 +40,32 @@ test('a long response is validated completely, without delaying others', async (
   }
 })
 
-test.each([
-  ['in pieces, whatever names it contains', 'entries', (text: string) => text.length / 2],
-  ['whole if it is not a list of records', 'other', (text: string) => text.length],
-])('a very long response is parsed %s', async (_, list, longest) => {
-  const { transport, receive } = wire()
-  const peer = new JsonRpcPeer(transport, { validation: 'params' })
-  const names = ['},{"name":', '}]', '"entries":[{"name":', '\\"},{\\"name":"', 'é']
-  const entries = Array.from({ length: 20_000 }, (_value, n) => ({ name: `${names[n % names.length]}${n}`, size: n }))
-  const result = {
-    path: '/"entries":[{"name":"',
-    [list]: list === 'entries' ? entries : [entries, entries],
-  }
-  const text = JSON.stringify({ jsonrpc: '2.0', id: 1, result })
-  const parse = vi.spyOn(JSON, 'parse')
-  onTestFinished(() => parse.mockRestore())
-  const answer = peer.request('fs.list', { target: { kind: 'local' }, path: '/' })
-  receive(text)
-  expect(await answer).toEqual(result)
-  expect(Math.max(...parse.mock.calls.map(([piece]) => piece.length))).toBeLessThanOrEqual(longest(text))
+test('the lists of a result can arrive in parts, between other messages', async () => {
+  const [near, far] = [wire(), wire()]
+  const [asking, answering] = [new JsonRpcPeer(near.transport), new JsonRpcPeer(far.transport)]
+  const entry = { type: 'file', size: 0, mode: 0, mtime: 0, hidden: false } as const
+  answering.setRequestHandler('fs.list', async ({ path }, { sendPart }) => {
+    for (const name of ['a', 'b']) {
+      sendPart({ entries: [{ ...entry, name: path + name }] })
+      await settled()
+    }
+    return { path, entries: [{ ...entry, name: `${path}c` }] }
+  })
+  const abort = new AbortController()
+  const list = (path: string, signal?: AbortSignal) =>
+    asking.request('fs.list', { target: { kind: 'local' }, path }, { signal })
+  const lists = [list('/1'), list('/2')]
+  const cancelled = list('/3', abort.signal)
+  abort.abort()
+  await expect(cancelled).rejects.toMatchObject({ code: 'CANCELLED' })
+  for (const message of near.sent.slice(0, 3)) far.receive(message)
+  await vi.waitFor(() => expect(far.sent).toHaveLength(9))
+  for (const message of far.sent) near.receive(message)
+  const names = (await Promise.all(lists)).map(({ entries }) => entries.map(({ name }) => name))
+  expect(names).toEqual([
+    ['/1a', '/1b', '/1c'],
+    ['/2a', '/2b', '/2c'],
+  ])
 })
 
 test('a request that is aborted or times out is cancelled at the other end, once', async () => {

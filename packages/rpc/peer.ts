@@ -1,9 +1,10 @@
 import type { z } from 'zod'
 import { RpcError, toRpcError, type WireError } from './errors.ts'
-import { parseIfLong, parseTextIfLong } from './long-results.ts'
+import { parseIfLong } from './long-results.ts'
 import { type Params, paramsSchema, type Result, resultSchema } from './methods.ts'
 
 const CANCEL_METHOD = '$/cancel'
+const PART_METHOD = '$/part'
 const PROTOCOL_ERROR_LOG_SIZE = 20
 
 /** Transmits one JSON text per message. */
@@ -36,7 +37,14 @@ export interface ProtocolErrorRecord {
 
 export type RequestHandler<Method extends string> = (
   params: Params<Method>,
-  call: { signal: AbortSignal },
+  call: {
+    signal: AbortSignal
+    /**
+     * Sends the beginning of the result's lists ahead. As one message, a long list would hold up both ends: 40,000 files
+     * take 50 to 250 ms, in which no terminal echoes a key.
+     */
+    sendPart: (lists: Partial<Result<Method>>) => void
+  },
 ) => Result<Method> | void | Promise<Result<Method> | void>
 
 type MessageId = number | string
@@ -46,6 +54,8 @@ interface Pending {
   resolve: (result: unknown) => void
   reject: (error: Error) => void
   cleanUp: () => void
+  /** The lists that have arrived in parts. */
+  lists?: Record<string, unknown[]>
 }
 
 /** One end of a JSON-RPC 2.0 connection. Either side can send requests, responses, notifications and cancellations. */
@@ -74,6 +84,13 @@ export class JsonRpcPeer {
         this.#shutDown(new RpcError('INTERNAL', why), error)
       }),
     ]
+    this.onNotification(PART_METHOD, ({ id, lists }) => {
+      const pending = this.#pending.get(id)
+      // The other side may not know yet that the request was cancelled.
+      if (!pending) return
+      const known = (pending.lists ??= {})
+      for (const [name, items] of Object.entries(lists)) (known[name] ??= []).push(...items)
+    })
   }
 
   request<Method extends string>(
@@ -164,22 +181,14 @@ export class JsonRpcPeer {
 
   #receive(line: string): void {
     if (this.#closed) return
-    const refuse = (failure: unknown): void => {
-      this.#report(new RpcError('PARSE_ERROR', `unparseable message: ${toRpcError(failure).message}`), { line })
-      this.#sendOrReport({ id: null, error: new RpcError('PARSE_ERROR', 'parse error').toWire() })
-    }
-    const long = parseTextIfLong(line)
-    if (long) return void long.then((message) => this.#closed || this.#take(message, line), refuse)
     let message: unknown
     try {
       message = JSON.parse(line)
     } catch (failure) {
-      return refuse(failure)
+      this.#report(new RpcError('PARSE_ERROR', `unparseable message: ${toRpcError(failure).message}`), { line })
+      this.#sendOrReport({ id: null, error: new RpcError('PARSE_ERROR', 'parse error').toWire() })
+      return
     }
-    this.#take(message, line)
-  }
-
-  #take(message: unknown, line: string): void {
     if (!isRecord(message)) return this.#refuse('message is not a JSON object', line)
     const { id, method } = message
     if (typeof method !== 'string') {
@@ -238,8 +247,9 @@ export class JsonRpcPeer {
     const controller = new AbortController()
     this.#inbound.set(key, controller)
     const isOurs = (): boolean => this.#inbound.get(key) === controller && this.#inbound.delete(key)
+    const sendPart = (lists: object): void => this.#send({ method: PART_METHOD, params: { id, lists } })
     try {
-      const result = (await handler(checked.value, { signal: controller.signal })) ?? {}
+      const result = (await handler(checked.value, { signal: controller.signal, sendPart })) ?? {}
       if (!isOurs()) return
       try {
         this.#send({ id, result })
@@ -253,7 +263,7 @@ export class JsonRpcPeer {
     }
   }
 
-  #settle({ id, result, ...message }: Record<string, unknown>, line: string): void {
+  #settle({ id, result: end, ...message }: Record<string, unknown>, line: string): void {
     const error = isWireError(message['error']) ? RpcError.fromWire(message['error']) : undefined
     if (typeof id !== 'number') {
       const text = `response without a usable id${error ? `: ${error.message}` : ''}`
@@ -263,10 +273,11 @@ export class JsonRpcPeer {
     if (!pending) {
       return this.#report(new RpcError('INVALID_REQUEST', `response for unknown request id ${id}`), { line })
     }
-    const { method, resolve, reject, cleanUp } = pending
+    const { method, resolve, reject, cleanUp, lists } = pending
     cleanUp()
     if (error) return reject(error)
     if ('error' in message) return reject(new RpcError('INTERNAL', `malformed error response to ${method}`))
+    const result = lists ? joinLists(lists, Object(end)) : end
     const schema = this.#options.validation === 'full' ? resultSchema(method) : undefined
     if (!schema) return resolve(result)
     const conclude = (parsed: z.ZodSafeParseResult<unknown>): void => {
@@ -309,6 +320,11 @@ export class JsonRpcPeer {
 
 function defaultValidation(): 'params' | 'full' {
   return process.env['NODE_ENV'] === 'production' ? 'params' : 'full'
+}
+
+function joinLists(lists: Record<string, unknown[]>, end: Record<string, unknown>): Record<string, unknown> {
+  const joined = Object.entries(lists).map(([name, items]) => [name, items.concat(end[name])])
+  return { ...end, ...Object.fromEntries(joined) }
 }
 
 interface Issue {

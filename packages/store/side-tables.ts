@@ -22,11 +22,12 @@ export type OutboxEntry = {
   lastError: string | null
 }
 
-/** Leaves out changes of these types, and those that failed with one of these errors. */
+/** Leaves out changes of these types or items, and those that failed with one of these errors. */
 export interface Without {
   /** Their deletions are not left out. */
   types?: readonly EntityType[]
   errors?: readonly string[]
+  ids?: readonly string[]
 }
 
 /** The number of rows to decrypt at once. This takes about 2 ms, after which the event loop can continue. */
@@ -62,11 +63,11 @@ export const outboxTable = (sql: SqlHandle) => ({
   },
 
   /** The waiting changes of these vaults. Those that failed come last, so that they never block the rest. */
-  waiting: (vaultIds: readonly string[], limit: number, { errors = [], types = [] }: Without = {}) =>
+  waiting: (vaultIds: readonly string[], limit: number, { errors = [], types = [], ids = [] }: Without = {}) =>
     sql.all<OutboxEntry>(
       `SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('vault_id')} AND (op = 'delete' OR NOT ${isAmong('type')})
-       AND NOT ${isAmong("coalesce(last_error, '')")} ORDER BY attempts, seq LIMIT ?`,
-      [JSON.stringify(vaultIds), JSON.stringify(types), JSON.stringify(errors), limit],
+       AND NOT ${isAmong("coalesce(last_error, '')")} AND NOT ${isAmong('item_id')} ORDER BY attempts, seq LIMIT ?`,
+      [JSON.stringify(vaultIds), JSON.stringify(types), JSON.stringify(errors), JSON.stringify(ids), limit],
     ),
 
   /** Treats changes that failed like new ones. */

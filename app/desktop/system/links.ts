@@ -42,7 +42,7 @@ export class DesktopLinks implements Links {
     return this.#attempt(scheme, async (entry, type) => {
       await rm(join(entriesFolder(), entry))
       // The person's defaults for everything else are in this file, too, which may be a link into their own folder.
-      const file = await realpath(join(configFolder(), 'mimeapps.list'))
+      const file = await realpath(defaultsFile())
       const lines = (await readFile(file, 'utf8')).split('\n')
       const kept = lines.filter((line) => line.replace(/;$/, '') !== `${type}=${entry}`).join('\n')
       const beside = `${file}.${this.#application}`
@@ -66,9 +66,14 @@ export class DesktopLinks implements Links {
   }
 }
 
+/** Reads what `xdg-mime` writes. Asking that program would start fifty others, also at each start of the application. */
 async function isDefault(entry: string, type: string): Promise<boolean> {
-  return (await outputOf('xdg-mime', 'query', 'default', type)) === entry
+  const sections = (await readFile(defaultsFile(), 'utf8')).split(/^(?=\[)/m)
+  const defaults = sections.find((section) => section.startsWith('[Default Applications]'))
+  return defaults?.split('\n').some((line) => line.split(';')[0] === `${type}=${entry}`) ?? false
 }
+
+const defaultsFile = (): string => join(configFolder(), 'mimeapps.list')
 
 function entriesFolder(): string {
   return join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share'), 'applications')

@@ -134,17 +134,18 @@ test('sleep, wake-up and a locked screen are reported, but sleep only from the s
 test('a registered link starts the program, until it is removed', async () => {
   const file = writeProgram(`const { links } = shell
     const [, , what] = process.argv
-    if (what === 'register') say(await Promise.all(['note', 'memo', '../x'].map((scheme) => links.register(scheme))))
-    else if (what === 'remove') say([await links.remove('note'), await links.isOurs('note'), await links.isOurs('memo')])
+    if (what === 'register') say(await Promise.all(['note', 'memo', 'task', '../x'].map((scheme) => links.register(scheme))))
+    else if (what === 'remove') say([await links.remove('note'), ...(await Promise.all(['note', 'memo', 'task'].map((scheme) => links.isOurs(scheme))))])
     else (await import('node:fs')).writeFileSync(here + '/main.mjs.link', what)`)
-  expect((await startProgram(file, {}, 'register').ended).said).toEqual([[true, true, false]])
+  expect((await startProgram(file, {}, 'register').ended).said).toEqual([[true, true, true, false]])
   await notes.shell.openExternal('note://a/b?c=$d&e')
   await soon(() => readFile(`${file}.link`, 'utf8')).toBe('note://a/b?c=$d&e')
 
+  await run('xdg-mime', 'default', 'other.desktop', 'x-scheme-handler/task')
   const [list, dotfile] = [join(notes.desktop.home, '.config/mimeapps.list'), join(notes.desktop.home, 'dotfile')]
   await rename(list, dotfile)
   await symlink(dotfile, list)
-  expect((await startProgram(file, {}, 'remove').ended).said).toEqual([[true, false, true]])
+  expect((await startProgram(file, {}, 'remove').ended).said).toEqual([[true, false, true, false]])
   expect(await readlink(list)).toBe(dotfile)
 })
 

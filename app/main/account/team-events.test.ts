@@ -373,3 +373,32 @@ test('before a log-out, changes of team vaults are sent, or named if that is not
   await save(ben, 'unsent')
   expect(await ben.invoke('account.unsent')).toEqual(['unsent'])
 })
+
+test.each([
+  ['reads only', 'Personal'],
+  ['has no access', 'Personal'],
+  ['has logged out', 'Personal'],
+  ['may not add hosts', 'Ops'],
+])('a host is not lost if its move to a team cannot be sent before its owner %s', async (event, place) => {
+  const { proxy, ada, ben, teamId, vault, sit, give } = await teamOfTwo()
+  const { entities, vaults } = ben.container.app
+  const host = await entities.save(hostIn(await vaults.personal(), { label: 'mine' }))
+  await syncAll(ben)
+  const reconnect = proxy.on('sync.push', async () => undefined)
+  await ben.invoke('entities.move', { ids: [host.id], targetVaultId: vault.id })
+  if (event === 'reads only') await give('view')
+  else if (event === 'has no access') await give(null)
+  else if (event === 'has logged out') await ben.invoke('account.logout')
+  else {
+    await ada.invoke('account.stepUp', { password: PASSWORD })
+    await ada.invoke('teams.policy.set', { teamId, key: 'hosts.membersMayAdd', value: false })
+  }
+  reconnect()
+  if (event === 'has logged out') await ben.invoke('account.login', credentials(proxy.url, 'ben'))
+  await ben.invoke('sync.now')
+  await ben.invoke('sync.now')
+  expect(await hosts(ben)).toContain(`${place}: mine, undefined`)
+  const other = await sit('desk of ben', 'ben')
+  await other.invoke('sync.now')
+  expect(await hosts(other)).toContain('Personal: mine, undefined')
+})

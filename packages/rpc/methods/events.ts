@@ -30,6 +30,8 @@ export const clientNotifications = {
 }
 
 export const coreNotifications = {
+  /** The beginning of the lists in a result. The response itself brings the end. */
+  '$/part': { params: z.strictObject({ id: z.int(), lists: z.record(Text, z.array(z.unknown())) }) },
   'stream.data': { params: z.custom<StreamData>(isStreamData) },
   'stream.exit': { params: z.strictObject({ sid: Id, info: ExitInfo }) },
   'telnet.echo': { params: z.strictObject({ sid: Id, remoteEcho: z.boolean() }) },

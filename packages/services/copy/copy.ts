@@ -24,6 +24,7 @@ import { sortForWrite } from '../write-order.ts'
 import { withInherited } from './inherited.ts'
 import { buildPlan, type CopyPlan } from './plan.ts'
 import { type NewIds, remap } from './remap.ts'
+import { noteMove } from './unsent-moves.ts'
 
 /**
  * Copies records into another vault under new ids, with everything that they need there. Returns the new ids of the
@@ -67,6 +68,7 @@ export function moveEntities(
     for (const id of plan.copies.keys()) copies.push(await inner.require(plan.newIds.get(id)!))
     const newIds = new Map(plan.selected.values().map((id) => [id, plan.newIds.get(id)!]))
     await replaceRecords(inner, originals, newIds)
+    await noteMove(inner.context.store, new Map(originals.map(({ id }) => [id, plan.newIds.get(id)!])))
     return { originals, copies, newIds }
   })
 }

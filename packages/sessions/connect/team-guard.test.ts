@@ -29,7 +29,7 @@ test("another member's change is shown field by field until it is accepted", asy
 
   const updatedBy = newId()
   await save({ ...snippet, script: 'rm -rf /', updatedBy }, { ...host, config: { sshPort: 2222 }, updatedBy })
-  await expect(check(host, false)).rejects.toThrow('web was changed by another member; open it once')
+  await expect(check(host, false)).rejects.toThrow('web was changed by another member. Open it once')
   prompts.answers['team-host-changed'] = () => ({ accept: false })
   await expect(check(host)).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED', details: { hostId: host.id } })
   prompts.answers['team-host-changed'] = () => ({ accept: true })

@@ -1,4 +1,6 @@
 import { z } from 'zod'
+import { faultText } from '#core-model/connect/connect-fault'
+import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { VelmarchError } from '#core-model/errors'
@@ -77,12 +79,13 @@ export class TeamHostGuard {
     for (const { host, resolved } of hops) {
       const pending = await this.pending(host, resolved, findVault(vaults, host.vaultId))
       if (!pending) continue
-      const refusal = (message: string) => new VelmarchError('TEAM_HOST_CHANGED', message, { hostId: host.id })
-      if (!interactive) throw refusal(`${host.label} was changed by another member; open it once to review the change`)
+      const fault: ConnectFault = { kind: 'TEAM_HOST_CHANGED', host: host.label }
+      const refusal = () => new VelmarchError(fault.kind, faultText(fault), { hostId: host.id, fault })
+      if (!interactive) throw refusal()
       const question = { ...pending.change, ...(host !== hops.at(-1)!.host && { jump: true }) }
       const asked = this.#ports.prompts.request('team-host-changed', question, signal)
       const { accept } = await unlessCancelled(asked, signal)
-      if (!accept) throw refusal(`Connection to ${host.label} cancelled: it was changed by another member`)
+      if (!accept) throw refusal()
       await this.#approve(host.id, pending)
       hasAccepted = true
     }

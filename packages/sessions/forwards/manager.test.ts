@@ -215,6 +215,22 @@ test("a shared rule is approved exactly as shown, and only if the team's policy 
   await expect(forwards.start(rule.id)).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
 })
 
+test('a shared rule restarts by itself after a connection loss, unless the way to its host was changed meanwhile', async () => {
+  const { forwards, save, team, addHost, addRule, reaches } = await setUp()
+  const host = await addHost(server, {}, team)
+  const rule = await addRule(host)
+  // The host's key is not known yet. The person trusts it while the forward connects.
+  await forwards.approve(rule.id, (await forwards.approval(rule.id))!.key)
+  const { fwdId } = await forwards.start(rule.id)
+  const renamed = { ...host, label: 'renamed', notes: 'rack 4', updatedAt: 2 }
+  await save(renamed)
+  server.dropConnections()
+  await reaches(rule, ({ state, fwdId: next }) => state === 'active' && next !== fwdId)
+  await save({ ...renamed, address: 'localhost', updatedAt: 3 })
+  server.dropConnections()
+  await reaches(rule, ({ state }) => state === 'needs-approval')
+})
+
 test('closing all does not wait for a forward that is asking for a password', async () => {
   const { forwards, sessions, prompts, addHost, addRule } = await setUp()
   prompts.answers.auth = () => new Promise(() => {})

@@ -2,8 +2,10 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { MINUTE_MS } from '#core-model/expiry'
+import type { Vault } from '#core-model/records/entities'
+import { moveEntities } from '#services/copy/copy'
 import { enable, type FolderDevice, openFolderDevice, PASSPHRASE } from '../../../test/profile/folder-trial.ts'
-import { hostIn } from '../../../test/profile/records.ts'
+import { hostIn, vaultWith } from '../../../test/profile/records.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 
 async function device(clock?: () => number): Promise<FolderDevice> {
@@ -61,6 +63,20 @@ test('a warning about the clock of another device ends without a change of its f
   now += MINUTE_MS
   await first.folderSync.syncNow()
   expect(warnings()).toEqual([null, null])
+})
+
+test('a host that moves to a vault which stays on its device leaves the folder', async () => {
+  const location = temporaryFolder()
+  const [first, second] = [await device(), await device()]
+  const host = await addHost(first, 'relay')
+  await enable(first, location)
+  await enable(second, location)
+  const other: Vault = { ...vaultWith('owner'), kind: 'local', teamId: null }
+  await first.app.store.upsertVault(other)
+  await moveEntities(first.app.entities, { ids: [host.id], targetVaultId: other.id })
+  await first.folderSync.syncNow()
+  await second.folderSync.syncNow()
+  expect([await labels(first), await labels(second)]).toEqual([['relay'], []])
 })
 
 test('details that a device detected about a host do not cause a conflict copy', async () => {

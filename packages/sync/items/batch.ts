@@ -5,6 +5,7 @@ import { newId } from '#core-model/ids'
 import { recordName, type Vault } from '#core-model/records/entities'
 import { HISTORY_TYPES, isHistoryType } from '#core-model/records/history'
 import { ITEM_DATA_MAX, type SyncPushChange } from '#contract/api/sync'
+import { blockedMoves } from '#services/copy/unsent-moves'
 import { CREDENTIAL_TYPES } from '#services/credential-policy'
 import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
@@ -74,6 +75,9 @@ export async function nextBatch(
 ): Promise<Batch | undefined> {
   const { store, pushBatch } = context
   const inFlight = await pushInFlight(store)
+  const synced = await context.syncedVaults()
+  const isBlocked = ({ vaultId, lastError }: OutboxEntry) =>
+    synced.has(vaultId) && (!writable.has(vaultId) || lastError === HOSTS_REFUSED)
   for (;;) {
     const found = inFlight ? await store.outbox.find(inFlight.rows.map(({ itemId }) => itemId)) : undefined
     const sentBefore = [...(found?.values() ?? [])].filter(({ vaultId }) => writable.has(vaultId))
@@ -84,6 +88,7 @@ export async function nextBatch(
           await store.outbox.waiting([...writable.keys()], pushBatch, {
             errors: [HOSTS_REFUSED],
             types: isHistoryDue(context) ? [] : HISTORY_TYPES,
+            ids: await blockedMoves(store, isBlocked),
           }),
         )
     if (rows.length === 0) return undefined

@@ -1,4 +1,5 @@
 import type { Vault } from '#core-model/records/entities'
+import { takeBackMoves } from '#services/copy/unsent-moves'
 import { PRIMARY_LOCAL_META } from '#services/personal-vault'
 import type { Store } from '#store/store'
 import { CLOSED_VAULTS } from './closed-vaults.ts'
@@ -45,6 +46,7 @@ export async function detachAccount(
  */
 export async function removeVault(store: Store, vaultId: string): Promise<void> {
   const items = await store.listItems({ vaultId })
+  await takeBackMoves(store, new Set(items.flatMap(({ id, revision }) => (revision === 0 ? id : []))))
   await store.deleteItems(items.map(({ id, revision }) => ({ id, options: { fromSync: { revision } } })))
   for (const { id } of items) await dropTraces(store, id)
   await store.outbox.ackVault(vaultId)

@@ -4,6 +4,7 @@ import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
 import { isHistoryType } from '#core-model/records/history'
 import type { SyncPushResult } from '#contract/api/sync'
+import { takeBackMoves } from '#services/copy/unsent-moves'
 import type { Store } from '#store/store'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
 import { type Batch, forgetPushInFlight, HOSTS_REFUSED, INVALID, nextBatch, pushInFlight } from './batch.ts'
@@ -129,6 +130,7 @@ async function revertVault({ write, guard }: EngineContext, vaultId: string): Pr
     const rows = await store.outbox.waiting([vaultId], Number.MAX_SAFE_INTEGER)
     await store.outbox.ackVault(vaultId)
     const added = rows.filter(({ op, baseRevision }) => op === 'upsert' && baseRevision === 0)
+    await takeBackMoves(store, new Set(added.map(({ itemId }) => itemId)))
     await store.deleteItems(added.map(({ itemId }) => ({ id: itemId, options: { fromSync: { revision: 0 } } })))
     await store.cursors.set(vaultId, '0')
   })
