@@ -186,9 +186,8 @@ test('a file stays open in its program after its tab and its window have gone, b
   expect([read(path), kept()]).toEqual(['old', ['new']])
   await entities.save({ ...host, label: 'renamed' })
   await openFiles(hostId)
-  save('newer')
   await answer('replace')
-  await eventually(() => read(path) === 'newer')
+  await eventually(() => read(path) === 'new')
 })
 
 test('what a program saves after a crash, or after the last quit, is kept and reported at the next start', async () => {

@@ -73,6 +73,11 @@ export class EditInPlace {
     return { tempPath }
   }
 
+  /** Called when a channel has opened. */
+  sendWaiting(): void {
+    for (const edit of this.#edits) edit.sendWaiting()
+  }
+
   async disposeAll(): Promise<void> {
     await Promise.all([...this.#edits].map((edit) => this.#end(edit)))
   }

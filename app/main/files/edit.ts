@@ -57,6 +57,8 @@ export class Edit {
   #autoUpload = false
   /** The version on the host that may be replaced: the person has seen it in a question, or it came from here. */
   #seen: string | undefined
+  /** The latest save has not reached the host. */
+  #isWaiting = false
   #isTellingOfFailure = false
   #timer: NodeJS.Timeout | undefined
 
@@ -74,6 +76,11 @@ export class Edit {
   async setSent(bytes: Uint8Array): Promise<void> {
     this.#sentHash = hash('sha256', bytes)
     await noteSent(dirname(this.#tempPath), { hash: this.#sentHash, folder: this.#unsentFolder })
+  }
+
+  /** Sends what has not reached the host, if its files are open again. */
+  sendWaiting(): void {
+    if (this.#isWaiting && this.#channel()) this.#saveSoon()
   }
 
   /** Deletes the working copy. Content that has not reached the host is kept elsewhere. */
@@ -107,6 +114,7 @@ export class Edit {
   async #onSaved(): Promise<void> {
     const { signal } = this.#life
     if (signal.aborted) return
+    this.#isWaiting = false
     // A full local disk must not keep the save from the host.
     await this.#keep(await readFile(this.#tempPath)).catch((error: unknown) => {
       logger.warn('keeping an unsent change failed', { error })
@@ -159,6 +167,7 @@ export class Edit {
   async #onFailure(error: unknown): Promise<void> {
     const { signal } = this.#life
     logger.warn('edit-in-place upload failed', { path: this.#remotePath, error: messageOf(error) })
+    this.#isWaiting = true
     if (signal.aborted || this.#isTellingOfFailure) return
     this.#isTellingOfFailure = true
     const tr = this.#ports.translate()
@@ -174,13 +183,17 @@ export class Edit {
     if (triesAgain && !signal.aborted) this.#saveSoon()
   }
 
-  async #remoteFile(): Promise<RemoteFile> {
-    const { machine, asRoot, ...origin } = this.#origin
+  /** Its own channel may have closed, with its tab or its connection. Then the newest one to the same files will do. */
+  #channel(): SftpChannelInfo | undefined {
+    const { sftpId, machine, asRoot } = this.#origin
     const there = this.#ports
       .channels()
       .filter((open) => isSameMachine(open.machine, machine) && open.asRoot === asRoot)
-    // Its own channel may have closed with its tab or its connection.
-    const sftpId = (there.find((open) => open.sftpId === origin.sftpId) ?? there.at(-1))?.sftpId
+    return there.find((open) => open.sftpId === sftpId) ?? there.at(-1)
+  }
+
+  async #remoteFile(): Promise<RemoteFile> {
+    const sftpId = this.#channel()?.sftpId
     if (sftpId === undefined)
       throw new VelmarchError('NOT_CONNECTED', this.#ports.translate()('confirm.notUploaded.notOpen'))
     return { core: await this.#ports.core(), target: { kind: 'sftp', sftpId }, path: this.#remotePath }

@@ -66,8 +66,8 @@ asRoot('another user of this computer neither sees the page of a sign-in nor end
   const { main, serverUrl, sent, returnTo } = await setUp()
   const { state } = await main.invoke('auth.passkey.start', { serverUrl })
   const statusForOther = async (address: string) => {
-    const script = `fetch('${address}', { redirect: 'manual' }).then(({ status }) => console.log(status))`
-    const { stdout } = await promisify(execFile)(process.execPath, ['-e', script], { uid: 65_534, cwd: '/' })
+    const options = ['--silent', '--output', '/dev/null', '--write-out', '%{http_code}']
+    const { stdout } = await promisify(execFile)('curl', [...options, address], { uid: 65_534, cwd: '/' })
     return Number(stdout)
   }
   expect(await statusForOther(main.desktop.opened[0]!)).toBe(404)

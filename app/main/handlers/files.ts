@@ -27,6 +27,7 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
       ? sessions.openSftp(input.sessionId, options)
       : sessions.openSftpFor('quick' in input ? { quick: input.quick } : { hostId: input.hostId }, options))
     sessionLayer.sftpOwners.set(channel.sftpId, senderId)
+    editInPlace.sendWaiting()
     return channel
   })
   router.handle('session.openSftp', async ({ sessionId }) => (await container.sessions()).openSftp(sessionId))

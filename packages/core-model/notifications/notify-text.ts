@@ -172,7 +172,7 @@ export const NOTIFY_TEXT = {
   'confirm.notUploaded.message': 'Your changes to {{path}} did not reach {{host}}.',
   'confirm.notUploaded.detail': '{{error}}\n\nThey are still in {{path}}',
   'confirm.notUploaded.notOpen':
-    'No files are open on the machine that this one came from. Open them (SFTP), then try again.',
+    'No files are open on the machine that this one came from. Once you open them (SFTP), you are asked again.',
   'confirm.notUploaded.confirm': 'Try again',
   'confirm.unsentEdits.message': 'Your changes to {{names}} did not reach the host.',
   'confirm.unsentEdits.detail': 'They are kept in {{folder}}',

@@ -9,7 +9,7 @@ import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { planThrough, progressAfter, progressOf } from '../../../../test/window/connect.ts'
 import { fileEntry, transferView } from '../../../../test/window/files.ts'
-import { forThisTest, openWindow } from '../../../../test/window/frame.tsx'
+import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { button } from '../../../../test/window/kit.tsx'
 import { dialogButton } from '../../../../test/window/records.ts'
 import { runAction } from '../../commands/actions.ts'
@@ -139,6 +139,16 @@ describe('a file pane', () => {
     main.answers['fs.list'] = listing
     await button('Reconnect').click()
     await expect.poll(() => right.state).toMatchObject({ folder: { path: '/srv', target: { sftpId: 's2' } } })
+  })
+
+  test('reads after the unlock what it could not read under the lock', async () => {
+    const { main, right } = await openHost()
+    main.emit('lock.state', LOCKED)
+    main.answers['fs.list'] = refuse('LOCKED', 'Velmarch is locked')
+    await right.refresh()
+    main.answers['fs.list'] = listing
+    main.emit('lock.state', UNLOCKED)
+    await expect.poll(() => right.state).toMatchObject({ status: 'ready', error: null })
   })
 
   test('offers the home folder if the folder of the last visit is gone', async () => {

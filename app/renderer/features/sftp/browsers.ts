@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { on } from '../../bridge.ts'
 import { reportError } from '../../kit/layers/toast.ts'
+import { onAppUnblocked } from '../../state/lock.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { without } from '../../state/without.ts'
 import { useFileConnections } from '../../workspace/files/connections.ts'
@@ -64,6 +65,7 @@ export function followSftpPanes(): () => void {
     useWorkspaceStatus.subscribe(attachAwaitedSessions),
     onTransferDone(refreshAfter),
     on('sftp.lost', showLoss),
+    onAppUnblocked(refreshFailed),
     () => Object.keys(useBrowsers.getState()).forEach(closeBrowser),
   )
 }
@@ -93,6 +95,11 @@ export function useSessionLive(sessionId: string | null): boolean {
 /** Reading the folder again fails, and the pane then offers to reconnect. */
 function showLoss({ sftpId }: { sftpId: string }): void {
   for (const pane of filePanes()) if (sftpIdOf(pane.state.fsTarget) === sftpId) void pane.refresh()
+}
+
+/** What was to be read under the lock was refused. */
+function refreshFailed(): void {
+  for (const pane of filePanes()) if (pane.state.error !== null) void pane.refresh()
 }
 
 /** Even a cancelled transfer leaves files. After an error, either side may be the one that lost its connection. */
