@@ -15,6 +15,7 @@ export const PlannedDeletion = z.object({
   id: Id,
   vaultId: Id,
   type: EntityType,
+  /** Of the deletion, or of the item if the server has lost that one. A later one means that the item was restored. */
   revision: z.number(),
   deletion: Deletion.optional(),
 })

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { SyncPushChange } from '#contract/api/sync'
+import { DAY_MS } from '#core-model/expiry'
 import type { Entity } from '#core-model/records/entities'
-import { hostIn } from '../../../test/profile/records.ts'
+import { hostIn, tagIn } from '../../../test/profile/records.ts'
 import { signInAgain } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { type Device, deviceOf, sync, twoDevices } from '../../../test/servers/synced-device.ts'
@@ -34,6 +35,18 @@ test('after a server was restored from a backup, each device sends the lost chan
     expect(device.engine.state).not.toHaveProperty('rolledBack', 1)
     expect(await device.engine.syncNow()).toMatchObject({ pulled: 0, pushed: 0 })
   }
+})
+
+test('a deletion counts although its device has a later revision, which the server has lost', async () => {
+  const { first, second, vault } = await twoDevices()
+  const tag = tagIn(vault, 'prod')
+  await first.store.putItem(tag)
+  await first.store.deleteItem(tag.id)
+  await sync(first)
+  await second.store.putItem(tag, { fromSync: { revision: Date.now() + DAY_MS } })
+  await second.store.putItem(tag)
+  await sync(second)
+  expect(await second.store.listItems({ type: 'tag' })).toEqual([])
 })
 
 test('if a server has lost two versions, the newer one wins, whichever device syncs first', async () => {

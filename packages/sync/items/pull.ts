@@ -257,7 +257,7 @@ async function applyServed(
       const isReplaced = relation === 'newer' || relation === 'same'
       if (!local) gone.push({ id, vaultId, revision, deletion })
       else if (isReplaced || local.localOnly || !canWrite(vaults, local))
-        planned.set(id, { id, vaultId, type: local.type, revision, deletion })
+        planned.set(id, { id, vaultId, type: local.type, revision: Math.max(revision, local.revision), deletion })
       else if (mayAdd(context, vaults.get(vaultId), local)) sentAgain.push(local)
       continue
     }

@@ -288,5 +288,6 @@ async function planDeletion(
   // Keeps the old revision: if the person keeps the item, its push must conflict with the deletion, to get a number
   // above it.
   await store.putItem(item, { fromSync: { revision: item.revision } })
-  await planDeletions(store, [...(await plannedDeletions(store)), { id, vaultId, type, revision, deletion }])
+  const planned = { id, vaultId, type, revision: Math.max(revision, item.revision), deletion }
+  await planDeletions(store, [...(await plannedDeletions(store)), planned])
 }

@@ -40,11 +40,8 @@ export function AiPanel(panel: AiPanelRecord) {
       open
       onOpenChange={() => showAiPanel(null)}
       title={t('ai.title')}
-      onCloseAutoFocus={(event) => {
-        event.preventDefault()
-        // Several lines open a dialog, which then has the focus.
-        if (!dialogOpen()) focusTerminal(paneId)
-      }}
+      // Several lines open a dialog, which then has the focus.
+      onReturnFocus={() => dialogOpen() || focusTerminal(paneId)}
     >
       {/* A click on a tab leads to its question field. The arrow keys stay on the tabs. */}
       <div className="contents" onClick={focusQuestion}>

@@ -179,6 +179,19 @@ test('a selected host that is deleted meanwhile is left out', async () => {
   await expect.poll(() => tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['web 9'])
 })
 
+test('Enter chooses nothing before all entries have loaded', async () => {
+  const loaded = Promise.withResolvers<void>()
+  await openWindow({ 'entities.list': ({ type }) => loaded.promise.then(() => (type === 'host' ? hosts : [])) })
+  forThisTest(registerTabRenderer(() => null))
+  await press('k')
+  await expect.poll(rows).toContain('New window')
+  await userEvent.keyboard('w')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(palette).toBeVisible()
+  loaded.resolve()
+  await expect.element(page.getByRole('option', { selected: true })).toMatchTextContent('web 9')
+})
+
 test('a highlighted host that is deleted meanwhile gives its place to no other', async () => {
   const main = await openWithHosts()
   await press('k')

@@ -49,17 +49,12 @@ export function SessionAppearancePanel({ paneId }: { paneId: string }) {
     toast({ title: t('appearance.resetDone') })
   }
 
-  function returnKeyboard(event: Event): void {
-    event.preventDefault()
-    focusTerminal(paneId)
-  }
-
   return (
     <SidePanel
       open
       undimmed
       onOpenChange={close}
-      onCloseAutoFocus={returnKeyboard}
+      onReturnFocus={() => focusTerminal(paneId)}
       title={t('appearance.title')}
       description={t('appearance.hint')}
       footer={

@@ -7,7 +7,7 @@ interface HighlightOptions<Item> {
   indexOf: (key: string) => number
   /** The key of the first highlighted entry, if not of the first in the list. */
   initial?: string
-  /** While entries are still missing, the first one may yet change. */
+  /** While entries are still missing, the first one may yet change, and Enter must not choose it. */
   isLoading?: boolean
 }
 
@@ -23,7 +23,7 @@ export function useHighlight<Item>({ items, keyOf, indexOf, initial, isLoading }
   const first = items.at(0)
   if (key === undefined && first !== undefined && !isLoading) setKey(keyOf(first))
   // After each letter it is the first, which needs no search through a long list.
-  const isFirst = first !== undefined && (key === undefined || key === keyOf(first))
+  const isFirst = first !== undefined && (key === undefined ? !isLoading : key === keyOf(first))
   const index = isFirst ? 0 : key === undefined ? -1 : indexOf(key)
 
   return {

@@ -1,5 +1,14 @@
 import { Dialog } from 'radix-ui'
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { cn } from '../cn.ts'
 import { isEscapeTaken } from './escape.ts'
 import { controls, firstField, noteFocus } from './focus.ts'
@@ -21,8 +30,8 @@ export interface DialogFrameProps {
   /** Without a field, the dialog itself gets the focus, so that the next key presses no button. */
   startsOnContainer?: boolean
   className?: string
-  /** Call `preventDefault` to keep the focus from being restored. */
-  onCloseAutoFocus?: (event: Event) => void
+  /** Called in place of restoring the focus. */
+  onReturnFocus?: () => void
   onDismiss: () => void
 }
 
@@ -49,7 +58,7 @@ export function DialogFrame({
   size = 'md',
   startsOnContainer = false,
   className,
-  onCloseAutoFocus,
+  onReturnFocus,
   onDismiss,
 }: DialogFrameProps) {
   // Read during rendering, because by the first effect a field of the dialog may have the focus.
@@ -80,11 +89,13 @@ export function DialogFrame({
     if (first instanceof HTMLInputElement) first.select()
   }
 
-  function returnFocus(event: Event) {
-    onCloseAutoFocus?.(event)
+  const returnFocus = useEffectEvent(() => {
+    if (onReturnFocus) onReturnFocus()
     // If something else took the focus while the dialog closed, such as a new terminal, it keeps it.
-    if (!event.defaultPrevented && document.activeElement === document.body) focusWhatIsLeft(openers)
-  }
+    else if (document.activeElement === document.body) focusWhatIsLeft(openers)
+  })
+  // As soon as the dialog is gone. Radix waits for a timer, and a key that was pressed meanwhile would be lost.
+  useLayoutEffect(() => () => queueMicrotask(() => returnFocus()), [])
 
   /** From the dialog itself, Shift+Tab would leave it, and be brought back. */
   function tabBack(event: KeyboardEvent<HTMLElement>) {
@@ -119,7 +130,6 @@ export function DialogFrame({
               if (staysOpen() || (event.target as Element).closest(NOT_OUTSIDE)) event.preventDefault()
             }}
             onOpenAutoFocus={focusFirst}
-            onCloseAutoFocus={returnFocus}
             onClickCapture={dropRestOfDoubleClick}
             onKeyDown={tabBack}
             // Where Tab starts again at the other end, Radix does not scroll.

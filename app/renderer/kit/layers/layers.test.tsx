@@ -65,6 +65,18 @@ describe('a dialog', () => {
     await expect.element(dialog()).not.toBeInTheDocument()
   })
 
+  test('gives the focus back before the next key, which may already wait', async () => {
+    await open({ footer: <Cancel then={() => {}} /> })
+    const cancel = button('Cancel').element() as HTMLElement
+    const { promise, resolve } = Promise.withResolvers<string | null>()
+    new MutationObserver(() => cancel.isConnected || resolve(document.activeElement!.textContent)).observe(
+      document.body,
+      { childList: true, subtree: true },
+    )
+    cancel.click()
+    expect(await promise).toBe('Open')
+  })
+
   test('that must be answered stays open, and keeps the focus', async () => {
     await open({ dismissible: false, footer: <Button>Accept</Button> })
     await userEvent.keyboard('{Escape}{Tab}{Tab}{Tab}')
