@@ -30,10 +30,17 @@ export function targetOf(channels: ChannelLookups, place: Place): FsTarget {
   const { hostId, route } = place
   const sftpId = channels.liveSftpForHost(hostId, route)
   if (sftpId) return { kind: 'sftp', sftpId }
-  const message = leadsElsewhere(channels, place)
-    ? 'The host now leads to another machine or account than this transfer did. Start a new copy.'
-    : 'The host this transfer used is not connected. Open its files (SFTP) and try again.'
-  throw new VelmarchError('NOT_CONNECTED', message, { hostId })
+  throw notConnected(leadsElsewhere(channels, place) ? 'elsewhere' : 'closed', { hostId })
+}
+
+const NOT_CONNECTED = {
+  elsewhere: 'The host now leads to another machine or account than this transfer did. Start a new copy.',
+  closed: 'The host this transfer used is not connected. Open its files (SFTP) and try again.',
+}
+
+/** The variant selects the translation. */
+function notConnected(variant: keyof typeof NOT_CONNECTED, details: object): VelmarchError {
+  return new VelmarchError('NOT_CONNECTED', NOT_CONNECTED[variant], { ...details, variant })
 }
 
 /** Replaces closed channels by open ones to the same hosts. An end that does not change remains the same object. */
@@ -45,8 +52,7 @@ export function rebind(channels: ChannelLookups, params: Params<'xfer.start'>): 
     if (sftpId) return sftpId === old ? end : { ...end, target: { kind: 'sftp', sftpId } }
     const place = placeOf(channels, end.target)
     if (place && leadsElsewhere(channels, place)) return { ...end, target: targetOf(channels, place) }
-    const message = 'The connection this transfer used is closed. Connect to the host again and retry.'
-    throw new VelmarchError('NOT_CONNECTED', message, { sftpId: old })
+    throw notConnected('closed', { sftpId: old })
   }
   return { ...params, src: open(params.src), dst: open(params.dst) }
 }
@@ -63,5 +69,6 @@ export function refuseCopyIntoItself(
   const separator = src.target.kind === 'local' ? sep : '/'
   const asFolder = (path: string) => (path.endsWith(separator) ? path : path + separator)
   const path = isOneSystem && src.paths.find((source) => asFolder(dst.dir).startsWith(asFolder(source)))
-  if (path) throw new VelmarchError('VALIDATION', 'A folder cannot be copied into itself', { path })
+  if (path)
+    throw new VelmarchError('VALIDATION', 'A folder cannot be copied into itself', { path, variant: 'intoItself' })
 }
