@@ -1,64 +1,64 @@
 import { APP_THEMES, type Scheme } from '#core-model/appearance/app-themes'
 import { ensureContrast } from '#core-model/appearance/colours'
-import almalinux from 'simple-icons/icons/almalinux.svg?no-inline'
-import alpinelinux from 'simple-icons/icons/alpinelinux.svg?no-inline'
-import android from 'simple-icons/icons/android.svg?no-inline'
-import apple from 'simple-icons/icons/apple.svg?no-inline'
-import archlinux from 'simple-icons/icons/archlinux.svg?no-inline'
-import cachyos from 'simple-icons/icons/cachyos.svg?no-inline'
-import centos from 'simple-icons/icons/centos.svg?no-inline'
-import cisco from 'simple-icons/icons/cisco.svg?no-inline'
-import debian from 'simple-icons/icons/debian.svg?no-inline'
-import deepin from 'simple-icons/icons/deepin.svg?no-inline'
-import elementary from 'simple-icons/icons/elementary.svg?no-inline'
-import endeavouros from 'simple-icons/icons/endeavouros.svg?no-inline'
-import fedora from 'simple-icons/icons/fedora.svg?no-inline'
-import fortinet from 'simple-icons/icons/fortinet.svg?no-inline'
-import freebsd from 'simple-icons/icons/freebsd.svg?no-inline'
-import gentoo from 'simple-icons/icons/gentoo.svg?no-inline'
-import homeassistant from 'simple-icons/icons/homeassistant.svg?no-inline'
-import hp from 'simple-icons/icons/hp.svg?no-inline'
-import junipernetworks from 'simple-icons/icons/junipernetworks.svg?no-inline'
-import kalilinux from 'simple-icons/icons/kalilinux.svg?no-inline'
-import linux from 'simple-icons/icons/linux.svg?no-inline'
-import linuxmint from 'simple-icons/icons/linuxmint.svg?no-inline'
-import manjaro from 'simple-icons/icons/manjaro.svg?no-inline'
-import mikrotik from 'simple-icons/icons/mikrotik.svg?no-inline'
-import netbsd from 'simple-icons/icons/netbsd.svg?no-inline'
-import nixos from 'simple-icons/icons/nixos.svg?no-inline'
-import openbsd from 'simple-icons/icons/openbsd.svg?no-inline'
-import opensuse from 'simple-icons/icons/opensuse.svg?no-inline'
-import openwrt from 'simple-icons/icons/openwrt.svg?no-inline'
-import opnsense from 'simple-icons/icons/opnsense.svg?no-inline'
-import pfsense from 'simple-icons/icons/pfsense.svg?no-inline'
-import popos from 'simple-icons/icons/popos.svg?no-inline'
-import proxmox from 'simple-icons/icons/proxmox.svg?no-inline'
-import qnap from 'simple-icons/icons/qnap.svg?no-inline'
-import raspberrypi from 'simple-icons/icons/raspberrypi.svg?no-inline'
-import redhat from 'simple-icons/icons/redhat.svg?no-inline'
-import rockylinux from 'simple-icons/icons/rockylinux.svg?no-inline'
-import slackware from 'simple-icons/icons/slackware.svg?no-inline'
-import suse from 'simple-icons/icons/suse.svg?no-inline'
-import synology from 'simple-icons/icons/synology.svg?no-inline'
-import talos from 'simple-icons/icons/talos.svg?no-inline'
-import truenas from 'simple-icons/icons/truenas.svg?no-inline'
-import ubiquiti from 'simple-icons/icons/ubiquiti.svg?no-inline'
-import ubuntu from 'simple-icons/icons/ubuntu.svg?no-inline'
-import unraid from 'simple-icons/icons/unraid.svg?no-inline'
-import vmware from 'simple-icons/icons/vmware.svg?no-inline'
-import voidlinux from 'simple-icons/icons/voidlinux.svg?no-inline'
-import zorin from 'simple-icons/icons/zorin.svg?no-inline'
+import almalinux from 'simple-icons/icons/almalinux.svg?raw'
+import alpinelinux from 'simple-icons/icons/alpinelinux.svg?raw'
+import android from 'simple-icons/icons/android.svg?raw'
+import apple from 'simple-icons/icons/apple.svg?raw'
+import archlinux from 'simple-icons/icons/archlinux.svg?raw'
+import cachyos from 'simple-icons/icons/cachyos.svg?raw'
+import centos from 'simple-icons/icons/centos.svg?raw'
+import cisco from 'simple-icons/icons/cisco.svg?raw'
+import debian from 'simple-icons/icons/debian.svg?raw'
+import deepin from 'simple-icons/icons/deepin.svg?raw'
+import elementary from 'simple-icons/icons/elementary.svg?raw'
+import endeavouros from 'simple-icons/icons/endeavouros.svg?raw'
+import fedora from 'simple-icons/icons/fedora.svg?raw'
+import fortinet from 'simple-icons/icons/fortinet.svg?raw'
+import freebsd from 'simple-icons/icons/freebsd.svg?raw'
+import gentoo from 'simple-icons/icons/gentoo.svg?raw'
+import homeassistant from 'simple-icons/icons/homeassistant.svg?raw'
+import hp from 'simple-icons/icons/hp.svg?raw'
+import junipernetworks from 'simple-icons/icons/junipernetworks.svg?raw'
+import kalilinux from 'simple-icons/icons/kalilinux.svg?raw'
+import linux from 'simple-icons/icons/linux.svg?raw'
+import linuxmint from 'simple-icons/icons/linuxmint.svg?raw'
+import manjaro from 'simple-icons/icons/manjaro.svg?raw'
+import mikrotik from 'simple-icons/icons/mikrotik.svg?raw'
+import netbsd from 'simple-icons/icons/netbsd.svg?raw'
+import nixos from 'simple-icons/icons/nixos.svg?raw'
+import openbsd from 'simple-icons/icons/openbsd.svg?raw'
+import opensuse from 'simple-icons/icons/opensuse.svg?raw'
+import openwrt from 'simple-icons/icons/openwrt.svg?raw'
+import opnsense from 'simple-icons/icons/opnsense.svg?raw'
+import pfsense from 'simple-icons/icons/pfsense.svg?raw'
+import popos from 'simple-icons/icons/popos.svg?raw'
+import proxmox from 'simple-icons/icons/proxmox.svg?raw'
+import qnap from 'simple-icons/icons/qnap.svg?raw'
+import raspberrypi from 'simple-icons/icons/raspberrypi.svg?raw'
+import redhat from 'simple-icons/icons/redhat.svg?raw'
+import rockylinux from 'simple-icons/icons/rockylinux.svg?raw'
+import slackware from 'simple-icons/icons/slackware.svg?raw'
+import suse from 'simple-icons/icons/suse.svg?raw'
+import synology from 'simple-icons/icons/synology.svg?raw'
+import talos from 'simple-icons/icons/talos.svg?raw'
+import truenas from 'simple-icons/icons/truenas.svg?raw'
+import ubiquiti from 'simple-icons/icons/ubiquiti.svg?raw'
+import ubuntu from 'simple-icons/icons/ubuntu.svg?raw'
+import unraid from 'simple-icons/icons/unraid.svg?raw'
+import vmware from 'simple-icons/icons/vmware.svg?raw'
+import voidlinux from 'simple-icons/icons/voidlinux.svg?raw'
+import zorin from 'simple-icons/icons/zorin.svg?raw'
 
 export interface OsMark {
-  /** Each logo is a file of its own, loaded when a host first shows it. */
-  url: string
+  /** Drawn in a square of 24 units. */
+  path: string
   /** The fraction of the tile that it fills. */
   scale: number
   /** A CSS colour for both light and dark mode. Undefined for a black or grey logo. */
   ink?: string
 }
 
-const MARKS: Record<string, [url: string, brandColour?: string]> = {
+const MARKS: Record<string, [svg: string, brandColour?: string]> = {
   almalinux: [almalinux],
   alpinelinux: [alpinelinux, '#0d597f'],
   android: [android, '#3ddc84'],
@@ -119,9 +119,9 @@ const known = new Map<string, OsMark>()
 
 export function osMark(icon: string): OsMark | undefined {
   if (!known.has(icon) && Object.hasOwn(MARKS, icon)) {
-    const [url, colour] = MARKS[icon]!
+    const [svg, colour] = MARKS[icon]!
     known.set(icon, {
-      url,
+      path: / d="([^"]+)"/.exec(svg)![1]!,
       scale: FINE_MARKS.includes(icon) ? 0.85 : 0.625,
       ink: colour && `light-dark(${inkOf(colour, 'light')}, ${inkOf(colour, 'dark')})`,
     })

@@ -19,6 +19,8 @@ export interface RowMenuProps {
   label?: string
   /** Positions the "more" button. */
   moreClassName?: string
+  /** Whether there is a "more" button only while the pointer is on the row or the menu is open. */
+  moreOnHover?: boolean
   /** With the role "option", the button is only for the pointer: the list's own keys open the menu. */
   rowProps?: ComponentProps<'div'>
   selected?: boolean
@@ -43,8 +45,10 @@ const MORE_ICON = <MoreIcon />
  * made a list take three times as long to render.
  */
 export function RowMenu(props: RowMenuProps) {
-  const { items, moreClassName, rowProps, selected, className, children } = props
+  const { items, moreClassName, moreOnHover, rowProps, selected, className, children } = props
   const [opening, setOpening] = useState<Opening>()
+  const [isPointed, setPointed] = useState(false)
+  const isExpanded = opening?.align === 'end'
   const label = props.label ?? i18n.t('actions.more')
   const MoreButton = rowProps?.role === 'option' ? PointerButton : IconButton
 
@@ -66,18 +70,27 @@ export function RowMenu(props: RowMenuProps) {
 
   return (
     <>
-      <div {...rowProps} data-selected={selected || undefined} className={className} onContextMenu={openAtPointer}>
+      <div
+        {...rowProps}
+        data-selected={selected || undefined}
+        className={className}
+        onContextMenu={openAtPointer}
+        onMouseEnter={() => setPointed(true)}
+        onMouseLeave={() => setPointed(false)}
+      >
         {children}
-        <MoreButton
-          label={label}
-          aria-haspopup="menu"
-          aria-expanded={opening?.align === 'end'}
-          className={cn('text-muted aria-expanded:bg-pressed', moreClassName)}
-          onClick={openAtButton}
-          onDoubleClick={(event: MouseEvent) => event.stopPropagation()}
-        >
-          {MORE_ICON}
-        </MoreButton>
+        {(!moreOnHover || isPointed || isExpanded) && (
+          <MoreButton
+            label={label}
+            aria-haspopup="menu"
+            aria-expanded={isExpanded}
+            className={cn('text-muted aria-expanded:bg-pressed', moreClassName)}
+            onClick={openAtButton}
+            onDoubleClick={(event: MouseEvent) => event.stopPropagation()}
+          >
+            {MORE_ICON}
+          </MoreButton>
+        )}
       </div>
       {opening && (
         <OpenMenu

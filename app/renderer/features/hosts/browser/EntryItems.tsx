@@ -53,6 +53,8 @@ interface EntryProps {
   /** Whether the cursor is on it. */
   current: boolean
   viewOnly: boolean
+  /** Whether there are several, so that an entry may have to name its own. */
+  hasVaults: boolean
   posInSet: number
   setSize: number
 }
@@ -93,6 +95,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
       {props.showsReach && <ReachDot host={host} />}
     </>
   )
+  const vault = props.hasVaults && <VaultBadge vaultId={host.vaultId} />
   const status = <StateDot {...usageOf(props.live, props.lastUsedAt, props.now)} />
   const presence = <PresenceAvatars hostId={host.id} />
   const readOnly = viewOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>
@@ -108,7 +111,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
           <span className={CELL.name}>
             <HostGlyph host={host} size="sm" />
             {name}
-            <VaultBadge vaultId={host.vaultId} />
+            {vault}
             {readOnly}
             {presence}
           </span>
@@ -124,7 +127,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
             <span className="flex items-center gap-1.5 pr-5">{name}</span>
             <span className="truncate font-mono text-sm text-muted">{hostTarget(host)}</span>
             <span className="mt-1 flex items-center gap-1.5 text-xs text-muted empty:hidden">
-              <VaultBadge vaultId={host.vaultId} />
+              {vault}
               {(system || where) && <span className="truncate">{joined(system, where)}</span>}
             </span>
             <span className="mt-auto flex flex-wrap items-center gap-x-1.5 gap-y-1 pt-1">
@@ -146,6 +149,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry 
   const getScreen = useGetScreen()
   const { isOver, dropProps } = useHostDrop(entry.viewOnly ? undefined : (ids) => dropHosts(getScreen(), ids, group))
   const count = t('browse.folderHosts', { count: hostCount })
+  const vault = entry.hasVaults && <VaultBadge vaultId={group.vaultId} />
   const name = (
     <>
       <EntryName text={group.name} />
@@ -165,7 +169,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry 
           <span className={CELL.name}>
             <FolderIcon className="mx-1 fill-primary/20 text-primary" />
             {name}
-            <VaultBadge vaultId={group.vaultId} />
+            {vault}
           </span>
           <span className={`${CELL.status} text-xs text-muted`}>{count}</span>
         </>
@@ -176,7 +180,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry 
             <span className="flex items-center gap-1.5 pr-5">{name}</span>
             <span className="flex flex-wrap items-center gap-x-1.5 gap-y-1 text-sm text-muted">
               {count}
-              <VaultBadge vaultId={group.vaultId} />
+              {vault}
             </span>
           </span>
         </>
@@ -259,14 +263,12 @@ function EntryFrame(props: EntryFrameProps) {
     <RowMenu
       items={menu}
       label={menuLabel}
-      moreClassName={cn(
-        'absolute top-2 right-1.5 size-6',
-        !current && 'hidden group-hover/card:flex aria-expanded:flex',
-      )}
+      moreClassName="absolute top-2 right-1.5 size-6"
+      moreOnHover={!current}
       rowProps={rowProps}
       selected={isTinted}
       className={cn(
-        'group/card relative flex min-w-0 gap-3 rounded-lg border px-3 py-2.5 -outline-offset-1 outline-primary',
+        'relative flex min-w-0 gap-3 rounded-lg border px-3 py-2.5 -outline-offset-1 outline-primary',
         isTinted || dropTarget
           ? 'border-primary/60 bg-primary-surface'
           : 'bg-surface shadow-control hover:bg-surface-hover',

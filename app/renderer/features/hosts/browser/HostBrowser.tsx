@@ -64,7 +64,13 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
 
   // Keyed by position: updating a card costs half as much as creating one.
   function drawEntry(index: number): ReactNode {
-    const entry = { view, current: index === cursorIndex, posInSet: index + 1, setSize: entryCount(result) }
+    const entry = {
+      view,
+      current: index === cursorIndex,
+      hasVaults: screen.vaults.length > 1,
+      posInSet: index + 1,
+      setSize: entryCount(result),
+    }
     const folder = folders[index]
     if (folder)
       return (
