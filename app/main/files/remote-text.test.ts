@@ -36,6 +36,8 @@ test('a file that was changed or removed since it was read is not overwritten un
   await invoke('sftp.writeText', { sftpId, path, text: 'ours' })
   await invoke('sftp.writeText', { sftpId, path, text: 'ours too', before: 'ours' })
   const save = () => invoke('sftp.writeText', { sftpId, path, text: 'ours again', before: 'ours too' })
+  const atOnce = await Promise.allSettled([save(), save()])
+  expect(atOnce).toMatchObject([{ status: 'fulfilled' }, { reason: { code: 'FILE_CHANGED' } }])
   for (const change of [() => writeFileSync(path, 'theirs'), () => writeFileSync(path, '\0'), () => rmSync(path)]) {
     change()
     await expect(save()).rejects.toMatchObject({ code: 'FILE_CHANGED' })
