@@ -19,8 +19,8 @@ const OPEN_FRAMELESS = `await start()
   await window.run("document.body.innerHTML = '<header style=height:99px;-webkit-app-region:drag>'")
   await window.run('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))')
   say('shown')`
-/** It refuses to run as root. */
-const SWAY = process.getuid?.() === 0 ? ['unshare', '--map-user=1000', '--map-group=1000', 'sway'] : ['sway']
+/** It refuses to run as root, and Xwayland admits only an account that has a name: nobody is one on every machine. */
+const SWAY = process.getuid?.() === 0 ? ['unshare', '--map-user=65534', '--map-group=65534', 'sway'] : ['sway']
 
 let desktop: PrivateDesktop
 beforeAll(async () => {

@@ -385,7 +385,12 @@ test.each([
   const host = await entities.save(hostIn(await vaults.personal(), { label: 'mine' }))
   await syncAll(ben)
   const reconnect = proxy.on('sync.push', async () => undefined)
-  await ben.invoke('entities.move', { ids: [host.id], targetVaultId: vault.id })
+  // Back and forth, before anything is sent.
+  let id = host.id
+  for (const targetVaultId of [vault.id, host.vaultId, vault.id]) {
+    await ben.invoke('entities.move', { ids: [id], targetVaultId })
+    id = (await entities.list('host', targetVaultId)).find(({ label }) => label === 'mine')!.id
+  }
   if (event === 'reads only') await give('view')
   else if (event === 'has no access') await give(null)
   else if (event === 'has logged out') await ben.invoke('account.logout')

@@ -1,13 +1,15 @@
 import { isRecord } from '#crypto/envelope'
-import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
 
 /** For each original whose deletion waits, the id of the copy in the other vault. */
 const UNSENT_MOVES = 'moves.unsent'
 
 export async function noteMove(store: Store, newIds: ReadonlyMap<string, string>): Promise<void> {
-  const before = await unsentMoves(store)
-  await store.meta.set(UNSENT_MOVES, Object.fromEntries([...before, ...newIds]))
+  const moves = [...(await unsentMoves(store)), ...newIds]
+  const waiting = await store.outbox.find(moves.map(([from]) => from))
+  // A copy that has moved on itself is not sent. What counts is where the record is now.
+  const left = moves.flatMap(([from, to]) => (waiting.has(from) ? [[from, newIds.get(to) ?? to]] : []))
+  await store.meta.set(UNSENT_MOVES, Object.fromEntries(left))
 }
 
 /**
@@ -15,28 +17,23 @@ export async function noteMove(store: Store, newIds: ReadonlyMap<string, string>
  * The next sync then finds the originals on the server, as their deletion is not sent either.
  */
 export async function takeBackMoves(store: Store, discarded: ReadonlySet<string>): Promise<void> {
-  const originals = [...(await unsentMoves(store))].flatMap(([from, to]) => (discarded.has(to) ? from : []))
-  const deletions = [...(await store.outbox.find(originals)).values()].filter(({ op }) => op === 'delete')
+  const waiting = await store.outbox.find(await originalsOf(store, discarded))
+  const deletions = [...waiting.values()].filter(({ op }) => op === 'delete')
   await store.outbox.ack(deletions.map(({ seq }) => seq))
   await store.deleteItems(deletions.map(({ itemId: id }) => ({ id, options: { fromSync: { revision: 0 } } })))
   for (const vaultId of new Set(deletions.map((deletion) => deletion.vaultId))) await store.cursors.set(vaultId, '0')
 }
 
-/**
- * The originals whose deletion must not be sent yet, because their copies are blocked: other devices would have neither.
- */
-export async function blockedMoves(store: Store, isBlocked: (copy: OutboxEntry) => boolean): Promise<string[]> {
-  const moves = await unsentMoves(store)
-  const copies = await store.outbox.find(moves.map(([, to]) => to))
-  return moves.flatMap(([from, to]) => {
-    const copy = copies.get(to)
-    return copy?.baseRevision === 0 && isBlocked(copy) ? from : []
-  })
+/** While the copies cannot be sent, the deletion of these must not be either: other devices would have neither. */
+export async function originalsOf(store: Store, copies: ReadonlySet<string>): Promise<string[]> {
+  // A move of thousands stays noted, and must not slow down every push.
+  if (copies.size === 0) return []
+  return (await unsentMoves(store)).flatMap(([from, to]) => (copies.has(to) ? from : []))
 }
 
 async function unsentMoves(store: Store): Promise<[from: string, to: string][]> {
   const stored = await store.meta.get(UNSENT_MOVES)
-  const moves = isRecord(stored) ? Object.entries(stored) : []
-  const waiting = await store.outbox.find(moves.map(([from]) => from))
-  return moves.flatMap(([from, to]) => (waiting.has(from) && typeof to === 'string' ? [[from, to]] : []))
+  return Object.entries(isRecord(stored) ? stored : {}).filter(
+    (move): move is [string, string] => typeof move[1] === 'string',
+  )
 }

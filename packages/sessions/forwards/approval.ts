@@ -15,7 +15,6 @@ import { hostPatternMatches } from '#core-model/hosts/known-hosts'
 import { personalVault } from '#core-model/records/personal-vault'
 import { effective } from '#core-model/policy/policy'
 import { TaskQueue } from '#core-model/task-queue'
-import type { PoolConnection } from '../connect/pool.ts'
 import { changeRecord, readRecord, type SessionDeps, withoutDeleted } from '../connect/ports.ts'
 import { DEFAULT_SSH_PORT } from '../connect/spec.ts'
 import { findVault, scopeOf } from '../connect/vaults.ts'
@@ -43,15 +42,11 @@ export async function assertAllowed(deps: ApprovalDeps, rule: PortForwardRule): 
   throw new VelmarchError('POLICY_LOCKED', message, { ruleId: rule.id })
 }
 
-/** Null if the rule needs no approval. */
-async function neededApproval(deps: ApprovalDeps, rule: PortForwardRule): Promise<FwdApproval | null> {
-  const vault = findVault(await deps.vaults(), rule.vaultId)
-  return forwardApprovalNeeded(rule, vault) && forwardApprovalNeeded(rule, vault, await targetOf(deps, rule))
-}
-
 /** Null if the rule needs no approval, or if its current version is approved. */
 export async function pendingApproval(deps: ApprovalDeps, rule: PortForwardRule): Promise<FwdApproval | null> {
-  const approval = await neededApproval(deps, rule)
+  const vault = findVault(await deps.vaults(), rule.vaultId)
+  if (!forwardApprovalNeeded(rule, vault)) return null
+  const approval = forwardApprovalNeeded(rule, vault, await targetOf(deps, rule))
   return (await readRecord(deps.meta, FORWARD_APPROVALS_META))[rule.id] === approval?.key ? null : approval
 }
 
@@ -66,26 +61,6 @@ export async function approve(deps: ApprovalDeps, rule: PortForwardRule, key: st
     ...(await withoutDeleted(deps.entities, approvals)),
     [rule.id]: key,
   }))
-}
-
-/**
- * Connects for an approved rule. If the person then trusts the host's key, the approval includes that key: otherwise the
- * rule would not start again by itself.
- */
-export async function connectApproved(
-  deps: ApprovalDeps,
-  rule: PortForwardRule,
-  open: () => Promise<PoolConnection>,
-): Promise<PoolConnection> {
-  const target = (await neededApproval(deps, rule))?.target
-  const connection = await open()
-  const { hostKeyFingerprint } = connection.result.hops.at(-1)!
-  if (target && !target.hostKeys.includes(hostKeyFingerprint)) {
-    const hostKeys = [...target.hostKeys, hostKeyFingerprint].sort()
-    const key = forwardApprovalKey(rule, { ...target, hostKeys })
-    if ((await pendingApproval(deps, rule))?.key === key) await approve(deps, rule, key)
-  }
-  return connection
 }
 
 /**
@@ -136,7 +111,7 @@ export function allowingAutoStart<Saved extends Entity>(
 }
 
 /**
- * Rules that the person moves, or whose route they edit, need no new approval if they needed none before. `newIdsOf`
+ * Rules that the person moves, or whose route they edit or trust, need no new approval if they needed none before. `newIdsOf`
  * returns the new ids of rules that got one.
  */
 export function keepingApprovals<Result>(
