@@ -4,6 +4,7 @@ import { TaskQueue } from '#core-model/task-queue'
 import { assertSameMachine } from '#sessions/connect/machine'
 import { SftpTrash } from '#sessions/trash'
 import type { AppContainer } from '../container/container.ts'
+import { waitForCleanup } from '../files/copying.ts'
 import { expectText, readText, writeText } from '../files/remote-text.ts'
 import type { Router } from '../ipc/router.ts'
 
@@ -56,6 +57,8 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
   })
   /** By machine and path. Of two windows that save a file at once, the second must find what the first has written. */
   const saves = new Map<string, TaskQueue>()
+  // A window that closes during a save would leave a part of the new text beside the file.
+  container.on('sftpClosing', () => waitForCleanup([...saves.values()].map((queue) => queue.settled())))
   router.handle('sftp.writeText', async ({ sftpId, path, text, machine, before }) => {
     const core = await container.core()
     // Without a channel, the core refuses.
