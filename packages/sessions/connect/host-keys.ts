@@ -145,6 +145,7 @@ export class HostKeyPolicy {
       this.#ports,
       () => true,
       () => this.#save(question, vault),
+      { editsRoutes: false },
     )
     return 'accepted'
   }

@@ -111,33 +111,41 @@ export function allowingAutoStart<Saved extends Entity>(
 }
 
 /**
- * Rules that the person moves, or whose route they edit or trust, need no new approval if they needed none before. `newIdsOf`
- * returns the new ids of rules that got one.
+ * Rules that the person moves, or whose route they edit or trust, need no new approval if they needed none before.
+ * `newIdsOf` returns the new ids of rules that got one. Without `editsRoutes`, a rule whose route has changed was changed
+ * by somebody else meanwhile.
  */
 export function keepingApprovals<Result>(
   deps: ApprovalDeps,
   isAffected: (rule: PortForwardRule) => boolean,
   edit: () => Promise<Result>,
-  newIdsOf?: (result: Result) => ReadonlyMap<string, string>,
+  { newIdsOf, editsRoutes = true }: KeepingOptions<Result> = {},
 ): Promise<Result> {
   return edits.run(async () => {
-    const allowed: PortForwardRule[] = []
+    const allowed: { rule: PortForwardRule; key: string }[] = []
     for (const rule of (await deps.entities.listAll('port_forward_rule')).filter(isAffected))
-      if (!(await pendingApproval(deps, rule)) && (await mayStartUnattended(deps, rule))) allowed.push(rule)
+      if (!(await pendingApproval(deps, rule)) && (await mayStartUnattended(deps, rule)))
+        allowed.push({ rule, key: await autoStartKey(deps, rule) })
     const result = await edit()
     const newIds = newIdsOf?.(result)
-    for (const { id, updatedAt } of allowed) {
-      const newId = newIds?.get(id)
-      const rule = await deps.entities.get(newId ?? id)
+    for (const { rule: before, key } of allowed) {
+      const newId = newIds?.get(before.id)
+      const rule = await deps.entities.get(newId ?? before.id)
       if (rule?.type !== 'port_forward_rule') continue
       // A sync has changed it meanwhile.
-      if (!newId && rule.updatedAt !== updatedAt) continue
+      if (!newId && rule.updatedAt !== before.updatedAt) continue
+      if (!editsRoutes && (await autoStartKey(deps, rule)) !== key) continue
       const pending = await pendingApproval(deps, rule)
       if (pending) await approve(deps, rule, pending.key)
       await allowAutoStart(deps, rule)
     }
     return result
   })
+}
+
+interface KeepingOptions<Result> {
+  newIdsOf?: (result: Result) => ReadonlyMap<string, string>
+  editsRoutes?: boolean
 }
 
 function hostOf({ entities }: Pick<SessionDeps, 'entities'>, { hostId, vaultId }: PortForwardRule) {
