@@ -379,6 +379,7 @@ test.each([
   ['has no access', 'Personal'],
   ['has logged out', 'Personal'],
   ['may not add hosts', 'Ops'],
+  ['needs a second factor', 'Ops'],
 ])('a host is not lost if its move to a team cannot be sent before its owner %s', async (event, place) => {
   const { proxy, ada, ben, teamId, vault, sit, give } = await teamOfTwo()
   const { entities, vaults } = ben.container.app
@@ -391,12 +392,14 @@ test.each([
     await ben.invoke('entities.move', { ids: [id], targetVaultId })
     id = (await entities.list('host', targetVaultId)).find(({ label }) => label === 'mine')!.id
   }
+  await ben.invoke('sync.now')
   if (event === 'reads only') await give('view')
   else if (event === 'has no access') await give(null)
   else if (event === 'has logged out') await ben.invoke('account.logout')
   else {
     await ada.invoke('account.stepUp', { password: PASSWORD })
-    await ada.invoke('teams.policy.set', { teamId, key: 'hosts.membersMayAdd', value: false })
+    const key = event === 'may not add hosts' ? 'hosts.membersMayAdd' : 'auth.require2fa'
+    await ada.invoke('teams.policy.set', { teamId, key, value: key === 'auth.require2fa' })
   }
   reconnect()
   if (event === 'has logged out') await ben.invoke('account.login', credentials(proxy.url, 'ben'))

@@ -78,7 +78,10 @@ export async function nextBatch(
   const closed = [...(await context.syncedVaults()).keys()].filter((id) => !writable.has(id))
   for (;;) {
     const found = inFlight ? await store.outbox.find(inFlight.rows.map(({ itemId }) => itemId)) : undefined
-    const sentBefore = [...(found?.values() ?? [])].filter(({ vaultId }) => writable.has(vaultId))
+    const held = new Set(await originalsOf(store, await blockedCopies(store, closed)))
+    const sentBefore = [...(found?.values() ?? [])].filter(
+      ({ vaultId, itemId }) => writable.has(vaultId) && !held.has(itemId),
+    )
     const isSentAgain = sentBefore.length > 0
     const rows = isSentAgain
       ? sentBefore
@@ -86,7 +89,7 @@ export async function nextBatch(
           await store.outbox.waiting([...writable.keys()], pushBatch, {
             errors: [HOSTS_REFUSED],
             types: isHistoryDue(context) ? [] : HISTORY_TYPES,
-            ids: await originalsOf(store, await blockedCopies(store, closed)),
+            ids: [...held],
           }),
         )
     if (rows.length === 0) return undefined
