@@ -245,10 +245,11 @@ test("trusting a host's key approves no change of another host that arrives mean
   const relay = await addHost(server, {}, team)
   const rule = await addRule(relay)
   await forwards.approve(rule.id, (await forwards.approval(rule.id))!.key)
-  const { save: write } = deps.writer
-  deps.writer.save = async (entity) => {
+  const { writer } = deps
+  const write = writer.save.bind(writer)
+  writer.save = async (entity) => {
     if (entity.type === 'known_host') await save({ ...relay, address: 'relay.example.com', updatedAt: 2 })
-    return write.call(deps.writer, entity)
+    return write(entity)
   }
   await openTerminal({ hostId: (await addHost(server)).id })
   expect(await forwards.approval(rule.id)).toMatchObject({ target: { address: 'relay.example.com' } })
