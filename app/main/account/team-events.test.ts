@@ -383,15 +383,19 @@ test.each([
 ])('a host is not lost if its move to a team cannot be sent before its owner %s', async (event, place) => {
   const { proxy, ada, ben, teamId, vault, sit, give } = await teamOfTwo()
   const { entities, vaults } = ben.container.app
-  const host = await entities.save(hostIn(await vaults.personal(), { label: 'mine' }))
+  const personal = await vaults.personal()
+  const moveAll = async (targetVaultId: string) => {
+    const all = (await entities.listAll('host')).filter(({ label }) => label.startsWith('m'))
+    await ben.invoke('entities.move', { ids: all.map(({ id }) => id), targetVaultId })
+  }
+  await entities.save(hostIn(vault, { label: 'mine' }))
+  await syncAll(ben)
+  await moveAll(personal.id)
   await syncAll(ben)
   const reconnect = proxy.on('sync.push', async () => undefined)
+  await entities.save(hostIn(personal, { label: 'my newest' }))
   // Back and forth, before anything is sent.
-  let id = host.id
-  for (const targetVaultId of [vault.id, host.vaultId, vault.id]) {
-    await ben.invoke('entities.move', { ids: [id], targetVaultId })
-    id = (await entities.list('host', targetVaultId)).find(({ label }) => label === 'mine')!.id
-  }
+  for (const targetVaultId of [vault.id, personal.id, vault.id]) await moveAll(targetVaultId)
   await ben.invoke('sync.now')
   if (event === 'reads only') await give('view')
   else if (event === 'has no access') await give(null)
@@ -405,7 +409,8 @@ test.each([
   if (event === 'has logged out') await ben.invoke('account.login', credentials(proxy.url, 'ben'))
   await ben.invoke('sync.now')
   await ben.invoke('sync.now')
-  expect(await hosts(ben)).toContain(`${place}: mine, undefined`)
+  const mine = (await hosts(ben)).filter((host) => host.includes(': m'))
+  expect(mine).toEqual([`${place}: mine, undefined`, `${place}: my newest, undefined`])
   const other = await sit('desk of ben', 'ben')
   await other.invoke('sync.now')
   expect(await hosts(other)).toContain('Personal: mine, undefined')
