@@ -93,8 +93,9 @@ const MESSAGES = {
 
 export type FileErrorKind = keyof typeof MESSAGES
 
-export function fileError(kind: FileErrorKind, path: string, message = MESSAGES[kind]): RpcError {
-  return new RpcError(kind, `${message}: ${shownName(path)}`, { path })
+/** `variant` is the system's code of a cause that has a text of its own in the window, such as "ENOSPC". */
+export function fileError(kind: FileErrorKind, path: string, message = MESSAGES[kind], variant?: string): RpcError {
+  return new RpcError(kind, `${message}: ${shownName(path)}`, { path, variant })
 }
 
 /** The message without the path, which the place where it is shown adds. */

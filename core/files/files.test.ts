@@ -127,6 +127,8 @@ describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
     await fails(core.methods['fs.mkdir'](at('a')), 'SFTP_EXISTS')
     await fails(core.methods['fs.symlink']({ target, linkPath: move.to, targetPath: 'a' }), 'SFTP_EXISTS')
     await fails(core.methods['fs.mkdir'](at('no/parent')), 'SFTP_NO_SUCH_FILE')
+    const tooLong = { details: { variant: 'ENAMETOOLONG' } }
+    await expect(core.methods['fs.mkdir'](at('é'.repeat(128)))).rejects.toMatchObject(tooLong)
     await core.methods['fs.rename']({ ...move, overwrite: true })
     await core.methods['fs.symlink']({ target, linkPath: move.from, targetPath: 'b' })
     await core.methods['fs.mkdir']({ ...at('open'), mode: 0o777 })

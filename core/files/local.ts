@@ -161,7 +161,8 @@ function call<Value = void>(
     start((error, value) => {
       if (!error) return resolve(value as Value)
       const kind = KINDS[error.code ?? '']
-      reject(kind ? fileError(kind, path) : fileError('SFTP_FAILURE', path, getSystemErrorMessage(error.errno!)))
+      if (kind) reject(fileError(kind, path))
+      else reject(fileError('SFTP_FAILURE', path, getSystemErrorMessage(error.errno!), error.code))
     })
   })
 }

@@ -38,7 +38,7 @@ export const ResponseType = {
   ATTRS: 105,
   EXTENDED: 201,
 } as const
-export const Status = { OK: 0, END: 1, NO_SUCH_FILE: 2, PERMISSION_DENIED: 3, UNSUPPORTED: 8 } as const
+export const Status = { OK: 0, END: 1, NO_SUCH_FILE: 2, PERMISSION_DENIED: 3, BAD_MESSAGE: 5, UNSUPPORTED: 8 } as const
 /** The flags that say which attributes follow. */
 export const AttributeFlag = { SIZE: 1, OWNER: 2, MODE: 4, TIMES: 8, MORE: 0x80000000 } as const
 

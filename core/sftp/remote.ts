@@ -28,6 +28,9 @@ const CHUNK_BYTES = { safe: 32 * 1024, largest: 255 * 1024 }
 /** A batch is empty if it holds only "." or invalid names. After this many, the listing counts as endless. */
 const MOST_EMPTY_BATCHES = 1000
 
+/** In bytes, on nearly every file system. OpenSSH calls a longer one a "bad message". */
+const LONGEST_NAME = 255
+
 const [READ, WRITE, APPEND, CREATE, TRUNCATE, EXCLUSIVE] = [1, 2, 4, 8, 16, 32]
 const FLAGS: Record<Opening, number> = {
   read: READ,
@@ -130,7 +133,7 @@ export class RemoteFiles implements FileSystem {
       write: (position, bytes) =>
         this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes).catch(async (error: unknown) => {
           const isFull = hasKind(error, 'SFTP_FAILURE') && (await this.#freeBytes(path)) < bytes.length
-          throw isFull ? fileError('SFTP_FAILURE', path, 'No space left on the disk') : error
+          throw isFull ? fileError('SFTP_FAILURE', path, 'No space left on the disk', 'ENOSPC') : error
         }),
       stat: () => this.#get(path, Request.FSTAT, [handle], ResponseType.ATTRS, readFacts),
       change: async (changes) => {
@@ -316,5 +319,7 @@ function isEnd(reply: Reply): boolean {
 function failureOf(path: string, { status }: Reply): RpcError {
   if (status?.code === Status.NO_SUCH_FILE) return fileError('SFTP_NO_SUCH_FILE', path)
   if (status?.code === Status.PERMISSION_DENIED) return fileError('SFTP_PERMISSION_DENIED', path)
+  if (status?.code === Status.BAD_MESSAGE && pathBytes(posix.basename(path)).length > LONGEST_NAME)
+    return fileError('SFTP_FAILURE', path, 'The name is too long', 'ENAMETOOLONG')
   return fileError('SFTP_FAILURE', path, status?.message || undefined)
 }

@@ -14,11 +14,15 @@ import { pathText } from '../files/names.ts'
 import { orderedWrites } from '../files/ordered-writes.ts'
 import { type HostShell, word } from './host-shell.ts'
 
-const KINDS: [RegExp, FileErrorKind][] = [
+const KINDS: [reason: RegExp, kind: FileErrorKind, variant?: string][] = [
   [/No such file|nonexistent|Not a directory|levels of symbolic links/i, 'SFTP_NO_SUCH_FILE'],
   [/Permission denied|not permitted/i, 'SFTP_PERMISSION_DENIED'],
   [/not empty/i, 'SFTP_NOT_EMPTY'],
   [/exists|overwrite existing/i, 'SFTP_EXISTS'],
+  [/No space left/i, 'SFTP_FAILURE', 'ENOSPC'],
+  [/quota exceeded/i, 'SFTP_FAILURE', 'EDQUOT'],
+  [/Read-only file system/i, 'SFTP_FAILURE', 'EROFS'],
+  [/name too long/i, 'SFTP_FAILURE', 'ENAMETOOLONG'],
 ]
 
 /** Minimal systems have no `stat`. The output of `ls` is read only up to the size: names cannot be parsed from it. */
@@ -187,8 +191,8 @@ export class ShellFiles implements FileSystem {
       if (!hasKind(error, 'SFTP_FAILURE')) throw error
       // The reason comes last, after the file name.
       const reason = (error as Error).message.split(': ').at(-1)!
-      const [, kind] = KINDS.find(([pattern]) => pattern.test(reason)) ?? []
-      throw kind ? fileError(kind, path) : fileError('SFTP_FAILURE', path, reason || undefined)
+      const [, kind = 'SFTP_FAILURE', variant] = KINDS.find(([pattern]) => pattern.test(reason)) ?? []
+      throw fileError(kind, path, (kind === 'SFTP_FAILURE' && reason) || undefined, variant)
     }
   }
 }

@@ -379,25 +379,38 @@ test.each([
   ['has no access', 'Personal'],
   ['has logged out', 'Personal'],
   ['may not add hosts', 'Ops'],
+  ['needs a second factor', 'Ops'],
 ])('a host is not lost if its move to a team cannot be sent before its owner %s', async (event, place) => {
   const { proxy, ada, ben, teamId, vault, sit, give } = await teamOfTwo()
   const { entities, vaults } = ben.container.app
-  const host = await entities.save(hostIn(await vaults.personal(), { label: 'mine' }))
+  const personal = await vaults.personal()
+  const moveAll = async (targetVaultId: string) => {
+    const all = (await entities.listAll('host')).filter(({ label }) => label.startsWith('m'))
+    await ben.invoke('entities.move', { ids: all.map(({ id }) => id), targetVaultId })
+  }
+  await entities.save(hostIn(vault, { label: 'mine' }))
+  await syncAll(ben)
+  await moveAll(personal.id)
   await syncAll(ben)
   const reconnect = proxy.on('sync.push', async () => undefined)
-  await ben.invoke('entities.move', { ids: [host.id], targetVaultId: vault.id })
+  await entities.save(hostIn(personal, { label: 'my newest' }))
+  // Back and forth, before anything is sent.
+  for (const targetVaultId of [vault.id, personal.id, vault.id]) await moveAll(targetVaultId)
+  await ben.invoke('sync.now')
   if (event === 'reads only') await give('view')
   else if (event === 'has no access') await give(null)
   else if (event === 'has logged out') await ben.invoke('account.logout')
   else {
     await ada.invoke('account.stepUp', { password: PASSWORD })
-    await ada.invoke('teams.policy.set', { teamId, key: 'hosts.membersMayAdd', value: false })
+    const key = event === 'may not add hosts' ? 'hosts.membersMayAdd' : 'auth.require2fa'
+    await ada.invoke('teams.policy.set', { teamId, key, value: key === 'auth.require2fa' })
   }
   reconnect()
   if (event === 'has logged out') await ben.invoke('account.login', credentials(proxy.url, 'ben'))
   await ben.invoke('sync.now')
   await ben.invoke('sync.now')
-  expect(await hosts(ben)).toContain(`${place}: mine, undefined`)
+  const mine = (await hosts(ben)).filter((host) => host.includes(': m'))
+  expect(mine).toEqual([`${place}: mine, undefined`, `${place}: my newest, undefined`])
   const other = await sit('desk of ben', 'ben')
   await other.invoke('sync.now')
   expect(await hosts(other)).toContain('Personal: mine, undefined')

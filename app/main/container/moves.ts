@@ -44,6 +44,6 @@ export class Moves {
 
   #keepingApprovals(move: () => Promise<ReadonlyMap<string, string>>) {
     const isAffected = () => true
-    return keepingApprovals(this.#deps, isAffected, move, (newIds) => newIds)
+    return keepingApprovals(this.#deps, isAffected, move, { newIdsOf: (newIds) => newIds })
   }
 }

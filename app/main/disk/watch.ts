@@ -1,8 +1,9 @@
 import { type Stats, unwatchFile, watchFile } from 'node:fs'
 
-const POLL_MS = 50
-/** An editor writes in steps; the file counts as saved when it has not changed for this long. */
-const SETTLED_MS = 200
+/** Every 50 ms, ten files would cost over 1 % of a core for as long as they are open. */
+const POLL_MS = 250
+/** An editor writes in steps; the file counts as saved when it has not changed for this long. Longer than a poll. */
+const SETTLED_MS = 300
 
 /**
  * Reports when a file has been created or changed, and has then settled. It watches the name, since editors save by

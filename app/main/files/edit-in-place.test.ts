@@ -114,6 +114,23 @@ test('what somebody else saves, renames or deletes on the host is never replaced
   await eventually(() => fs.existsSync(path) && read(path) === 'mine at last')
 })
 
+test('what somebody else saves during an upload is not replaced without a question', async () => {
+  const { addSlowHost, there, remote, openFiles, edit, save, question, answer } = await setUp()
+  const path = remote('data.txt', 'old')
+  const { hostId, line } = await addSlowHost(server)
+  await edit(await openFiles(hostId), path)
+  const large = randomBytes(5_000_000).toString('hex')
+  save(large)
+  await answer('replace', true)
+  await eventually(() => fs.readdirSync(there).some((name) => fs.statSync(join(there, name)).size > 100_000))
+  fs.writeFileSync(path, 'by a colleague')
+  line.open()
+  await question()
+  expect(read(path)).toBe('by a colleague')
+  await answer('replace')
+  await eventually(() => read(path) === large)
+})
+
 test('a connection that drops during a save leaves the file complete; the change is reported and sent later', async () => {
   const main = await setUp()
   const { invoke, addSlowHost, container, desktop, there, remote, openFiles, edit, save, answer, copies, kept } = main

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { EDIT_IN_PLACE_XFER_PREFIX } from '#core-model/files/edit-in-place'
-import { messageOf, unlessMissing, VelmarchError } from '#core-model/errors'
+import { isVelmarchError, messageOf, unlessMissing, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { zipFolderName } from '#core-model/files/names'
@@ -15,7 +15,7 @@ import type { Prompts } from '#sessions/connect/ports'
 import type { SftpChannelInfo } from '#sessions/sftp/channels'
 import { fileStamp } from '../profile/paths.ts'
 import { type CorePorts, waitForCleanup } from './copying.ts'
-import { type RemoteFile, replaceRemote } from './remote-file.ts'
+import { existingEntry, type RemoteFile, replaceRemote, versionOf } from './remote-file.ts'
 import { noteSent, removeCopy } from './left-copies.ts'
 import type { PersonPorts, UnsentEdits } from './unsent-edits.ts'
 
@@ -165,6 +165,8 @@ export class Edit {
   }
 
   async #onFailure(error: unknown): Promise<void> {
+    // Asks again, and shows the new version.
+    if (isVelmarchError(error, 'FILE_CHANGED')) return this.#saveSoon()
     const { signal } = this.#life
     logger.warn('edit-in-place upload failed', { path: this.#remotePath, error: messageOf(error) })
     this.#isWaiting = true
@@ -203,12 +205,6 @@ export class Edit {
     return this.#ports.unsent.keep(this.#unsentFolder, basename(this.#tempPath), bytes)
   }
 }
-
-/** Of the file itself if the path is a link, since its content is what a save replaces. Undefined if it is gone. */
-const existingEntry = async ({ core, target, path }: RemoteFile): Promise<FsEntry | undefined> =>
-  (await unlessMissing(core.request('fs.stat', { target, path, follow: true })))?.entry
-
-const versionOf = (entry: FsEntry | undefined): string => (entry ? `${entry.size} ${entry.mtime}` : 'gone')
 
 async function localEntry(path: string): Promise<FsEntry> {
   const { size, mode, mtimeMs } = await stat(path)

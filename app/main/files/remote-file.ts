@@ -1,3 +1,5 @@
+import { unlessMissing, VelmarchError } from '#core-model/errors'
+import type { FsEntry } from '#core-model/files/fs-entry'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
 import type { FsTarget } from '#rpc/types'
@@ -24,18 +26,27 @@ export async function readRemote({ core, target, path }: RemoteFile, maxBytes: n
   return undefined
 }
 
-/** The old content stays complete until the new one has arrived. `partName` names the new file until then. */
-export async function replaceRemote(
-  { core, target, path }: RemoteFile,
-  bytes: Buffer,
-  partName: string,
-): Promise<void> {
+/** Of the file itself if the path is a link, since its content is what a save replaces. Undefined if it is gone. */
+export const existingEntry = async ({ core, target, path }: RemoteFile): Promise<FsEntry | undefined> =>
+  (await unlessMissing(core.request('fs.stat', { target, path, follow: true })))?.entry
+
+export const versionOf = (entry: FsEntry | undefined): string => (entry ? `${entry.size} ${entry.mtime}` : 'gone')
+
+/**
+ * The old content stays complete until the new one has arrived. `partName` names the new file until then. Fails with
+ * "FILE_CHANGED" if somebody else has saved the file during the upload, which may take minutes.
+ */
+export async function replaceRemote(file: RemoteFile, bytes: Buffer, partName: string): Promise<void> {
+  const { core, target, path } = file
   const { path: part } = await core.request('fs.part', { target, path, name: partName })
   try {
+    const before = versionOf(await existingEntry(file))
     for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
       const data = encodeBase64(bytes.subarray(at, at + PIECE_BYTES))
       await core.request('fs.writeFile', { target, path: part, data, overwrite: true, append: true })
     }
+    if (versionOf(await existingEntry(file)) !== before)
+      throw new VelmarchError('FILE_CHANGED', 'The file has changed on the host', { path })
     await core.request('fs.replace', { target, path, part })
   } catch (error) {
     // The first error says more.

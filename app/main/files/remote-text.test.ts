@@ -1,7 +1,9 @@
+import { randomBytes } from 'node:crypto'
 import { chmodSync, chownSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { containerWithHosts } from '../../../test/main/files.ts'
+import { eventually } from '../../../test/core/sessions.ts'
 import { makeFolder, startSshServer } from '../../../test/servers/sshd.ts'
 
 test('if the disk of the host is full, the old text stays complete', async () => {
@@ -36,10 +38,28 @@ test('a file that was changed or removed since it was read is not overwritten un
   await invoke('sftp.writeText', { sftpId, path, text: 'ours' })
   await invoke('sftp.writeText', { sftpId, path, text: 'ours too', before: 'ours' })
   const save = () => invoke('sftp.writeText', { sftpId, path, text: 'ours again', before: 'ours too' })
+  const atOnce = await Promise.allSettled([save(), save()])
+  expect(atOnce).toMatchObject([{ status: 'fulfilled' }, { reason: { code: 'FILE_CHANGED' } }])
   for (const change of [() => writeFileSync(path, 'theirs'), () => writeFileSync(path, '\0'), () => rmSync(path)]) {
     change()
     await expect(save()).rejects.toMatchObject({ code: 'FILE_CHANGED' })
   }
+})
+
+test('a save is finished before its channel closes', async () => {
+  const server = await startSshServer()
+  onTestFinished(() => server.stop())
+  const { invoke, addSlowHost } = await containerWithHosts()
+  const { hostId, line } = await addSlowHost(server)
+  const { sftpId } = await invoke('sftp.open', { hostId })
+  const folder = makeFolder(server)
+  const text = randomBytes(500_000).toString('hex')
+  const saving = invoke('sftp.writeText', { sftpId, path: join(folder, 'notes'), text })
+  await eventually(() => readdirSync(folder).length === 2)
+  const closing = invoke('sftp.close', { sftpId })
+  line.open()
+  await Promise.all([saving, closing])
+  expect(readdirSync(folder)).toEqual(['notes'])
 })
 
 test('text is saved only to the machine that it came from, whatever its host has been edited to', async () => {

@@ -80,7 +80,10 @@ test('folder sync before and after using an account has the same hosts, and lose
   expect(container.app.syncState).not.toHaveProperty('rolledBack')
 })
 
-test('what was changed and deleted in a folder that a device had joined counts in its account, too', async () => {
+test.each([
+  ['has not changed', false],
+  ['has changed meanwhile', true],
+])('what was changed and deleted in a joined folder counts in an account that %s, too', async (_, hasChanged) => {
   const { url } = await startAccountServer()
   const path = temporaryFolder()
   const friend = await computer('friend', {}, { kdf }).start()
@@ -94,15 +97,15 @@ test('what was changed and deleted in a folder that a device had joined counts i
   await main.invoke('account.signup', { ...credentials(url), name: 'Ada' })
   await addHost(main, 'kept')
   const deleted = await addHost(main, 'deleted')
-  await settings.set({ scrollback: 3000, fontSize: 14 })
+  await settings.set({ scrollback: 3000, fontSize: 12 })
   await sync(main)
   const other = await computer('other').start()
   await other.invoke('account.login', credentials(url))
   await sync(other)
-  await other.container.app.settings.set({ fontSize: 20 })
-  await sync(other)
 
   await main.invoke('account.logout')
+  if (hasChanged) await other.container.app.settings.set({ fontSize: 20 })
+  await sync(other)
   await share(friend)
   await share(main)
   await settings.set({ scrollback: 5000 })
@@ -112,6 +115,6 @@ test('what was changed and deleted in a folder that a device had joined counts i
   for (const device of [main, other, main]) await sync(device)
   for (const device of [main, other]) {
     expect(await hosts(device)).toEqual(['Personal: kept, of kept'])
-    expect(device.container.app.settings.get()).toMatchObject({ scrollback: 5000, fontSize: 20 })
+    expect(device.container.app.settings.get()).toMatchObject({ scrollback: 5000, fontSize: hasChanged ? 20 : 12 })
   }
 })

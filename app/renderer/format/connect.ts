@@ -11,9 +11,6 @@ export interface ConnectMessage {
   params?: Record<string, string | number>
 }
 
-/** In place of what a text needs and an error does not tell. */
-const MISSING = '\0'
-
 /** Translates the text. A placeholder without a parameter becomes empty. */
 export const formatConnectText = ({ key, params }: ConnectMessage): string =>
   i18n.t(`connect:${key}`, { replace: params, missingInterpolationHandler: () => '' })
@@ -25,14 +22,15 @@ export const translateConnect = (key: ConnectTextKey, params: ConnectMessage['pa
 export function errorText(error: { message: string; kind?: string; code?: unknown; details?: unknown }): string {
   const fault = faultOf(error)
   if (fault) return faultText(fault, translateConnect)
-  const { path, variant, ...details } = { path: '', variant: undefined, ...Object(error.details) }
+  const { path, variant, ...details }: { path?: unknown; variant?: unknown } = Object(error.details)
   const code = [error.kind ?? error.code, variant].filter(Boolean).join('_')
+  let isComplete = true
   const text: string = i18n.t(`common:failure.${code}`, {
     defaultValue: '',
-    replace: { ...details, ...(path && { path: shownName(String(path)) }) },
-    missingInterpolationHandler: () => MISSING,
+    replace: { ...details, path: typeof path === 'string' ? shownName(path) : undefined },
+    missingInterpolationHandler: () => void (isComplete = false),
   })
-  return text && !text.includes(MISSING) ? text : error.message
+  return isComplete && text ? text : error.message
 }
 
 /** The time that the connection took, without the time spent waiting for the person. */

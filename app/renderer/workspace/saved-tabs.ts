@@ -39,7 +39,11 @@ export function toSavableWorkspaceTab(tabId: string): WorkspaceTab | null {
   }
 }
 
-export const isSavable = (pane: Pane): boolean => pane.kind === 'terminal' && !('quick' in pane.spec.target)
+export const isSavable = (pane?: Pane): boolean => pane?.kind === 'terminal' && !('quick' in pane.spec.target)
+
+/** Whether `toWorkspaceTab` accepts it. */
+export const isSavableTab = ({ layout }: Tab): boolean =>
+  leafIds(layout).every((paneId) => isSavable(useTabsStore.getState().panes[paneId]))
 
 /** Opens the tabs after the active one. Returns their ids. */
 export const openWorkspaceTabs = (saved: readonly WorkspaceTab[]): string[] => saved.map(openWorkspaceTab)

@@ -4,7 +4,7 @@ import type { WorkspaceTab, WorkspaceTemplate } from '#core-model/records/worksp
 import { invoke } from '../bridge.ts'
 import { newPersonalRecord, updateEntity } from '../state/entities.ts'
 import { leafIds } from './layout.ts'
-import { isSavable, openWorkspaceTabs, toSavableWorkspaceTab, toWorkspaceTab } from './saved-tabs.ts'
+import { isSavableTab, openWorkspaceTabs, toSavableWorkspaceTab, toWorkspaceTab } from './saved-tabs.ts'
 import { useWorkspaceStatus } from './status.ts'
 import { type Tab, findTab, mustTab, replaceTab, useTabsStore } from './tabs-store.ts'
 import { tabs } from './tabs.ts'
@@ -48,10 +48,9 @@ export async function deleteTemplate(templateId: string): Promise<void> {
     if (tab.templateId === templateId) replaceTab({ ...tab, templateId: null, savedSnapshot: null })
 }
 
-function hasUnsavedChanges({ id, layout, savedSnapshot }: Tab): boolean {
-  if (!savedSnapshot) return false
-  const panes = leafIds(layout).map(tabs.getPane)
-  return !panes.every((pane) => pane && isSavable(pane)) || JSON.stringify(toWorkspaceTab(id)) !== savedSnapshot
+function hasUnsavedChanges(tab: Tab): boolean {
+  const { id, savedSnapshot } = tab
+  return savedSnapshot ? !isSavableTab(tab) || JSON.stringify(toWorkspaceTab(id)) !== savedSnapshot : false
 }
 
 /** Computed when the tab or one of its folders changes, not for every change of a status. */

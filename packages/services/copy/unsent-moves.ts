@@ -1,42 +1,53 @@
 import { isRecord } from '#crypto/envelope'
-import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
+import { stripRowMeta } from '../vault-rules.ts'
+import { remap } from './remap.ts'
 
 /** For each original whose deletion waits, the id of the copy in the other vault. */
 const UNSENT_MOVES = 'moves.unsent'
 
 export async function noteMove(store: Store, newIds: ReadonlyMap<string, string>): Promise<void> {
-  const before = await unsentMoves(store)
-  await store.meta.set(UNSENT_MOVES, Object.fromEntries([...before, ...newIds]))
+  const known = await unsentMoves(store)
+  const waiting = await store.outbox.find([...known.map(([from]) => from), ...newIds.keys()])
+  const before = known.filter(([from]) => waiting.has(from))
+  // A copy that moves on before it is sent leaves the first original as the one to go back to.
+  const passed = new Set(before.map(([, to]) => to))
+  const added = [...newIds].filter(([from]) => waiting.has(from) && !passed.has(from))
+  const left = before.map(([from, to]) => [from, newIds.get(to) ?? to])
+  await store.meta.set(UNSENT_MOVES, Object.fromEntries([...left, ...added]))
 }
 
 /**
- * Called when copies are discarded that the server never had, because the person may no longer write to their vault.
- * The next sync then finds the originals on the server, as their deletion is not sent either.
+ * Called before copies are discarded that the server never had, because the person may no longer write to their vault.
+ * The next sync then finds the originals on the server, as their deletion is not sent either. Those that were never sent
+ * are made from the copies.
  */
 export async function takeBackMoves(store: Store, discarded: ReadonlySet<string>): Promise<void> {
-  const originals = [...(await unsentMoves(store))].flatMap(([from, to]) => (discarded.has(to) ? from : []))
-  const deletions = [...(await store.outbox.find(originals)).values()].filter(({ op }) => op === 'delete')
-  await store.outbox.ack(deletions.map(({ seq }) => seq))
-  await store.deleteItems(deletions.map(({ itemId: id }) => ({ id, options: { fromSync: { revision: 0 } } })))
-  for (const vaultId of new Set(deletions.map((deletion) => deletion.vaultId))) await store.cursors.set(vaultId, '0')
+  const moves = new Map((await unsentMoves(store)).filter(([, to]) => discarded.has(to)))
+  const waiting = await store.outbox.find([...moves.keys()])
+  const deletions = [...waiting.values()].filter(({ op }) => op === 'delete')
+  const sent = deletions.filter(({ baseRevision }) => baseRevision > 0)
+  await store.outbox.ack(sent.map(({ seq }) => seq))
+  await store.deleteItems(sent.map(({ itemId: id }) => ({ id, options: { fromSync: { revision: 0 } } })))
+  for (const vaultId of new Set(sent.map((deletion) => deletion.vaultId))) await store.cursors.set(vaultId, '0')
+
+  const oldIds = new Map([...moves].map(([from, to]) => [to, from]))
+  for (const { itemId: id, vaultId, baseRevision } of deletions) {
+    const copy = baseRevision === 0 && (await store.getItem(moves.get(id)!))
+    if (copy) await store.putItem({ ...remap(stripRowMeta(copy), oldIds, null), id, vaultId })
+  }
 }
 
-/**
- * The originals whose deletion must not be sent yet, because their copies are blocked: other devices would have neither.
- */
-export async function blockedMoves(store: Store, isBlocked: (copy: OutboxEntry) => boolean): Promise<string[]> {
-  const moves = await unsentMoves(store)
-  const copies = await store.outbox.find(moves.map(([, to]) => to))
-  return moves.flatMap(([from, to]) => {
-    const copy = copies.get(to)
-    return copy?.baseRevision === 0 && isBlocked(copy) ? from : []
-  })
+/** While the copies cannot be sent, the deletion of these must not be either: other devices would have neither. */
+export async function originalsOf(store: Store, copies: ReadonlySet<string>): Promise<string[]> {
+  // A move of thousands stays noted, and must not slow down every push.
+  if (copies.size === 0) return []
+  return (await unsentMoves(store)).flatMap(([from, to]) => (copies.has(to) ? from : []))
 }
 
 async function unsentMoves(store: Store): Promise<[from: string, to: string][]> {
   const stored = await store.meta.get(UNSENT_MOVES)
-  const moves = isRecord(stored) ? Object.entries(stored) : []
-  const waiting = await store.outbox.find(moves.map(([from]) => from))
-  return moves.flatMap(([from, to]) => (waiting.has(from) && typeof to === 'string' ? [[from, to]] : []))
+  return Object.entries(isRecord(stored) ? stored : {}).filter(
+    (move): move is [string, string] => typeof move[1] === 'string',
+  )
 }

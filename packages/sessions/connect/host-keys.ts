@@ -13,6 +13,7 @@ import { effective } from '#core-model/policy/policy'
 import { policyScope } from '#core-model/policy/policy-catalogue'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import type { Params } from '#rpc/methods'
+import { keepingApprovals } from '../forwards/approval.ts'
 import type { SessionDeps } from './ports.ts'
 import { filterInSlices } from '#store/time-slice'
 import { canEditVault, scopeOf, vaultOrPersonal } from './vaults.ts'
@@ -20,7 +21,10 @@ import { canEditVault, scopeOf, vaultOrPersonal } from './vaults.ts'
 type PresentedKey = Params<'hostkey.verify'>
 type Endpoint = Pick<PresentedKey, 'host' | 'port'>
 type Question = PromptPayload<'hostkey-new'>
-type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'settings' | 'policy' | 'prompts' | 'clock'>
+type Ports = Pick<
+  SessionDeps,
+  'vaults' | 'entities' | 'writer' | 'settings' | 'policy' | 'prompts' | 'clock' | 'meta' | 'connectContext'
+>
 
 export type HostKeyOutcome =
   | 'match'
@@ -136,7 +140,13 @@ export class HostKeyPolicy {
     const { accept, once } = await this.#ports.prompts.request('hostkey-new', question, signal)
     if (!accept) return 'rejected'
     if (once || !question.canReplace || !vault) return 'accepted-once'
-    await this.#save(question, vault)
+    // A forward that the person has approved for this host goes on starting by itself.
+    await keepingApprovals(
+      this.#ports,
+      () => true,
+      () => this.#save(question, vault),
+      { editsRoutes: false },
+    )
     return 'accepted'
   }
 

@@ -10,10 +10,14 @@ import { routeOf } from './spec.ts'
 /** Two that have a mark in common are the same account of the same machine. */
 export type MachineMarks = readonly string[]
 
-/** A machine can be recognised on a new route, since its key stays. */
-export function machineOf({ built, result }: PoolConnection): MachineMarks {
+/**
+ * The machine of a saved host can be recognised on a new route, since its key stays. Other hosts may have the same key,
+ * if one was cloned from the other.
+ */
+export function machineOf({ built, result, hostId }: PoolConnection): MachineMarks {
   const { username } = built.spec.hops.at(-1)!.auth
-  return [routeOf(built), `${username} ${result.hops.at(-1)!.hostKeyFingerprint}`]
+  const route = routeOf(built)
+  return hostId ? [route, `${hostId} ${username} ${result.hops.at(-1)!.hostKeyFingerprint}`] : [route]
 }
 
 export const isSameMachine = (one: MachineMarks, other: MachineMarks): boolean =>

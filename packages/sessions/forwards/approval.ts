@@ -15,7 +15,6 @@ import { hostPatternMatches } from '#core-model/hosts/known-hosts'
 import { personalVault } from '#core-model/records/personal-vault'
 import { effective } from '#core-model/policy/policy'
 import { TaskQueue } from '#core-model/task-queue'
-import type { PoolConnection } from '../connect/pool.ts'
 import { changeRecord, readRecord, type SessionDeps, withoutDeleted } from '../connect/ports.ts'
 import { DEFAULT_SSH_PORT } from '../connect/spec.ts'
 import { findVault, scopeOf } from '../connect/vaults.ts'
@@ -43,15 +42,11 @@ export async function assertAllowed(deps: ApprovalDeps, rule: PortForwardRule): 
   throw new VelmarchError('POLICY_LOCKED', message, { ruleId: rule.id })
 }
 
-/** Null if the rule needs no approval. */
-async function neededApproval(deps: ApprovalDeps, rule: PortForwardRule): Promise<FwdApproval | null> {
-  const vault = findVault(await deps.vaults(), rule.vaultId)
-  return forwardApprovalNeeded(rule, vault) && forwardApprovalNeeded(rule, vault, await targetOf(deps, rule))
-}
-
 /** Null if the rule needs no approval, or if its current version is approved. */
 export async function pendingApproval(deps: ApprovalDeps, rule: PortForwardRule): Promise<FwdApproval | null> {
-  const approval = await neededApproval(deps, rule)
+  const vault = findVault(await deps.vaults(), rule.vaultId)
+  if (!forwardApprovalNeeded(rule, vault)) return null
+  const approval = forwardApprovalNeeded(rule, vault, await targetOf(deps, rule))
   return (await readRecord(deps.meta, FORWARD_APPROVALS_META))[rule.id] === approval?.key ? null : approval
 }
 
@@ -66,26 +61,6 @@ export async function approve(deps: ApprovalDeps, rule: PortForwardRule, key: st
     ...(await withoutDeleted(deps.entities, approvals)),
     [rule.id]: key,
   }))
-}
-
-/**
- * Connects for an approved rule. If the person then trusts the host's key, the approval includes that key: otherwise the
- * rule would not start again by itself.
- */
-export async function connectApproved(
-  deps: ApprovalDeps,
-  rule: PortForwardRule,
-  open: () => Promise<PoolConnection>,
-): Promise<PoolConnection> {
-  const target = (await neededApproval(deps, rule))?.target
-  const connection = await open()
-  const { hostKeyFingerprint } = connection.result.hops.at(-1)!
-  if (target && !target.hostKeys.includes(hostKeyFingerprint)) {
-    const hostKeys = [...target.hostKeys, hostKeyFingerprint].sort()
-    const key = forwardApprovalKey(rule, { ...target, hostKeys })
-    if ((await pendingApproval(deps, rule))?.key === key) await approve(deps, rule, key)
-  }
-  return connection
 }
 
 /**
@@ -136,33 +111,41 @@ export function allowingAutoStart<Saved extends Entity>(
 }
 
 /**
- * Rules that the person moves, or whose route they edit, need no new approval if they needed none before. `newIdsOf`
- * returns the new ids of rules that got one.
+ * Rules that the person moves, or whose route they edit or trust, need no new approval if they needed none before.
+ * `newIdsOf` returns the new ids of rules that got one. Without `editsRoutes`, a rule whose route has changed was changed
+ * by somebody else meanwhile.
  */
 export function keepingApprovals<Result>(
   deps: ApprovalDeps,
   isAffected: (rule: PortForwardRule) => boolean,
   edit: () => Promise<Result>,
-  newIdsOf?: (result: Result) => ReadonlyMap<string, string>,
+  { newIdsOf, editsRoutes = true }: KeepingOptions<Result> = {},
 ): Promise<Result> {
   return edits.run(async () => {
-    const allowed: PortForwardRule[] = []
+    const allowed: { rule: PortForwardRule; key: string }[] = []
     for (const rule of (await deps.entities.listAll('port_forward_rule')).filter(isAffected))
-      if (!(await pendingApproval(deps, rule)) && (await mayStartUnattended(deps, rule))) allowed.push(rule)
+      if (!(await pendingApproval(deps, rule)) && (await mayStartUnattended(deps, rule)))
+        allowed.push({ rule, key: await autoStartKey(deps, rule) })
     const result = await edit()
     const newIds = newIdsOf?.(result)
-    for (const { id, updatedAt } of allowed) {
-      const newId = newIds?.get(id)
-      const rule = await deps.entities.get(newId ?? id)
+    for (const { rule: before, key } of allowed) {
+      const newId = newIds?.get(before.id)
+      const rule = await deps.entities.get(newId ?? before.id)
       if (rule?.type !== 'port_forward_rule') continue
       // A sync has changed it meanwhile.
-      if (!newId && rule.updatedAt !== updatedAt) continue
+      if (!newId && rule.updatedAt !== before.updatedAt) continue
+      if (!editsRoutes && (await autoStartKey(deps, rule)) !== key) continue
       const pending = await pendingApproval(deps, rule)
       if (pending) await approve(deps, rule, pending.key)
       await allowAutoStart(deps, rule)
     }
     return result
   })
+}
+
+interface KeepingOptions<Result> {
+  newIdsOf?: (result: Result) => ReadonlyMap<string, string>
+  editsRoutes?: boolean
 }
 
 function hostOf({ entities }: Pick<SessionDeps, 'entities'>, { hostId, vaultId }: PortForwardRule) {

@@ -13,14 +13,7 @@ import { assertSameMachine, machineOf, type MachineMarks } from '../connect/mach
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { NOT_RETRIED, type ReconnectPolicy } from '../connect/reconnect.ts'
-import {
-  allowAutoStart,
-  assertAllowed,
-  connectApproved,
-  mayStartUnattended,
-  pendingApproval,
-  readRule,
-} from './approval.ts'
+import { allowAutoStart, assertAllowed, mayStartUnattended, pendingApproval, readRule } from './approval.ts'
 import { toForwardRule } from './binds.ts'
 
 /** Repeated failed logins could lock the account. */
@@ -204,7 +197,7 @@ export class Forward {
       }
       this.#update({ state: 'starting' })
       const options = { shared: true, interactive, isAutomatic: this.#retry !== undefined }
-      this.connection = await connectApproved(deps, rule, () => pool.open({ hostId: rule.hostId }, options))
+      this.connection = await pool.open({ hostId: rule.hostId }, options)
       const machine = machineOf(this.connection)
       if (this.#retry) assertSameMachine(this.connection.resolved.label, machine, this.#machine)
       this.#machine = machine

@@ -231,6 +231,30 @@ test('a shared rule restarts by itself after a connection loss, unless the way t
   await reaches(rule, ({ state }) => state === 'needs-approval')
 })
 
+test('a shared rule that was approved before its host was known starts at the first connect', async () => {
+  const { forwards, team, addHost, addRule, reaches, openTerminal } = await setUp()
+  const host = await addHost(server, {}, team)
+  const rule = await addRule(host, 'local', { autoStart: 'on-connect' })
+  await forwards.approve(rule.id, (await forwards.approval(rule.id))!.key)
+  await openTerminal({ hostId: host.id })
+  await reaches(rule, ({ state }) => state === 'active')
+})
+
+test("trusting a host's key approves no change of another host that arrives meanwhile", async () => {
+  const { forwards, deps, save, team, addHost, addRule, openTerminal } = await setUp()
+  const relay = await addHost(server, {}, team)
+  const rule = await addRule(relay)
+  await forwards.approve(rule.id, (await forwards.approval(rule.id))!.key)
+  const { writer } = deps
+  const write = writer.save.bind(writer)
+  writer.save = async (entity) => {
+    if (entity.type === 'known_host') await save({ ...relay, address: 'relay.example.com', updatedAt: 2 })
+    return write(entity)
+  }
+  await openTerminal({ hostId: (await addHost(server)).id })
+  expect(await forwards.approval(rule.id)).toMatchObject({ target: { address: 'relay.example.com' } })
+})
+
 test('closing all does not wait for a forward that is asking for a password', async () => {
   const { forwards, sessions, prompts, addHost, addRule } = await setUp()
   prompts.answers.auth = () => new Promise(() => {})

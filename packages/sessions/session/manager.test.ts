@@ -68,6 +68,22 @@ asRoot('a session behind a jump host comes back under its id, at its new size, w
   await noLoginIsLeft()
 })
 
+test('a text that is still being read, and keys that wait for it, do not reach the shell of the next connection', async () => {
+  const layer = await startSessions(AT_ONCE)
+  const { sessions, addHost, openTerminal } = layer
+  const terminal = await openTerminal({ hostId: (await addHost(server)).id })
+  const read = Promise.withResolvers<string>()
+  const typed = sessions.writeOnceRead(terminal.id, () => read.promise)
+  await terminal.type('echo ol""d\r')
+  server.dropConnections()
+  await untilState(layer, 'ready', 2)
+  read.resolve('echo ol""d; ')
+  await typed
+  await eventually(() => !sessions.typingProblem(terminal.id))
+  await terminal.type('echo ne""w\r')
+  expect(await terminal.until('new')).not.toContain('old')
+})
+
 test('it keeps reconnecting at a steady interval while the host is away, and immediately when the network changes', async () => {
   const layer = await startSessions(AT_ONCE)
   const { sessions, states, addHost, openTerminal, save } = layer

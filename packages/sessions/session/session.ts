@@ -204,10 +204,16 @@ export class Session {
     try {
       text = await read()
     } finally {
-      this.#held = undefined
-      if (text) this.write(text)
-      for (const write of held) write()
+      // Otherwise the stream has ended meanwhile, and the text was not meant for the next one.
+      if (this.#held === held) this.#release(text)
     }
+  }
+
+  #release(text?: string): void {
+    const held = this.#held
+    this.#held = undefined
+    if (text) this.write(text)
+    for (const write of held ?? []) write()
   }
 
   get lineMark(): number {
@@ -442,6 +448,7 @@ export class Session {
     }
     this.#attached?.watch.dispose()
     this.#waiting = this.#attached = undefined
+    this.#release()
   }
 
   async #discard({ stream, connection }: Opened): Promise<void> {

@@ -111,6 +111,15 @@ test('an upload does not go on to another machine to which its host was pointed 
   expect([transfers.listUnfinished(), readdirSync(there).length]).toEqual([[], 1])
 })
 
+test('an upload does not go on to another host, even if that was cloned with its key', async () => {
+  const { transfers, sessions, addHost, openFiles, reaches, upload, cut } = await setUp()
+  const xferId = await upload(await openFiles())
+  await cut()
+  await reaches(xferId, 'failed')
+  await sessions.openSftpForHost((await addHost(server)).id)
+  await expect(transfers.retry(xferId)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
+})
+
 test('a cancelled upload leaves nothing behind', async () => {
   const { transfers, line, there, openFiles, reaches, upload } = await setUp()
   const xferId = await upload(await openFiles())

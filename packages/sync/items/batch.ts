@@ -5,7 +5,7 @@ import { newId } from '#core-model/ids'
 import { recordName, type Vault } from '#core-model/records/entities'
 import { HISTORY_TYPES, isHistoryType } from '#core-model/records/history'
 import { ITEM_DATA_MAX, type SyncPushChange } from '#contract/api/sync'
-import { blockedMoves } from '#services/copy/unsent-moves'
+import { originalsOf } from '#services/copy/unsent-moves'
 import { CREDENTIAL_TYPES } from '#services/credential-policy'
 import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
@@ -75,12 +75,13 @@ export async function nextBatch(
 ): Promise<Batch | undefined> {
   const { store, pushBatch } = context
   const inFlight = await pushInFlight(store)
-  const synced = await context.syncedVaults()
-  const isBlocked = ({ vaultId, lastError }: OutboxEntry) =>
-    synced.has(vaultId) && (!writable.has(vaultId) || lastError === HOSTS_REFUSED)
+  const closed = [...(await context.syncedVaults()).keys()].filter((id) => !writable.has(id))
   for (;;) {
     const found = inFlight ? await store.outbox.find(inFlight.rows.map(({ itemId }) => itemId)) : undefined
-    const sentBefore = [...(found?.values() ?? [])].filter(({ vaultId }) => writable.has(vaultId))
+    const held = new Set(await originalsOf(store, await blockedCopies(store, closed)))
+    const sentBefore = [...(found?.values() ?? [])].filter(
+      ({ vaultId, itemId }) => writable.has(vaultId) && !held.has(itemId),
+    )
     const isSentAgain = sentBefore.length > 0
     const rows = isSentAgain
       ? sentBefore
@@ -88,7 +89,7 @@ export async function nextBatch(
           await store.outbox.waiting([...writable.keys()], pushBatch, {
             errors: [HOSTS_REFUSED],
             types: isHistoryDue(context) ? [] : HISTORY_TYPES,
-            ids: await blockedMoves(store, isBlocked),
+            ids: [...held],
           }),
         )
     if (rows.length === 0) return undefined
@@ -123,6 +124,15 @@ export async function nextBatch(
     // Rows that cannot be sent stay in the queue. If there were others, they have left it, and more may follow.
     if (prepared.every((one) => 'failure' in one)) return undefined
   }
+}
+
+/** What the server does not have yet, and cannot get now. */
+async function blockedCopies(store: Store, closedVaults: readonly string[]): Promise<Set<string>> {
+  const refused = (await store.outbox.failed()).filter(({ lastError }) => lastError === HOSTS_REFUSED)
+  const blocked = [...refused, ...(await store.outbox.waiting(closedVaults, Number.MAX_SAFE_INTEGER))]
+  return new Set(
+    blocked.flatMap(({ itemId, op, baseRevision }) => (op === 'upsert' && baseRevision === 0 ? itemId : [])),
+  )
 }
 
 /** Works for a clock that was set back, too. */

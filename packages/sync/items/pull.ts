@@ -267,7 +267,9 @@ async function applyServed(
       continue
     }
     const relation = relationOf(mark, versionOf(one), context)
-    if (relation === 'older') {
+    // Nobody deletes settings: another record has taken them over, perhaps in the folder that the vault was in.
+    const isTakenOver = !local && one.entity.type === 'synced_settings'
+    if (relation === 'older' && !isTakenOver) {
       // Files of a shared folder may return by themselves. A server's only excuse is a deletion that it never heard of,
       // because the person's vault was in a folder at that time.
       const isExcused = !context.isNumberedInOrder || (!local && vaults.get(vaultId)?.kind === 'personal')

@@ -12,6 +12,7 @@ import { runAi } from '../../workspace/ai/run.ts'
 import { type WorkspaceDialog, openDialog } from '../../workspace/dialogs.ts'
 import { isWaitingForFiles, sessionIdOf } from '../../workspace/panes.ts'
 import { reconnectAll } from '../../workspace/runtime/connection.ts'
+import { isSavable, isSavableTab } from '../../workspace/saved-tabs.ts'
 import { openShareDialog } from '../../workspace/share/shares.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
@@ -29,6 +30,11 @@ export interface ActionRow {
 
 const always = () => true
 const hasTab = () => activeTab() !== undefined
+const hasSavableTab = () => {
+  const tab = activeTab()
+  return tab !== undefined && isSavableTab(tab)
+}
+const hasSavablePane = () => Object.values(useTabsStore.getState().panes).some(isSavable)
 const hasSplit = () => activeTab()?.layout.type === 'split'
 /** True even while another screen covers the tab. */
 const hasTerminal = () => tabOps.focusedPane()?.kind === 'terminal'
@@ -89,8 +95,8 @@ export const ACTIONS: ActionRow[] = [
   runsOnTab('moveToNewTab', 'pane.moveToNewTab', hasSplit),
   runsOnTab('splitIntoTabs', 'tab.splitIntoTabs', hasSplit),
   runsOnTab('leaveTerminal', 'pane.leave', hasTerminal),
-  runsOnTab('saveWorkspace', 'workspace.save', hasTab),
-  opens('saveAll', { kind: 'saveTemplate', tabId: null }, hasTab),
+  runsOnTab('saveWorkspace', 'workspace.save', hasSavableTab),
+  opens('saveAll', { kind: 'saveTemplate', tabId: null }, hasSavablePane),
   opens('templates', { kind: 'templates' }),
   runsOnTab('find', 'terminal.find', hasTerminal),
   runs('sidePanel', 'terminal.sidePanel'),

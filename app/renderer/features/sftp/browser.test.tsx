@@ -324,6 +324,7 @@ test('a pane whose session has ended continues with a new one in the same folder
   const origin = { protocol: 'ssh', target: { quick: { username: 'ann', address: 'web', port: 22 } } } as const
   const paneId = tabs.openSftp({ sessionId: 'old', title: 'SFTP · web', origin })
   await expect.element(button('Connect again…')).toBeVisible()
+  expect(main.asked('sftp.open')).toMatchObject([{ sessionId: 'old' }, origin.target])
   await useBrowsers.getState()[paneId]!.right.goTo('/here')
   await button('Connect again…').click()
 

@@ -165,7 +165,8 @@ function attachAwaitedSessions(): void {
 
 function targetOf({ paneId, title, hostId, sessionId, origin }: SftpPane): PaneTarget {
   const own = { label: sftpLabel(title), connectionId: paneId }
-  if (sessionId) return { kind: 'session', sessionId, ...own, ...(hostId && { hostId }) }
+  const quick = origin && 'quick' in origin.target && { quick: origin.target.quick }
+  if (sessionId) return { kind: 'session', sessionId, ...own, ...(hostId ? { hostId } : quick) }
   if (hostId) return { kind: 'host', hostId, ...own }
-  return origin && 'quick' in origin.target ? { kind: 'quick', quick: origin.target.quick, ...own } : { kind: 'none' }
+  return quick ? { kind: 'quick', ...quick, ...own } : { kind: 'none' }
 }

@@ -14,6 +14,7 @@ import { isWaitingForFiles } from '../../workspace/panes.ts'
 import { reconnectAll } from '../../workspace/runtime/connection.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { StatusDot } from '../../workspace/StatusDot.tsx'
+import { isSavableTab } from '../../workspace/saved-tabs.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -214,7 +215,7 @@ function WorkspaceBar({ tab }: { tab: Tab }) {
             {t('restore.reconnectAll', { count: pending })}
           </Button>
         )}
-        {count > 1 && (
+        {count > 1 && isSavableTab(tab) && (
           <Button variant="text" size="sm" onClick={() => openDialog({ kind: 'saveTemplate', tabId: tab.id })}>
             <UnsavedMark tab={tab} />
             {t('workspace.save')}

@@ -2,6 +2,7 @@ import { stepFontSize } from '#core-model/appearance/fonts'
 import type { ActionId } from '#core-model/settings/shortcuts'
 import { registerAction } from '../../commands/actions.ts'
 import { isSftpPicker, workspaceVisible } from '../../frame/navigation.ts'
+import { i18n } from '../../i18n/i18n.ts'
 import { forgetKept } from '../../state/kept.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { clearSessionAppearance, setSessionAppearance } from '../../workspace/appearance.ts'
@@ -14,6 +15,7 @@ import { notifyError, notifyPaneLimit } from '../../workspace/notices.ts'
 import { openLocalTerminal } from '../../workspace/open-local.ts'
 import { effectiveAppearanceOf } from '../../workspace/runtime/look.ts'
 import { focusTerminal, getController } from '../../workspace/runtime/runtimes.ts'
+import { isSavableTab } from '../../workspace/saved-tabs.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, activeTab } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -136,8 +138,10 @@ function moveKeyboardWith(togglePanel: () => void): void {
 }
 
 /** Updates the workspace that the tab was opened from; without one, asks for a name. */
-function saveWorkspace({ id, templateId }: Tab): void {
-  if (templateId) updateTemplate(id).catch(notifyError)
+function saveWorkspace(tab: Tab): void {
+  const { id, templateId } = tab
+  if (!isSavableTab(tab)) notifyError(i18n.t('terminal:templates.notSavable'), i18n.t('terminal:templates.saveFailed'))
+  else if (templateId) updateTemplate(id).catch(notifyError)
   else openOnce({ kind: 'saveTemplate', tabId: id })
 }
 

@@ -21,6 +21,7 @@ import {
 } from '../../workspace/session-actions.ts'
 import { registeredEntries, subscribeRegisteredEntries } from '../../workspace/session-menu-entries.ts'
 import { paneStatus, useWorkspaceStatus } from '../../workspace/status.ts'
+import { isSavableTab } from '../../workspace/saved-tabs.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -69,8 +70,12 @@ export function tabMenuEntries(t: TFunction<'terminal'>, tab: Tab): MenuEntry[] 
       ? [entry('group', t('tabs.groupSelected', { count: selected.length }), groupSelectedTabs, canGroup)]
       : []),
     entryWithKey('tab.splitIntoTabs', 'splitTabs', t('tabs.splitIntoTabs'), () => tabOps.splitTabIntoTabs(id), isSplit),
-    entryWithKey('workspace.save', 'saveTemplate', t('tabs.saveTemplate'), () =>
-      openDialog({ kind: 'saveTemplate', tabId: id }),
+    entryWithKey(
+      'workspace.save',
+      'saveTemplate',
+      t('tabs.saveTemplate'),
+      () => openDialog({ kind: 'saveTemplate', tabId: id }),
+      isSavableTab(tab),
     ),
     arrangeEntry(t, tab, tab.focusedPaneId),
     joinEntry(t, tab),

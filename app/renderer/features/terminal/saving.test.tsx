@@ -9,6 +9,7 @@ import { LOCKED, UNLOCKED, forThisTest } from '../../../../test/window/frame.tsx
 import { LONG_TIMEOUT, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
 import { type TerminalSpec, isWaitingForFiles } from '../../workspace/panes.ts'
+import { useToastStore } from '../../kit/layers/toast.ts'
 import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -83,6 +84,9 @@ test('a quick connection is left out when tabs are saved automatically, and refu
   const tabId = tabs.activeTabId()!
   expect(toSavableWorkspaceTab(tabId)).toMatchObject({ root: { type: 'pane', paneId: local }, focusedPaneId: local })
   await expect(saveTemplate(tabId, 'both')).rejects.toThrow('Quick-connect panes cannot be saved')
+  await userEvent.keyboard('{Control>}s{/Control}')
+  await expect.poll(() => useToastStore.getState().toasts).toMatchObject([{ title: 'Could not save the workspace' }])
+  expect(page.getByRole('dialog').query()).toBeNull()
 })
 
 test('a tab asks for its name once, shows unsaved changes, and is then saved to the same workspace', async () => {

@@ -1,6 +1,6 @@
-import type { ComponentProps } from 'react'
+import { type ComponentProps, use } from 'react'
 import { cn } from '../cn.ts'
-import { type FieldControlProps, useFieldControl } from './field-context.ts'
+import { type FieldControlProps, HeldContext, useFieldControl } from './field-context.ts'
 import { fieldFrameClass, invalidClass } from '../styles.ts'
 
 export interface TextareaProps extends ComponentProps<'textarea'>, FieldControlProps {
@@ -10,6 +10,7 @@ export interface TextareaProps extends ComponentProps<'textarea'>, FieldControlP
 
 export function Textarea({ invalid, required, bare = false, className, ...props }: TextareaProps) {
   const control = useFieldControl({ ...props, invalid, required })
+  const isHeld = use(HeldContext)
   const frame = bare ? 'resize-none outline-none preset:w-full' : `${fieldFrameClass} ${invalidClass} px-2.5 py-1.5`
   return (
     <textarea
@@ -17,6 +18,7 @@ export function Textarea({ invalid, required, bare = false, className, ...props 
       spellCheck={false}
       {...props}
       {...control}
+      readOnly={props.readOnly || isHeld}
       className={cn('block preset:min-h-[5lh]', frame, className)}
     />
   )

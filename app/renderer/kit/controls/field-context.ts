@@ -3,6 +3,9 @@ import { type AriaAttributes, createContext, use } from 'react'
 /** State that a `Field` passes to the control inside it. */
 export const FieldContext = createContext<{ describedBy?: string; invalid: boolean; required: boolean } | null>(null)
 
+/** Whether the form around a text field is being saved, and the text can be read only. */
+export const HeldContext = createContext(false)
+
 export interface FieldControlProps extends Pick<AriaAttributes, 'aria-describedby' | 'aria-invalid'> {
   invalid?: boolean
   required?: boolean

@@ -4,6 +4,7 @@ import { Button, type ButtonVariant } from '../controls/Button.tsx'
 import { Dialog, type DialogProps, useRequestClose } from '../layers/Dialog.tsx'
 import { ErrorText } from '../display/ErrorText.tsx'
 import { reveal } from '../reveal.ts'
+import { Fields } from './Fields.tsx'
 import { Form } from './Form.tsx'
 
 export interface FormDialogProps extends Omit<DialogProps, 'footer'> {
@@ -39,7 +40,9 @@ export function FormDialog(props: FormDialogProps) {
     <Dialog {...dialog} footer={footer}>
       {lead}
       <Form id={formId} className="flex flex-col gap-4" onSubmit={isHeld ? undefined : onSubmit}>
-        {children}
+        <Fields busy={busy} className="contents">
+          {children}
+        </Fields>
         {error && <ErrorText ref={reveal}>{error}</ErrorText>}
       </Form>
     </Dialog>

@@ -28,7 +28,7 @@ export function FullForm(props: FullFormProps) {
     </>
   )
   return (
-    <EditorForm onSubmit={busy || readOnly ? undefined : onSubmit} error={error} actions={actions}>
+    <EditorForm onSubmit={busy || readOnly ? undefined : onSubmit} error={error} actions={actions} busy={busy}>
       {onUseWizard && (
         <Button variant="link" size="inline" className="-mb-2 self-start" onClick={() => onUseWizard()}>
           {t('wizard.useWizard')}

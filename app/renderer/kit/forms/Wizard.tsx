@@ -90,7 +90,7 @@ export function Wizard(props: WizardProps) {
     </>
   )
   return (
-    <EditorForm onSubmit={submit} error={error} actions={actions}>
+    <EditorForm onSubmit={submit} error={error} actions={actions} busy={busy}>
       <div className="flex flex-col gap-1.5">
         <p aria-live="polite" className="text-sm text-muted">
           {t('wizard.step', { current: progress.current, total: progress.total })}

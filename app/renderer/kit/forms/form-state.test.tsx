@@ -32,6 +32,9 @@ function Edit({ save, onClose }: { save: Save; onClose: () => void }) {
       <button type="button" onClick={() => form.change({ tags: new Set('ba'), proxy: { timeout: 2, port: 1 } })}>
         Same again
       </button>
+      <button type="button" onClick={() => form.change({ address: '' })}>
+        Clear
+      </button>
     </FormDialog>
   )
 }
@@ -68,6 +71,21 @@ test('the first invalid field gets the focus, and only valid values are sent, wi
   await userEvent.keyboard('{Enter}')
   await expect.poll(ownedValue).toBe('false')
   expect(save.mock.calls).toEqual([[{ address: '10.0.0.1' }], [{ address: '10.0.0.1' }]])
+})
+
+test('a form that is being saved takes no input, which would be lost when it closes, and keeps the focus', async () => {
+  const answer = Promise.withResolvers<void>()
+  await open(() => answer.promise)
+  await field('Address').fill('10.0.0.1')
+  await userEvent.keyboard('{Enter}23{Backspace}')
+  await expect.element(field('Address')).toHaveFocus()
+  await button('Clear').click()
+  await expect.element(field('Address')).toHaveValue('10.0.0.1')
+  answer.reject(new Error('The disk is full'))
+  await expect.element(page.getByText('The disk is full')).toBeVisible()
+  await field('Address').click()
+  await userEvent.keyboard('23')
+  await expect.element(field('Address')).toHaveValue('10.0.0.123')
 })
 
 test('an error after the form has gone shows as a toast', async () => {

@@ -14,9 +14,10 @@ interface Remote {
   asRoot?: boolean
 }
 
+/** A session without a host or an address cannot be replaced by a connection of the pane's own. */
 export type RemoteTarget =
-  | (Remote & { kind: 'host'; hostId: string })
-  | (Remote & { kind: 'session'; sessionId: string; hostId?: string })
+  | (Remote & { kind: 'host'; hostId: string; quick?: undefined })
+  | (Remote & { kind: 'session'; sessionId: string; hostId?: string; quick?: QuickTarget })
   | (Remote & { kind: 'quick'; quick: QuickTarget; connectionId: string; hostId?: undefined })
 
 /** The target of one side of a file browser. */
@@ -53,7 +54,7 @@ function paneTargetKey(target: PaneTarget): string {
 
 /** Only what a file pane connects itself has progress to show. */
 export const sftpProgressIdOf = (target: PaneTarget): string | undefined =>
-  isRemote(target) && (target.hostId || target.kind === 'quick') ? `sftp:${paneTargetKey(target)}` : undefined
+  isRemote(target) && (target.hostId || target.quick) ? `sftp:${paneTargetKey(target)}` : undefined
 
 export const sftpIdOf = (target: FsTarget | null): string | null => (target?.kind === 'sftp' ? target.sftpId : null)
 export const fsTargetsEqual = (a: FsTarget, b: FsTarget): boolean => sftpIdOf(a) === sftpIdOf(b)
@@ -148,16 +149,15 @@ async function open(hold: Hold, owner: string): Promise<OpenedTarget> {
 }
 
 async function openChannel(target: RemoteTarget): Promise<InvokeAnswer<'sftp.open'>> {
-  const rights = target.asRoot && { asRoot: true }
-  const toHost = (hostId: string) => invoke('sftp.open', { hostId, progressId: sftpProgressIdOf(target), ...rights })
-  if (target.kind === 'host') return toHost(target.hostId)
-  if (target.kind === 'quick')
-    return invoke('sftp.open', { quick: target.quick, progressId: sftpProgressIdOf(target), ...rights })
-  try {
-    return await invoke('sftp.open', { sessionId: target.sessionId, ...rights })
-  } catch (error) {
-    const isSessionGone = isVelmarchError(error, 'NOT_FOUND') || isVelmarchError(error, 'NOT_CONNECTED')
-    if (isSessionGone && target.hostId) return toHost(target.hostId)
-    throw error
-  }
+  const { hostId, quick, asRoot } = target
+  const rights = asRoot && { asRoot }
+  const address = hostId ? { hostId } : quick && { quick }
+  if (target.kind === 'session')
+    try {
+      return await invoke('sftp.open', { sessionId: target.sessionId, ...rights })
+    } catch (error) {
+      const isSessionGone = isVelmarchError(error, 'NOT_FOUND') || isVelmarchError(error, 'NOT_CONNECTED')
+      if (!isSessionGone || !address) throw error
+    }
+  return invoke('sftp.open', { ...address!, progressId: sftpProgressIdOf(target), ...rights })
 }

@@ -61,7 +61,8 @@ export function KeyDirectorySection() {
     void run('handle', async () => {
       const saved = (await invoke('account.update', { handle: wanted, password })).handle ?? wanted
       setSavedHandle(saved)
-      setTyped('')
+      // Whoever has typed on meanwhile keeps that.
+      setTyped((now) => (now === typed ? '' : now))
       toast({ title: t('keyDirectory.handleSaved', { handle: saved }), variant: 'success' })
     })
   }

@@ -9,6 +9,10 @@ export type Entries = Pick<BrowseResult, 'folders' | 'hosts'>
 
 export const entryKey = (entry: Group | Host): EntryKey => `${entry.type === 'group' ? 'folder' : 'host'}:${entry.id}`
 
+/** In list order. */
+export const entryKeys = ({ folders, hosts }: Entries): string[] =>
+  [...folders.map(({ group }) => group), ...hosts].map(entryKey)
+
 export const entryDomId = (key: EntryKey): string => `hosts-entry-${key.replace(':', '-')}`
 
 export const entryCount = ({ folders, hosts }: Entries): number => folders.length + hosts.length

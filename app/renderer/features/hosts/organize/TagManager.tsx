@@ -8,6 +8,7 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { VaultBadge } from '../../../kit/display/VaultBadge.tsx'
+import { Fields } from '../../../kit/forms/Fields.tsx'
 import { Form } from '../../../kit/forms/Form.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
@@ -113,15 +114,17 @@ function TagRow({ tag, tags, count, onUnsaved, onDeleted }: TagRowProps) {
 
   return (
     <Form aria-label={tag.name} className="flex flex-wrap items-center gap-x-2 gap-y-1" onSubmit={rename.submit}>
-      <Input
-        aria-label={t('tags.name')}
-        aria-describedby={draft?.clashes ? errorId : undefined}
-        className="w-0 flex-1"
-        disabled={isReadOnly}
-        invalid={draft?.clashes}
-        value={draft?.text ?? tag.name}
-        onChange={({ target }) => setDraft({ text: target.value, from: tag.name })}
-      />
+      <Fields busy={rename.isBusy} className="contents">
+        <Input
+          aria-label={t('tags.name')}
+          aria-describedby={draft?.clashes ? errorId : undefined}
+          className="w-0 flex-1"
+          disabled={isReadOnly}
+          invalid={draft?.clashes}
+          value={draft?.text ?? tag.name}
+          onChange={({ target }) => setDraft({ text: target.value, from: tag.name })}
+        />
+      </Fields>
       <VaultBadge vaultId={tag.vaultId} />
       <span className="min-w-18 text-right text-sm text-muted">{t('tags.usedBy', { count })}</span>
       <Button type="submit" size="sm" busy={rename.isBusy} disabled={!rename.canSubmit}>

@@ -138,6 +138,27 @@ test('a failed delete keeps the selection', async () => {
   await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument()
 })
 
+test.each([
+  ['{Home}{ArrowRight}', '{ArrowRight}', 'c'],
+  ['{End}', '{ArrowLeft}', 'b'],
+  ['{Home}{ArrowRight}', '{Escape}{ArrowRight}', 'a'],
+])('after %s and a deletion, %s leads to "%s"', async (to, keys, next) => {
+  const main = await openHostsScreen([a, b, c], {
+    'entities.delete': ({ ids }) => {
+      main.answers['entities.list'] = ({ type }) =>
+        [a, b, c].filter((row) => row.type === type && !ids.includes(row.id)).map(viewOf)
+      main.emit('entities.changed', { types: ['host'], ids })
+    },
+  })
+  await expect.element(entry('a')).toBeVisible()
+  await userEvent.keyboard(`${to}{Delete}`)
+  await dialog.getByRole('button', { name: 'Delete' }).click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await expect.poll(() => page.getByRole('option').elements()).toHaveLength(2)
+  await userEvent.keyboard(keys)
+  await expect.element(page.getByRole('option', { selected: true })).toHaveAccessibleName(next)
+})
+
 test('a question leaves out the hosts that were moved or deleted meanwhile, and closes without any', async () => {
   const deletion = Promise.withResolvers<void>()
   const main = await openHostsScreen(RECORDS, { 'entities.delete': () => deletion.promise })
@@ -156,8 +177,9 @@ test('a question leaves out the hosts that were moved or deleted meanwhile, and 
   await chooseInMenu('c', 'Copy to vault…')
   await expect.element(dialog).toBeVisible()
   deletion.resolve()
-  // The end of the deletion clears the selection, but leaves the next dialog open.
-  await expect.poll(() => document.querySelector('[role=toolbar]')).toBeNull()
+  // What was chosen meanwhile stays, and so does its dialog.
+  await expect.poll(() => lastToast()?.title).toMatch(/^Deleted/)
+  expect(document.querySelector('[role=toolbar]')?.textContent).toMatch('1 selected')
   await expect.element(dialog).toBeVisible()
 })
 

@@ -20,7 +20,7 @@ import { jumpHostsLeft } from '../organize/routes.ts'
 import type { HostPrefill, OpenDialog } from './dialog-props.ts'
 import { isLinkFolder, rightsOver } from './rights.ts'
 import type { Screen } from './screen.ts'
-import { clearSelection, openFolder } from './selecting.ts'
+import { leaveHosts, openFolder } from './selecting.ts'
 
 /** Connecting to more hosts than this of a folder asks first. */
 const CONNECT_UNASKED_MAX = 20
@@ -79,13 +79,16 @@ export function importHosts(screen: Screen): void {
 export function edit(screen: Screen, entry: Group | Host): void {
   const place = { vaultId: entry.vaultId, parentGroupId: entry.parentGroupId }
   if (entry.type === 'host')
-    openDialog(screen, { kind: 'hostEditor', inputs: { host: entry, place, onDeleted: () => clearSelection(screen) } })
+    openDialog(screen, {
+      kind: 'hostEditor',
+      inputs: { host: entry, place, onDeleted: () => leaveHosts(screen, [entry]) },
+    })
   else if (!isLinkFolder(screen, entry)) openDialog(screen, { kind: 'groupEditor', inputs: { group: entry, place } })
 }
 
 export function askToDeleteHosts(screen: Screen, hosts: readonly Host[]): void {
   if (hosts.length === 0 || !rightsOver(screen, hosts).deletable) return
-  openDialog(screen, { kind: 'deleteHosts', inputs: { hosts, onDeleted: () => clearSelection(screen) } })
+  openDialog(screen, { kind: 'deleteHosts', inputs: { hosts, onDeleted: () => leaveHosts(screen, hosts) } })
 }
 
 export function askToDeleteGroup(screen: Screen, group: Group): void {
@@ -101,7 +104,7 @@ export function askForGroup(screen: Screen, hosts: readonly Host[]): void {
 }
 
 export function askForVault(screen: Screen, hosts: readonly Host[], mode: 'move' | 'copy'): void {
-  openDialog(screen, { kind: 'moveCopy', inputs: { hosts, mode, onDone: () => clearSelection(screen) } })
+  openDialog(screen, { kind: 'moveCopy', inputs: { hosts, mode, onDone: () => leaveHosts(screen, hosts) } })
 }
 
 export function openForHosts(screen: Screen, kind: 'push' | 'pull' | 'installKey', hosts: readonly Host[]): void {

@@ -9,7 +9,7 @@ import { stopAll } from '../../../state/subscriptions.ts'
 import { entryAt, entryCount, entryDomId, entryKey } from '../model/entries.ts'
 import { activate, askToDeleteGroup, askToDeleteHosts, edit } from './actions.ts'
 import type { Screen } from './screen.ts'
-import { chooseEntry, clearSelection, currentTarget, openFolder, selectAllHosts } from './selecting.ts'
+import { chooseEntry, clearSelection, currentTarget, openFolder, selectAllHosts, stepFrom } from './selecting.ts'
 
 /**
  * The keyboard commands of the hosts screen while it is shown. Find focuses its search, and rename opens its editors.
@@ -61,16 +61,14 @@ function handleListKey(screen: Screen, event: KeyboardEvent): boolean {
 }
 
 /** The index to which a key moves the cursor. It may be out of range. */
-function destinationOf({ result, cursorIndex, view }: Screen, key: string): number | undefined {
-  const last = entryCount(result) - 1
+function destinationOf(screen: Screen, key: string): number | undefined {
   const columns = Number(document.querySelector<HTMLElement>('[data-hosts-list]')?.dataset['columns'] ?? 1)
-  const step = (by: number) => (cursorIndex >= 0 ? cursorIndex + by : by > 0 ? 0 : last)
-  if (key === 'ArrowDown') return step(columns)
-  if (key === 'ArrowUp') return step(-columns)
-  if (key === 'ArrowRight' && view === 'grid') return step(1)
-  if (key === 'ArrowLeft' && view === 'grid') return step(-1)
+  if (key === 'ArrowDown') return stepFrom(screen, columns)
+  if (key === 'ArrowUp') return stepFrom(screen, -columns)
+  if (key === 'ArrowRight' && screen.view === 'grid') return stepFrom(screen, 1)
+  if (key === 'ArrowLeft' && screen.view === 'grid') return stepFrom(screen, -1)
   if (key === 'Home') return 0
-  return key === 'End' ? last : undefined
+  return key === 'End' ? entryCount(screen.result) - 1 : undefined
 }
 
 function openParent(screen: Screen): boolean {

@@ -13,7 +13,7 @@ import { useFileConnections } from '../../../workspace/files/connections.ts'
 import { type PaneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { type BrowseInput, browse, libraryOf, prepareSearch } from '../model/browse.ts'
-import { type EntryKey, entryIndex, hostsWithIds } from '../model/entries.ts'
+import { type Entries, type EntryKey, entryIndex, hostsWithIds } from '../model/entries.ts'
 import { useLastUsed } from '../model/last-used.ts'
 import type { OpenDialog } from './dialog-props.ts'
 
@@ -24,6 +24,8 @@ interface ScreenState extends Pick<BrowseInput, 'query' | 'tagIds' | 'tagMatch' 
   /** Like the cursor, this may refer to hosts that a search hides. */
   selection: Selection
   cursor: EntryKey | null
+  /** What was listed when the cursor was moved, and by which filter. */
+  listed?: { entries: Entries; filter: string }
   /** In a window too narrow for both, the detail covers the list. */
   isDetailOpen: boolean
   dialog?: OpenDialog
@@ -101,6 +103,7 @@ export function useScreen() {
     shown,
     /** Index among the visible entries; -1 without a cursor or while its entry is hidden. */
     cursorIndex,
+    filter: JSON.stringify([vaultId, query, tagIds, tagMatch, openGroupId]),
     live: useLiveSessions(),
     withFiles: useHostsWithFiles(),
     link: useSshConfigLink(),

@@ -1,6 +1,12 @@
 import type { Group, Host } from '#core-model/hosts/hosts'
-import { type ClickModifiers, EMPTY_SELECTION, applyClick, selectAll } from '../../../kit/screens/selection.ts'
-import { entryAt, entryKey } from '../model/entries.ts'
+import {
+  type ClickModifiers,
+  EMPTY_SELECTION,
+  applyClick,
+  selectAll,
+  stepCursor,
+} from '../../../kit/screens/selection.ts'
+import { entryAt, entryKey, entryKeys } from '../model/entries.ts'
 import type { Screen } from './screen.ts'
 
 /**
@@ -9,22 +15,40 @@ import type { Screen } from './screen.ts'
  */
 export function chooseEntry(screen: Screen, entry: Group | Host, modifiers: ClickModifiers = {}): void {
   screen.set(({ selection }) => {
-    const cursor = entryKey(entry)
-    if (entry.type === 'group') return { cursor, selection: modifiers.toggle ? selection : EMPTY_SELECTION }
-    return { cursor, selection: applyClick(selection, entry.id, modifiers, modifiers.range ? orderOf(screen) : []) }
+    const cursor = cursorOn(screen, entry)
+    if (entry.type === 'group') return { ...cursor, selection: modifiers.toggle ? selection : EMPTY_SELECTION }
+    return { ...cursor, selection: applyClick(selection, entry.id, modifiers, modifiers.range ? orderOf(screen) : []) }
   })
 }
 
 /** Called before an entry's menu opens. If the host is selected, the whole selection stays, for the menu to act on. */
 export function pointAt(screen: Screen, entry: Group | Host): void {
   if (entry.type === 'host' && !screen.selection.ids.has(entry.id)) chooseEntry(screen, entry)
-  else screen.set({ cursor: entryKey(entry) })
+  else screen.set(cursorOn(screen, entry))
 }
 
 export const selectAllHosts = (screen: Screen): void => screen.set({ selection: selectAll(orderOf(screen)) })
 
 export function clearSelection(screen: Screen): void {
   screen.set({ selection: EMPTY_SELECTION, cursor: null, isDetailOpen: false })
+}
+
+/** For hosts that were deleted or copied. The cursor goes on from there, and what was selected meanwhile stays. */
+export function leaveHosts(screen: Screen, hosts: readonly Host[]): void {
+  const left = new Set(hosts.map(({ id }) => id))
+  screen.set(({ selection, isDetailOpen }) => {
+    const ids = selection.ids.difference(left)
+    return { selection: { ...selection, ids }, isDetailOpen: isDetailOpen && ids.size > 0 }
+  })
+}
+
+/** The index to which the cursor moves by so many entries. It may be out of range. */
+export function stepFrom({ result, cursor, cursorIndex, listed, filter }: Screen, by: number): number {
+  if (cursorIndex >= 0) return cursorIndex + by
+  const keys = entryKeys(result)
+  const gone =
+    cursor !== null && listed?.filter === filter ? { id: cursor, order: entryKeys(listed.entries) } : undefined
+  return keys.indexOf(stepCursor(keys, null, by, gone) ?? '')
 }
 
 export const openFolder = (screen: Screen, openGroupId: string | null): void =>
@@ -41,5 +65,10 @@ export function currentTarget({ result, cursorIndex, selected }: Screen): Group 
 export function targetsOf({ selection, selected }: Screen, host: Host): readonly Host[] {
   return selection.ids.has(host.id) ? selected : [host]
 }
+
+const cursorOn = ({ result, filter }: Screen, entry: Group | Host) => ({
+  cursor: entryKey(entry),
+  listed: { entries: result, filter },
+})
 
 const orderOf = ({ result }: Screen): string[] => result.hosts.map(({ id }) => id)

@@ -7,6 +7,7 @@ import { unsafeRegexShape } from '#core-model/text/safe-regex'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { Fields } from '../../../kit/forms/Fields.tsx'
 import { Form } from '../../../kit/forms/Form.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { SwitchRow } from '../../../kit/forms/SwitchRow.tsx'
@@ -112,24 +113,30 @@ function NewKeywordRule({ rules, onAdd }: NewKeywordRuleProps) {
 
   return (
     <Form {...helpScope} onSubmit={() => form.submit()} className="flex flex-wrap items-center gap-2">
-      <div ref={registerField} onBlur={onBlur} className="flex min-w-48 flex-1 items-center gap-2">
-        <InfoTip help="settings.keywordPattern" label={t('keywords.pattern')} />
-        <Input
-          aria-label={t('keywords.pattern')}
-          placeholder={t('keywords.patternPlaceholder')}
-          autoComplete="off"
-          invalid={Boolean(error)}
-          value={regex}
-          onChange={({ target }) => setRegex(target.value)}
-          className="font-mono"
+      <Fields busy={form.isBusy} className="contents">
+        <div ref={registerField} onBlur={onBlur} className="flex min-w-48 flex-1 items-center gap-2">
+          <InfoTip help="settings.keywordPattern" label={t('keywords.pattern')} />
+          <Input
+            aria-label={t('keywords.pattern')}
+            placeholder={t('keywords.patternPlaceholder')}
+            autoComplete="off"
+            invalid={Boolean(error)}
+            value={regex}
+            onChange={({ target }) => setRegex(target.value)}
+            className="font-mono"
+          />
+        </div>
+        <ColorSwatches
+          label={t('keywords.color')}
+          options={KEYWORD_SWATCHES.map(([name, hex]) => ({
+            id: hex,
+            color: hex,
+            label: t(`keywords.swatch.${name}`),
+          }))}
+          selectedId={form.values.color}
+          onChange={({ color }) => form.change({ color })}
         />
-      </div>
-      <ColorSwatches
-        label={t('keywords.color')}
-        options={KEYWORD_SWATCHES.map(([name, hex]) => ({ id: hex, color: hex, label: t(`keywords.swatch.${name}`) }))}
-        selectedId={form.values.color}
-        onChange={({ color }) => form.change({ color })}
-      />
+      </Fields>
       <Button type="submit" busy={form.isBusy} disabled={rules.length >= MAX_USER_RULES}>
         {t('actions.add', { ns: 'common' })}
       </Button>

@@ -14,6 +14,7 @@ import { type SafeRegexProblem, compileSafeRegex } from '#core-model/text/safe-r
 import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
+import { Fields } from '../../../kit/forms/Fields.tsx'
 import { Form } from '../../../kit/forms/Form.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { Group } from '../../../kit/forms/Group.tsx'
@@ -252,35 +253,37 @@ function NewNotificationRule({ rules, onAdd }: NewNotificationRuleProps) {
   })
   const { value: caseSensitive, onValueChange: setCaseSensitive } = form.bind('caseSensitive')
   return (
-    <Form onSubmit={() => form.submit()} className="flex flex-col gap-2.5 pt-1">
-      <div className="grid grid-cols-2 gap-3 @max-lg/settings:grid-cols-1">
-        <TextField
-          label={t('notifications.ruleName')}
-          help="settings.notifications.ruleName"
-          placeholder={t('notifications.ruleNamePlaceholder')}
-          maxLength={NOTIFICATION_RULE_NAME_MAX}
-          {...form.field('name')}
-        />
-        <TextField
-          label={t('notifications.rulePattern')}
-          help="settings.notifications.rulePattern"
-          placeholder={t('notifications.rulePatternPlaceholder')}
-          spellCheck={false}
-          className="font-mono"
-          {...form.field('regex')}
-        />
-      </div>
-      <div className="flex flex-wrap items-center justify-between gap-3">
-        <Checkbox
-          label={t('notifications.ruleCase')}
-          help="settings.notifications.ruleCase"
-          checked={caseSensitive}
-          onCheckedChange={setCaseSensitive}
-        />
-        <Button type="submit" busy={form.isBusy}>
-          {t('common:actions.add')}
-        </Button>
-      </div>
+    <Form onSubmit={() => form.submit()} className="pt-1">
+      <Fields busy={form.isBusy} className="flex flex-col gap-2.5">
+        <div className="grid grid-cols-2 gap-3 @max-lg/settings:grid-cols-1">
+          <TextField
+            label={t('notifications.ruleName')}
+            help="settings.notifications.ruleName"
+            placeholder={t('notifications.ruleNamePlaceholder')}
+            maxLength={NOTIFICATION_RULE_NAME_MAX}
+            {...form.field('name')}
+          />
+          <TextField
+            label={t('notifications.rulePattern')}
+            help="settings.notifications.rulePattern"
+            placeholder={t('notifications.rulePatternPlaceholder')}
+            spellCheck={false}
+            className="font-mono"
+            {...form.field('regex')}
+          />
+        </div>
+        <div className="flex flex-wrap items-center justify-between gap-3">
+          <Checkbox
+            label={t('notifications.ruleCase')}
+            help="settings.notifications.ruleCase"
+            checked={caseSensitive}
+            onCheckedChange={setCaseSensitive}
+          />
+          <Button type="submit" busy={form.isBusy}>
+            {t('common:actions.add')}
+          </Button>
+        </div>
+      </Fields>
     </Form>
   )
 }

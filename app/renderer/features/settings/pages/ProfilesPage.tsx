@@ -7,6 +7,7 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
+import { Fields } from '../../../kit/forms/Fields.tsx'
 import { Form } from '../../../kit/forms/Form.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
@@ -73,13 +74,15 @@ function NewProfile({ onCreated }: { onCreated: () => unknown }) {
   )
   return (
     <Form className="flex items-center gap-2 p-3" onSubmit={submit} {...helpScope}>
-      <Input
-        aria-label={t('profiles.newName')}
-        placeholder={t('profiles.newName')}
-        maxLength={MAX_NAME_LENGTH}
-        value={typed}
-        onChange={({ target }) => setTyped(target.value)}
-      />
+      <Fields busy={isBusy} className="contents">
+        <Input
+          aria-label={t('profiles.newName')}
+          placeholder={t('profiles.newName')}
+          maxLength={MAX_NAME_LENGTH}
+          value={typed}
+          onChange={({ target }) => setTyped(target.value)}
+        />
+      </Fields>
       <InfoTip help="settings.profileName" label={t('profiles.newName')} />
       <Button type="submit" busy={isBusy} disabled={name === ''}>
         {t('profiles.create')}

@@ -5,6 +5,7 @@ import { invoke } from '../../../bridge.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
+import { Fields } from '../../../kit/forms/Fields.tsx'
 import { Form } from '../../../kit/forms/Form.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { Group } from '../../../kit/forms/Group.tsx'
@@ -79,23 +80,25 @@ function AppLockSetup({ hasLock, onDone }: { hasLock: boolean; onDone: () => voi
       <p className="text-muted">{t(hasLock ? 'appLock.statusOn' : 'appLock.statusOff')}</p>
       <RowError settingKey="security.appLock" />
       <Form className="flex max-w-md flex-col gap-4" onSubmit={() => form.submit()}>
-        {hasLock && (
+        <Fields busy={form.isBusy} className="contents">
+          {hasLock && (
+            <TextField
+              {...CODE_FIELD}
+              {...form.field('current')}
+              autoFocus
+              label={t('appLock.current')}
+              help="appLock.current"
+            />
+          )}
           <TextField
             {...CODE_FIELD}
-            {...form.field('current')}
-            autoFocus
-            label={t('appLock.current')}
-            help="appLock.current"
+            {...form.field('code')}
+            autoFocus={!hasLock}
+            label={t('appLock.new')}
+            help="appLock.new"
           />
-        )}
-        <TextField
-          {...CODE_FIELD}
-          {...form.field('code')}
-          autoFocus={!hasLock}
-          label={t('appLock.new')}
-          help="appLock.new"
-        />
-        <TextField {...CODE_FIELD} {...form.field('repeated')} label={t('appLock.confirm')} help="appLock.confirm" />
+          <TextField {...CODE_FIELD} {...form.field('repeated')} label={t('appLock.confirm')} help="appLock.confirm" />
+        </Fields>
         {form.error && <ErrorText>{form.error}</ErrorText>}
         {seconds > 0 && <Notice tone="danger">{t('lock:backoff', { seconds })}</Notice>}
         <div className="flex flex-wrap gap-2">

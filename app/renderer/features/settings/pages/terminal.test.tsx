@@ -24,6 +24,21 @@ test('an invalid pattern stays in its field with the reason', async () => {
   await expect.poll(() => stored).toMatchObject(withRules('error', ' Error'))
 })
 
+test('the field of a new rule takes no text that would be cleared once the rule is saved', async () => {
+  const { answers } = await openSettings('terminal', {}, withRules())
+  const save = answers['settings.set']!
+  const disk = Promise.withResolvers<void>()
+  answers['settings.set'] = (input) => disk.promise.then(() => save(input))
+  const field = page.getByRole('textbox', { name: 'Regular expression' })
+  await field.fill('one')
+  await userEvent.keyboard('{Enter}two')
+  await expect.element(field).toHaveValue('one')
+  disk.resolve()
+  await expect.element(field).toHaveValue('')
+  await userEvent.keyboard('two')
+  await expect.element(field).toHaveValue('two')
+})
+
 test('the colour of a rule is saved when the key is released, not at each step', async () => {
   const { stored } = await openSettings('terminal', {}, withRules('a', 'b'))
   await page.getByRole('button', { name: 'Pick Colour for b' }).click()

@@ -127,7 +127,8 @@ function useRemoteText(pane: PaneModel, path: string) {
   }, [pane, path])
 
   const bytes = state?.field(byteCount) ?? 0
-  const isDirty = saved !== undefined && !state?.doc.eq(saved)
+  // What is being saved may fail to arrive, even if the person has typed the old text again.
+  const isDirty = saved !== undefined && (isSaving || !state?.doc.eq(saved))
   const isOverLimit = bytes > SFTP_TEXT_MAX_BYTES
   const canSave = isDirty && !isSaving && !isOverLimit
 
