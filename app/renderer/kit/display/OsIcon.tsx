@@ -4,7 +4,7 @@ import { cn } from '../cn.ts'
 import type { OsMark } from './os-marks.ts'
 
 export interface OsIconProps {
-  /** An icon id from the list of operating systems. */
+  /** An icon id from the list of operating systems. Unknown ones show a server. */
   icon: string
   /** Without a label, screen readers skip the icon. */
   label?: string
@@ -33,12 +33,15 @@ const LINE_MARKS: Partial<Record<string, string>> = {
 
 /** All logos are as large as a library, so they are read after the first frame. */
 const useLogos = create<{ logoOf?: (icon: string) => OsMark | undefined }>(() => ({}))
-requestIdleCallback(async () => useLogos.setState({ logoOf: (await import('./os-marks.ts')).osMark }))
+const readLogos = async () => useLogos.setState({ logoOf: (await import('./os-marks.ts')).osMark })
+requestIdleCallback(readLogos, { timeout: 1000 })
 
 const LINE = 'fill-none stroke-current stroke-2 [stroke-linecap:round] [stroke-linejoin:round]'
 
 export const OsIcon = memo(function OsIcon({ icon, label, size = 'md', osId }: OsIconProps) {
-  const logo = useLogos(({ logoOf }) => logoOf?.(icon))
+  const { logoOf } = useLogos()
+  const logo = logoOf?.(icon)
+  const line = LINE_MARKS[icon] ?? (logoOf && LINE_MARKS['server'])
   return (
     <span
       {...(label ? { role: 'img', 'aria-label': label, title: label } : { 'aria-hidden': true })}
@@ -49,7 +52,7 @@ export const OsIcon = memo(function OsIcon({ icon, label, size = 'md', osId }: O
     >
       {/* The same elements for every system, so that a list that shows other hosts creates none. A mask would cost more. */}
       <svg aria-hidden viewBox="0 0 24 24" width={`${(logo?.scale ?? 0.5625) * 100}%`} className="overflow-visible">
-        <path d={logo?.path ?? LINE_MARKS[icon]} className={logo ? 'fill-current' : LINE} />
+        <path d={logo?.path ?? line} className={logo ? 'fill-current' : LINE} />
       </svg>
     </span>
   )

@@ -75,8 +75,10 @@ export function RowMenu(props: RowMenuProps) {
         data-selected={selected || undefined}
         className={className}
         onContextMenu={openAtPointer}
-        onMouseEnter={() => setPointed(true)}
-        onMouseLeave={() => setPointed(false)}
+        {...(moreOnHover !== undefined && {
+          onMouseEnter: () => setPointed(true),
+          onMouseLeave: () => setPointed(false),
+        })}
       >
         {children}
         {(!moreOnHover || isPointed || isExpanded) && (
