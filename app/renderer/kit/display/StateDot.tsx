@@ -17,7 +17,8 @@ export function StateDot({ tone, label, compact = false, className }: StateDotPr
     <span
       data-tone={tone}
       title={compact ? label : undefined}
-      className={cn('relative inline-flex min-w-0 items-center gap-1.5', className)}
+      // Each positioned element costs a long list time.
+      className={cn('inline-flex min-w-0 items-center gap-1.5', compact && 'relative', className)}
     >
       <span aria-hidden className={cn('size-2 shrink-0 rounded-full forced-color-adjust-none', DOT[tone])} />
       <span className={compact ? 'sr-only' : cn('truncate text-xs', tone === 'off' ? 'text-subtle' : 'font-medium')}>
