@@ -158,7 +158,14 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
       version: version.product,
       open: (url) => {
         const args = [...flags, `--app=${url}`]
-        handOver(profile, [program, ...args]).catch(() => startAgain(program, args, env))
+        const startUnlessEnded = async (): Promise<void> => {
+          // Beside the next browser, the second start would take a window from it and end.
+          await devTools.version()
+          startAgain(program, args, env)
+        }
+        handOver(profile, [program, ...args])
+          .catch(startUnlessEnded)
+          .catch(ignoreGone)
       },
       end: async () => {
         devTools.root.send('Browser.close').catch(ignoreGone)
