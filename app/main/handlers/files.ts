@@ -1,6 +1,5 @@
 import { INVOKE_CHANNELS, type InvokeChannel } from '#contract/ipc/channels'
 import { newId } from '#core-model/ids'
-import { TaskQueue } from '#core-model/task-queue'
 import { assertSameMachine } from '#sessions/connect/machine'
 import { SftpTrash } from '#sessions/trash'
 import type { AppContainer } from '../container/container.ts'
@@ -55,22 +54,25 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
     const machine = channelOf(sftpId)?.machine ?? []
     return { ...(await readText(await container.core(), sftpId, path)), machine }
   })
-  /** By machine and path. Of two windows that save a file at once, the second must find what the first has written. */
-  const saves = new Map<string, TaskQueue>()
+  /**
+   * The running saves, by machine and path; of each file the latest. Of two windows that save a file at once, the second
+   * must find what the first has written.
+   */
+  const saves = new Map<string, Promise<unknown>>()
   // A window that closes during a save would leave a part of the new text beside the file.
-  container.on('sftpClosing', () => waitForCleanup([...saves.values()].map((queue) => queue.settled())))
+  container.on('sftpClosing', () => waitForCleanup([...saves.values()]))
   router.handle('sftp.writeText', async ({ sftpId, path, text, machine, before }) => {
     const core = await container.core()
     // Without a channel, the core refuses.
     const channel = channelOf(sftpId)
     if (channel) assertSameMachine(channel.label, channel.machine, machine, 'file')
     const file = JSON.stringify([channel?.machine.at(-1), path])
-    const queue = saves.get(file) ?? new TaskQueue()
-    saves.set(file, queue)
-    return queue.run(async () => {
+    const save = Promise.allSettled([saves.get(file)]).then(async () => {
       if (before !== undefined) await expectText(core, sftpId, path, before)
       return writeText(core, sftpId, path, text)
     })
+    saves.set(file, save)
+    return save.finally(() => saves.get(file) === save && saves.delete(file))
   })
 
   router.handle('sftp.editInPlace', ({ sftpId, path, openWith }) => editInPlace.open(sftpId, path, openWith))
