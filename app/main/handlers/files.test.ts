@@ -83,7 +83,7 @@ test('a file in the place of the trash leaves it to the person whether to delete
 })
 
 test('a long deletion reports its progress, and can be stopped', async () => {
-  shell('mkdir many && cd many && seq 6000 | xargs touch')
+  shell('mkdir many && cd many && seq 60000 | xargs touch')
   const target = { kind: 'sftp', sftpId } as const
   const removal = main.invoke('fs.remove', { target, path: join(home, 'many'), recursive: true, workId: 'w' })
   const isStopped = expect(removal).rejects.toMatchObject({ code: 'CANCELLED' })
