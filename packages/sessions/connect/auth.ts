@@ -6,6 +6,7 @@ import { asksForPasswordChange, isPasswordPrompt } from '#core-model/connect/pas
 import type { PromptPayload } from '#core-model/connect/prompts'
 import type { Entity } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
+import { same } from '#core-model/policy/policy'
 import type { ValueSource } from '#core-model/hosts/resolve-host'
 import { warpgateApproval } from '#core-model/connect/warpgate'
 import type { Params, Result } from '#rpc/methods'
@@ -19,9 +20,11 @@ const logger = createLogger('session-services:connections')
 
 /** The limit of most servers. It is only displayed: the server decides. */
 const MAX_PASSWORD_ATTEMPTS = 3
+/** What leads to a machine besides the address. */
+const ROUTE = ['sshPort', 'hostChain', 'proxy'] as const
 
 type Round = Params<'auth.prompt'>
-type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'meta' | 'prompts' | 'clock'>
+type Ports = Pick<SessionDeps, 'connectContext' | 'vaults' | 'entities' | 'writer' | 'meta' | 'prompts' | 'clock'>
 
 /** The state of the questions in one attempt to connect. */
 export interface AuthScope {
@@ -254,14 +257,25 @@ export class AuthBroker {
     }
   }
 
-  /** Does not follow a host to another vault, where other people may read the login. */
-  async #writeToHost({ hostId }: HopMeta, login: { username: string } | { password: string }): Promise<void> {
-    const isSaved = await this.#ports.writer.update(
-      hostId ?? '',
-      (host) => (host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined),
-      { ownEdit: true },
-    )
-    if (!isSaved) throw new VelmarchError('NOT_FOUND', 'The host is no longer in its vault', { hostId })
+  /**
+   * Follows a host neither to another vault, where other people may read the login, nor to another machine, which would
+   * get it at the next connect.
+   */
+  async #writeToHost(hop: HopMeta, login: { username: string } | { password: string }): Promise<void> {
+    const { hostId, address } = hop
+    const now = hostId === null ? undefined : await this.#ports.connectContext(hostId).catch(() => undefined)
+    const isThere = now && ROUTE.every((field) => same(now.resolved[field].value, hop.resolved[field].value))
+    const isSaved =
+      isThere &&
+      (await this.#ports.writer.update(
+        hostId ?? '',
+        (host) =>
+          host.type === 'host' && host.address === address
+            ? { ...host, config: { ...host.config, ...login } }
+            : undefined,
+        { ownEdit: true },
+      ))
+    if (!isSaved) throw new VelmarchError('NOT_FOUND', 'The host is no longer what was logged in to', { hostId })
   }
 
   /** Saves the password in the record that the hop's login comes from. */
