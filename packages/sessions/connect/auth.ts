@@ -6,11 +6,11 @@ import { asksForPasswordChange, isPasswordPrompt } from '#core-model/connect/pas
 import type { PromptPayload } from '#core-model/connect/prompts'
 import type { Entity } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
-import { same } from '#core-model/policy/policy'
 import type { ValueSource } from '#core-model/hosts/resolve-host'
 import { warpgateApproval } from '#core-model/connect/warpgate'
 import type { Params, Result } from '#rpc/methods'
 import { toErrorData } from './errors.ts'
+import { stillLeadsTo } from './machine.ts'
 import type { SessionDeps } from './ports.ts'
 import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX, routeOf } from './spec.ts'
 import { approvedPlace } from './team-guard.ts'
@@ -20,8 +20,6 @@ const logger = createLogger('session-services:connections')
 
 /** The limit of most servers. It is only displayed: the server decides. */
 const MAX_PASSWORD_ATTEMPTS = 3
-/** What leads to a machine besides the address. */
-const ROUTE = ['sshPort', 'hostChain', 'proxy'] as const
 
 type Round = Params<'auth.prompt'>
 type Ports = Pick<SessionDeps, 'connectContext' | 'vaults' | 'entities' | 'writer' | 'meta' | 'prompts' | 'clock'>
@@ -262,17 +260,12 @@ export class AuthBroker {
    * get it at the next connect.
    */
   async #writeToHost(hop: HopMeta, login: { username: string } | { password: string }): Promise<void> {
-    const { hostId, address } = hop
-    const now = hostId === null ? undefined : await this.#ports.connectContext(hostId).catch(() => undefined)
-    const isThere = now && ROUTE.every((field) => same(now.resolved[field].value, hop.resolved[field].value))
+    const { hostId } = hop
     const isSaved =
-      isThere &&
+      (await stillLeadsTo(this.#ports, hop)) &&
       (await this.#ports.writer.update(
         hostId ?? '',
-        (host) =>
-          host.type === 'host' && host.address === address
-            ? { ...host, config: { ...host.config, ...login } }
-            : undefined,
+        (host) => (host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined),
         { ownEdit: true },
       ))
     if (!isSaved) throw new VelmarchError('NOT_FOUND', 'The host is no longer what was logged in to', { hostId })
