@@ -472,7 +472,7 @@ describe('a menu', () => {
       for (const key of keys) {
         document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
         // React draws within a few microtasks.
-        for (let turn = 0; turn < 20; turn++) await null
+        for (let turn = 0; turn < 20; turn++) await Promise.resolve()
       }
       expect(document.activeElement).toHaveAccessibleName(focused)
     }
