@@ -246,11 +246,11 @@ async function assertNoneIsLedElsewhere(
   for (const { credential, newHostId } of moving) {
     const { targetHostId, savedFor } = credential
     if (!savedFor || !(await isShared(targetHostId)) || (await isShared(newHostId))) continue
-    const { hosts, resolve } = (snapshot ??= await loadResolveSnapshot(entities))
-    const host = hosts.get(targetHostId)!
-    const resolved = resolve(host)
+    snapshot ??= await loadResolveSnapshot(entities)
+    const host = snapshot.hosts.get(targetHostId)!
+    const resolved = snapshot.resolve(host)
     if (!resolved.credentialsFromPersonal.value) continue
-    if (isDeepStrictEqual(savedFor, loginPlaceOf(host, resolved, hosts))) continue
+    if (isDeepStrictEqual(savedFor, loginPlaceOf(host, resolved, snapshot.hosts))) continue
     const fault: ConnectFault = { kind: 'TEAM_HOST_CHANGED', host: host.label }
     throw new VelmarchError(fault.kind, faultText(fault), { hostId: host.id, fault })
   }
