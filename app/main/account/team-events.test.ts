@@ -165,6 +165,32 @@ test.each(['removed', 'the team deleted'])(
   },
 )
 
+test('leaving, joining and deleting a team succeed when they are repeated because the answer was lost', async () => {
+  const { proxy, ada, ben, teamId } = await teamOfTwo()
+  const repeat = async <Result>(
+    route: 'teams.members.remove' | 'invites.accept' | 'teams.delete',
+    run: () => Promise<Result>,
+  ) => {
+    let reconnect = () => {}
+    const restore = proxy.on(route, async (_, forward) => {
+      await forward()
+      reconnect = proxy.on('teams.list', async () => undefined)
+      return undefined
+    })
+    await expect(run()).rejects.toMatchObject({ code: 'NETWORK' })
+    restore()
+    reconnect()
+    return run()
+  }
+  const leave = { teamId, userId: ben.userId, mode: 'convert' } as const
+  await repeat('teams.members.remove', () => ben.invoke('teams.removeMember', leave))
+  const { token } = await ada.invoke('teams.invite', { teamId, email: 'ben@example.com' })
+  expect(await repeat('invites.accept', () => ben.invoke('teams.accept', { token }))).toMatchObject({ id: teamId })
+  await expect(ben.invoke('teams.accept', { token })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  await repeat('teams.delete', () => ada.invoke('teams.delete', { teamId, name: 'Ops' }))
+  expect(await ada.invoke('teams.trust')).toEqual([])
+})
+
 test('a deleted team whose policy keeps its data within the team offers no copy', async () => {
   const { ada, ben, teamId } = await teamOfTwo()
   await ada.invoke('teams.policy.set', { teamId, key: 'items.copyOut', value: 'sameTeamOnly' })
