@@ -96,6 +96,26 @@ test('a copy can keep the login personal: no secret is shared, and it still logs
   })
 })
 
+test('a host that leaves a shared vault still gives its server no keys that the setting of this device keeps', async () => {
+  const { entities, team, personal, app, settings, save } = profile
+  const [owned, open] = [{ agentForwarding: 'off' }, { agentForwarding: 'all-keys' }] as const
+  const group = groupIn(team, { config: open })
+  const hosts = [
+    hostIn(team, { config: open }),
+    hostIn(team, { parentGroupId: group.id }),
+    hostIn(team, { config: owned }),
+  ]
+  await save(group, ...hosts)
+  const arrive = async (targetVaultId: string) => {
+    const copies = await copyEntities(entities, { ids: hosts.map(({ id }) => id), targetVaultId })
+    return Promise.all(copies.map(async (id) => (await app.hosts.resolve(id)).agentForwarding.value))
+  }
+  expect(await arrive(personal.id)).toEqual(['off', 'off', 'off'])
+  expect(await arrive((await profile.addVault()).id)).toEqual(['all-keys', 'all-keys', 'off'])
+  await settings.set({ 'ssh.agentForwarding': 'all-keys' })
+  expect(await arrive(personal.id)).toEqual(['all-keys', 'all-keys', 'off'])
+})
+
 test('moving hosts also moves the credentials that nothing else uses', async () => {
   const { entities, team, personal } = profile
   const { group, key } = await savedGroup()

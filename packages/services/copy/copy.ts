@@ -8,6 +8,8 @@ import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { loginPlaceOf } from '#core-model/hosts/login-place'
+import { forwardsMore } from '#core-model/keys/agents'
+import { isSharedVault } from '#core-model/records/approvals'
 import { contentOf } from '#core-model/records/stamps'
 import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '../vault-rules.ts'
 import { yieldIfOverdue } from '#store/time-slice'
@@ -142,8 +144,10 @@ async function runCopy(
   for (const id of input.ids) chosen.push(await entities.require(id))
 
   const sourceIds = new Set(chosen.map(({ vaultId }) => vaultId))
+  const sharedIds = new Set<string>()
   for (const vaultId of sourceIds) {
     const source = await getVault(context, vaultId)
+    if (isSharedVault(source)) sharedIds.add(vaultId)
     if (source.teamId !== target.teamId && keepsItemsInTeam(context, source))
       throw new VelmarchError('POLICY_LOCKED', 'A team policy keeps this team’s items in the team', { vaultId })
   }
@@ -166,8 +170,15 @@ async function runCopy(
     const complete = isAlone ? await withRoute(entities, content, place, history !== undefined) : content
     const own = { id: plan.newIds.get(source.id)!, vaultId: target.id, createdAt: now, updatedAt: now }
     const copy: Entity = { ...remap(complete, plan.newIds, targetGroupId), ...own }
-    const saved = keepsPersonal && 'config' in copy ? { ...copy, config: withoutLogin(copy.config) } : copy
-    await entities.save(saved, { verbatim: true })
+    if ('config' in copy) {
+      if (keepsPersonal) copy.config = withoutLogin(copy.config)
+      // Somebody else may have set it, and the person's own setting limits it only in a shared vault.
+      const isUnlimited = sharedIds.has(source.vaultId) && !isSharedVault(target)
+      const { agentForwarding = 'off' } = copy.config
+      if (isUnlimited && forwardsMore(agentForwarding, context.settings()['ssh.agentForwarding']))
+        delete copy.config.agentForwarding
+    }
+    await entities.save(copy, { verbatim: true })
   }
   if (keepsPersonal) await savePersonalLogins(entities, plan, personal)
   return plan

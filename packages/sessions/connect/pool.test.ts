@@ -6,8 +6,9 @@ import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { CoreClient } from '#rpc/client'
 import { moveEntities } from '#services/copy/copy'
-import { credentialFor, identityIn, keyIn } from '../../../test/profile/records.ts'
+import { credentialFor, identityIn, keyIn, ruleFor } from '../../../test/profile/records.ts'
 import { eventually, openPorts, startSessions } from '../../../test/core/sessions.ts'
+import { freePort } from '../../../test/servers/servers.ts'
 import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 import { ConnectionPool } from './pool.ts'
@@ -71,6 +72,27 @@ asRoot('a host that was edited is not shared with connections to where it led be
   expect((await share()).built.spec.hops[0]!.endpoint.port).toBe(jump.port)
   await save(host)
   expect(await share()).toBe(old)
+})
+
+test('a host that is used only for files, forwards or commands has been connected to', async () => {
+  const { sessions, entities, save, addHost } = await start()
+  const [files, tunnel, status] = [await addHost(server), await addHost(server), await addHost(server)]
+  const rule = ruleFor(tunnel, { bindPort: await freePort() })
+  await save(rule)
+  await sessions.openSftpForHost(files.id)
+  await sessions.forwards.start(rule.id)
+  await sessions.hostStatus(status.id, { connect: true })
+  const made = await eventually(async () => {
+    const entries = await entities.listAll('connection_history')
+    return entries.length === 3 && entries.map(({ hostId, protocol }) => [hostId, protocol])
+  })
+  expect(new Map(made as [string, string][])).toEqual(
+    new Map([
+      [files.id, 'sftp'],
+      [tunnel.id, 'ssh'],
+      [status.id, 'ssh'],
+    ]),
+  )
 })
 
 asRoot('a password goes to no other machine, even one of the same address behind another jump host', async () => {
