@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { unlessMissing } from '#core-model/errors'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
-import { readContents, withFile } from '../files/contents.ts'
+import { READ_BACK_BYTES, readContents, withFile } from '../files/contents.ts'
 import { type Facts, type FileSystem, hasKind, type OpenFile, typeOf } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
@@ -11,8 +11,6 @@ import type { Ends, Item, Place } from './plan.ts'
 import { pump } from './pump.ts'
 import { claimPart, COPIED_BITS, createPart, releasePart, replaceContent, resemble } from './put-in-place.ts'
 
-/** Up to this size, reading a file back is faster than computing its hash on the host. */
-const READ_BACK_BYTES = 256 * 1024
 /** Files in /sys claim the size of a memory page, and are shorter. */
 const LARGEST_PAGE_BYTES = 64 * 1024
 const OTHERS_MAY_WRITE = 0o022
