@@ -29,7 +29,7 @@ export interface CopyContext extends Ends {
 
 /** Copies into the part file, verifies it and puts it in place. Returns the result of the verification, if there was one. */
 export async function copyFile(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
-  const { dst, options, signal = new AbortController().signal } = context
+  const { dst, options } = context
   const part = (item.part ??= claimPart(place.path, options.partPath))
   const begun = options.resume || item.written !== undefined ? await unlessMissing(dst.lstat(part)) : undefined
   const from = begun && typeOf(begun) === 'file' && begun.size <= item.facts.size ? begun.size : 0
@@ -39,7 +39,7 @@ export async function copyFile(item: Item, place: Place, context: CopyContext): 
   if (filled === 'differs') throw new RpcError('TRANSFER_FAILED', `The copy differs from ${shownName(item.from)}`)
 
   const { path, existing } = place
-  if (replacedBy(place)) await replaceContent(dst, item.part, path, filled.isAlike, dateOf(item, options), signal)
+  if (replacedBy(place)) await replaceContent(dst, item.part, path, filled.isAlike, dateOf(item, options))
   else await (existing ? dst.replace(item.part, path) : dst.rename(item.part, path))
   return filled.check
 }

@@ -87,7 +87,8 @@ export class Copy {
   /** Set if anything was left out. */
   get failure(): RpcError | undefined {
     const { count } = this.leftOut
-    return count > 1 ? new RpcError('TRANSFER_FAILED', `${count} files or folders were not copied`) : this.#firstError
+    const message = `${count} files or folders were not copied`
+    return count > 1 ? new RpcError('TRANSFER_FAILED', message, { variant: 'leftOut' }) : this.#firstError
   }
 
   /**
@@ -185,6 +186,7 @@ export class Copy {
         item.place = undefined
         return this.#copyItem(item, halt)
       }
+      if (error instanceof RpcError && error.kind === 'TRANSFER_INCOMPLETE') item.incomplete = error
       if (!isOfOneFile(error) || isRefusal(item, error)) throw error
       await this.#discardPart(item)
       this.bytesDone -= item.written ?? 0
@@ -309,8 +311,10 @@ export class Copy {
   }
 
   async #discardPart(item: Item, keep?: string): Promise<void> {
-    const { part, written } = item
-    if (part !== undefined && part !== keep && written !== undefined) await this.ends.dst.unlink(part).catch(() => {})
+    const { part, written, incomplete } = item
+    if (incomplete) this.#leaveOut(item.from, incomplete)
+    else if (part !== undefined && part !== keep && written !== undefined)
+      await this.ends.dst.unlink(part).catch(() => {})
     this.#release(item)
   }
 
@@ -359,7 +363,9 @@ function isPlace(place: Item['place']): place is Place {
   return typeof place === 'object' && !(place instanceof RpcError)
 }
 
-/** Whether the destination takes no more bytes, since its disk or a quota is full. */
+/** Whether the destination takes nothing more, since its disk or a quota is full. */
 function isRefusal({ part, written = Infinity, facts }: Item, error: RpcError): boolean {
-  return hasKind(error, 'SFTP_FAILURE') && error.details?.path === part && written < facts.size
+  const { path, variant } = error.details ?? {}
+  if (variant === 'ENOSPC' || variant === 'EDQUOT') return true
+  return hasKind(error, 'SFTP_FAILURE') && path === part && written < facts.size
 }

@@ -1,6 +1,8 @@
 import { unlessMissing } from '#core-model/errors'
+import { RpcError, toRpcError } from '#rpc/errors'
 import { withFile } from '../files/contents.ts'
-import { type Facts, type FileSystem, hasKind, type OpenFile } from '../files/file-system.ts'
+import { type Facts, type FileSystem, hasKind, type OpenFile, reasonOf } from '../files/file-system.ts'
+import { shownName } from '../files/names.ts'
 import { Pace } from './pace.ts'
 import { pump } from './pump.ts'
 
@@ -60,14 +62,16 @@ export function resemble(part: OpenFile, made: Facts, { uid, gid, mode }: Facts,
  * Gives an existing file the content of a complete part file. Its owner, group and mode stay: where the part file does
  * not have them, or cannot be moved over it, the file itself is written. That is so for a file of another user, in a
  * folder that only its owner may change, and for a mount point.
+ *
+ * Cannot be stopped, since that would leave half a file. If it fails halfway, as "TRANSFER_INCOMPLETE", the part file has
+ * to stay.
  */
 export async function replaceContent(
   files: FileSystem,
   part: string,
   path: string,
   isAlike: boolean,
-  mtime: number | undefined,
-  signal: AbortSignal,
+  mtime?: number,
 ): Promise<void> {
   const replace = (): Promise<boolean> =>
     files.replace(part, path).then(
@@ -78,16 +82,17 @@ export async function replaceContent(
       },
     )
   if (isAlike && (await replace())) return
-  if (!(await files.overwrite(part, path, signal))) await copyWithin(files, part, path, signal)
+  if (!(await files.overwrite(part, path))) await copyWithin(files, part, path)
   // Only the owner may set the date.
   if (mtime !== undefined) await files.change(path, { mtime }).catch(() => {})
   await unlessMissing(files.unlink(part))
 }
 
-async function copyWithin(files: FileSystem, from: string, to: string, signal: AbortSignal): Promise<void> {
+async function copyWithin(files: FileSystem, from: string, to: string): Promise<void> {
   await withFile(files.open(from, 'reread'), async (source) => {
     const { size } = await source.stat()
-    await withFile(files.open(to, 'replace'), (part) =>
+    const opened = await files.open(to, 'replace')
+    const writing = withFile(Promise.resolve(opened), (part) =>
       pump({
         source,
         part,
@@ -96,10 +101,14 @@ async function copyWithin(files: FileSystem, from: string, to: string, signal: A
         leastChunk: files.leastChunkBytes ?? 0,
         largestChunk: files.chunkBytes,
         pace: new Pace(),
-        signal,
         onWritten: () => {},
       }),
     )
+    await writing.catch((error: unknown) => {
+      const [path, part, reason] = [shownName(to), shownName(from), reasonOf(toRpcError(error))]
+      const message = `${path} is incomplete (${reason}). All of its new content is in ${part}`
+      throw new RpcError('TRANSFER_INCOMPLETE', message, { path: to, part, reason })
+    })
   })
 }
 

@@ -29,6 +29,7 @@ export function skippedNote(item: TransferItem): string | undefined {
 }
 
 export function failureText({ error, leftOut }: TransferItem): string {
-  if (leftOut && leftOut.count > 1) return i18n.t('sftp:transfers.leftOut', { count: leftOut.count })
+  if (leftOut && error?.details?.variant === 'leftOut')
+    return i18n.t('sftp:transfers.leftOut', { count: leftOut.count })
   return error ? shownName(errorLine(error)) : i18n.t('sftp:transfers.failedNoDetail')
 }
