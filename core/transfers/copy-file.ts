@@ -30,7 +30,7 @@ export interface CopyContext extends Ends {
 /** Copies into the part file, verifies it and puts it in place. Returns the result of the verification, if there was one. */
 export async function copyFile(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
   const { dst, options } = context
-  const part = (item.part ??= claimPart(place.path, options.partPath))
+  const part = (item.part ??= claimPart(dst, place.path, options.partPath))
   const begun = options.resume || item.written !== undefined ? await unlessMissing(dst.lstat(part)) : undefined
   const from = begun && typeOf(begun) === 'file' && begun.size <= item.facts.size ? begun.size : 0
   let filled = await fill(item, place, from, context)
@@ -135,7 +135,7 @@ async function verify(
 function create(files: FileSystem, item: Item, place: Place): Promise<OpenFile> {
   const partOf = (wanted: string): string => {
     if (item.part) releasePart(item.part)
-    return (item.part = claimPart(wanted))
+    return (item.part = claimPart(files, wanted))
   }
   // A file that is replaced may be more private than its new content.
   return createPart(files, place.path, place.existing !== undefined, partOf, replacedBy(place) ? 0 : item.facts.mode)

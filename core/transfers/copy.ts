@@ -20,7 +20,7 @@ import {
   sizeOf,
   type Source,
 } from './plan.ts'
-import { COPIED_BITS, PART_SUFFIX, releasePart } from './put-in-place.ts'
+import { COPIED_BITS, PART_SUFFIX, partStem, releasePart } from './put-in-place.ts'
 
 /**
  * Small files mostly wait for replies. With half as many, copying takes a fifth longer; with more, the host would run
@@ -278,7 +278,7 @@ export class Copy {
     if (dst.paths.resolve(dst.paths.dirname(path), target) === path)
       throw fileError('SFTP_EXISTS', path, 'A file is not replaced by a link to itself')
     // The link is created first: if the file system has no links, the existing file must stay.
-    const partPath = path + PART_SUFFIX
+    const partPath = partStem(dst, path) + PART_SUFFIX
     await unlessMissing(dst.unlink(partPath))
     await dst.symlink(target, partPath)
     await unlessMissing(dst.unlink(path))

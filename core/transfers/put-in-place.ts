@@ -1,8 +1,9 @@
+import { hash } from 'node:crypto'
 import { unlessMissing } from '#core-model/errors'
 import { RpcError, toRpcError } from '#rpc/errors'
 import { withFile } from '../files/contents.ts'
 import { type Facts, type FileSystem, hasKind, type OpenFile, reasonOf } from '../files/file-system.ts'
-import { shownName } from '../files/names.ts'
+import { pathBytes, shownName } from '../files/names.ts'
 import { Pace } from './pace.ts'
 import { pump } from './pump.ts'
 
@@ -13,17 +14,29 @@ export const PART_SUFFIX = '.velmarchpart'
 /** The setuid, setgid and sticky bits are not copied: the copy may have another owner. */
 export const COPIED_BITS = 0o777
 const OWNER_MAY_WRITE = 0o600
+/** In bytes. A name can have 255, of which the suffix and a number take up to 20. */
+const LONGEST_STEM = 235
+/** In characters, of up to three bytes each. */
+const SHORT_STEM = 60
 
 /** The part files of all running copies. Two hosts may share a home folder, and one host may be saved twice. */
 const inUse = new Set<string>()
 
 /** Returns the path of a part file that no other copy writes: `begun`, if that is one of this file. */
-export function claimPart(path: string, begun = ''): string {
-  const isOfFile = begun.startsWith(path) && /^(?:\.\d+)?\.velmarchpart$/.test(begun.slice(path.length))
-  let part = isOfFile ? begun : path + PART_SUFFIX
-  for (let number = 2; inUse.has(part); number++) part = `${path}.${number}${PART_SUFFIX}`
+export function claimPart(files: FileSystem, path: string, begun = ''): string {
+  const stem = partStem(files, path)
+  const isOfFile = begun.startsWith(stem) && /^(?:\.\d+)?\.velmarchpart$/.test(begun.slice(stem.length))
+  let part = isOfFile ? begun : stem + PART_SUFFIX
+  for (let number = 2; inUse.has(part); number++) part = `${stem}.${number}${PART_SUFFIX}`
   inUse.add(part)
   return part
+}
+
+/** The file's own path, unless its name is so long that nothing can be added. */
+export function partStem({ paths }: FileSystem, path: string): string {
+  const { dir, base } = paths.parse(path)
+  if (pathBytes(base).length <= LONGEST_STEM) return path
+  return paths.join(dir, `${base.slice(0, SHORT_STEM)}~${hash('sha256', pathBytes(base)).slice(0, 8)}`)
 }
 
 export function releasePart(path: string): void {

@@ -113,9 +113,11 @@ test('two sources with the same name are both kept, and neither gets the name of
   expect(contents(to)).toEqual({ a: 'one', 'a (2)': 'two', 'a (1)': 'three' })
 })
 
-test('a file that is named like the part file of another is copied too', async () => {
-  prepare(from, 'printf whole > a; printf left > a.velmarchpart')
-  expect(await upload(['a.velmarchpart', 'a'], { conflict: 'replace' })).toMatchObject({ status: 'ok' })
+test('a file that is named like the part file of another is copied too, and so are the longest names', async () => {
+  const long = 'é'.repeat(127)
+  prepare(from, `printf whole | tee a ${long}a ${long}b; printf left > a.velmarchpart`)
+  const names = ['a.velmarchpart', 'a', `${long}a`, `${long}b`]
+  expect(await upload(names, { conflict: 'replace' })).toMatchObject({ status: 'ok' })
   expect(contents(to)).toEqual(contents(from))
 })
 
