@@ -149,3 +149,22 @@ test('a used-up quota is called so, though the protocol has no word for it', asy
   const file = await files.open('/home/file', 'create')
   await expect(file.write(0, Buffer.of(1))).rejects.toMatchObject({ details: { variant: 'EDQUOT' } })
 })
+
+test('where no file can be replaced, a drop between the two renames is impossible', async () => {
+  const renames: [path: string, repliesBefore: number][] = []
+  let replies = 0
+  const files = await filesBy({
+    [Request.LSTAT]: () => facts(FILE),
+    [Request.REMOVE]: () => OK,
+    [Request.RENAME](request) {
+      queueMicrotask(() => void replies++)
+      return renames.push([request.text(), replies]) === 1 ? [ResponseType.STATUS, FAILURE] : OK
+    },
+  })
+  await files.replace('/new', '/old')
+  expect(renames).toEqual([
+    ['/new', 0],
+    ['/old', 1],
+    ['/new', 1],
+  ])
+})

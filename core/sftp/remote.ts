@@ -184,13 +184,15 @@ export class RemoteFiles implements FileSystem {
       await this.rename(from, to)
     } catch (error) {
       if (!hasKind(error, 'SFTP_EXISTS') || typeOf(await this.lstat(to)) === 'dir') throw error
-      // The old file is renamed first, and deleted only once the new one is in its place.
+      // The old file is deleted only once the new one is in its place. Both are renamed by one packet, since a drop in
+      // between would leave no file of this name.
       const aside = `${to}.${Date.now()}.old`
-      await this.rename(to, aside)
-      await this.rename(from, to).catch(async (failure: unknown) => {
+      const [old, replaced] = await Promise.allSettled([this.rename(to, aside), this.rename(from, to)])
+      if (old.status === 'rejected') throw old.reason
+      if (replaced.status === 'rejected') {
         await this.rename(aside, to)
-        throw failure
-      })
+        throw replaced.reason
+      }
       await this.unlink(aside)
     }
   }
