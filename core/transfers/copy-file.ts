@@ -13,6 +13,8 @@ import { claimPart, COPIED_BITS, createPart, releasePart, replaceContent, resemb
 
 /** Files in /sys claim the size of a memory page, and are shorter. */
 const LARGEST_PAGE_BYTES = 64 * 1024
+/** Comparing more than this, after a file has changed, would hold up the end of its copy. */
+const MOST_COMPARED_BYTES = 64 * 1024 * 1024
 const OTHERS_MAY_WRITE = 0o022
 
 export type Check = NonNullable<Params<'xfer.done'>['verified']>
@@ -25,6 +27,8 @@ export interface CopyContext extends Ends {
   signal?: AbortSignal
   /** Called after each write. From the first call on, the part file belongs to this copy. */
   onWritten: (position: number) => void
+  /** Called if the copy may be a mixture of two versions. */
+  onMixed: () => void
 }
 
 /** Copies into the part file, verifies it and puts it in place. Returns the result of the verification, if there was one. */
@@ -62,6 +66,9 @@ async function fill(
       // Asked for along with the writes.
       const made = replaced && part.stat().catch(() => undefined)
       const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
+      // A smaller file is read at once.
+      const before = size > largestChunk ? source.stat() : undefined
+      before?.catch(() => {})
       const leastChunk = Math.max(src.leastChunkBytes ?? 0, dst.leastChunkBytes ?? 0)
       try {
         await pump({ source, part, from, size, leastChunk, largestChunk, pace, signal, onWritten })
@@ -74,6 +81,7 @@ async function fill(
         if (from > 0) return 'differs'
         throw new RpcError('TRANSFER_FAILED', `Only ${written} of ${size} bytes could be read: ${shownName(item.from)}`)
       }
+      if (before && (await isMixture(item, source, await before, written, context))) context.onMixed()
       const check = options.verify || from > 0 ? await verify(item, source, written, context) : undefined
       if (check === 'differs') return 'differs'
 
@@ -115,20 +123,38 @@ async function endsAt(source: OpenFile, position: number, listedSize: number): P
   return size === position || (size === listedSize && size <= LARGEST_PAGE_BYTES)
 }
 
-async function verify(
-  { from, part }: Item,
+/** Whether the source was rewritten while it was copied, and has not just grown, like a log. */
+async function isMixture(
+  item: Item,
   source: OpenFile,
+  before: Facts,
+  written: number,
+  context: CopyContext,
+): Promise<boolean> {
+  const { mtime, size } = await source.stat()
+  if (mtime === before.mtime) return false
+  const isAlike = written > MOST_COMPARED_BYTES ? undefined : await hasSameContent(item, written, context)
+  return isAlike === undefined ? size === before.size : !isAlike
+}
+
+/** Undefined if one of the hosts cannot tell. */
+async function hasSameContent(
+  { from, part }: Item,
   size: number,
-  { src, dst, options, signal }: CopyContext,
-): Promise<Check | 'differs'> {
-  if (options.verify || options.checksum) {
-    const [theirs, ours] = await Promise.all([
-      hashOf(src, from, size, signal),
-      // Some servers show a file only once it is closed.
-      unlessMissing(hashOf(dst, part!, size, signal)),
-    ])
-    if (theirs && ours) return theirs === ours ? 'sha256' : 'differs'
-  }
+  { src, dst, signal }: CopyContext,
+): Promise<boolean | undefined> {
+  const [theirs, ours] = await Promise.all([
+    hashOf(src, from, size, signal),
+    // Some servers show a file only once it is closed.
+    unlessMissing(hashOf(dst, part!, size, signal)),
+  ])
+  return theirs && ours ? theirs === ours : undefined
+}
+
+async function verify(item: Item, source: OpenFile, size: number, context: CopyContext): Promise<Check | 'differs'> {
+  const { verify: isWanted, checksum } = context.options
+  const isAlike = isWanted || checksum ? await hasSameContent(item, size, context) : undefined
+  if (isAlike !== undefined) return isAlike ? 'sha256' : 'differs'
   return (await source.stat()).size >= size ? 'size' : 'differs'
 }
 

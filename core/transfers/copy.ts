@@ -59,6 +59,8 @@ export class Copy {
   filesDone = 0
   skipped = 0
   currentPath = ''
+  /** Files that were rewritten while they were copied. Only the first are named. */
+  readonly mixed: string[] = []
   /** The weakest verification of all files. */
   verified: Check | undefined
   /** Whether the destination folder exists or could be made. Meanwhile, the first items are looked up. */
@@ -305,6 +307,7 @@ export class Copy {
       // Small files are always finished, so that a pause leaves one part file at most.
       signal: size > this.#pace.aheadBytes ? halt : undefined,
       onWritten,
+      onMixed: () => this.mixed.length < MOST_NAMED && this.mixed.push(shownName(item.from)),
     })
     this.#release(item)
     if (this.verified !== 'size') this.verified = check ?? this.verified
