@@ -157,7 +157,7 @@ test('where no file can be replaced, a drop between the two renames is impossibl
     [Request.LSTAT]: () => facts(FILE),
     [Request.REMOVE]: () => OK,
     [Request.RENAME](request) {
-      queueMicrotask(() => void replies++)
+      queueMicrotask(() => replies++)
       return renames.push([request.text(), replies]) === 1 ? [ResponseType.STATUS, FAILURE] : OK
     },
   })
