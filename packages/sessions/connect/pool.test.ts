@@ -169,20 +169,24 @@ asRoot(
   },
 )
 
-asRoot('whoever wants a password to be saved is told if its host is gone, but is connected', async () => {
-  const { pool, prompts, addHost, entities, team } = await start()
-  const host = await addHost(server, BY_PASSWORD)
-  const unsaved: string[] = []
-  pool.auth.onUnsaved((label) => unsaved.push(label))
-  prompts.answers.auth = async () => {
-    await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
-    return { answers: [TEST_PASSWORD], save: true }
-  }
-  await pool.open({ hostId: host.id })
-  expect(unsaved).toEqual([host.label])
-  const stored = await entities.listAll('host')
-  expect(stored.map(({ vaultId, config }) => [vaultId, config.password])).toEqual([[team.id, undefined]])
-})
+asRoot.each(['vault', 'machine'])(
+  'whoever wants a password to be saved is connected, and told if its host leads to another %s meanwhile',
+  async (other) => {
+    const { pool, prompts, addHost, entities, save, team } = await start()
+    const host = await addHost(server, BY_PASSWORD)
+    const unsaved: string[] = []
+    pool.auth.onUnsaved((label) => unsaved.push(label))
+    prompts.answers.auth = async () => {
+      if (other === 'vault') await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
+      else await save({ ...host, config: { ...host.config, sshPort: jump.port } })
+      return { answers: [TEST_PASSWORD], save: true }
+    }
+    await pool.open({ hostId: host.id })
+    expect(unsaved).toEqual([host.label])
+    const stored = await entities.listAll('host')
+    expect(stored.map(({ config }) => config.password)).toEqual([undefined])
+  },
+)
 
 test('a host is not dialled without its identity or key, nor through a jump host that lacks them', async () => {
   const { pool, prompts, addHost, entities, store, save, personal, team } = await start()
