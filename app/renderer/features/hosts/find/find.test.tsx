@@ -69,6 +69,14 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
   ])
   const missing = lastToast()
 
+  main.answers['import.commit'] = () => ({ created: { host: 1 }, updated: 0, skipped: 4, warnings: [] })
+  await add('Import SSH config…')
+  await expect
+    .poll(lastToast)
+    .toMatchObject({ title: 'Imported 1 host, skipped 1 already saved. 3 hosts could not be imported.' })
+  lastToast()?.action?.onSelect()
+  expect(useIntents.getState().pending.knownhosts).toEqual({ action: 'import' })
+
   const slow = Promise.withResolvers<never>()
   main.answers['import.preview'] = () => slow.promise
   await add('Import SSH config…')
