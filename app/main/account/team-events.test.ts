@@ -394,9 +394,11 @@ test.each([
   await syncAll(ben)
   const reconnect = proxy.on('sync.push', async () => undefined)
   await entities.save(hostIn(personal, { label: 'my newest' }))
-  // Back and forth, before anything is sent.
-  for (const targetVaultId of [vault.id, personal.id, vault.id]) await moveAll(targetVaultId)
-  await ben.invoke('sync.now')
+  // Back and forth, while nothing arrives.
+  for (const targetVaultId of [vault.id, personal.id, vault.id]) {
+    await moveAll(targetVaultId)
+    await ben.invoke('sync.now')
+  }
   if (event === 'reads only') await give('view')
   else if (event === 'has no access') await give(null)
   else if (event === 'has logged out') await ben.invoke('account.logout')

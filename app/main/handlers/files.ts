@@ -52,7 +52,8 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
   const channelOf = (sftpId: string) => sessionLayer.live?.listSftps().find((open) => open.sftpId === sftpId)
   router.handle('sftp.readText', async ({ sftpId, path }) => {
     const machine = channelOf(sftpId)?.machine ?? []
-    return { ...(await readText(await container.core(), sftpId, path)), machine }
+    const { text, size } = await readText(await container.core(), sftpId, path)
+    return { text, size, machine }
   })
   /**
    * The running saves, by machine and path; of each file the latest. Of two windows that save a file at once, the second
@@ -68,8 +69,8 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
     if (channel) assertSameMachine(channel.label, channel.machine, machine, 'file')
     const file = JSON.stringify([channel?.machine.at(-1), path])
     const save = Promise.allSettled([saves.get(file)]).then(async () => {
-      if (before !== undefined) await expectText(core, sftpId, path, before)
-      return writeText(core, sftpId, path, text)
+      const seen = before === undefined ? undefined : await expectText(core, sftpId, path, before)
+      return writeText(core, sftpId, path, text, seen)
     })
     saves.set(file, save)
     return save.finally(() => saves.get(file) === save && saves.delete(file))

@@ -38,11 +38,17 @@ export async function takeBackMoves(store: Store, discarded: ReadonlySet<string>
   }
 }
 
-/** While the copies cannot be sent, the deletion of these must not be either: other devices would have neither. */
-export async function originalsOf(store: Store, copies: ReadonlySet<string>): Promise<string[]> {
-  // A move of thousands stays noted, and must not slow down every push.
-  if (copies.size === 0) return []
-  return (await unsentMoves(store)).flatMap(([from, to]) => (copies.has(to) ? from : []))
+/** The moves whose copy the server does not have yet. */
+export async function waitingMoves(
+  store: Store,
+  syncedVaults: ReadonlySet<string>,
+): Promise<[from: string, to: string][]> {
+  const moves = await unsentMoves(store)
+  const rows = await store.outbox.find(moves.map(([, to]) => to))
+  return moves.filter(([, to]) => {
+    const row = rows.get(to)
+    return row?.op === 'upsert' && row.baseRevision === 0 && syncedVaults.has(row.vaultId)
+  })
 }
 
 async function unsentMoves(store: Store): Promise<[from: string, to: string][]> {

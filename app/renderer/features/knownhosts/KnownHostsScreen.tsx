@@ -111,8 +111,8 @@ export function KnownHostsScreen() {
       copy,
       entry.marker === 'revoked'
         ? { id: 'marker', label: t('actions.unrevoke'), onSelect: () => void attempt(() => mark(entry, 'none')) }
-        : { id: 'marker', label: t('actions.revoke'), opensDialog: true, onSelect: () => askRevoke(entry) },
-      { id: 'remove', label: t('actions.remove'), danger: true, opensDialog: true, onSelect: () => askRemove([entry]) },
+        : { id: 'marker', label: t('actions.revoke'), onSelect: () => askRevoke(entry) },
+      { id: 'remove', label: t('actions.remove'), danger: true, onSelect: () => askRemove([entry]) },
     ]
   }
 

@@ -168,8 +168,11 @@ test('the last session is restored after the unlock; nothing connects automatica
   // The host of the file pane was deleted.
   await expect.poll(() => tabs.listTabs().map(({ title }) => title)).toEqual(['/dev/ttyS0', 'deploy'])
   expect(main.asked('session.open')).toEqual([])
+  const movedId = newId()
+  main.emit('entities.changed', { types: ['host'], ids: [], moved: { [hostId]: movedId } })
   await button('Reconnect all (3)').click()
-  await expect.poll(() => main.asked('workspace.restorePane')).toMatchObject([{ pane: { hostId, cwd: '/srv' } }])
+  const pane = { hostId: movedId, cwd: '/srv' }
+  await expect.poll(() => main.asked('workspace.restorePane')).toMatchObject([{ pane }])
   expect(main.asked('session.open').map(({ target }) => target)).toContainEqual({ local: { cwd: '/tmp' } })
 })
 

@@ -163,9 +163,12 @@ function release(paneId: string, sessionId: string): void {
 }
 
 function enterSavedFolder(paneId: string, sessionId: string): void {
-  const pane = takeRestoreSpec(paneId)
-  if (!pane) return
-  invoke('workspace.restorePane', { sessionId, pane }).catch((error: unknown) =>
+  const saved = takeRestoreSpec(paneId)
+  const pane = tabs.getPane(paneId)
+  if (!saved || !pane) return
+  // The host may have moved to another vault since.
+  const hostId = hostIdOf(pane) ?? saved.hostId
+  invoke('workspace.restorePane', { sessionId, pane: { ...saved, hostId } }).catch((error: unknown) =>
     logger.warn('workspace.restorePane failed', { error: messageOf(error) }),
   )
 }
