@@ -1,7 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { VelmarchError, isVelmarchError, unlessMissing } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
-import { newId } from '#core-model/ids'
 import { decodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
 import { replaceRemote, versionWith } from './remote-file.ts'
@@ -37,10 +36,11 @@ export async function writeText(
   path: string,
   text: string,
   seen: string | undefined,
+  partName: string,
 ): Promise<{ size: number }> {
   const bytes = Buffer.from(text)
   if (bytes.length > SFTP_TEXT_MAX_BYTES)
     throw new VelmarchError('FILE_TOO_LARGE', 'The text is over 1 MB', { path, maxBytes: SFTP_TEXT_MAX_BYTES })
-  await replaceRemote({ core, target: { kind: 'sftp', sftpId }, path }, bytes, `.velmarch-${newId()}.tmp`, seen)
+  await replaceRemote({ core, target: { kind: 'sftp', sftpId }, path }, bytes, partName, seen)
   return { size: bytes.length }
 }

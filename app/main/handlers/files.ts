@@ -60,6 +60,8 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
    * must find what the first has written.
    */
   const saves = new Map<string, Promise<unknown>>()
+  /** Of saves that have failed: the next one of the file replaces what a lost connection has left on the host. */
+  const partNames = new Map<string, string>()
   // A window that closes during a save would leave a part of the new text beside the file.
   container.on('sftpClosing', () => waitForCleanup([...saves.values()]))
   router.handle('sftp.writeText', async ({ sftpId, path, text, machine, before }) => {
@@ -70,7 +72,11 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
     const file = JSON.stringify([channel?.machine.at(-1), path])
     const save = Promise.allSettled([saves.get(file)]).then(async () => {
       const seen = before === undefined ? undefined : await expectText(core, sftpId, path, before)
-      return writeText(core, sftpId, path, text, seen)
+      const partName = partNames.get(file) ?? `.velmarch-${newId()}.tmp`
+      partNames.set(file, partName)
+      const written = await writeText(core, sftpId, path, text, seen, partName)
+      partNames.delete(file)
+      return written
     })
     saves.set(file, save)
     return save.finally(() => saves.get(file) === save && saves.delete(file))
