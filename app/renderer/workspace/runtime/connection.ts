@@ -47,6 +47,8 @@ export async function connect(paneId: string): Promise<void> {
     // The host's character set must be known before its first output.
     if (runtime) await loadHostOverrides(runtime)
     if (!runtime || !isWanted()) return
+    // The text of the last session stays, and its last line may be a prompt.
+    runtime.ctl.startOver()
     const { cols, rows } = runtime.ctl.raw
     const tmux = protocol === 'ssh' && tmuxSession ? { tmuxSession } : {}
     const { sessionId } = await invoke('session.open', { target, protocol, cols, rows, paneId, ...tmux })
