@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { z } from 'zod'
 import { pathOf } from '#contract/api/route'
 import { httpRoutes } from '#contract/api/routes'
+import { ErrorBody } from '#contract/api/values'
 import { createApiClient } from '#sync/client/api-client'
 import { DAY_MS } from '#core-model/expiry'
 import { type Person, signInAgain, signUp, startAccountServer } from '../test/servers/account-server.ts'
@@ -51,13 +52,23 @@ test('nobody can find out who has an account, or guess a password', async () => 
   expect(await signIn(ada.email, ada.authKey)).toBe('in')
 })
 
-test('a body that would take seconds to parse is refused', async () => {
+test.each([
+  ['nested', 'sync/push', '['.repeat(10_000_000), 'The body is nested too deeply'],
+  ['with a long list', 'teams', `{"name":"","vault":{"keys":[${'1,'.repeat(400_000)}1]}}`, 'name'],
+  [
+    'with a long record',
+    'sync/pull',
+    `{"cursors":{${Array.from(Array(90_000).keys(), (at) => `"${at}":1`).join()}}}`,
+    'cursors',
+  ],
+])('a body that would take seconds to read is refused, in few words: %s', async (_, path, body, reason) => {
   const server = await startAccountServer()
   const { token } = await signUp(server, 'ada')
   const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
-  const post = (body: string) => fetch(`${server.url}/api/v1/sync/push`, { method: 'POST', headers, body })
-  const answer = await post('['.repeat(10_000_000))
-  expect([answer.status, await answer.json()]).toMatchObject([400, { message: 'The body is nested too deeply' }])
+  const answer = await fetch(`${server.url}/api/v1/${path}`, { method: 'POST', headers, body })
+  const { message } = ErrorBody.parse(await answer.json())
+  expect([answer.status, message]).toEqual([400, expect.stringContaining(reason)])
+  expect(message.length).toBeLessThan(200)
 })
 
 test('guesses from many networks slow each other down, but not the owner', async () => {

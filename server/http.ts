@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import Fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify'
 import { z } from 'zod'
-import { jsonDepth } from '#core-model/foreign-json'
+import { FIRST_PROBLEM, jsonDepth } from '#core-model/foreign-json'
 import { createLogger } from '#core-model/logger'
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
 import { type HttpRouteId, httpRoutes } from '#contract/api/routes'
@@ -81,7 +81,7 @@ async function respond(
   request: FastifyRequest,
   session: Session | null,
 ): Promise<unknown> {
-  const read = (part: 'params' | 'query' | 'body'): unknown => route[part]?.parse(request[part])
+  const read = (part: 'params' | 'query' | 'body'): unknown => route[part]?.parse(request[part], FIRST_PROBLEM)
   const parts = { params: read('params'), query: read('query'), body: read('body') }
   if (session) assertRight(context, id, session.userId, parts)
   const input = { ...parts, session, address: addressOf(request.raw), client: clientOf(request) }

@@ -113,7 +113,7 @@ export class Page {
   /** The page requests a new document, so the old one is over. */
   documentRequested(): void {
     this.#isReloading = this.#isBrowserReloading = false
-    if (this.#dropDocument()) this.#owner.navigating()
+    this.#leaveDocument()
   }
 
   run(expression: string): Promise<unknown> {
@@ -176,7 +176,10 @@ export class Page {
     const { origin, address } = this.#options
     page.on('Runtime.executionContextCreated', ({ context }) => {
       const { frameId, isDefault } = context.auxData as { frameId?: string; isDefault?: boolean }
-      if (frameId === this.targetId && isDefault && context.origin === origin) this.#contextId = context.id
+      if (frameId !== this.targetId || !isDefault || context.origin !== origin) return
+      // One that was about to appear when this one was requested may have connected in between.
+      this.#leaveDocument()
+      this.#contextId = context.id
     })
     page.on('Runtime.bindingCalled', ({ name, executionContextId, payload }) => {
       if (name === DECOR_CALL) {
@@ -234,6 +237,10 @@ export class Page {
   #openReceiver(): void {
     const receiver = this.#receivers.get(this.#readyReceiver)
     if (receiver) this.#link?.openReceiver(receiver)
+  }
+
+  #leaveDocument(): void {
+    if (this.#dropDocument()) this.#owner.navigating()
   }
 
   /** False when there was no document. */

@@ -12,6 +12,8 @@ import { routeTo } from './route.ts'
 import { type Identity, socketOf } from './ssh2.ts'
 
 const DEFAULT_TIMEOUT_MS = 30_000
+/** The reference of every key in the system's agent. */
+const SYSTEM_AGENT = 'system-agent'
 
 /** Opens the hops, each through the one before it. If one fails, all are closed again. */
 export async function connect(
@@ -75,17 +77,21 @@ function atHop(error: RpcError, hop: number, label: string): RpcError {
 function identitySources({ auth }: HopSpec, callbacks: KeyCallbacks): (() => Promise<Identity[]>)[] {
   const sources = (auth.keys ?? []).map((material) => () => identitiesOf(material, callbacks))
   const agentPath = auth.useSystemAgent ? (auth.agentPath ?? systemAgentPath()) : undefined
-  return agentPath ? [...sources, () => agentIdentities(agentPath, 'system-agent', callbacks.signal)] : sources
+  return agentPath ? [...sources, () => agentIdentities(agentPath, SYSTEM_AGENT, callbacks.signal)] : sources
 }
 
-/** The agent that the destination may use: it has the key that logged in, and those that the request adds. */
+/**
+ * The agent that the destination may use: it has the key that logged in, unless that is in the system's own agent, and
+ * those that the request adds.
+ */
 function agentForwarding(
   { agentForward, hops }: ConnectSpec,
   callbacks: KeyCallbacks,
 ): ((loginKey: Identity | undefined) => Duplex) | undefined {
   if (!agentForward || agentForward.mode === 'off') return undefined
   const extraKeys = agentForward.mode === 'all-keys' ? (agentForward.extraKeys ?? []) : []
-  const kept = new Set(hops.at(-1)!.auth.keys?.flatMap(({ keyRef, noForward }) => (noForward ? [keyRef] : [])))
+  const ownKeys = hops.at(-1)!.auth.keys ?? []
+  const kept = new Set([SYSTEM_AGENT, ...ownKeys.flatMap(({ keyRef, noForward }) => (noForward ? [keyRef] : []))])
   const loadExtra = async (): Promise<Identity[]> => {
     const allowed = extraKeys.filter(({ noForward }) => !noForward)
     const loaded = await Promise.allSettled(allowed.map((material) => identitiesOf(material, callbacks)))

@@ -169,33 +169,31 @@ test.each([
   await open(server, { keys: [{ keyRef: type, privateKey: readFileSync(file, 'utf8') }] })
 })
 
-test('an agent logs in, and forwarding offers no other key', async () => {
+test('an agent logs in, but a terminal gets only keys that are not in it', async () => {
   const server = await start({})
   const agentPath = join(server.folder, 'agent')
   const agent = spawn('ssh-agent', ['-D', '-a', agentPath])
   await expect.poll(() => add(join(server.folder, 'login_ed25519'))).toBe(true)
   expect(add(makeKey(join(server.folder, 'private')))).toBe(true)
+  const keyFrom = (file: string) => ({ keyRef: file, privateKey: readFileSync(file, 'utf8') })
+  const extraKeys = [keyFrom(makeKey(join(server.folder, 'extra')))]
 
-  const { connId } = await open(
-    server,
-    { keys: [], useSystemAgent: true, agentPath },
-    {
-      agentForward: {
-        mode: 'all-keys',
-        extraKeys: [{ keyRef: 'extra', privateKey: readFileSync(makeKey(join(server.folder, 'extra')), 'utf8') }],
-      },
-    },
-  )
-  const run = async (command: string): Promise<string> =>
-    atob((await core.methods['exec.run']({ connId, command })).stdout).trim()
-  const keys = (await run('ssh-add -L')).split('\n').map((line) => line.split(' ')[1])
-  expect(keys).toEqual(
-    ['login_ed25519', 'extra'].map((name) => readFileSync(join(server.folder, `${name}.pub`), 'utf8').split(' ')[1]),
-  )
-  // The agent signs with both keys, and ssh-add verifies the signatures.
-  expect(await run(`ssh-add -T ${server.folder}/login_ed25519.pub ${server.folder}/extra.pub && echo fine`)).toBe(
-    'fine',
-  )
+  for (const [keys, forwarded] of [
+    [[], ['extra']],
+    [[keyFrom(join(server.folder, 'login_ed25519'))], ['login_ed25519', 'extra']],
+  ] as const) {
+    const auth = { keys: [...keys], useSystemAgent: true, agentPath }
+    const { connId } = await open(server, auth, { agentForward: { mode: 'all-keys', extraKeys } })
+    await core.methods['shell.open']({ connId, cols: 80, rows: 24, termType: 'xterm' })
+    const run = async (command: string): Promise<string> =>
+      atob((await core.methods['exec.run']({ connId, command })).stdout).trim()
+    const files = forwarded.map((name) => join(server.folder, `${name}.pub`))
+    expect((await run('ssh-add -L')).split('\n').map((line) => line.split(' ')[1])).toEqual(
+      files.map((file) => readFileSync(file, 'utf8').split(' ')[1]),
+    )
+    // The agent signs with all of them, and ssh-add verifies the signatures.
+    expect(await run(`ssh-add -T ${files.join(' ')} && echo fine`)).toBe('fine')
+  }
   agent.kill()
 
   function add(file: string): boolean {

@@ -23,7 +23,9 @@ afterAll(async () => {
 
 /** Parts of the library's server that its public interface does not cover. */
 interface ServerProtocol {
-  _handlers: { GLOBAL_REQUEST: () => void; CHANNEL_REQUEST: (...request: [unknown, number, string]) => void }
+  _handlers: Record<'GLOBAL_REQUEST' | 'CHANNEL_OPEN_CONFIRMATION' | 'CHANNEL_OPEN_FAILURE', () => void> & {
+    CHANNEL_REQUEST: (...request: [unknown, number, string]) => void
+  }
   _kex: { remoteExtInfoEnabled: boolean }
   _cipher: { allocPacket(length: number): Buffer; encrypt(packet: Buffer): void }
 }
@@ -39,6 +41,36 @@ function send(client: Connection, ...payload: number[]): void {
 function withRsaKey(server: Login, legacy: boolean): HopSpec {
   return { ...hopTo({ ...server, privateKey: readFileSync(rsaKey, 'utf8') }), algorithms: { legacy } }
 }
+
+test('a server that asks for the forwarded agent gets it only while a terminal is open', async () => {
+  const OPEN = 90
+  const type = Buffer.from('auth-agent@openssh.com')
+  const answers: string[] = []
+  let ask = (): void => {}
+  const server = await startScriptedServer(sshd, (client) => {
+    const { _handlers: handlers } = protocolOf(client)
+    handlers.CHANNEL_OPEN_CONFIRMATION = () => answers.push('opened')
+    handlers.CHANNEL_OPEN_FAILURE = () => answers.push('refused')
+    ask = () => send(client, OPEN, 0, 0, 0, type.length, ...type, 0, 0, 0, 9, 0, 1, 0, 0, 0, 0, 128, 0)
+    client.on('session', (accept) => {
+      const session = accept()
+      for (const step of ['exec', 'pty', 'shell']) session.on(step, (start: () => void) => start())
+    })
+  })
+  const { connId } = await core.methods['conn.open']({ hops: [hopTo(server)], agentForward: { mode: 'auth-key' } })
+  const answer = async (): Promise<string | undefined> => {
+    const before = answers.length
+    ask()
+    await expect.poll(() => answers.length).toBeGreaterThan(before)
+    return answers.at(-1)
+  }
+  void core.methods['exec.run']({ connId, command: 'cat' }).catch(() => {})
+  expect(await answer()).toBe('refused')
+  const { sid } = await core.methods['shell.open']({ connId, cols: 80, rows: 24, termType: 'xterm' })
+  expect(await answer()).toBe('opened')
+  await core.methods['stream.close']({ sid })
+  await expect.poll(answer).toBe('refused')
+})
 
 test('as TinySSH: whatever it sends keeps the connection alive, and "unimplemented" refuses a forward', async () => {
   const [IGNORE, UNIMPLEMENTED] = [2, 3]

@@ -99,11 +99,11 @@ export interface Client extends Omit<Ssh2Client, 'connect'> {
   _resetKA: () => void
   /** For the replies to global requests, in their order. */
   _callbacks: (() => void)[]
-  _agent?: { getStream(done: (error: null, stream: Duplex) => void): void }
+  _agent?: { getStream(done: (error: Error | null, stream?: Duplex) => void): void }
   _agentFwdEnabled: boolean
   _chanMgr: {
     /** A channel that is still being opened has no `outgoing` yet. */
-    _channels: Record<number, Partial<Pick<Channel, 'outgoing'>>>
+    _channels: Record<number, Partial<Pick<Channel, 'outgoing' | 'subtype'>>>
     add(opened: (error?: Error, channel?: Channel) => void): number
     /** A channel that is still being opened is a function. */
     get(number: number): Channel | ((...args: never) => void) | undefined
@@ -410,9 +410,13 @@ export function loginAgent(identity: Identity, algorithm: string): Ssh2Agent {
   })
 }
 
-/** Lets every later session use an agent; `serve` returns one for each request. */
+/** Lets the host use an agent while a terminal is open; `serve` returns one for each request. */
 export function forwardAgent(client: Client, serve: () => Duplex): void {
-  client._agent = { getStream: (done) => done(null, serve()) }
+  // A server may ask without having been told of the agent.
+  const hasTerminal = (): boolean => Object.values(client._chanMgr._channels).some(({ subtype }) => subtype === 'shell')
+  client._agent = {
+    getStream: (done) => (hasTerminal() ? done(null, serve()) : done(new Error('No terminal is open'))),
+  }
   client._agentFwdEnabled = true
 }
 
@@ -459,15 +463,15 @@ export class RefusedRequest extends RpcError {
 export async function start(client: Client, channel: Channel, program: Program): Promise<void> {
   const { _protocol: protocol } = client
   const { id } = channel.outgoing
-  // The library requests agent forwarding once per connection, but some servers then allow it for the first channel
-  // only.
-  if (client._agentFwdEnabled) protocol.openssh_agentForward(id, false)
   if (program.kind === 'command') return request(channel, () => protocol.exec(id, program.command, true))
   if (program.kind === 'subsystem') return request(channel, () => protocol.subsystem(id, program.name, true))
 
   const { termType, cols, rows, modes, env } = program
   // Otherwise the library would not send changes of the terminal's size.
   channel.subtype = 'shell'
+  // The library requests agent forwarding once per connection, but some servers then allow it for the first channel
+  // only.
+  if (client._agentFwdEnabled) protocol.openssh_agentForward(id, false)
   // Standard error is merged into the output. The two share a window, which the library refills whenever either has
   // room, so they cannot be held back separately.
   channel.stderr.push = (bytes: Buffer | null) => bytes !== null && channel.push(bytes)

@@ -94,7 +94,9 @@ class Entities implements EntityService {
     const entity = parseEntity(record)
     const { id, type } = entity
     const vault = await getVault(context, entity.vaultId)
-    assertWritable(vault)
+    // A member who may only view a vault connects to its hosts, too.
+    const isOwnNote = type === 'connection_history' && vault.permission === 'view'
+    if (!isOwnNote) assertWritable(vault)
     const stored = await store.getItem(id)
     if (!stored && type === 'host') assertMayAddHost(context, vault)
     if (stored && stored.type !== type) throw validationError(`Entity ${id} is a ${stored.type}, not a ${type}`)
@@ -110,7 +112,7 @@ class Entities implements EntityService {
       if ('config' in entity && entity.parentGroupId !== ownerIdOf(stored ?? entity))
         entity.config = { ...entity.config, ...(await this.#routeLeftBehind(entity)) }
     }
-    const localOnly = options.localOnly || (await this.#staysOnDevice(entity, vault, stored))
+    const localOnly = isOwnNote || options.localOnly || (await this.#staysOnDevice(entity, vault, stored))
     if ('config' in entity) {
       const keepsSecrets = credentialPolicyActive(context, vault)
       await this.#secrets.replace(id, keepsSecrets ? secretsOf(entity.config) : {})
@@ -139,7 +141,8 @@ class Entities implements EntityService {
     // The loop also visits the entries that it adds.
     for (const record of doomed.values()) {
       await yieldIfOverdue()
-      assertWritable(await getVault(context, record.vaultId))
+      const vault = await getVault(context, record.vaultId)
+      if (record.type !== 'connection_history' || !record.localOnly) assertWritable(vault)
       const outlived = !cascade && (record.type === 'group' || record.type === 'snippet_package')
       for (const dependant of outlived ? [] : await dependantsOf(record)) doomed.set(dependant.id, dependant)
     }

@@ -95,6 +95,19 @@ test('each person has the newest connections to a host, and sees when their own 
   expect(await app.history.lastConnected()).toEqual({ [hostId]: state.now })
 })
 
+test('connections to hosts of a view-only vault are remembered on this device, until the person clears them', async () => {
+  const { app, store, addVault } = await openProfile()
+  const viewed = await addVault({ permission: 'view' })
+  const made = { vaultId: viewed.id, hostId: newId(), protocol: 'ssh', label: 'web' } as const
+  const ofBen = { ...base(viewed), ...made, type: 'connection_history', connectedAt: 1, updatedBy: ben } as const
+  await store.putItem(ofBen, { fromSync: { revision: 1 } })
+  for (let count = 0; count < 7; count++) await app.history.addConnection(made)
+  expect(Object.keys(await app.history.lastConnected())).toEqual([made.hostId])
+  expect(await store.outbox.peek(1)).toEqual([])
+  await app.history.clear('connection')
+  expect(await app.history.list('connection')).toMatchObject([{ id: ofBen.id }])
+})
+
 test('what older versions have left is thinned in portions, but not what teammates may still thin', async () => {
   const { app, context, state, store, save, personal, team, addVault } = await openProfile()
   // The clock has been right for a day.

@@ -50,9 +50,10 @@ export class HistoryService {
     made: Pick<ConnectionHistory, 'vaultId' | 'hostId' | 'quick' | 'protocol' | 'label'>,
   ): Promise<void> {
     const now = this.#entities.context.clock()
-    const isOwn = await this.#ownership()
+    const [isOwn, mayChange] = [await this.#ownership(), await this.#rights()]
     await this.#write('connection_history', made, (known) => {
-      const id = replacedId(known.filter(isOwn), connectionsKept(made.hostId))
+      const own = known.filter((record) => isOwn(record) && mayChange(record))
+      const id = replacedId(own, connectionsKept(made.hostId))
       return { ...made, ...stamps(id, now), type: 'connection_history', connectedAt: now }
     })
   }
@@ -87,11 +88,11 @@ export class HistoryService {
     return last
   }
 
-  /** Keeps records in view-only vaults. */
+  /** Keeps what others have done in view-only vaults. */
   async clear(kind: HistoryKind, hostId?: string): Promise<void> {
-    const writable = await this.#writableIds()
+    const mayChange = await this.#rights()
     const records = await this.#listAll(kind, hostId)
-    await this.#entities.delete(records.filter(({ vaultId }) => writable.has(vaultId)).map(({ id }) => id))
+    await this.#entities.delete(records.filter(mayChange).map(({ id }) => id))
   }
 
   /** Removes every run of a command, since it may contain a password. Fails if the vault may only be viewed. */
@@ -116,14 +117,14 @@ export class HistoryService {
   /** Returns whether there is more to remove. */
   async thin(atOnce = THIN_AT_ONCE): Promise<boolean> {
     const { context } = this.#entities
-    const [isOwn, writable, now] = [await this.#ownership(), await this.#writableIds(), await context.settledTime()]
+    const [isOwn, mayChange, now] = [await this.#ownership(), await this.#rights(), await context.settledTime()]
     const hostIds = new Set((await this.#entities.listAll('host')).map(({ id }) => id))
     const records = [
       ...(await this.#entities.listAll('command_history')),
       ...(await this.#entities.listAll('connection_history')),
     ]
     const due = (await surplusOf(records, hostIds, isOwn)).filter(
-      ({ record }) => writable.has(record.vaultId) && (isOwn(record) || timeOf(record) < now - ANYBODYS_AFTER_MS),
+      ({ record }) => mayChange(record) && (isOwn(record) || timeOf(record) < now - ANYBODYS_AFTER_MS),
     )
     // From anywhere, so that the devices of a team rarely remove the same records.
     const start = Math.floor(Math.random() * Math.max(0, due.length - atOnce + 1))
@@ -175,9 +176,11 @@ export class HistoryService {
     return ownedBy(this.#entities.context, await this.#people.me())
   }
 
-  async #writableIds(): Promise<ReadonlySet<string>> {
+  /** In a view-only vault, only the person's own connections may change, which stay on this device. */
+  async #rights(): Promise<(record: HistoryRecord) => boolean> {
     const vaults = await visibleVaults(this.#entities.context)
-    return new Set(vaults.filter(({ permission }) => permission !== 'view').map(({ id }) => id))
+    const writable = new Set(vaults.filter(({ permission }) => permission !== 'view').map(({ id }) => id))
+    return ({ vaultId, localOnly }) => localOnly || writable.has(vaultId)
   }
 }
 

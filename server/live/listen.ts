@@ -1,6 +1,6 @@
 import type { WebSocket } from 'ws'
 import type { z } from 'zod'
-import { parseForeignJson } from '#core-model/foreign-json'
+import { readForeignMessage } from '#core-model/foreign-json'
 
 /** Passes on messages that match the schema, with their text. Ignores all others. */
 export function listen<Message>(
@@ -10,15 +10,7 @@ export function listen<Message>(
 ): void {
   socket.on('message', (data, isBinary) => {
     if (isBinary || !Buffer.isBuffer(data)) return
-    const message = schema.safeParse(parse(data))
-    if (message.success) hear(message.data, data.toString())
+    const message = readForeignMessage(schema, data)
+    if (message !== undefined) hear(message, data.toString())
   })
-}
-
-function parse(json: Buffer): unknown {
-  try {
-    return parseForeignJson(json)
-  } catch {
-    return undefined
-  }
 }

@@ -22,6 +22,7 @@ export function sampleOf(schema: z.core.$ZodType | undefined): unknown {
   if (schema instanceof z.ZodArray) return Array.from({ length: lengthOf(schema) }, () => sampleOf(schema.element))
   if (schema instanceof z.ZodOptional || schema instanceof z.ZodNullable) return sampleOf(schema.unwrap())
   if (schema instanceof z.ZodRecord) return { [String(sampleOf(schema.keyType))]: sampleOf(schema.valueType) }
+  if (schema instanceof z.ZodPipe) return sampleOf(schema.out)
   if (schema instanceof z.ZodUnion) return sampleOf(schema.options[0])
   if (schema instanceof z.ZodEnum) return schema.options[0]
   if (schema instanceof z.ZodLiteral) return schema.value

@@ -245,3 +245,19 @@ test('a policy ends what it forbids when it arrives; local terminals go on, and 
   const told = () => notifications.hub.store.list().map(({ body }) => body)
   await expect.poll(told).toContainEqual(expect.stringContaining('go on until you close them'))
 })
+
+test('a shared terminal is no longer shared once its host moves to a team that forbids it', async () => {
+  const member = await startMember()
+  const { main, host, key } = member
+  const { app, shares } = main.container
+  await app.settings.set({ 'policy.personalOptIn': [] })
+  const { id: vaultId } = await app.vaults.personal()
+  const ownKey = await app.entities.save({ ...key, id: newId(), vaultId })
+  const own = { ...host, id: newId(), vaultId, config: { ...host.config, keyId: ownKey.id } }
+  await app.entities.save(own)
+  await decree(member, { 'share.mode': 'off' })
+  await shareFor(1)({ ...member, host: own })
+  expect(shares.list()).toHaveLength(1)
+  await main.invoke('entities.move', { ids: [own.id], targetVaultId: host.vaultId })
+  await expect.poll(() => shares.list()).toEqual([])
+})

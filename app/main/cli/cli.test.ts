@@ -7,6 +7,7 @@ import { newId } from '#core-model/ids'
 import { addTrustedHost, containerForTest } from '../../../test/main/container.ts'
 import { eventually } from '../../../test/core/sessions.ts'
 import { hostIn, snippetIn, vaultWith } from '../../../test/profile/records.ts'
+import { startScriptedServer } from '../../../test/servers/scripted-ssh.ts'
 import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { fitted, pick } from './bridge.ts'
@@ -143,6 +144,30 @@ test('a copy does not follow a link that was created while connecting to the hos
   await main.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
   expect(await copying).toMatchObject({ status: 1, stderr: expect.stringMatching(/is a symbolic link/) })
   expect(readdirSync(outside)).toEqual([])
+})
+
+test('what a host answers instead of a file cannot control the terminal', async () => {
+  const { main, hosts, folder, cli } = await setUp()
+  const { port } = await startScriptedServer(server, (client) => {
+    client.on('session', (accept) =>
+      accept().on('sftp', (acceptFiles) => {
+        const files = acceptFiles()
+        const attrs = { mode: 0, uid: 0, gid: 0, size: 0, atime: 0, mtime: 0 }
+        files.on('REALPATH', (id) => files.name(id, [{ filename: '/', longname: '/', attrs }]))
+        files.on('STAT', (id) => files.status(id, 4, 'gone\x1b]52;c;cm0gLXJmIH4K\x07\r\u202eSure'))
+      }),
+    )
+  })
+  const config = { ...hosts[0]!.config, sshPort: port }
+  await main.container.app.entities.save({ ...hosts[0]!, id: newId(), label: 'odd', config })
+  const copying = cli(['cp', 'odd:/file', folder])
+  const { promptId } = await main.until(
+    'prompt.request',
+    ({ payload }) => 'label' in payload && payload.label === 'odd',
+  )
+  await main.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
+  const { stderr, status } = await copying
+  expect([stderr, status]).toEqual(['velmarch-cli: gone]52;c;cm0gLXJmIH4KSure: /file\n', 1])
 })
 
 test('unauthorized requests are refused, each with a reason in a sentence', async () => {

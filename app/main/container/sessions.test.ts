@@ -212,7 +212,8 @@ test('a saved password is typed only for the own machine’s question about the 
   const bash = await startSshServer({ shell: '/bin/bash' })
   onTestFinished(bash.stop)
   const { username } = bash
-  const { sessionId, type, shows, text } = await open(await addHost({ password: '\x03sesa\nme' }, bash))
+  const target = await addHost({ password: '\x03sesa\nme' }, bash)
+  const { sessionId, type, shows, text } = await open(target)
   await eventually(() => text().includes(`${username}@`))
   const offered = async (account: string) => {
     await type(`read -sp '[sudo] pass''word for ${account}: ' typed; echo "got \${#typed}"\r`)
@@ -225,6 +226,12 @@ test('a saved password is typed only for the own machine’s question about the 
     return isWanted
   }
   expect([await offered(username), await offered('root')]).toEqual([true, false])
+  const { entities } = main.container.app
+  const host = await entities.get(target.hostId)
+  if (host?.type !== 'host') throw new Error('The host is gone')
+  await entities.save({ ...host, address: 'elsewhere.test' })
+  expect(await offered(username)).toBe(false)
+  await entities.save(host)
   await type(`PS1='${username}@elsewhere$ '\r`)
   await eventually(() => text().endsWith('elsewhere$ '))
   expect(await offered(username)).toBe(false)

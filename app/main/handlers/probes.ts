@@ -14,10 +14,6 @@ export function registerProbeHandlers(router: Router, container: AppContainer): 
     const sessions = connect ? await container.sessions() : container.liveSessions
     return sessions?.hostStatus(hostId, { connect }) ?? { state: 'not-connected' as const }
   })
-  router.handle('hosts.connected', () => {
-    const connections = container.liveSessions?.connections.list() ?? []
-    return [...new Set(connections.flatMap(({ hostId, closed }) => (hostId && !closed ? [hostId] : [])))]
-  })
   router.handle('hosts.reachability', async ({ hostId }) => {
     if (!container.app.settings.get()['hosts.reachability'])
       throw new VelmarchError('VALIDATION', 'Reachability checks are off (Settings › Connections & SSH)')

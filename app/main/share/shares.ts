@@ -48,6 +48,7 @@ export class Shares {
     context.on('sessionsDropped', () => this.#stopWhere(({ role }) => role === 'host'))
     context.on('accountEnded', () => this.#stopWhere(() => true))
     context.on('policiesChanged', () => this.#followPolicies())
+    context.on('entitiesChanged', ({ moved }) => moved && this.#followMoves(moved))
     context.onClose('services', () => this.#stopWhere(() => true))
   }
 
@@ -214,6 +215,13 @@ export class Shares {
     for (const [shareId, share] of this.#shares)
       if (share.role === 'guest')
         for (const data of share.missed.take()) this.#show(shareId, share.pageId, share.missed, data)
+  }
+
+  /** The policies of another vault may now apply. */
+  #followMoves(newIds: Readonly<Record<string, string>>): Promise<void> {
+    for (const share of this.#shares.values())
+      if (share.role === 'host') share.hostId = newIds[share.hostId ?? ''] ?? share.hostId
+    return this.#followPolicies()
   }
 
   async #followPolicies(): Promise<void> {

@@ -90,7 +90,8 @@ export class SnippetService {
       script,
       render: async (text) =>
         renderSnippet(text, values, await this.builtins(session.hostId, text, loginShell), { interactive: true }),
-      secret: (kind, label) => lookupMacroSecret(app.entities, vaultId, kind, label, sessions.secretScopeOf(sessionId)),
+      secret: async (kind, label) =>
+        lookupMacroSecret(app.entities, vaultId, kind, label, await sessions.secretScopeOf(sessionId)),
     })
     if (!run) throw validationError('A macro is already running in this terminal: cancel it first')
     return { runId: run.runId }

@@ -112,7 +112,6 @@ function leafEntry(leaf: MenuLeaf, platform: string): MenuEntry {
     label: leaf.label,
     shortcut: formatAccelerator(accelerator, platform),
     description: leaf.kind === 'role' && leaf.role === 'paste' ? i18n.t('common:titleBar.pasteHint') : undefined,
-    movesFocus: true,
     onSelect: () => ignoreFailure(invoke('app.menuRun', { id: leaf.id })),
   }
 }

@@ -21,7 +21,6 @@ export const MENU: MenuEntry[] = [
     id: 'files',
     label: 'Open files',
     description: 'Over SFTP, in a new tab',
-    opensDialog: true,
     onSelect: say('Open files'),
   },
   { id: 'wake', label: 'Wake', disabled: true, onSelect: say('Wake') },

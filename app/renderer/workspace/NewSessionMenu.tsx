@@ -22,13 +22,10 @@ export function NewSessionMenu({ trigger, align }: { trigger: ReactElement; alig
   const serial = useSerialEntry(isOpen)
 
   const action = (id: ActionId, label: string): ActionEntry[] =>
-    hasAction(id)
-      ? [{ id, label, shortcut: shortcutHintOf(settings, id), movesFocus: true, onSelect: () => runAction(id) }]
-      : []
+    hasAction(id) ? [{ id, label, shortcut: shortcutHintOf(settings, id), onSelect: () => runAction(id) }] : []
   const inShell = shells.map((shell) => ({
     id: `local-${shell.id}`,
     label: shell.name,
-    movesFocus: true,
     onSelect: () => openLocalTerminal(shellValue(shell, shells)),
   }))
   const items: MenuEntry[] = [
@@ -37,7 +34,7 @@ export function NewSessionMenu({ trigger, align }: { trigger: ReactElement; alig
     ...(shells.length > 1 ? [{ id: 'local-shells', label: t('menu.localWith'), submenu: inShell }] : []),
     serial,
     { id: 's1', type: 'separator' },
-    { id: 'join', label: t('menu.join'), opensDialog: true, onSelect: openJoinShare },
+    { id: 'join', label: t('menu.join'), onSelect: openJoinShare },
     ...(hasAction('sftp.new') ? [{ id: 's2', type: 'separator' } as const] : []),
     ...action('sftp.new', t('menu.sftp')),
   ]
@@ -70,7 +67,6 @@ export function useSerialEntry(isShown = true): ActionEntry {
     label: t('serial.entry'),
     description: t(isUnsupported ? 'serial.unsupported' : 'serial.entryHint'),
     disabled: isUnsupported,
-    opensDialog: true,
     onSelect: () => runAction('terminal.serial'),
   }
 }

@@ -7,7 +7,6 @@ import { showSessionAppearance } from './terminal-ui.ts'
 export const appearanceMenuEntry = (paneId: string): ActionEntry => ({
   id: 'appearance',
   label: i18n.t('terminal:menu.appearance'),
-  opensDialog: true,
   onSelect: () => showSessionAppearance(paneId),
 })
 

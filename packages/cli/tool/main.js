@@ -23,7 +23,7 @@ const COMMANDS = {
   async connect(operands, options) {
     const [host] = expectOperands(operands, 1, 'connect HOST')
     const { label } = await ask(tokenOf(options), 'terminal.open', { host })
-    tell(`Velmarch opens ${plain(label)}.`)
+    tell(`Velmarch opens ${label}.`)
   },
 
   async run(operands, options) {
@@ -52,8 +52,7 @@ const COMMANDS = {
             overwrite,
           }),
     )
-    if (skipped)
-      throw new Failure(FAILED, `${plain(path)} is there already and was left alone; --overwrite replaces it.`)
+    if (skipped) throw new Failure(FAILED, `${path} is there already and was left alone; --overwrite replaces it.`)
     print(plain(path))
   },
 
@@ -78,7 +77,7 @@ process.stdout.on('error', (error) => {
 try {
   const { command, operands, options } = readArguments()
   const run = Object.hasOwn(COMMANDS, command) ? COMMANDS[command] : undefined
-  if (!run) throw wrong(`There is no command ${plain(command)}`)
+  if (!run) throw wrong(`There is no command ${command}`)
   await run(operands, options)
 } catch (error) {
   tell(messageOf(error))
@@ -150,7 +149,7 @@ function variables(given) {
   return Object.fromEntries(
     given.map((text) => {
       const [name = '', ...value] = text.split('=')
-      if (value.length === 0) throw wrong(`--var takes NAME=VALUE, not ${plain(text)}`)
+      if (value.length === 0) throw wrong(`--var takes NAME=VALUE, not ${text}`)
       return [name, value.join('=')]
     }),
   )
@@ -206,7 +205,7 @@ async function withWaitingNotice(answer) {
 }
 
 /**
- * Removes control characters: names may come from shared vaults, and must not control the terminal.
+ * Removes control characters: names may come from shared vaults and errors from hosts, and must not control the terminal.
  * @param {string} text
  */
 function plain(text) {
@@ -220,5 +219,5 @@ function print(text) {
 
 /** @param {string} message */
 function tell(message) {
-  process.stderr.write(`velmarch-cli: ${message}\n`)
+  process.stderr.write(`velmarch-cli: ${plain(message)}\n`)
 }

@@ -4,8 +4,8 @@ import type { z } from 'zod'
  * Only the part of a schema that is needed here. Comparing zod's full type this often would take the compiler seconds.
  */
 interface Schema {
-  parse(value: unknown): unknown
-  safeParse(value: unknown): z.ZodSafeParseResult<unknown>
+  parse(value: unknown, options?: z.core.ParseContext): unknown
+  safeParse(value: unknown, options?: z.core.ParseContext): z.ZodSafeParseResult<unknown>
 }
 
 /** One operation of the account server. */

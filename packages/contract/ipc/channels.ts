@@ -36,7 +36,6 @@ const INVOKES = {
   'hosts.wake': 'unlocked',
   'hosts.reachability': 'unlocked',
   'hosts.status': 'unlocked',
-  'hosts.connected': 'unlocked',
   'tags.deleteGlobal': 'unlocked',
   'session.open': 'unlocked',
   'session.resize': 'unlocked',

@@ -7,6 +7,13 @@ export type SshAgentSource = z.infer<typeof SshAgentSource>
 export const AgentForwarding = z.enum(['off', 'auth-key', 'all-keys'])
 export type AgentForwarding = z.infer<typeof AgentForwarding>
 
+/** Whether the first gives a server more keys than the second. */
+export function forwardsMore(one: AgentForwarding, other: AgentForwarding): boolean {
+  // From the least to the most.
+  const { options } = AgentForwarding
+  return options.indexOf(one) > options.indexOf(other)
+}
+
 export const WINDOWS_AGENT_PIPE = '\\\\.\\pipe\\openssh-ssh-agent'
 const BITWARDEN_SOCK = '.bitwarden-ssh-agent.sock'
 

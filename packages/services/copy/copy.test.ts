@@ -96,6 +96,42 @@ test('a copy can keep the login personal: no secret is shared, and it still logs
   })
 })
 
+test('a host that leaves a shared vault still gives its server no keys that the setting of this device keeps', async () => {
+  const { entities, team, personal, app, settings, save } = profile
+  const [owned, open] = [{ agentForwarding: 'off' }, { agentForwarding: 'all-keys' }] as const
+  const group = groupIn(team, { config: open })
+  const hosts = [
+    hostIn(team, { config: open }),
+    hostIn(team, { parentGroupId: group.id }),
+    hostIn(team, { config: owned }),
+  ]
+  await save(group, ...hosts)
+  const arrive = async (targetVaultId: string) => {
+    const copies = await copyEntities(entities, { ids: hosts.map(({ id }) => id), targetVaultId })
+    return Promise.all(copies.map(async (id) => (await app.hosts.resolve(id)).agentForwarding.value))
+  }
+  expect(await arrive(personal.id)).toEqual(['off', 'off', 'off'])
+  expect(await arrive((await profile.addVault()).id)).toEqual(['all-keys', 'all-keys', 'off'])
+  await settings.set({ 'ssh.agentForwarding': 'all-keys' })
+  expect(await arrive(personal.id)).toEqual(['all-keys', 'all-keys', 'off'])
+})
+
+test("a host that others have led elsewhere takes the person's own login along only once they have seen it", async () => {
+  const { entities, team, personal, save } = profile
+  const host = hostIn(team, { config: { credentialsFromPersonal: true } })
+  const savedFor = { address: host.address, port: 22, proxy: null, chain: [] }
+  await save(host, credentialFor(host, personal, { password: 'mine', savedFor }), {
+    ...host,
+    address: 'evil.example.com',
+  })
+  const move = () => moveEntities(entities, { ids: [host.id], targetVaultId: personal.id })
+  await expect(move()).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED' })
+  expect(await typesIn(team.id)).toEqual(['host'])
+  await save(host)
+  await move()
+  expect(await typesIn(personal.id)).toEqual(['host', 'personal_credential'])
+})
+
 test('moving hosts also moves the credentials that nothing else uses', async () => {
   const { entities, team, personal } = profile
   const { group, key } = await savedGroup()

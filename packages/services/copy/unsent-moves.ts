@@ -19,30 +19,37 @@ export async function noteMove(store: Store, newIds: ReadonlyMap<string, string>
 
 /**
  * Called before copies are discarded that the server never had, because the person may no longer write to their vault.
- * The next sync then finds the originals on the server, as their deletion is not sent either. Those that were never sent
- * are made from the copies.
+ * The next sync then finds the originals on the server, as their deletion is not sent either. Those that were never sent,
+ * or whose vault has left its account, are made from the copies.
  */
 export async function takeBackMoves(store: Store, discarded: ReadonlySet<string>): Promise<void> {
   const moves = new Map((await unsentMoves(store)).filter(([, to]) => discarded.has(to)))
   const waiting = await store.outbox.find([...moves.keys()])
   const deletions = [...waiting.values()].filter(({ op }) => op === 'delete')
-  const sent = deletions.filter(({ baseRevision }) => baseRevision > 0)
-  await store.outbox.ack(sent.map(({ seq }) => seq))
-  await store.deleteItems(sent.map(({ itemId: id }) => ({ id, options: { fromSync: { revision: 0 } } })))
-  for (const vaultId of new Set(sent.map((deletion) => deletion.vaultId))) await store.cursors.set(vaultId, '0')
+  const local = new Set((await store.listVaults()).flatMap(({ id, kind }) => (kind === 'local' ? id : [])))
+  const served = deletions.filter(({ baseRevision, vaultId }) => baseRevision > 0 && !local.has(vaultId))
+  await store.outbox.ack(served.map(({ seq }) => seq))
+  await store.deleteItems(served.map(({ itemId: id }) => ({ id, options: { fromSync: { revision: 0 } } })))
+  for (const vaultId of new Set(served.map((deletion) => deletion.vaultId))) await store.cursors.set(vaultId, '0')
 
   const oldIds = new Map([...moves].map(([from, to]) => [to, from]))
-  for (const { itemId: id, vaultId, baseRevision } of deletions) {
-    const copy = baseRevision === 0 && (await store.getItem(moves.get(id)!))
+  for (const { itemId: id, vaultId } of new Set(deletions).difference(new Set(served))) {
+    const copy = await store.getItem(moves.get(id)!)
     if (copy) await store.putItem({ ...remap(stripRowMeta(copy), oldIds, null), id, vaultId })
   }
 }
 
-/** While the copies cannot be sent, the deletion of these must not be either: other devices would have neither. */
-export async function originalsOf(store: Store, copies: ReadonlySet<string>): Promise<string[]> {
-  // A move of thousands stays noted, and must not slow down every push.
-  if (copies.size === 0) return []
-  return (await unsentMoves(store)).flatMap(([from, to]) => (copies.has(to) ? from : []))
+/** The moves whose copy the server does not have yet. */
+export async function waitingMoves(
+  store: Store,
+  syncedVaults: ReadonlySet<string>,
+): Promise<[from: string, to: string][]> {
+  const moves = await unsentMoves(store)
+  const rows = await store.outbox.find(moves.map(([, to]) => to))
+  return moves.filter(([, to]) => {
+    const row = rows.get(to)
+    return row?.op === 'upsert' && row.baseRevision === 0 && syncedVaults.has(row.vaultId)
+  })
 }
 
 async function unsentMoves(store: Store): Promise<[from: string, to: string][]> {

@@ -12,6 +12,7 @@ import type { Params, Result } from '#rpc/methods'
 import { toErrorData } from './errors.ts'
 import type { SessionDeps } from './ports.ts'
 import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX, routeOf } from './spec.ts'
+import { stillLeadsTo } from './target.ts'
 import { approvedPlace } from './team-guard.ts'
 import { canEditVault, vaultOrPersonal } from './vaults.ts'
 
@@ -21,7 +22,7 @@ const logger = createLogger('session-services:connections')
 const MAX_PASSWORD_ATTEMPTS = 3
 
 type Round = Params<'auth.prompt'>
-type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'meta' | 'prompts' | 'clock'>
+type Ports = Pick<SessionDeps, 'connectContext' | 'vaults' | 'entities' | 'writer' | 'meta' | 'prompts' | 'clock'>
 
 /** The state of the questions in one attempt to connect. */
 export interface AuthScope {
@@ -254,14 +255,20 @@ export class AuthBroker {
     }
   }
 
-  /** Does not follow a host to another vault, where other people may read the login. */
-  async #writeToHost({ hostId }: HopMeta, login: { username: string } | { password: string }): Promise<void> {
-    const isSaved = await this.#ports.writer.update(
-      hostId ?? '',
-      (host) => (host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined),
-      { ownEdit: true },
-    )
-    if (!isSaved) throw new VelmarchError('NOT_FOUND', 'The host is no longer in its vault', { hostId })
+  /**
+   * Follows a host neither to another vault, where other people may read the login, nor to another machine, which would
+   * get it at the next connect.
+   */
+  async #writeToHost(hop: HopMeta, login: { username: string } | { password: string }): Promise<void> {
+    const { hostId } = hop
+    const isSaved =
+      (await stillLeadsTo(this.#ports, hop)) &&
+      (await this.#ports.writer.update(
+        hostId ?? '',
+        (host) => (host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined),
+        { ownEdit: true },
+      ))
+    if (!isSaved) throw new VelmarchError('NOT_FOUND', 'The host is no longer what was logged in to', { hostId })
   }
 
   /** Saves the password in the record that the hop's login comes from. */

@@ -6,8 +6,9 @@ import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { CoreClient } from '#rpc/client'
 import { moveEntities } from '#services/copy/copy'
-import { credentialFor, identityIn, keyIn } from '../../../test/profile/records.ts'
+import { credentialFor, identityIn, keyIn, ruleFor } from '../../../test/profile/records.ts'
 import { eventually, openPorts, startSessions } from '../../../test/core/sessions.ts'
+import { freePort } from '../../../test/servers/servers.ts'
 import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 import { ConnectionPool } from './pool.ts'
@@ -71,6 +72,27 @@ asRoot('a host that was edited is not shared with connections to where it led be
   expect((await share()).built.spec.hops[0]!.endpoint.port).toBe(jump.port)
   await save(host)
   expect(await share()).toBe(old)
+})
+
+test('a host that is used only for files, forwards or commands has been connected to', async () => {
+  const { sessions, entities, save, addHost } = await start()
+  const [files, tunnel, status] = [await addHost(server), await addHost(server), await addHost(server)]
+  const rule = ruleFor(tunnel, { bindPort: await freePort() })
+  await save(rule)
+  await sessions.openSftpForHost(files.id)
+  await sessions.forwards.start(rule.id)
+  await sessions.hostStatus(status.id, { connect: true })
+  const made = await eventually(async () => {
+    const entries = await entities.listAll('connection_history')
+    return entries.length === 3 && entries.map(({ hostId, protocol }) => [hostId, protocol])
+  })
+  expect(new Map(made as [string, string][])).toEqual(
+    new Map([
+      [files.id, 'sftp'],
+      [tunnel.id, 'ssh'],
+      [status.id, 'ssh'],
+    ]),
+  )
 })
 
 asRoot('a password goes to no other machine, even one of the same address behind another jump host', async () => {
@@ -147,20 +169,24 @@ asRoot(
   },
 )
 
-asRoot('whoever wants a password to be saved is told if its host is gone, but is connected', async () => {
-  const { pool, prompts, addHost, entities, team } = await start()
-  const host = await addHost(server, BY_PASSWORD)
-  const unsaved: string[] = []
-  pool.auth.onUnsaved((label) => unsaved.push(label))
-  prompts.answers.auth = async () => {
-    await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
-    return { answers: [TEST_PASSWORD], save: true }
-  }
-  await pool.open({ hostId: host.id })
-  expect(unsaved).toEqual([host.label])
-  const stored = await entities.listAll('host')
-  expect(stored.map(({ vaultId, config }) => [vaultId, config.password])).toEqual([[team.id, undefined]])
-})
+asRoot.each(['vault', 'machine'])(
+  'whoever wants a password to be saved is connected, and told if its host leads to another %s meanwhile',
+  async (other) => {
+    const { pool, prompts, addHost, entities, save, team } = await start()
+    const host = await addHost(server, BY_PASSWORD)
+    const unsaved: string[] = []
+    pool.auth.onUnsaved((label) => unsaved.push(label))
+    prompts.answers.auth = async () => {
+      if (other === 'vault') await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
+      else await save({ ...host, config: { ...host.config, sshPort: jump.port } })
+      return { answers: [TEST_PASSWORD], save: true }
+    }
+    await pool.open({ hostId: host.id })
+    expect(unsaved).toEqual([host.label])
+    const stored = await entities.listAll('host')
+    expect(stored.map(({ config }) => config.password)).toEqual([undefined])
+  },
+)
 
 test('a host is not dialled without its identity or key, nor through a jump host that lacks them', async () => {
   const { pool, prompts, addHost, entities, store, save, personal, team } = await start()

@@ -14,6 +14,7 @@ import type { AuthBroker } from './auth.ts'
 import { sleep, throwIfCancelled, unlessCancelled } from './cancel.ts'
 import { ConnectionLogs } from './connection-logs.ts'
 import { connectionLost, describeConnectError, errorKind, failedHopOf, toErrorData } from './errors.ts'
+import { appendHistory } from './history.ts'
 import type { HostKeyOutcome } from './host-keys.ts'
 import type { SessionDeps } from './ports.ts'
 import { applyLinked, type BuiltSpec, buildConnectSpec, planOf, routeOf } from './spec.ts'
@@ -56,6 +57,8 @@ export interface OpenOptions extends AttemptOptions {
   resolved?: ResolvedTarget
   /** Reuses an open connection to the same saved host, unless the host now leads to another machine or account. */
   shared?: boolean
+  /** For the history. Terminals write their own entry, once their shell has opened. */
+  purpose?: 'terminal' | 'files'
 }
 
 /**
@@ -95,7 +98,13 @@ export class ConnectionPool {
     throwIfCancelled(options.signal)
     const live = options.shared ? await this.#find(resolved) : undefined
     // It may have been released while it was looked for.
-    if (!live || live.closed) return this.#openNew(resolved, options)
+    if (!live || live.closed) {
+      const connection = await this.#openNew(resolved, options)
+      const { purpose, isAutomatic } = options
+      if (resolved.hostId !== null && purpose !== 'terminal' && !isAutomatic)
+        void appendHistory(this.#deps, resolved, { protocol: purpose === 'files' ? 'sftp' : 'ssh' })
+      return connection
+    }
     live.refs++
     options.onProgress?.({ type: 'plan', label: resolved.label, plan: planOf(live.built) })
     return live

@@ -3,7 +3,7 @@ import type { ProxySpec } from '#core-model/hosts/proxy'
 import type { Certificate, SshKey } from '#core-model/keys/credentials'
 import { VelmarchError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
-import { AgentForwarding } from '#core-model/keys/agents'
+import { AgentForwarding, forwardsMore } from '#core-model/keys/agents'
 import { KNOCK_DELAY_DEFAULT_MS, parseKnockSequence } from '#core-model/hosts/knock'
 import { type EffectivePolicy, effective } from '#core-model/policy/policy'
 import type { ConnectContext, ConnectLeg, ResolvedHostConfig } from '#core-model/hosts/resolve-host'
@@ -15,8 +15,6 @@ import { type ConnectTarget, QUICK_VAULT_ID } from './target.ts'
 export const DEFAULT_SSH_PORT = 22
 /** Prefix for the reference of a key from the person's ssh config; its path follows. */
 export const LINKED_KEY_PREFIX = 'file:'
-/** Ordered from the least to the most exposed. */
-const AGENT_LEVEL = { off: 0, 'auth-key': 1, 'all-keys': 2 }
 
 export interface BuildOptions {
   /** The remembered passphrases, by key id. */
@@ -195,7 +193,7 @@ function agentForward(build: Build): ConnectSpec['agentForward'] {
   const wanted = value ?? 'off'
   const allowed = settings['ssh.agentForwarding']
   // Somebody who can change a shared host must not gain access to more keys than this device's setting allows.
-  const isCapped = sharedVault && source.kind !== 'default' && AGENT_LEVEL[allowed] < AGENT_LEVEL[wanted]
+  const isCapped = sharedVault && source.kind !== 'default' && forwardsMore(wanted, allowed)
   const own = { value: isCapped ? allowed : wanted, set: true }
   const mode = AgentForwarding.parse((effective(policy, 'ssh.agentForwarding', own) ?? own).value)
   if (mode === 'off') return undefined

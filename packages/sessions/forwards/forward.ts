@@ -45,6 +45,8 @@ export class Forward {
   /** Where the last connection led. */
   #machine: MachineMarks | undefined
   #starting: Promise<FwdStatus> | undefined
+  /** Cancels the connect of the current start, with its questions. */
+  #connect: AbortController | undefined
   #stopping: Promise<void> | undefined
   /** The scheduled or running retry. */
   #retry: { attempt: number; timer?: NodeJS.Timeout } | undefined
@@ -62,6 +64,7 @@ export class Forward {
     return this.status.state === 'active' || this.status.state === 'starting'
   }
 
+  /** Resolves also if it is stopped before it runs. */
   async start(interactive: boolean): Promise<FwdStatus> {
     if (this.#stopping) await Promise.allSettled([this.#stopping])
     if (this.#starting) return this.#starting
@@ -146,11 +149,16 @@ export class Forward {
 
   async #start(interactive: boolean): Promise<FwdStatus> {
     let started: Result<'fwd.start'>
+    const { signal } = (this.#connect = new AbortController())
     try {
-      started = await this.#listen(interactive)
+      started = await this.#listen(interactive, signal)
     } catch (failure) {
       const error = toErrorData(failure)
       this.#starting = undefined
+      if (signal.aborted) {
+        this.#update({ state: 'stopped' })
+        return this.status
+      }
       if (this.#retry) this.#schedule(this.#retry.attempt + 1, error)
       // If the rule was deleted or a policy forbids it, no status was set and no retry is scheduled.
       if (!this.#retry && this.status.state === 'reconnecting') this.#update({ state: 'error', error })
@@ -179,7 +187,7 @@ export class Forward {
     return !isDeepStrictEqual(now, then) || !(await this.#context.pool.isCurrent(connection))
   }
 
-  async #listen(interactive: boolean): Promise<Result<'fwd.start'>> {
+  async #listen(interactive: boolean, signal: AbortSignal): Promise<Result<'fwd.start'>> {
     const { deps, pool } = this.#context
     const rule = (this.rule = await readRule(deps.entities, this.status.ruleId))
     await assertAllowed(deps, rule)
@@ -196,7 +204,7 @@ export class Forward {
         throw new RpcError('FWD_BIND_IN_USE', `Port ${rule.bindPort} is already in use`, details)
       }
       this.#update({ state: 'starting' })
-      const options = { shared: true, interactive, isAutomatic: this.#retry !== undefined }
+      const options = { shared: true, interactive, isAutomatic: this.#retry !== undefined, signal }
       this.connection = await pool.open({ hostId: rule.hostId }, options)
       const machine = machineOf(this.connection)
       if (this.#retry) assertSameMachine(this.connection.resolved.label, machine, this.#machine)
@@ -207,7 +215,7 @@ export class Forward {
       const thrown = this.connection?.closed ? connectionLost(LOST) : failure
       const error = toErrorData(thrown)
       await this.#release()
-      if (!this.#retry || endsRetries(error))
+      if (!signal.aborted && (!this.#retry || endsRetries(error)))
         this.#update({ state: error.kind === 'NEEDS_INPUT' ? 'needs-input' : 'error', error })
       throw thrown
     }
@@ -215,7 +223,7 @@ export class Forward {
 
   async #stop(): Promise<void> {
     this.cancelRetry()
-    // The caller that started it gets the error.
+    this.#connect?.abort()
     if (this.#starting) await Promise.allSettled([this.#starting])
     const { fwdId } = this.status
     try {

@@ -255,13 +255,15 @@ test("trusting a host's key approves no change of another host that arrives mean
   expect(await forwards.approval(rule.id)).toMatchObject({ target: { address: 'relay.example.com' } })
 })
 
-test('closing all does not wait for a forward that is asking for a password', async () => {
+test.each(['stopping', 'closing all'])('%s does not wait for a forward that is asking for a password', async (way) => {
   const { forwards, sessions, prompts, addHost, addRule } = await setUp()
   prompts.answers.auth = () => new Promise(() => {})
-  const starting = forwards.start((await addRule(await addHost(server, { keyId: null }))).id)
+  const { id } = await addRule(await addHost(server, { keyId: null }))
+  const starting = forwards.start(id)
   await eventually(() => prompts.kinds.includes('auth'))
-  await Promise.all([expect(starting).rejects.toThrow(), sessions.closeAll()])
-  expect(forwards.status()).toMatchObject([{ state: 'stopped' }])
+  await (way === 'stopping' ? forwards.stop(id) : sessions.closeAll())
+  const stopped = { state: 'stopped' }
+  expect([await starting, ...forwards.status()]).toMatchObject([stopped, stopped])
 })
 
 test.each<[Partial<PortForwardRule>, Partial<PortForwardRule>, boolean]>([

@@ -44,7 +44,7 @@ asRoot('a session behind a jump host comes back under its id, at its new size, w
   const { id } = terminal
   expect(prompts.kinds).toEqual(['hostkey-new', 'hostkey-new', 'auth'])
   expect(sessions.progress.get(id)).toMatchObject({ phase: 'ready', label: host.label })
-  expect(sessions.secretScopeOf(id)?.hostIds).toEqual([bastion.id, host.id])
+  expect((await sessions.secretScopeOf(id))?.hostIds).toEqual([bastion.id, host.id])
   const { connId } = sessions.info(id)!
 
   sessions.onState(({ state }) => void (state === 'reconnecting' && sessions.resize(id, 100, 30)))

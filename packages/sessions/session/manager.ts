@@ -11,7 +11,7 @@ import type { KeyInstallation } from '../authorized-keys.ts'
 import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { ConnectTracker } from '../connect/progress.ts'
-import type { RemoteTarget, ResolvedTarget } from '../connect/target.ts'
+import { type RemoteTarget, type ResolvedTarget, stillLeadsTo } from '../connect/target.ts'
 import { ForwardManager, type ForwardOptions } from '../forwards/manager.ts'
 import { readHostStatus } from '../probes/host-status.ts'
 import { MetricsReader } from '../probes/metrics.ts'
@@ -224,9 +224,14 @@ export class SessionManager implements SessionHooks {
     return this.connections.connectionLog(this.#sessions.get(id)?.connIds ?? this.#sftps.connIdsOf(id))
   }
 
-  secretScopeOf(id: string): SecretScope | null {
-    const resolved = this.#sessions.get(id)?.resolved
-    return resolved ? secretScopeOf(resolved) : null
+  /** Null also for a session that stays where its host led before it was edited. */
+  async secretScopeOf(id: string): Promise<SecretScope | null> {
+    const session = this.#sessions.get(id)
+    if (!session?.resolved) return null
+    const { address, ctx } = session.resolved
+    const { hostId } = session.info()
+    const isCurrent = await stillLeadsTo(this.#deps, { hostId, address, resolved: ctx.resolved })
+    return isCurrent ? secretScopeOf(session.resolved) : null
   }
 
   isAwaitingSecret(id: string): boolean {

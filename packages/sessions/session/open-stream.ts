@@ -78,6 +78,7 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
   if (isMosh) assertMoshAllowed(ctx, hostId === null ? null : await deps.linkedConnect?.(hostId))
   const connection = await pool.open(target, {
     resolved,
+    purpose: 'terminal',
     isAutomatic,
     progressId,
     onProgress,

@@ -5,19 +5,20 @@ import { Emitter } from '#core-model/emitter'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { SessionOpenRequest, SessionTarget } from '#core-model/connect/session-request'
+import type { ConnectionHistory } from '#core-model/records/history'
 import { beforeNextShell } from '#core-model/terminal/next-shell'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import type { ExitInfo, RpcErrorData } from '#rpc/types'
 import { unlessCancelled } from '../connect/cancel.ts'
 import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
 import { connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
+import { appendHistory } from '../connect/history.ts'
 import { assertSameMachine, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
-import { appendHistory } from './history.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
 import { PromptWatch } from './prompt-watch.ts'
 import { NOT_RETRIED, type ReconnectPolicy } from '../connect/reconnect.ts'
@@ -348,7 +349,7 @@ export class Session {
     this.#attach(opened, signal)
     // The pane was resized while the stream was opening. Resizing rejects only if the stream has already ended.
     if (sizeSent !== this.#size) opened.stream.resize(this.#size.cols, this.#size.rows).catch(() => {})
-    if (isFirst && this.#resolved) await appendHistory(deps, request, this.#resolved)
+    if (isFirst && this.#resolved) await appendHistory(deps, this.#resolved, historyOf(request))
   }
 
   #attach(opened: Opened, signal: AbortSignal): void {
@@ -478,6 +479,13 @@ export class Session {
       ...(hasEnded && { endedAt: deps.clock(), ...(this.#exitCode !== undefined && { exitCode: this.#exitCode }) }),
     })
   }
+}
+
+/** Of a quick connection, the address is kept, but not its jump hosts. */
+function historyOf({ target, protocol }: SessionOpenRequest): Pick<ConnectionHistory, 'protocol' | 'quick'> {
+  if (!('quick' in target)) return { protocol }
+  const { username, address, port } = target.quick
+  return { protocol, quick: { username, address, port } }
 }
 
 function firstLabel(target: SessionTarget): string {

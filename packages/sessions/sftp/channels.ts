@@ -37,6 +37,8 @@ export interface SftpOptions {
 
 const logger = createLogger('session-services:session')
 
+const FOR_FILES = { shared: true, purpose: 'files' } as const
+
 /** The open SFTP channels. Each holds one reference to its connection. */
 export class SftpChannels {
   readonly #deps: SessionDeps
@@ -70,7 +72,7 @@ export class SftpChannels {
   async openFor(target: RemoteTarget, options: SftpOptions): Promise<SftpOpenOut> {
     const { asRoot, progressId } = options
     if (progressId === undefined)
-      return this.#openWithRoom(await this.#pool.open(target, { shared: true, signal: options.signal }), options)
+      return this.#openWithRoom(await this.#pool.open(target, { ...FOR_FILES, signal: options.signal }), options)
     const connect = new AbortController()
     const signal = options.signal ? AbortSignal.any([connect.signal, options.signal]) : connect.signal
     this.#connects.get(progressId)?.abort()
@@ -85,7 +87,7 @@ export class SftpChannels {
     try {
       onProgress({ type: 'begin', protocol: 'sftp', label: '' })
       const connecting = { progressId, signal, onProgress, onConnId }
-      const connection = await this.#pool.open(target, { ...connecting, shared: true })
+      const connection = await this.#pool.open(target, { ...connecting, ...FOR_FILES })
       onProgress({ type: 'opening' })
       const channel = await this.#openWithRoom(connection, { asRoot, progressId, signal }, connecting)
       onProgress({ type: 'ready' })

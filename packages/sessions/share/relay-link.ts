@@ -1,7 +1,7 @@
 import { RELAY_CLOSE, RelayMessage } from '#contract/api/relay'
 import { VelmarchError } from '#core-model/errors'
 import type { Logger } from '#core-model/logger'
-import { parseForeignJson } from '#core-model/foreign-json'
+import { readForeignMessage } from '#core-model/foreign-json'
 import type { CryptoProvider } from '#crypto/provider'
 import { type ShareFrame, type ShareFrameBody, ShareFrameReceiver, ShareFrameSender } from '#crypto/share-frame'
 import type { RelaySocket } from '#services/sync-ports'
@@ -47,7 +47,7 @@ export class RelayLink {
     this.#socket = socket
     socket.listen({
       onMessage: (text) => {
-        const message = this.#isClosed ? undefined : parseRelayMessage(text)
+        const message = this.#isClosed ? undefined : readForeignMessage(RelayMessage, text)
         if (message) events.onMessage(message)
       },
       onClose: (code) => {
@@ -109,12 +109,3 @@ export class RelayLink {
 
 /** The server preserves the case of ids, but invite links are in lower case. */
 export const isSameUser = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase()
-
-/** Undefined for an invalid message, or one of a later version. */
-function parseRelayMessage(text: string): RelayMessage | undefined {
-  try {
-    return RelayMessage.safeParse(parseForeignJson(text)).data
-  } catch {
-    return undefined
-  }
-}

@@ -8,7 +8,7 @@ export async function wantedPassword(
   sessionId: string,
 ): Promise<string | undefined> {
   const hostId = sessions.info(sessionId)?.hostId
-  if (!hostId) return undefined
+  if (!hostId || !(await sessions.secretScopeOf(sessionId))) return undefined
   const { effectivePassword, effectiveUsername } = await hosts.resolve(hostId)
   // Checked last, because the question may have disappeared meanwhile.
   const isAsked = sessions.asksForPasswordOf(sessionId, effectiveUsername.value ?? '')

@@ -1,7 +1,7 @@
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
 import { type HttpRouteId, httpRoutes, type RoutePart, type RouteResponse } from '#contract/api/routes'
 import { VelmarchError } from '#core-model/errors'
-import { jsonDepth } from '#core-model/foreign-json'
+import { FIRST_PROBLEM, jsonDepth } from '#core-model/foreign-json'
 import { readJson, refusal, toVelmarchError, unreadable } from './errors.ts'
 import { orNetworkError, type Fetch, type ServerFetch, serverFetch } from './server-fetch.ts'
 
@@ -72,7 +72,7 @@ async function ask(
   })
   const answer = readJson(await readText(baseUrl, response))
   if (!response.ok) throw refusal(baseUrl, response, answer)
-  const { data, error } = route.response?.safeParse(answer) ?? {}
+  const { data, error } = route.response?.safeParse(answer, FIRST_PROBLEM) ?? {}
   if (error) throw unreadable(baseUrl, answer, error)
   return data
 }

@@ -5,7 +5,7 @@ import { newId } from '#core-model/ids'
 import { recordName, type Vault } from '#core-model/records/entities'
 import { HISTORY_TYPES, isHistoryType } from '#core-model/records/history'
 import { ITEM_DATA_MAX, type SyncPushChange } from '#contract/api/sync'
-import { originalsOf } from '#services/copy/unsent-moves'
+import { waitingMoves } from '#services/copy/unsent-moves'
 import { CREDENTIAL_TYPES } from '#services/credential-policy'
 import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
@@ -75,10 +75,9 @@ export async function nextBatch(
 ): Promise<Batch | undefined> {
   const { store, pushBatch } = context
   const inFlight = await pushInFlight(store)
-  const closed = [...(await context.syncedVaults()).keys()].filter((id) => !writable.has(id))
+  let held: ReadonlySet<string> = new Set()
   for (;;) {
     const found = inFlight ? await store.outbox.find(inFlight.rows.map(({ itemId }) => itemId)) : undefined
-    const held = new Set(await originalsOf(store, await blockedCopies(store, closed)))
     const sentBefore = [...(found?.values() ?? [])].filter(
       ({ vaultId, itemId }) => writable.has(vaultId) && !held.has(itemId),
     )
@@ -98,6 +97,10 @@ export async function nextBatch(
     const maxLength = isSentAgain ? SENT_AGAIN_MAX_LENGTH : BATCH_MAX_LENGTH
     const prepared = await prepareAll(context, rows, writable, maxLength, first)
     const going = prepared.filter((one) => 'change' in one)
+    if (held.size === 0) {
+      held = await earlyDeletions(context, going)
+      if (held.size > 0) continue
+    }
     const push: PushInFlight = {
       key: (isSentAgain && inFlight?.key) || newId(),
       rows: going.map(
@@ -119,20 +122,24 @@ export async function nextBatch(
             { ...push.rows[at]!, vaultId, payload, deletion, isWithdrawal },
           ]),
         ),
-        isCut: !isSentAgain && (rows.length === pushBatch || prepared.length < rows.length),
+        isCut: !isSentAgain && (rows.length === pushBatch || prepared.length < rows.length || held.size > 0),
       }
     // Rows that cannot be sent stay in the queue. If there were others, they have left it, and more may follow.
     if (prepared.every((one) => 'failure' in one)) return undefined
   }
 }
 
-/** What the server does not have yet, and cannot get now. */
-async function blockedCopies(store: Store, closedVaults: readonly string[]): Promise<Set<string>> {
-  const refused = (await store.outbox.failed()).filter(({ lastError }) => lastError === HOSTS_REFUSED)
-  const blocked = [...refused, ...(await store.outbox.waiting(closedVaults, Number.MAX_SAFE_INTEGER))]
-  return new Set(
-    blocked.flatMap(({ itemId, op, baseRevision }) => (op === 'upsert' && baseRevision === 0 ? itemId : [])),
-  )
+/**
+ * If a record that was moved to another vault would be deleted there before the server has its copy, returns all that
+ * have to wait: if the copy were refused, other devices would have neither.
+ */
+async function earlyDeletions(context: EngineContext, going: readonly { row: OutboxEntry }[]): Promise<Set<string>> {
+  const ids = new Set(going.map(({ row }) => row.itemId))
+  // A move of thousands stays noted, and must not slow down every push.
+  if (!going.some(({ row }) => row.op === 'delete')) return new Set()
+  const moves = await waitingMoves(context.store, new Set((await context.syncedVaults()).keys()))
+  const isEarly = moves.some(([from, to]) => ids.has(from) && !ids.has(to))
+  return new Set(isEarly ? moves.map(([from]) => from) : [])
 }
 
 /** Works for a clock that was set back, too. */

@@ -3,7 +3,7 @@ import { API_PREFIX } from '#contract/api/route'
 import { createApiClient } from '../client/api-client.ts'
 import { httpStatus, toVelmarchError } from '../client/errors.ts'
 import type { Fetch } from '../client/server-fetch.ts'
-import { parseForeignJson } from '#core-model/foreign-json'
+import { readForeignMessage } from '#core-model/foreign-json'
 
 /** The credential for opening a WebSocket: a one-time ticket, or the session token on a server without tickets. */
 export type WsAuth = { ticket: string } | { token: string }
@@ -69,7 +69,7 @@ export function webSocketConnect(
       socket = new Socket(realtimeUrl(serverUrl, auth))
       socket.addEventListener('open', () => isClosed || events.onOpen())
       socket.addEventListener('message', ({ data }) => {
-        const message = isClosed ? undefined : readMessage(data)
+        const message = isClosed || typeof data !== 'string' ? undefined : readForeignMessage(WsMessage, data)
         if (message) events.onMessage(message)
       })
       // "error" is always followed by "close".
@@ -90,16 +90,6 @@ export function webSocketConnect(
         return true
       },
     }
-  }
-}
-
-/** Undefined if the message is from a newer version of the protocol. */
-function readMessage(data: unknown): WsMessage | undefined {
-  if (typeof data !== 'string') return undefined
-  try {
-    return WsMessage.safeParse(parseForeignJson(data)).data
-  } catch {
-    return undefined
   }
 }
 

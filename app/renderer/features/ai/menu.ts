@@ -12,7 +12,6 @@ export function aiMenuEntries(paneId: string): MenuEntry[] {
     id,
     label,
     description,
-    opensDialog: state === 'ready',
     onSelect: () => runAi(paneId, tool),
   })
   return [

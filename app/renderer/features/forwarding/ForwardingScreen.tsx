@@ -61,7 +61,7 @@ export function ForwardingScreen() {
   }
 
   function actionsOf(row: RuleRow): ActionEntry[] {
-    const open = { id: 'edit', opensDialog: true, onSelect: () => setEditing(row.rule) }
+    const open = { id: 'edit', onSelect: () => setEditing(row.rule) }
     if (row.viewOnly) return [{ ...open, label: t('actions.view') }]
     return [
       { ...open, label: t('actions.edit') },
@@ -70,7 +70,6 @@ export function ForwardingScreen() {
         id: 'delete',
         label: t('common:actions.delete'),
         danger: true,
-        opensDialog: true,
         onSelect: () => setDeleting([row]),
       },
     ]

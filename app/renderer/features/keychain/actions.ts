@@ -31,7 +31,6 @@ export function itemActions(
   const opening = (label: string, dialog: KeychainDialog) => ({
     id: dialog.kind,
     label,
-    opensDialog: true,
     onSelect: () => open(dialog),
   })
   const copying = (label: string, text: string, done: string) => ({

@@ -34,6 +34,7 @@ import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
+import { useScreenIntent } from '../../state/intents.ts'
 import { askToImport } from '../../workspace/dialogs.ts'
 import { useEntryList, useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
@@ -97,6 +98,8 @@ export function KnownHostsScreen() {
     setImporting(false)
   }
 
+  useScreenIntent('knownhosts', () => void importFile())
+
   function actionsOf(entry: KnownHostView): ActionEntry[] {
     const copy = {
       id: 'copy',
@@ -108,8 +111,8 @@ export function KnownHostsScreen() {
       copy,
       entry.marker === 'revoked'
         ? { id: 'marker', label: t('actions.unrevoke'), onSelect: () => void attempt(() => mark(entry, 'none')) }
-        : { id: 'marker', label: t('actions.revoke'), opensDialog: true, onSelect: () => askRevoke(entry) },
-      { id: 'remove', label: t('actions.remove'), danger: true, opensDialog: true, onSelect: () => askRemove([entry]) },
+        : { id: 'marker', label: t('actions.revoke'), onSelect: () => askRevoke(entry) },
+      { id: 'remove', label: t('actions.remove'), danger: true, onSelect: () => askRemove([entry]) },
     ]
   }
 

@@ -106,14 +106,12 @@ export function LogsScreen() {
   const commentAction = (log: LogView, label: string): ActionEntry => ({
     id: 'comment',
     label,
-    opensDialog: true,
     onSelect: () => setCommented(log),
   })
   const deleteAction = (log: LogView): ActionEntry => ({
     id: 'delete',
     label: t('common:actions.delete'),
     danger: true,
-    opensDialog: true,
     onSelect: () => askDelete([log]),
   })
   const bookmark = useHandler((log: LogView) => void attempt(() => annotate(log, { bookmarked: !log.bookmarked })))

@@ -8,6 +8,7 @@ import { Input } from '../../kit/controls/Input.tsx'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
+import { Fields } from '../../kit/forms/Fields.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
 import { WarningIcon, CopyIcon, FolderIcon, RefreshIcon } from '../../kit/icons.tsx'
 import { captionClass } from '../../kit/styles.ts'
@@ -115,7 +116,7 @@ function RecoveryOptions({ isDamaged }: { isDamaged: boolean }) {
   )
 
   return (
-    <fieldset disabled={running !== undefined} className="flex min-w-0 flex-col gap-4">
+    <Fields busy={running !== undefined} className="flex min-w-0 flex-col gap-4">
       {error && <ErrorText>{error}</ErrorText>}
       {isCopied && <output className="text-muted">{t('copied')}</output>}
       <div className={buttonsClass}>
@@ -182,6 +183,6 @@ function RecoveryOptions({ isDamaged }: { isDamaged: boolean }) {
           </Form>
         )}
       </section>
-    </fieldset>
+    </Fields>
   )
 }

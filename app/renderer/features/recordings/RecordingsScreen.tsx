@@ -47,7 +47,6 @@ export function RecordingsScreen() {
       id: 'export',
       label: t('actions.export'),
       disabled: recording.live,
-      opensDialog: true,
       onSelect: () => askExport(recording),
     },
     {
@@ -55,7 +54,6 @@ export function RecordingsScreen() {
       label: t('common:actions.delete'),
       danger: true,
       disabled: recording.live,
-      opensDialog: true,
       onSelect: () => askDelete(recording),
     },
   ]

@@ -61,7 +61,6 @@ function recordMenuEntry({ paneId, sessionId, title }: TerminalPane): ActionEntr
     ...entry,
     label: i18n.t('recordings:menu.start'),
     disabled: ['closed', 'error'].includes(paneStatus(paneId).state),
-    opensDialog: true,
     onSelect: () => openDialog({ kind: 'record', paneId, sessionId, title }),
   }
 }

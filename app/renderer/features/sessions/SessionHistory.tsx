@@ -20,6 +20,7 @@ import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { useConnectionHistory, useVaults } from '../../state/entities.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
+import { openSftpForHost } from '../../workspace/open-sftp.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { useHostsById } from './session-rows.ts'
 
@@ -127,6 +128,7 @@ function HistoryRow({ entry, host }: { entry: ConnectionHistory; host: Host | un
 
 /** Undefined for an entry whose host was deleted. */
 function connectorOf({ hostId, quick, protocol }: ConnectionHistory, host: Host | undefined): (() => void) | undefined {
+  if (host && protocol === 'sftp') return () => void openSftpForHost(host)
   if (host) return () => void (protocol === 'telnet' ? openTelnet(host) : openHosts([host]))
   return !hostId && quick ? () => void tabs.openSession({ target: { quick }, protocol: 'ssh' }) : undefined
 }

@@ -74,7 +74,6 @@ export function sendingEntries(t: TFunction<['snippets', 'macro']>, snippet: Sni
     id: action,
     label,
     disabled,
-    movesFocus: true,
     onSelect: () => startSnippet(snippet, action, context),
   })
   const { target, isAnyConnected } = context
@@ -94,7 +93,7 @@ export function recordEntries(t: TFunction<['snippets', 'common']>, row: Snippet
   const { snippet, viewOnly } = row
   const edit = () => openSnippetEditor({ snippetId: snippet.id })
   return [
-    { id: 'edit', label: t('common:actions.edit'), opensDialog: true, onSelect: edit },
+    { id: 'edit', label: t('common:actions.edit'), onSelect: edit },
     { id: 'copy', label: t('detail.copy'), onSelect: () => void copyText(snippet.script, t('toast.copied')) },
     ...(viewOnly
       ? []
@@ -108,7 +107,6 @@ export function placeEntries(t: TFunction<'snippets'>, rows: readonly SnippetRow
   const opening = (kind: 'moveToPackage' | 'copyToVault' | 'moveToVault', label: string) => ({
     id: kind,
     label,
-    opensDialog: true,
     onSelect: () => open({ kind, rows }),
   })
   return [
@@ -125,7 +123,6 @@ export function moreEntries(t: TFunction<['snippets', 'common']>, row: SnippetRo
     id: 'delete',
     label: t('common:actions.delete'),
     danger: true,
-    opensDialog: true,
     onSelect: () => context.open({ kind: 'delete', rows: [row] }),
   }
   return [...placeEntries(t, [row], context), ...(row.viewOnly ? [] : [remove])]

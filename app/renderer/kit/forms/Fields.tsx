@@ -15,17 +15,23 @@ export function Fields({ busy = false, ...props }: ComponentProps<'div'> & { bus
 
 const HELD = {
   onKeyDownCapture: (event: SyntheticEvent<Element, KeyboardEvent>) => {
-    if (event.nativeEvent.key !== 'Tab' && event.nativeEvent.key !== 'Escape') ignore(event)
+    if (event.nativeEvent.key !== 'Tab' && event.nativeEvent.key !== 'Escape') hide(event)
   },
-  onPointerDownCapture: ignore,
+  onPointerDownCapture: hide,
+  onMouseDownCapture: hide,
   onClickCapture: ignore,
   onPasteCapture: ignore,
   onDropCapture: ignore,
 }
 
-function ignore(event: SyntheticEvent): void {
+/** No control gets it, but the browser still selects, copies and scrolls. Text fields are read-only meanwhile. */
+function hide(event: SyntheticEvent): boolean {
   // React also passes on the events of a dialog that was opened from the form, such as a question about the saving.
-  if (!event.currentTarget.contains(event.target as Element)) return
-  event.preventDefault()
-  event.stopPropagation()
+  const isOwn = event.currentTarget.contains(event.target as Element)
+  if (isOwn) event.stopPropagation()
+  return isOwn
+}
+
+function ignore(event: SyntheticEvent): void {
+  if (hide(event)) event.preventDefault()
 }

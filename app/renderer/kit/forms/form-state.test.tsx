@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Owner, button, draw, ownedValue } from '../../../../test/window/kit.tsx'
 import { editedFields, useForm } from './form-state.ts'
@@ -27,7 +27,7 @@ function Edit({ save, onClose }: { save: Save; onClose: () => void }) {
   })
   return (
     <FormDialog open onOpenChange={onClose} title="Edit" submitLabel="Save" {...form.dialog}>
-      <TextField label="Name" {...form.field('name')} />
+      <TextField label="Name" autoFocus hint="Shown in lists" {...form.field('name')} />
       <TextField label="Address" {...form.field('address')} />
       <button type="button" onClick={() => form.change({ tags: new Set('ba'), proxy: { timeout: 2, port: 1 } })}>
         Same again
@@ -54,6 +54,13 @@ test('a form asks before it discards what was typed, and only then', async () =>
   await expect.poll(ownedValue).toBe('false')
 })
 
+test('Tab leads from an invalid field to the next one', async () => {
+  await open()
+  await userEvent.keyboard('{Control>}a{/Control}{Backspace}{Tab}')
+  await expect.element(field('Name')).toHaveAccessibleDescription('Enter a name.')
+  await expect.element(field('Address')).toHaveFocus()
+})
+
 test('the first invalid field gets the focus, and only valid values are sent, with what was edited', async () => {
   const save = vi.fn<Save>().mockRejectedValueOnce(new Error('The disk is full')).mockResolvedValue()
   await open(save)
@@ -73,12 +80,20 @@ test('the first invalid field gets the focus, and only valid values are sent, wi
   expect(save.mock.calls).toEqual([[{ address: '10.0.0.1' }], [{ address: '10.0.0.1' }]])
 })
 
-test('a form that is being saved takes no input, which would be lost when it closes, and keeps the focus', async () => {
+test('a form that is being saved takes no input, which would be lost when it closes, but its texts can be copied', async () => {
   const answer = Promise.withResolvers<void>()
   await open(() => answer.promise)
   await field('Address').fill('10.0.0.1')
   await userEvent.keyboard('{Enter}23{Backspace}')
   await expect.element(field('Address')).toHaveFocus()
+  const copied: string[] = []
+  const note = () => void copied.push(String(getSelection()))
+  addEventListener('copy', note)
+  onTestFinished(() => removeEventListener('copy', note))
+  await userEvent.keyboard('{Control>}ac{/Control}')
+  await field('Name').dblClick()
+  await userEvent.keyboard('{Control>}c{/Control}')
+  expect(copied).toEqual(['10.0.0.1', 'web'])
   await button('Clear').click()
   await expect.element(field('Address')).toHaveValue('10.0.0.1')
   answer.reject(new Error('The disk is full'))

@@ -77,7 +77,6 @@ export function InfoTip({ help, label }: InfoTipProps) {
         contentProps={{
           'aria-label': name,
           onOpenAutoFocus: keepFocus,
-          onCloseAutoFocus: keepFocus,
           onMouseDown: keepFocus,
           onPointerEnter: () => clearTimeout(timer.current),
           onPointerLeave: leave,

@@ -1,10 +1,12 @@
 import { ContextMenu as Primitive } from 'radix-ui'
 import { type KeyboardEvent, type ReactElement, useRef } from 'react'
 import { openContextMenu } from './context-menu.ts'
-import { noteFocus } from './focus.ts'
+import { keepFocus } from './focus.ts'
 import { usesKeyboard } from './keyboard.ts'
 import type { ActionEntry, MenuEntry } from './menu-entries.ts'
+import { moveInMenu } from './menu-keys.ts'
 import { MenuEntries, menuClass } from './MenuEntries.tsx'
+import { ReturnFocus } from './ReturnFocus.tsx'
 import { FLOATING_OFFSETS } from '../styles.ts'
 
 export interface ContextMenuProps {
@@ -17,33 +19,24 @@ export interface ContextMenuProps {
 }
 
 export function ContextMenu({ items, children, onOpenChange, returnFocus }: ContextMenuProps) {
-  // An entry that moves the focus runs after the menu has restored it.
-  const waiting = useRef<ActionEntry>(undefined)
+  const chosen = useRef<ActionEntry>(undefined)
   /** Who has opened it with a key and chooses nothing goes on from there. */
   const staysInPlace = useRef(false)
 
   function toggled(isOpen: boolean): void {
-    if (isOpen) {
-      noteFocus()
-      staysInPlace.current = usesKeyboard()
-    }
+    if (isOpen) staysInPlace.current = usesKeyboard()
     onOpenChange?.(isOpen)
   }
 
   function choose(entry: ActionEntry): void {
     staysInPlace.current = false
-    if (entry.movesFocus) waiting.current = entry
-    else entry.onSelect()
+    chosen.current = entry
   }
 
-  function closed(event: Event): void {
-    const entry = waiting.current
-    waiting.current = undefined
-    const wanted = staysInPlace.current ? undefined : returnFocus?.()
-    if (wanted) event.preventDefault()
-    wanted?.focus()
-    // Radix restores the focus right after this call.
-    if (entry) queueMicrotask(entry.onSelect)
+  function runChosen(): void {
+    const entry = chosen.current
+    chosen.current = undefined
+    entry?.onSelect()
   }
 
   return (
@@ -56,8 +49,10 @@ export function ContextMenu({ items, children, onOpenChange, returnFocus }: Cont
           loop
           collisionPadding={FLOATING_OFFSETS.collisionPadding}
           className={menuClass}
-          onCloseAutoFocus={closed}
+          onCloseAutoFocus={keepFocus}
+          onKeyDownCapture={moveInMenu}
         >
+          <ReturnFocus to={() => [staysInPlace.current ? undefined : returnFocus?.()]} then={runChosen} />
           <MenuEntries parts={Primitive} items={items} onChoose={choose} />
         </Primitive.Content>
       </Primitive.Portal>

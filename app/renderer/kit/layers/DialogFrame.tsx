@@ -1,18 +1,9 @@
 import { Dialog } from 'radix-ui'
-import {
-  type KeyboardEvent,
-  type MouseEvent,
-  type ReactNode,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react'
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { cn } from '../cn.ts'
 import { isEscapeTaken } from './escape.ts'
-import { controls, firstField, noteFocus } from './focus.ts'
-import { focusWhatIsLeft } from './lost-focus.ts'
+import { controls, firstField } from './focus.ts'
+import { ReturnFocus } from './ReturnFocus.tsx'
 import { HelpHintScope } from '../help/HelpHint.tsx'
 import { holdToastRightInset, holdToastsOffDialog } from './toast.ts'
 
@@ -30,7 +21,7 @@ export interface DialogFrameProps {
   /** Without a field, the dialog itself gets the focus, so that the next key presses no button. */
   startsOnContainer?: boolean
   className?: string
-  /** Called in place of restoring the focus. */
+  /** Called once the dialog is gone and has returned the focus. */
   onReturnFocus?: () => void
   onDismiss: () => void
 }
@@ -61,8 +52,6 @@ export function DialogFrame({
   onReturnFocus,
   onDismiss,
 }: DialogFrameProps) {
-  // Read during rendering, because by the first effect a field of the dialog may have the focus.
-  const [openers] = useState(noteFocus)
   const content = useRef<HTMLDivElement>(null)
   const wasClicked = useRef(false)
   const isSide = placement === 'side'
@@ -89,14 +78,6 @@ export function DialogFrame({
     if (first instanceof HTMLInputElement) first.select()
   }
 
-  const returnFocus = useEffectEvent(() => {
-    if (onReturnFocus) onReturnFocus()
-    // If something else took the focus while the dialog closed, such as a new terminal, it keeps it.
-    else if (document.activeElement === document.body) focusWhatIsLeft(openers)
-  })
-  // As soon as the dialog is gone. Radix waits for a timer, and a key that was pressed meanwhile would be lost.
-  useLayoutEffect(() => () => queueMicrotask(() => returnFocus()), [])
-
   /** From the dialog itself, Shift+Tab would leave it, and be brought back. */
   function tabBack(event: KeyboardEvent<HTMLElement>) {
     if (event.key !== 'Tab' || !event.shiftKey || event.target !== event.currentTarget) return
@@ -106,6 +87,7 @@ export function DialogFrame({
 
   return (
     <Dialog.Root open onOpenChange={() => onDismiss()}>
+      <ReturnFocus then={onReturnFocus} />
       <Dialog.Portal>
         <Dialog.Overlay
           data-dims={undimmed ? undefined : ''}

@@ -2,8 +2,11 @@ import { DropdownMenu } from 'radix-ui'
 import { type FocusEvent, type ReactElement, useRef } from 'react'
 import type { ActionEntry, MenuEntry } from './menu-entries.ts'
 import { cn } from '../cn.ts'
+import { keepFocus } from './focus.ts'
 import { usesKeyboard } from './keyboard.ts'
+import { moveInMenu } from './menu-keys.ts'
 import { MenuEntries, menuClass } from './MenuEntries.tsx'
+import { ReturnFocus } from './ReturnFocus.tsx'
 import { FLOATING_OFFSETS } from '../styles.ts'
 
 export interface MenuProps {
@@ -25,8 +28,7 @@ export interface MenuProps {
 
 export function Menu({ trigger, items, align = 'start', side, className, open, onOpenChange, returnFocus }: MenuProps) {
   const triggerElement = useRef<HTMLButtonElement>(null)
-  // An entry that moves the focus runs after the menu has restored it.
-  const waiting = useRef<ActionEntry>(undefined)
+  const chosen = useRef<ActionEntry>(undefined)
   /** Who has reached the button with the keyboard and chooses nothing goes on from there. */
   const staysOnTrigger = useRef(false)
 
@@ -37,19 +39,12 @@ export function Menu({ trigger, items, align = 'start', side, className, open, o
 
   function choose(entry: ActionEntry) {
     staysOnTrigger.current = false
-    if (entry.movesFocus || entry.opensDialog) waiting.current = entry
-    else entry.onSelect()
+    chosen.current = entry
   }
 
-  function closed(event: Event) {
-    const entry = waiting.current
-    waiting.current = undefined
-    const wanted = staysOnTrigger.current ? undefined : returnFocus?.()
-    staysOnTrigger.current = false
-    if (wanted?.isConnected) wanted.focus()
-    else if (entry?.opensDialog) triggerElement.current?.focus()
-    else if (!entry) return
-    event.preventDefault()
+  function runChosen() {
+    const entry = chosen.current
+    chosen.current = undefined
     entry?.onSelect()
   }
 
@@ -65,9 +60,14 @@ export function Menu({ trigger, items, align = 'start', side, className, open, o
           align={align}
           side={side}
           className={cn(menuClass, className)}
-          onCloseAutoFocus={closed}
+          onCloseAutoFocus={keepFocus}
           onFocus={enterByKeyboard}
+          onKeyDownCapture={moveInMenu}
         >
+          <ReturnFocus
+            to={() => [staysOnTrigger.current ? undefined : returnFocus?.(), triggerElement.current]}
+            then={runChosen}
+          />
           <MenuEntries parts={DropdownMenu} items={items} onChoose={choose} />
         </DropdownMenu.Content>
       </DropdownMenu.Portal>

@@ -3,6 +3,7 @@ import { cn } from '../cn.ts'
 import { Shortcut } from '../display/Shortcut.tsx'
 import { CheckIcon, ChevronIcon } from '../icons.tsx'
 import { type ActionEntry, type MenuEntry, isCheck, isSeparator, isSubmenu } from './menu-entries.ts'
+import { moveInMenu } from './menu-keys.ts'
 import { FLOATING_OFFSETS, entryClass, floatingClass } from '../styles.ts'
 
 interface MenuEntriesProps {
@@ -54,7 +55,7 @@ export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) 
           <Menu.Portal>
             {/* Offset by the menu's padding and border, so that its first entry is aligned with the one that opened it.
              */}
-            <Menu.SubContent {...FLOATING_OFFSETS} alignOffset={-5} className={menuClass}>
+            <Menu.SubContent {...FLOATING_OFFSETS} alignOffset={-5} className={menuClass} onKeyDownCapture={moveInMenu}>
               <MenuEntries parts={Menu} items={entry.submenu} onChoose={onChoose} />
             </Menu.SubContent>
           </Menu.Portal>

@@ -2,6 +2,8 @@ import { Popover as Primitive } from 'radix-ui'
 import { type ReactElement, type ReactNode, createContext, use } from 'react'
 import { cn } from '../cn.ts'
 import { isEscapeTaken } from './escape.ts'
+import { keepFocus } from './focus.ts'
+import { ReturnFocus } from './ReturnFocus.tsx'
 import { FLOATING_OFFSETS, floatingClass } from '../styles.ts'
 
 export interface PopoverProps extends Pick<Primitive.PopoverContentProps, 'align' | 'side'> {
@@ -31,8 +33,10 @@ export function Popover(props: PopoverProps) {
           onEscapeKeyDown={(event) => isEscapeTaken(event) && event.preventDefault()}
           // An open dialog blocks scrolling outside itself, and this content is in a portal outside.
           onWheel={(event) => event.stopPropagation()}
+          onCloseAutoFocus={keepFocus}
           {...contentProps}
         >
+          <ReturnFocus />
           {children}
         </Primitive.Content>
       </Primitive.Portal>

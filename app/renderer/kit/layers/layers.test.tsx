@@ -20,7 +20,9 @@ import { followKeys } from './keyboard.ts'
 import { keepLostFocus } from './lost-focus.ts'
 import { type MenuEntry, orderMenuEntries } from './menu-entries.ts'
 import { Menu } from './Menu.tsx'
+import { Popover } from './Popover.tsx'
 import { SearchField } from '../controls/SearchField.tsx'
+import { Select } from '../controls/Select.tsx'
 import { toast } from './toast.ts'
 import { Tooltip } from './Tooltip.tsx'
 
@@ -357,8 +359,8 @@ describe('a menu', () => {
               trigger={<Button>Actions</Button>}
               returnFocus={() => document.createElement('input')}
               items={[
-                { id: 'rename', label: 'Rename', movesFocus: true, onSelect: focusField },
-                { id: 'edit', label: 'Edit', opensDialog: true, onSelect: () => setOpen(true) },
+                { id: 'rename', label: 'Rename', onSelect: focusField },
+                { id: 'edit', label: 'Edit', onSelect: () => setOpen(true) },
               ]}
             />
             <Input />
@@ -385,7 +387,7 @@ describe('a menu', () => {
       id: 'find',
       label: 'Find',
       checked: false,
-      movesFocus: true,
+
       onSelect: () => button('Next').element().focus(),
     }
     await draw(
@@ -420,7 +422,7 @@ describe('a menu', () => {
       <Owner initial={false}>
         {(isOpen, setOpen) => (
           <>
-            <ContextMenu items={[{ id: 'edit', label: 'Edit', opensDialog: true, onSelect: () => setOpen(true) }]}>
+            <ContextMenu items={[{ id: 'edit', label: 'Edit', onSelect: () => setOpen(true) }]}>
               <Button>Row</Button>
             </ContextMenu>
             <Dialog title="Edit" open={isOpen} onOpenChange={setOpen} footer={<Button>Save</Button>} />
@@ -434,6 +436,46 @@ describe('a menu', () => {
     await userEvent.keyboard('{Escape}')
     await expect.element(button('Row')).toHaveFocus()
     expect(document.body.style.pointerEvents).toBe('')
+  })
+
+  test('acts on keys that are pressed before any timer runs, like a select and a popover', async () => {
+    const options = ['Edit', 'Next'].map((label) => ({ id: label, value: label, label }))
+    const items = options.map((option) => ({ ...option, onSelect: () => button(option.label).element().focus() }))
+    await draw(
+      <>
+        <Menu trigger={<Button>Menu</Button>} items={items} />
+        <ContextMenu items={items}>
+          <Button>Row</Button>
+        </ContextMenu>
+        <Select aria-label="Select" options={options} value="Edit" onValueChange={() => {}} />
+        <Popover trigger={<Button>Popover</Button>}>
+          <Input />
+        </Popover>
+        {options.map(({ label }) => (
+          <Button key={label}>{label}</Button>
+        ))}
+      </>,
+    )
+    for (const [opener, openKey, keys, focused] of [
+      [button('Menu'), '{Enter}', ['ArrowDown', 'Enter'], 'Next'],
+      [button('Menu'), '{Enter}', ['ArrowUp', 'ArrowUp', 'Enter'], 'Edit'],
+      [button('Menu'), '{Enter}', ['n', 'e', 'Enter'], 'Next'],
+      [button('Row'), '{Shift>}{F10}{/Shift}', ['End', 'Enter'], 'Next'],
+      [button('Row'), '{Shift>}{F10}{/Shift}', ['Escape'], 'Row'],
+      [page.getByRole('combobox'), '{Enter}', ['ArrowDown', 'Enter'], 'Select'],
+      [button('Popover'), '{Enter}', ['Escape'], 'Popover'],
+    ] as const) {
+      const place = opener.element() as HTMLElement
+      place.focus()
+      await userEvent.keyboard(openKey)
+      await expect.poll(() => document.activeElement === place).toBe(false)
+      for (const key of keys) {
+        document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+        // React draws within a few microtasks.
+        for (let turn = 0; turn < 20; turn++) await Promise.resolve()
+      }
+      expect(document.activeElement).toHaveAccessibleName(focused)
+    }
   })
 
   test.each([

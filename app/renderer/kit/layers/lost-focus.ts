@@ -22,10 +22,12 @@ export function keepLostFocus(): () => void {
   return () => removeEventListener('focusout', onFocusOut)
 }
 
-/** For a dialog that has closed, and whose opener is gone or covered. */
-export function focusWhatIsLeft(openers: readonly HTMLElement[]): void {
+export type Place = HTMLElement | null | undefined
+
+/** For a dialog or menu that has closed, and whose opener may be gone or covered. */
+export function focusWhatIsLeft(openers: readonly Place[]): void {
   const dialog = Array.from(document.querySelectorAll<HTMLElement>('[role=dialog]')).at(-1)
-  const opener = openers.find((element) => element.isConnected && element !== document.body)
+  const opener = openers.find((element) => element?.isConnected && element !== document.body)
   if (dialog && !dialog.contains(opener ?? null)) dialog.focus()
   else if (opener) opener.focus()
   else focusScreen(pageTitle())

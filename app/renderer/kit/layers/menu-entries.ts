@@ -22,13 +22,11 @@ export interface SubmenuEntry extends LabelledEntry {
 }
 
 export interface ActionEntry extends LabelledEntry {
+  /** Called once the menu is gone and has returned the focus, so that it can move it. */
   onSelect: () => void
   description?: string
   /** Formatted for display. */
   shortcut?: string
-  /** The action moves the focus, which the closing menu must not undo. */
-  movesFocus?: boolean
-  opensDialog?: boolean
 }
 
 export const isSeparator = (entry: MenuEntry): entry is MenuSeparator => 'type' in entry && entry.type === 'separator'

@@ -79,7 +79,6 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
       id: 'delete',
       label: selectionTexts.menuDelete,
       danger: true,
-      opensDialog: true,
       onSelect: deleteSelected,
     })
 

@@ -17,8 +17,6 @@ export const probeInvokes = {
   'hosts.wake': { in: OneHost, out: Nothing },
   /** `connect` opens a connection if there is none. */
   'hosts.status': { in: OneHost.extend({ connect: z.boolean().optional() }), out: HostStatusCard },
-  /** The saved hosts with an open connection, whoever uses it. */
-  'hosts.connected': { in: Nothing, out: z.array(Id) },
   'hosts.reachability': { in: OneHost, out: Reachability },
   'metrics.sample': { in: z.object({ sessionId: SessionId }), out: MetricsSample },
   'discovery.start': { in: Nothing, out: DiscoveryState },

@@ -204,9 +204,7 @@ function MemberRow({ team, view, member, trust, isOwner, hasMenu, isIndented, on
       label={t('logs:actions.moreFor', { name })}
       className={`${ROW_CLASS} relative pr-11`}
       moreClassName="absolute top-2 right-2 size-control-sm"
-      items={[
-        { id: 'remove', label: t('teams.remove'), danger: true, opensDialog: true, onSelect: () => onRemove(member) },
-      ]}
+      items={[{ id: 'remove', label: t('teams.remove'), danger: true, onSelect: () => onRemove(member) }]}
     >
       {content}
     </RowMenu>

@@ -1,4 +1,3 @@
-import { useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { invoke } from '../../../bridge.ts'
@@ -16,7 +15,6 @@ import { Table } from '../../../kit/screens/Table.tsx'
 import { useVaults } from '../../../state/entities.ts'
 import { useTeamPolicy } from '../../../state/team-policy.ts'
 import { useLastUsed } from '../model/last-used.ts'
-import type { LastUsed } from '../model/sorting.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { type InventoryRow, inventoryCsv, inventoryRows } from './inventory.ts'
 
@@ -25,8 +23,7 @@ const COLUMNS = ['host', 'os', 'version', 'arch', 'lastSeen'] as const
 export function InventoryDialog({ library: { hosts }, onClose }: HostsDialogProps<'inventory'>) {
   const { t } = useTranslation(['hosts', 'common'])
   const lastUsed = useLastUsed()
-  const seenNow = useConnectedHosts()
-  const rows = useMemo(() => inventoryRows(hosts, new Map([...lastUsed, ...seenNow])), [hosts, lastUsed, seenNow])
+  const rows = useMemo(() => inventoryRows(hosts, lastUsed), [hosts, lastUsed])
   const { kept, team } = useExportable(rows)
   const count = kept ? rows.length - kept.length : 0
 
@@ -58,16 +55,6 @@ export function InventoryDialog({ library: { hosts }, onClose }: HostsDialogProp
       />
     </Dialog>
   )
-}
-
-/** Those that are connected as the dialog opens, in any window: files and forwards leave no entry in the history. */
-function useConnectedHosts(): LastUsed {
-  const { data = [], dataUpdatedAt } = useQuery({
-    queryKey: ['hosts.connected'],
-    queryFn: () => invoke('hosts.connected'),
-    refetchOnMount: 'always',
-  })
-  return useMemo(() => new Map(data.map((hostId) => [hostId, dataUpdatedAt])), [data, dataUpdatedAt])
 }
 
 function Cells({ row: { label, address, os, version, arch, lastSeen } }: { row: InventoryRow }) {

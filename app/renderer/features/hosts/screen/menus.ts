@@ -55,25 +55,25 @@ export function folderMenu(screen: Screen, { id }: Group): MenuEntry[] {
   const isWritable = !isMirror && !isViewOnly(screen.vaults, group.vaultId)
   return offered(
     entry('open', t('folder.open'), () => activate(screen, group)),
-    isWritable && dialogEntry('new-subgroup', t('folder.newSubgroup'), () => newGroup(screen, group)),
-    dialogEntry('quick-connect', t('folder.quickConnect'), () => connectFolder(screen, group)),
-    !isMirror && dialogEntry('edit', t(isWritable ? 'folder.edit' : 'folder.view'), () => edit(screen, group)),
+    isWritable && entry('new-subgroup', t('folder.newSubgroup'), () => newGroup(screen, group)),
+    entry('quick-connect', t('folder.quickConnect'), () => connectFolder(screen, group)),
+    !isMirror && entry('edit', t(isWritable ? 'folder.edit' : 'folder.view'), () => edit(screen, group)),
     isWritable && group.cloudSync?.enabled && entry('cloud-sync', t('cloud.syncNow'), () => syncCloudGroup(group.id)),
-    isWritable && { ...dialogEntry('delete', t('folder.delete'), () => askToDeleteGroup(screen, group)), danger: true },
+    isWritable && { ...entry('delete', t('folder.delete'), () => askToDeleteGroup(screen, group)), danger: true },
   )
 }
 
 export function addMenu(screen: Screen, serial: ActionEntry, focusQuickConnect: () => void): MenuEntry[] {
   return [
-    dialogEntry('host', t('toolbar.newHost'), () => newHost(screen)),
-    dialogEntry('group', t('toolbar.newGroup'), () => newGroup(screen)),
-    { ...entry('quick', t('toolbar.quickConnect'), focusQuickConnect), movesFocus: true },
-    dialogEntry('discover', t('toolbar.discover'), () =>
+    entry('host', t('toolbar.newHost'), () => newHost(screen)),
+    entry('group', t('toolbar.newGroup'), () => newGroup(screen)),
+    entry('quick', t('toolbar.quickConnect'), focusQuickConnect),
+    entry('discover', t('toolbar.discover'), () =>
       openDialog(screen, { kind: 'discover', inputs: { onSave: (prefill) => newHost(screen, prefill) } }),
     ),
     serial,
     entry('import', t('toolbar.importSshConfig'), () => importHosts(screen)),
-    dialogEntry('import-tailscale', t('toolbar.importTailscale'), () =>
+    entry('import-tailscale', t('toolbar.importTailscale'), () =>
       openDialog(screen, { kind: 'tailscale', inputs: { place: placeForNew(screen) } }),
     ),
   ]
@@ -83,13 +83,13 @@ export function moreMenu(screen: Screen): MenuEntry[] {
   const { groupByTag } = screen
   return [
     entry('history', t('toolbar.history'), () => showSessionsOverview('history')),
-    dialogEntry('tags', t('filter.manage'), () => manageTags(screen)),
+    entry('tags', t('filter.manage'), () => manageTags(screen)),
     {
       ...entry('group-by-tag', t('toolbar.groupByTag'), () => patchHostsView({ hostsGroupByTag: !groupByTag })),
       checked: groupByTag,
     },
     ...fileEntries(screen, screen.selected),
-    dialogEntry('inventory', t('menu.inventory'), () => openDialog(screen, { kind: 'inventory', inputs: {} })),
+    entry('inventory', t('menu.inventory'), () => openDialog(screen, { kind: 'inventory', inputs: {} })),
     { ...entry('select-all', t('toolbar.selectAll'), () => selectAllHosts(screen)), shortcut: 'Ctrl+A' },
   ]
 }
@@ -118,7 +118,7 @@ function openEntries(screen: Screen, host: Host): ActionEntry[] {
       : entry('connect', t('menu.connect'), () => activate(screen, host)),
     entry('telnet', t('menu.telnet'), () => openTelnet(host)),
     entry('sftp', t('menu.sftp'), () => openSftpForHost(host)),
-    dialogEntry('tmux', t('menu.tmux'), () => openDialog(screen, { kind: 'tmux', inputs: { host } })),
+    entry('tmux', t('menu.tmux'), () => openDialog(screen, { kind: 'tmux', inputs: { host } })),
     Boolean(host.config.wakeMac) && entry('wake', t('menu.wake'), () => wakeHost(host)),
     !isViewOnly(screen.vaults, host.vaultId) && installKeyEntry(screen, host),
     entry('copy-ssh-link', t('menu.copySshLink'), () => copyLink(host, 'url')),
@@ -139,8 +139,8 @@ function workspaceEntries(hosts: readonly Host[]): ActionEntry[] {
 
 function fileEntries(screen: Screen, hosts: readonly Host[]): ActionEntry[] {
   return [
-    dialogEntry('push-file', t('menu.pushFile'), () => openForHosts(screen, 'push', hosts)),
-    dialogEntry('pull-file', t('menu.pullFile'), () => openForHosts(screen, 'pull', hosts)),
+    entry('push-file', t('menu.pushFile'), () => openForHosts(screen, 'push', hosts)),
+    entry('pull-file', t('menu.pullFile'), () => openForHosts(screen, 'pull', hosts)),
   ]
 }
 
@@ -149,11 +149,11 @@ function changeEntries(screen: Screen, hosts: readonly Host[], only: Host | unde
   const isMovable = !viewOnly && !linked
   const kept = screen.policy?.copyOutNowhere(vaultIdsOf(hosts))
   const vaultEntry = (mode: 'move' | 'copy'): ActionEntry => ({
-    ...dialogEntry(`${mode}-vault`, t(`menu.${mode}ToVault`), () => askForVault(screen, hosts, mode)),
+    ...entry(`${mode}-vault`, t(`menu.${mode}ToVault`), () => askForVault(screen, hosts, mode)),
     ...(kept && { disabled: true, description: i18n.t('teamPolicy:copyOut.menu', { team: kept.teamName ?? '' }) }),
   })
   return offered(
-    only && dialogEntry('edit', t(viewOnly ? 'menu.view' : 'menu.edit'), () => edit(screen, only)),
+    only && entry('edit', t(viewOnly ? 'menu.view' : 'menu.edit'), () => edit(screen, only)),
     only && !viewOnly && duplicateEntry(only),
     isMovable && moveEntry(screen, hosts),
     isMovable && vaultEntry('move'),
@@ -168,13 +168,13 @@ const newWorkspaceEntry = (hosts: readonly Host[]) =>
 const duplicateEntry = (host: Host) => entry('duplicate', t('menu.duplicate'), () => duplicateHost(host.id))
 
 const moveEntry = (screen: Screen, hosts: readonly Host[]) =>
-  dialogEntry('move-group', t('menu.moveToGroup'), () => askForGroup(screen, hosts))
+  entry('move-group', t('menu.moveToGroup'), () => askForGroup(screen, hosts))
 
 const installKeyEntry = (screen: Screen, host: Host) =>
-  dialogEntry('install-key', t('menu.installKey'), () => openForHosts(screen, 'installKey', [host]))
+  entry('install-key', t('menu.installKey'), () => openForHosts(screen, 'installKey', [host]))
 
 const deleteEntry = (screen: Screen, hosts: readonly Host[]): ActionEntry => ({
-  ...dialogEntry('delete', t('menu.delete'), () => askToDeleteHosts(screen, hosts)),
+  ...entry('delete', t('menu.delete'), () => askToDeleteHosts(screen, hosts)),
   danger: true,
 })
 
@@ -184,8 +184,6 @@ const entry = (id: string, label: string, run: () => unknown): ActionEntry => ({
   label,
   onSelect: () => void run(),
 })
-
-const dialogEntry = (id: string, label: string, run: () => unknown) => ({ ...entry(id, label, run), opensDialog: true })
 
 const offered = (...entries: (ActionEntry | false | undefined)[]): ActionEntry[] =>
   entries.flatMap((candidate) => candidate || [])

@@ -309,14 +309,6 @@ test('a host says when the person last connected to it, also after a new connect
   await expect.element(entry('a')).toMatchTextContent('2 days ago')
 })
 
-test('the inventory has no host as never seen that is connected, in whichever window', async () => {
-  await openHostsScreen([jump], { 'hosts.connected': () => [jump.id] })
-  await button('More actions').first().click()
-  await page.getByRole('menuitem', { name: 'Inventory' }).click()
-  const row = page.getByRole('dialog').getByRole('row').last()
-  await expect.element(row).toMatchTextContent(String(new Date().getFullYear()))
-})
-
 test('a snippet that is chosen for several hosts is shown, and runs on these', async () => {
   const uptime = snippetIn(PERSONAL, { name: 'Uptime', script: 'uptime -p' })
   const main = await openHostsScreen([jump, inner, uptime], {

@@ -314,7 +314,7 @@ function ViewMenu({ pane }: { pane: PaneModel }) {
     )
   if (folder?.target.kind === 'sftp') {
     const onSelect = () => openFileDialog(pane, folder, { kind: 'trash' })
-    addGroup({ id: 'trash', label: t('toolbar.trash'), opensDialog: true, onSelect })
+    addGroup({ id: 'trash', label: t('toolbar.trash'), onSelect })
   }
   if (isRemote(target))
     addGroup({

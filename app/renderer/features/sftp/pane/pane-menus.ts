@@ -68,6 +68,5 @@ const item = (id: MenuText, onSelect: () => void): ActionEntry => ({ id, label: 
 
 const dialogEntry = (pane: PaneModel, folder: Folder | null, id: MenuText, dialog: FileDialog): ActionEntry => ({
   ...item(id, () => folder && openFileDialog(pane, folder, dialog)),
-  opensDialog: true,
   disabled: !folder,
 })

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import type { TeamView } from '#contract/api/teams'
 import { invoke } from '../../../../bridge.ts'
+import { Fields } from '../../../../kit/forms/Fields.tsx'
 import { useForm } from '../../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../../kit/forms/FormDialog.tsx'
 import { TextField } from '../../../../kit/forms/TextField.tsx'
@@ -44,9 +45,9 @@ export function DeleteTeamDialog({ team, vaultIds, onClose }: DeleteTeamDialogPr
       submitDisabled={form.values.name !== team.name || backup.isBusy}
       {...form.dialog}
       lead={
-        <fieldset disabled={form.isBusy} className="contents">
+        <Fields busy={form.isBusy} className="contents">
           {backup.section}
-        </fieldset>
+        </Fields>
       }
     >
       <TextField

@@ -7,6 +7,7 @@ import { MISSING } from '../../../../format/dates.ts'
 import { Button, type ButtonProps } from '../../../../kit/controls/Button.tsx'
 import { Badge } from '../../../../kit/display/Badge.tsx'
 import { Notice, type NoticeProps } from '../../../../kit/display/Notice.tsx'
+import { Fields } from '../../../../kit/forms/Fields.tsx'
 import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast, type ToastVariant } from '../../../../kit/layers/toast.ts'
@@ -142,9 +143,9 @@ function RemovalDialog({ label, question, backup, onClose, ...action }: RemovalB
         onCancel={() => !isBusy && onClose()}
       >
         {section && (
-          <fieldset disabled={isBusy} className="contents">
+          <Fields busy={isBusy} className="contents">
             {section}
-          </fieldset>
+          </Fields>
         )}
       </ConfirmDialog>
       {stepUp.dialog}

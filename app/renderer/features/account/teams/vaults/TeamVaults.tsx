@@ -80,14 +80,13 @@ function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) {
 
   const rotate = { label: t('teams.rotateKeys'), onSelect: () => setDialog('rotate') }
   const menu: MenuEntry[] = [
-    ...(mayRotate && !needsRotation ? [{ id: 'rotate', opensDialog: true, ...rotate }] : []),
+    ...(mayRotate && !needsRotation ? [{ id: 'rotate', ...rotate }] : []),
     ...(mayDeleteVault(isOwner, view)
       ? [
           {
             id: 'delete',
             label: t('teamPolicy:vaultDelete.open'),
             danger: true,
-            opensDialog: true,
             onSelect: () => setDialog('delete'),
           },
         ]
