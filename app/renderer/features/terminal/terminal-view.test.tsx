@@ -112,6 +112,12 @@ test('text that cannot be parsed is not logged', async () => {
   expect(logs.flatMap((log) => log.mock.calls)).toEqual([])
 })
 
+test('a key without text is sent after AltGr, too', async () => {
+  const { written } = await openTerminal()
+  await userEvent.keyboard('{AltGraph}{Enter}{AltGraph}{ArrowUp}')
+  expect(written()).toEqual(['\r', '\x1b[A'])
+})
+
 test('the selection is copied with the same key on a layout without Latin letters', async () => {
   const { raw, print, element } = await openTerminal()
   await print('copied')

@@ -170,6 +170,8 @@ export function createTerminal(
   terminal.onBell(() => hooks.onBell?.())
   terminal.buffer.onBufferChange(({ type }) => hooks.onFullScreen?.(type === 'alternate'))
   terminal.attachCustomKeyEventHandler((event) => {
+    // The widget would lose the next key without text, such as the Enter after a "~" that AltGr and a space have typed.
+    if (event.key === 'AltGraph') return false
     const input = event.type === 'keydown' && !isComposing(event) && keyInput(event, backspace)
     if (!input) return true
     event.preventDefault()
