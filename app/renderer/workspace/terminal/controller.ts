@@ -18,6 +18,7 @@ import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
 import { showColoursPerFrame } from './colour-changes.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
+import { keepComposedText } from './composition.ts'
 import { blinkByTimer } from './cursor-blink.ts'
 import { fitText, type TerminalSize } from './fit-text.ts'
 import { createFloodWriter } from './flood.ts'
@@ -183,6 +184,7 @@ export function createTerminal(
   terminal.textarea?.setAttribute('autocomplete', 'off')
   paintGround()
   limitWork(terminal)
+  keepComposedText(terminal)
   keepLinksWithoutMarkers(terminal)
   printPlainTextFast(terminal)
   searchWrappedLinesOnce(search, terminal)
