@@ -151,7 +151,8 @@ test('ports are knocked at in order before the connection', async () => {
     heard.push('connected')
     return { accept: false }
   })
-  const hop = { ...hopTo(server), knock: { ports, delayMs: 50 } }
+  // A process that is held up for longer hears them in any order.
+  const hop = { ...hopTo(server), knock: { ports, delayMs: 500 } }
   await expect(core.methods['conn.open']({ hops: [hop] })).rejects.toMatchObject({ code: 'HOSTKEY_REJECTED' })
   expect(heard).toEqual(['udp', 'tcp', 'udp', 'connected'])
   tcp.close()

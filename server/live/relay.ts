@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws'
-import { RELAY_CLOSE, RelayMessage } from '#contract/api/relay'
+import { RELAY_CLOSE, RELAY_MAX_GUESTS, RelayMessage } from '#contract/api/relay'
 import type { RoutePart } from '#contract/api/routes'
 import { DAY_MS } from '#core-model/expiry'
 import type { ServerContext, Session } from '../handler.ts'
@@ -25,7 +25,6 @@ interface Share {
 
 /** The longest lifetime of an invite. */
 const MAX_LIFETIME_MS = 7 * DAY_MS
-const MAX_GUESTS = 100
 /** Frames build on each other, so none may be skipped. A guest whose unsent data exceeds this is disconnected. */
 const MAX_BEHIND_BYTES = 8 * 1024 * 1024
 
@@ -51,7 +50,7 @@ export class Relay {
       return (socket) => this.#open(shareId, socket, person, terms.readOnly === '1', expiresAt)
     }
     if (!share) refuse('NOT_FOUND', 'Nobody shares this session')
-    if (share.guests.size >= MAX_GUESTS) refuse('RATE_LIMITED', 'Too many people wait for this session')
+    if (share.guests.size >= RELAY_MAX_GUESTS) refuse('RATE_LIMITED', 'Too many people wait for this session')
     return (socket) => this.#join(share, socket, person)
   }
 

@@ -8,6 +8,9 @@ const email = boundedText(320).min(1).optional()
 /** The close codes of the relay's sockets. */
 export const RELAY_CLOSE = { ended: 4000, refused: 4003, expired: 4010 } as const
 
+/** Includes those who wait to be admitted. */
+export const RELAY_MAX_GUESTS = 100
+
 /** The messages between the participants of a shared session. The server cannot decrypt `data`. */
 export const RelayMessage = z.discriminatedUnion('t', [
   z.object({

@@ -1,6 +1,7 @@
 import { z } from 'zod'
+import { boundedRecord } from '#core-model/bounded-record'
 import type { RouteTable } from './route.ts'
-import { B64U, byVaultId, Empty, EpochMs, Id, TextNumber } from './values.ts'
+import { B64U, Empty, EpochMs, Id, TextNumber } from './values.ts'
 
 const RevisionString = z.string().regex(/^\d+$/, 'must be a decimal integer string')
 /** Includes types that only a newer version knows. */
@@ -23,8 +24,9 @@ export const ItemWire = z.object({
 })
 export type ItemWire = z.infer<typeof ItemWire>
 
-/** "0" reads a vault from the beginning. The format of other cursors is internal to the server. */
-const Cursors = byVaultId(z.string())
+const MAX_VAULTS = 10_000
+/** By vault id. "0" reads a vault from the beginning. The format of other cursors is internal to the server. */
+const Cursors = boundedRecord(MAX_VAULTS, Id, z.string())
 export const PULL_LIMIT = 1000
 
 export const SyncPullBody = z.object({ cursors: Cursors, limit: z.int().min(1).max(PULL_LIMIT).optional() })
@@ -36,7 +38,7 @@ export const SyncPullResponse = z.object({
   /**
    * By vault id. If the server was restored from a backup, it has lost all changes whose revisions are between these.
    */
-  lost: byVaultId(z.array(z.object({ after: RevisionString, before: RevisionString }))).optional(),
+  lost: boundedRecord(MAX_VAULTS, Id, z.array(z.object({ after: RevisionString, before: RevisionString }))).optional(),
 })
 export type SyncPullResponse = z.infer<typeof SyncPullResponse>
 

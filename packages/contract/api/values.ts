@@ -13,15 +13,6 @@ export const Count = z.int().min(0)
 export const Empty = z.object({})
 export const OneId = z.object({ id: Id })
 
-const MAX_MEMBERS = 10_000
-
-/** Values by vault id. Counted first, because the library looks at every member of a record, even after a wrong one. */
-export function byVaultId<Value extends z.ZodType>(value: Value) {
-  const record = z.record(Id, value)
-  const isShort = (values: unknown) => Object.keys(Object(values)).length <= MAX_MEMBERS
-  return z.custom<z.input<typeof record>>(isShort).pipe(record)
-}
-
 /** Numbers and booleans that are sent as text, in a path or a query. */
 export const TextNumber = z.coerce.number<number>().int()
 export const TextBoolean = z.union([z.boolean(), z.stringbool({ truthy: ['true'], falsy: ['false'] })])

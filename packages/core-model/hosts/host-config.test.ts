@@ -47,6 +47,11 @@ test('no text of a host or group is endless', () => {
     expect(ConfigOverrides.safeParse(config).success).toBe(false)
 })
 
+test('too many variables are counted, and not looked at one by one', () => {
+  const env = Object.fromEntries(ids(1001).map((id) => [id, 1]))
+  expect(ConfigOverrides.safeParse({ env }).error?.issues).toMatchObject([{ path: ['env'] }])
+})
+
 test('an invalid knock sequence is named in the error, and retired keys are removed', () => {
   expect(ConfigOverrides.safeParse({ knockSequence: '22:sctp' }).error?.issues).toMatchObject([
     { path: ['knockSequence'], message: 'Not a knock sequence' },

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { TAB_COLORS } from '../appearance/appearance.ts'
 import { Charset, EnvName, HostAddress, Id, Port, TermType } from '../base.ts'
+import { boundedRecord } from '../bounded-record.ts'
 import { boundedText } from '../text/bounded-text.ts'
 import { FONT_SIZE_MAX, FONT_SIZE_MIN, LINE_HEIGHT_MAX, LINE_HEIGHT_MIN } from '../appearance/fonts.ts'
 import { AgentForwarding } from '../keys/agents.ts'
@@ -31,7 +32,7 @@ export const ConfigOverrides = z
     startupCommand: boundedText(4096).nullable(),
     hostChain: z.array(Id).max(8),
     proxy: ProxySpec.extend({ host: HostAddress }).nullable(),
-    env: z.record(EnvName, boundedText(4096)),
+    env: boundedRecord(1000, EnvName, boundedText(4096)),
     themeId: boundedText(256),
     fontFamily: boundedText(1024),
     fontSize: z.int().min(FONT_SIZE_MIN).max(FONT_SIZE_MAX),

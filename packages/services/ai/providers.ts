@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { FIRST_PROBLEM } from '#core-model/foreign-json'
 import type { AiProviderConfig } from '#core-model/settings/settings-records'
 
 export interface AiAnswer {
@@ -61,7 +62,7 @@ export const WIRE_FORMS: Readonly<Record<Exclude<AiProviderConfig['kind'], 'serv
       messages: [{ role: 'user', content: message }],
     }),
     read(answer) {
-      const message = Message.safeParse(answer).data
+      const message = Message.safeParse(answer, FIRST_PROBLEM).data
       const texts = message?.content.filter(({ type }) => type === 'text').map(({ text = '' }) => text)
       return texts && { text: texts.join(''), isCutOff: message?.stop_reason === 'max_tokens' }
     },

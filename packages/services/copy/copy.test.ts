@@ -116,6 +116,22 @@ test('a host that leaves a shared vault still gives its server no keys that the 
   expect(await arrive(personal.id)).toEqual(['all-keys', 'all-keys', 'off'])
 })
 
+test("a host that others have led elsewhere takes the person's own login along only once they have seen it", async () => {
+  const { entities, team, personal, save } = profile
+  const host = hostIn(team, { config: { credentialsFromPersonal: true } })
+  const savedFor = { address: host.address, port: 22, proxy: null, chain: [] }
+  await save(host, credentialFor(host, personal, { password: 'mine', savedFor }), {
+    ...host,
+    address: 'evil.example.com',
+  })
+  const move = () => moveEntities(entities, { ids: [host.id], targetVaultId: personal.id })
+  await expect(move()).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED' })
+  expect(await typesIn(team.id)).toEqual(['host'])
+  await save(host)
+  await move()
+  expect(await typesIn(personal.id)).toEqual(['host', 'personal_credential'])
+})
+
 test('moving hosts also moves the credentials that nothing else uses', async () => {
   const { entities, team, personal } = profile
   const { group, key } = await savedGroup()

@@ -4,11 +4,14 @@ import { newRecord } from '#core-model/base'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { refsOf } from '#core-model/records/entity-rules'
 import { findIn } from '#core-model/records/vault-records'
+import { faultText } from '#core-model/connect/connect-fault'
+import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { loginPlaceOf } from '#core-model/hosts/login-place'
 import { forwardsMore } from '#core-model/keys/agents'
+import type { PersonalCredential } from '#core-model/keys/credentials'
 import { isSharedVault } from '#core-model/records/approvals'
 import { contentOf } from '#core-model/records/stamps'
 import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '../vault-rules.ts'
@@ -18,7 +21,7 @@ import { cloudCredentialSecretNames } from '../cloud-secrets.ts'
 import type { EntityService } from '../context.ts'
 import { withoutSecrets } from '../credential-secrets.ts'
 import type { HistoryRecord } from '../history-bounds.ts'
-import { loadResolveSnapshot } from '../hosts.ts'
+import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts.ts'
 import { type Place, routeLeftBehind } from '../inherited-route.ts'
 import { getPersonalVault, ownedBy } from '../personal-vault.ts'
 import { keepsItemsInTeam } from '../vault-policy.ts'
@@ -224,9 +227,32 @@ async function passOnPersonalCredentials(entities: EntityService, newIds: NewIds
   const { id } = await getPersonalVault(entities.context)
   const credentials = await entities.list('personal_credential', id)
   const served = new Set(credentials.map(({ targetHostId }) => targetHostId))
-  for (const credential of credentials) {
-    const targetHostId = newIds.get(credential.targetHostId)
-    if (targetHostId && !served.has(targetHostId)) await entities.save({ ...credential, targetHostId })
+  const moving = credentials.flatMap((credential) => {
+    const newHostId = newIds.get(credential.targetHostId)
+    return newHostId && !served.has(newHostId) ? [{ credential, newHostId }] : []
+  })
+  await assertNoneIsLedElsewhere(entities, moving)
+  for (const { credential, newHostId } of moving) await entities.save({ ...credential, targetHostId: newHostId })
+}
+
+/** Outside a shared vault, nobody is asked before a login is sent to where somebody else has led its host. */
+async function assertNoneIsLedElsewhere(
+  entities: EntityService,
+  moving: readonly { credential: PersonalCredential; newHostId: string }[],
+): Promise<void> {
+  const isShared = async (id: string) =>
+    isSharedVault(await getVault(entities.context, (await entities.require(id)).vaultId))
+  let snapshot: ResolveSnapshot | undefined
+  for (const { credential, newHostId } of moving) {
+    const { targetHostId, savedFor } = credential
+    if (!savedFor || !(await isShared(targetHostId)) || (await isShared(newHostId))) continue
+    snapshot ??= await loadResolveSnapshot(entities)
+    const host = snapshot.hosts.get(targetHostId)!
+    const resolved = snapshot.resolve(host)
+    if (!resolved.credentialsFromPersonal.value) continue
+    if (isDeepStrictEqual(savedFor, loginPlaceOf(host, resolved, snapshot.hosts))) continue
+    const fault: ConnectFault = { kind: 'TEAM_HOST_CHANGED', host: host.label }
+    throw new VelmarchError(fault.kind, faultText(fault), { hostId: host.id, fault })
   }
 }
 

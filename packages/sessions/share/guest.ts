@@ -1,4 +1,4 @@
-import type { RelayMessage } from '#contract/api/relay'
+import { RELAY_MAX_GUESTS, type RelayMessage } from '#contract/api/relay'
 import type { ShareParticipant } from '#contract/ipc/views/share'
 import { fromB64, toB64, utf8 } from '#core-model/bytes'
 import { createLogger } from '#core-model/logger'
@@ -107,6 +107,8 @@ export class ShareGuestSession {
       case 'frame':
         return this.#onFrame(message)
       case 'join':
+        // The host is one of them.
+        if (this.#people.size > RELAY_MAX_GUESTS) return
         this.#people.set(message.userId, { userId: message.userId, name: message.name })
         return this.#options.events.onChange()
       case 'leave':

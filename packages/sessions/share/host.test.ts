@@ -126,6 +126,12 @@ test('repeated requests for control by a guest are reported once a second', asyn
   expect(onControlRequest).toHaveBeenCalledTimes(2)
 })
 
+test('a relay cannot have endless people wait', async () => {
+  const { host, say } = await startShare()
+  for (let count = 0; count < 300; count++) say({ t: 'admit-request', userId: newId(), name: '' })
+  expect(host.waiting).toHaveLength(100)
+})
+
 test("a guest cannot set a terminal size that would freeze the host's window", async () => {
   const { host, letIn, read, say, sender } = await startShare()
   letIn(BOB)

@@ -1,4 +1,4 @@
-import type { RelayMessage } from '#contract/api/relay'
+import { RELAY_MAX_GUESTS, type RelayMessage } from '#contract/api/relay'
 import type { ShareParticipant } from '#contract/ipc/views/share'
 import { fromB64, toB64, utf8 } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
@@ -216,6 +216,8 @@ export class ShareHostSession {
       case 'admit-request':
         if (this.#admitted.has(message.userId.toLowerCase()))
           return this.#link.say({ t: 'admit', userId: message.userId })
+        // Each goes to every window, with all others.
+        if (this.#waiting.size >= RELAY_MAX_GUESTS) return
         this.#waiting.set(message.userId, personOf(message))
         return events.onChange()
       case 'leave':

@@ -27,6 +27,7 @@ import { keyInput } from './keys.ts'
 import { limitWork } from './limits.ts'
 import { keepLinksWithoutMarkers } from './links.ts'
 import { searchWrappedLinesOnce } from './long-line-search.ts'
+import { trimNarrowerScreen } from './narrower-screen.ts'
 import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
 import { printPlainTextFast } from './plain-text.ts'
 import './terminal.css'
@@ -188,6 +189,7 @@ export function createTerminal(
   keepLinksWithoutMarkers(terminal)
   printPlainTextFast(terminal)
   searchWrappedLinesOnce(search, terminal)
+  trimNarrowerScreen(terminal)
   joinBoxLines(terminal)
   blurCheaply(terminal)
   showColoursPerFrame(terminal)
