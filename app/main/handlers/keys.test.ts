@@ -15,6 +15,23 @@ afterAll(() => main.close())
 const at = (name: string) => join(main.dir, name)
 const generate = (vaultId?: string) => main.invoke('keys.generate', { label: 'laptop', type: 'ed25519', vaultId })
 
+test.each<[string, (file: string) => void]>([
+  ['saved by PowerShell', (file) => writeFileSync(file, `\ufeff${readFileSync(file, 'utf8')}`, 'utf16le')],
+  ['copied out of YAML', (file) => writeFileSync(file, readFileSync(file, 'utf8').replace(/^/gm, '    '))],
+  [
+    'of PuTTYgen with an umlaut in its comment',
+    (file) => execFileSync('sh', ['-c', `puttygen '${file}' -O private -o '${file}' -C "$(printf 'Schl\\374ssel')"`]),
+  ],
+])('a key file %s is read', async (name, rewrite) => {
+  const file = name.replaceAll(' ', '-')
+  const [type, body] = readFileSync(`${makeKey(at(file))}.pub`, 'utf8').split(' ')
+  rewrite(at(file))
+  const key = await main.invoke('keys.import', { filePath: `~/${file}` })
+  await main.invoke('keys.copyPrivate', { keyId: key.id })
+  writeFileSync(at(file), main.desktop.clipboardText)
+  expect(String(execFileSync('ssh-keygen', ['-y', '-f', at(file)]))).toContain(`${type} ${body}`)
+})
+
 test('a key is imported from a file and exported with a passphrase, and no window gets it', async () => {
   const { invoke, desktop } = main
   const publicKey = readFileSync(`${makeKey(at('id'))}.pub`, 'utf8')
