@@ -166,4 +166,4 @@ async function keyText({ data, filePath = '' }: InvokeInput<'keys.parse'>, home:
   return text.replace(/^[ \t]+/gm, '')
 }
 
-const firstLine = (text: string): string => text.trim().replace(/\s*\n.*/s, '')
+const firstLine = (text: string): string => text.trim().split('\n', 1)[0]!.trimEnd()
