@@ -1,5 +1,5 @@
 import { Readable } from 'node:stream'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { BOUNDS, next, withNotes } from '../../test/desktop/notes.ts'
 import { windowProperty, windowTitles, xdo } from '../../test/desktop/person.ts'
 import { soon } from '../../test/desktop/private-desktop.ts'
@@ -50,6 +50,12 @@ test('a window changes its state and returns to its previous position', async ()
   await xdo('getactivewindow windowsize 50 50')
   await soon(() => window.bounds()).toMatchObject({ width: 300, height: 200 })
   expect(await notes.shell.displays()).toEqual([{ workArea: SCREEN, primary: true }])
+})
+
+test('a screen is measured in CSS pixels, also where only GTK is told to enlarge them', async () => {
+  vi.stubEnv('GDK_SCALE', '2')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect((await notes.shell.displays())[0]!.workArea).toEqual({ x: 0, y: 0, width: 640, height: 400 })
 })
 
 test('a frameless window is moved by its title bar, resized by its edges and maximised by a double click', async () => {

@@ -2,9 +2,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { connectTo, startCore } from '../../test/core/core.ts'
-import { startSshServer } from '../../test/servers/sshd.ts'
-import { loginArguments, type Terminal, throughCore, type } from '../shared/core-peers.ts'
+import { connectTo, startCore, startTransfer } from '../../test/core/core.ts'
+import { makeFolder, startSshServer } from '../../test/servers/sshd.ts'
+import { loginArguments, type Terminal, throughCore, timeSftp, type } from '../shared/core-peers.ts'
 
 const MEGABYTES = 200
 
@@ -14,8 +14,9 @@ const file = join(server.folder, 'printed')
 const line = `${'0123456789abcdef'.repeat(5).slice(0, 79)}\n`
 writeFileSync(file, line.repeat((MEGABYTES * 1e6) / line.length), { mode: 0o644 })
 
-function throughSsh(): Terminal {
-  const child: ChildProcess = spawn('ssh', ['-tt', ...loginArguments(server)], { stdio: ['pipe', 'pipe', 'ignore'] })
+function throughSsh(...options: string[]): Terminal {
+  const args = ['-tt', ...options, ...loginArguments(server)]
+  const child: ChildProcess = spawn('ssh', args, { stdio: ['pipe', 'pipe', 'ignore'] })
   return {
     write: (text) => void child.stdin!.write(text),
     onData: (callback) => void child.stdout!.on('data', callback),
@@ -47,6 +48,41 @@ const flood = await throughCore(core, connId)
 flood.onData(() => {})
 flood.write(`while cat ${file}; do :; done\n`)
 console.log(`key to echo while the same connection prints: core ${await type(await throughCore(core, connId))}`)
+flood.write('\x03exit\n')
+await flood.ended
+
+async function typeBeside(terminal: Terminal, copy: () => Promise<unknown>): Promise<string> {
+  let isTyping = true
+  const copying = (async () => {
+    while (isTyping) await copy()
+  })()
+  const times = await type(terminal, 5000)
+  isTyping = false
+  await copying
+  return times
+}
+
+const dir = makeFolder(server)
+const { sftpId } = await core.methods['sftp.open']({ connId })
+async function copyByCore(): Promise<void> {
+  const { done } = await startTransfer(core, {
+    src: { target: { kind: 'sftp', sftpId }, paths: [file] },
+    dst: { target: { kind: 'local' }, dir },
+    conflict: 'replace',
+  })
+  const { status, error } = await done
+  if (status !== 'ok') throw new Error(error?.message)
+}
+const control = join(server.folder, 'control')
+const shared = throughSsh('-M', '-S', control)
+// Before its first output, another program would open a connection of its own.
+await new Promise<unknown>((resolve) => shared.onData(resolve))
+const copyBySftp = () => timeSftp(server, `get ${file} ${dir}`, '-o', `ControlPath=${control}`)
+const [ours, theirs] = [
+  await typeBeside(await throughCore(core, connId), copyByCore),
+  await typeBeside(shared, copyBySftp),
+]
+console.log(`key to echo while the same connection copies a file: core ${ours}; ssh, beside sftp, ${theirs}`)
 
 core.close()
 await server.stop()

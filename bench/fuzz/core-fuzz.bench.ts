@@ -113,7 +113,11 @@ const replies = [
 await fuzz('SFTP', replies, isOurs, async (bytes, index) => {
   const client = new SftpClient({ write() {}, close() {}, isTypedBeside: () => false })
   const talk = async (): Promise<void> => {
-    const files = await RemoteFiles.open(client, { sha256: async () => undefined, overwrite: async () => false })
+    const files = await RemoteFiles.open(client, {
+      sha256: async () => undefined,
+      overwrite: async () => false,
+      complaint: async () => undefined,
+    })
     const { size } = await files.stat('file')
     await (await files.open('file', 'read')).read(0, 5)
     const names: string[] = []

@@ -35,8 +35,10 @@ export function loginArguments({ folder, host, port, username }: Login): string[
 }
 
 /** Milliseconds that the `sftp` program takes for a command, without the login. */
-export async function timeSftp(server: Login, command: string): Promise<number> {
-  const child = spawn('sftp', ['-q', '-b', '-', ...loginArguments(server)], { stdio: ['pipe', 'pipe', 'ignore'] })
+export async function timeSftp(server: Login, command: string, ...options: string[]): Promise<number> {
+  const child = spawn('sftp', ['-q', '-b', '-', ...options, ...loginArguments(server)], {
+    stdio: ['pipe', 'pipe', 'ignore'],
+  })
   child.stdin.end(`!echo begun\n${command}\n`)
   await once(child.stdout, 'data')
   const begun = performance.now()

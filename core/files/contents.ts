@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { unlessMissing } from '#core-model/errors'
 import {
   type Facts,
@@ -8,6 +9,21 @@ import {
   PERMISSION_BITS,
   typeOf,
 } from './file-system.ts'
+
+/** Up to this size, reading a file back is faster than computing its hash on the host. */
+export const READ_BACK_BYTES = 256 * 1024
+
+/** SHA-256 of the first `maxBytes` bytes, in hex. Read here if the host cannot compute it. */
+export async function checksum(
+  files: FileSystem,
+  path: string,
+  maxBytes: number,
+  signal: AbortSignal,
+): Promise<string> {
+  const { size } = await files.stat(path)
+  const known = size > READ_BACK_BYTES && (await files.sha256(path, Math.min(size, maxBytes), signal))
+  return known || hash('sha256', (await readContents(files, path, 0, maxBytes)).bytes)
+}
 
 export async function readContents(
   files: FileSystem,

@@ -71,7 +71,7 @@ export interface FileSystem {
    * Writes the content of a file into another one, where both are stored. Returns false if that is not possible; the
    * other file may then be cut off.
    */
-  overwrite(from: string, to: string, signal: AbortSignal): Promise<boolean>
+  overwrite(from: string, to: string): Promise<boolean>
   /** Of the first `size` bytes, in hex, computed where the file is stored. Undefined if that is not possible. */
   sha256(path: string, size: number, signal: AbortSignal): Promise<string | undefined>
 }

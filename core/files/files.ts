@@ -2,7 +2,7 @@ import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { FsTarget } from '#rpc/types'
 import type { Area } from '../area.ts'
-import { readContents, writeContents } from './contents.ts'
+import { checksum, readContents, writeContents } from './contents.ts'
 import { describe, listFolder } from './entries.ts'
 import { type FileSystem, PERMISSION_BITS } from './file-system.ts'
 import { localRoots } from './local.ts'
@@ -42,6 +42,9 @@ export function fileOperations(app: JsonRpcPeer, filesOf: FilesOf): Area {
         const { bytes, truncated } = await readContents(filesOf(target), path, offset, Math.min(maxBytes, LARGEST_READ))
         return { data: encodeBase64(bytes), truncated }
       },
+      'fs.checksum': async ({ target, path, maxBytes }, { signal }) => ({
+        sha256: await checksum(filesOf(target), path, maxBytes, signal),
+      }),
       'fs.rename': ({ target, from, to, overwrite }) =>
         overwrite ? filesOf(target).replace(from, to) : filesOf(target).rename(from, to),
       async 'fs.remove'({ workId, ...request }, { signal }) {

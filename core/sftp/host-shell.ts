@@ -1,4 +1,5 @@
 import pLimit from 'p-limit'
+import { newId } from '#core-model/ids'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { RpcError } from '#rpc/errors'
 import { fileError, type FileSystem } from '../files/file-system.ts'
@@ -37,11 +38,21 @@ export class HostShell {
     return /^[0-9a-f]{64}\b/.exec(String(output))?.[0]
   }
 
-  readonly overwrite: FileSystem['overwrite'] = async (from, to, signal) =>
-    (await this.#try(`cat < ${word(from)} > ${word(to)}`, signal)) !== undefined
+  readonly overwrite: FileSystem['overwrite'] = async (from, to) =>
+    (await this.#try(`cat < ${word(from)} > ${word(to)}`)) !== undefined
+
+  /** What the host says when a new file of this size is written into a folder. Undefined if nothing speaks against it. */
+  readonly complaint = async (folder: string, bytes: number): Promise<string | undefined> => {
+    const file = word(`${folder}/.velmarch-${newId()}`)
+    const trial = this.run(`head -c ${bytes} /dev/zero > ${file}; code=$?; rm -f ${file}; exit $code`)
+    return trial.then(
+      () => undefined,
+      (error: Error) => error.message,
+    )
+  }
 
   /** Takes as long as it needs. Returns nothing if it fails, or if the account may not run commands. */
-  async #try(script: string, signal: AbortSignal): Promise<Buffer | undefined> {
+  async #try(script: string, signal = this.#closed): Promise<Buffer | undefined> {
     const stop = AbortSignal.any([this.#closed, signal])
     const output = await this.#inTurn(() => this.#run(script, {}, stop)).catch(() => undefined)
     signal.throwIfAborted()

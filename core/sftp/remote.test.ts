@@ -13,6 +13,7 @@ type Script = Record<number, (request: SshReader) => Reply>
 const [FILE, FOLDER, LINK] = [0o100644, 0o040755, 0o120777]
 const OK: Reply = [ResponseType.STATUS, Status.OK]
 const END: Reply = [ResponseType.STATUS, Status.END]
+const FAILURE = 4
 const MISSING: Reply = [ResponseType.STATUS, Status.NO_SUCH_FILE]
 const { signal } = new AbortController()
 
@@ -25,7 +26,7 @@ const names = (list: string[], mode: number): Reply => [
 const numbered = (count: number, stem: string): string[] => Array.from({ length: count }, (_, index) => stem + index)
 
 /** The files of a scripted server, on which every path is a folder unless the script says otherwise. */
-function filesBy(script: Script, extensions: string[] = []): Promise<RemoteFiles> {
+function filesBy(script: Script, extensions: string[] = [], complaint?: string): Promise<RemoteFiles> {
   const answers: Script = {
     [Request.REALPATH]: () => names(['/'], FOLDER),
     [Request.STAT]: () => facts(FOLDER),
@@ -45,7 +46,11 @@ function filesBy(script: Script, extensions: string[] = []): Promise<RemoteFiles
     queueMicrotask(() => client.receive(packet(type, [id, ...fields])))
   })
   const client = new SftpClient({ write, close: () => {}, isTypedBeside: () => false })
-  return RemoteFiles.open(client, { sha256: async () => undefined, overwrite: async () => false })
+  return RemoteFiles.open(client, {
+    sha256: async () => undefined,
+    overwrite: async () => false,
+    complaint: async () => complaint,
+  })
 }
 
 /** Each folder returns this many batches, and then ends. */
@@ -133,4 +138,33 @@ test('a new folder gets its permissions also where the host can only follow link
   await files.changeFolder('/folder', { mode: 0o750 })
   await expect(files.changeFolder('/link', { mode: 0o750 })).rejects.toThrow()
   expect(changed).toEqual(['/folder'])
+})
+
+test('a used-up quota is called so, though the protocol has no word for it', async () => {
+  const script: Script = {
+    [Request.OPEN]: (request) => [ResponseType.HANDLE, request.string()],
+    [Request.WRITE]: () => [ResponseType.STATUS, FAILURE],
+  }
+  const files = await filesBy(script, [], "head: error writing 'standard output': Disk quota exceeded")
+  const file = await files.open('/home/file', 'create')
+  await expect(file.write(0, Buffer.of(1))).rejects.toMatchObject({ details: { variant: 'EDQUOT' } })
+})
+
+test('where no file can be replaced, a drop between the two renames is impossible', async () => {
+  const renames: [path: string, repliesBefore: number][] = []
+  let replies = 0
+  const files = await filesBy({
+    [Request.LSTAT]: () => facts(FILE),
+    [Request.REMOVE]: () => OK,
+    [Request.RENAME](request) {
+      queueMicrotask(() => replies++)
+      return renames.push([request.text(), replies]) === 1 ? [ResponseType.STATUS, FAILURE] : OK
+    },
+  })
+  await files.replace('/new', '/old')
+  expect(renames).toEqual([
+    ['/new', 0],
+    ['/old', 1],
+    ['/new', 1],
+  ])
 })

@@ -16,11 +16,14 @@ import {
 import { pathBytes, pathText } from '../files/names.ts'
 import type { SshReader } from '../ssh/wire.ts'
 import type { Reply, SftpClient } from './client.ts'
+import type { HostShell } from './host-shell.ts'
 import { ResponseType, type Field, AttributeFlag, readChildren, readFacts, Request, Status } from './packets.ts'
+import { errorBy } from './shell-files.ts'
 
 const LIMITS = 'limits@openssh.com'
 const POSIX_RENAME = 'posix-rename@openssh.com'
 const SPACE = 'statvfs@openssh.com'
+const READ_ONLY = 1
 /** Follows no link. */
 const CHANGE_ITSELF = 'lsetstat@openssh.com'
 /** The size that every server accepts, and the largest that OpenSSH accepts. */
@@ -41,6 +44,8 @@ const FLAGS: Record<Opening, number> = {
   continue: WRITE,
 }
 
+type Commands = Pick<HostShell, 'sha256' | 'overwrite' | 'complaint'>
+
 /** The files of a host, through its SFTP server. */
 export class RemoteFiles implements FileSystem {
   readonly paths = posix
@@ -49,24 +54,22 @@ export class RemoteFiles implements FileSystem {
   home = ''
   chunkBytes = CHUNK_BYTES.safe
   readonly #client: SftpClient
+  readonly #complaint: Commands['complaint']
   readonly #extensions: ReadonlySet<string>
   #isLinkFirst: Promise<boolean> | undefined
 
-  static async open(client: SftpClient, commands: Pick<FileSystem, 'sha256' | 'overwrite'>): Promise<RemoteFiles> {
+  static async open(client: SftpClient, commands: Commands): Promise<RemoteFiles> {
     const files = new RemoteFiles(client, await client.greeted, commands)
     await Promise.all([files.#learnHome(), files.#learnLimits()])
     return files
   }
 
-  private constructor(
-    client: SftpClient,
-    extensions: ReadonlySet<string>,
-    { sha256, overwrite }: Pick<FileSystem, 'sha256' | 'overwrite'>,
-  ) {
+  private constructor(client: SftpClient, extensions: ReadonlySet<string>, { sha256, overwrite, complaint }: Commands) {
     this.#client = client
     this.#extensions = extensions
     this.sha256 = sha256
     this.overwrite = overwrite
+    this.#complaint = complaint
   }
 
   stat(path: string): Promise<Facts> {
@@ -122,9 +125,13 @@ export class RemoteFiles implements FileSystem {
 
   async open(path: string, opening: Opening, mode?: number): Promise<OpenFile> {
     const fields = [wirePath(path), FLAGS[opening], ...modeFields(mode)]
-    const opened = this.#get(path, Request.OPEN, fields, ResponseType.HANDLE, readString)
-    const handle = await (opening === 'create' ? this.#making(path, opened) : opened)
+    const isRead = opening === 'read' || opening === 'reread'
+    let opened = this.#get(path, Request.OPEN, fields, ResponseType.HANDLE, readString)
+    if (opening === 'create') opened = this.#making(path, opened)
+    else if (!isRead) opened = this.#writing(path, opened)
+    const handle = await opened
     const close = (): Promise<void> => this.#do(path, Request.CLOSE, [handle])
+    let failure: Promise<unknown> | undefined
     return {
       read: async (position, length) => {
         const reply = await this.#client.ask(Request.READ, [handle, BigInt(position)], length)
@@ -132,8 +139,7 @@ export class RemoteFiles implements FileSystem {
       },
       write: (position, bytes) =>
         this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes).catch(async (error: unknown) => {
-          const isFull = hasKind(error, 'SFTP_FAILURE') && (await this.#freeBytes(path)) < bytes.length
-          throw isFull ? fileError('SFTP_FAILURE', path, 'No space left on the disk', 'ENOSPC') : error
+          throw await (failure ??= this.#explain(path, error, bytes.length))
         }),
       stat: () => this.#get(path, Request.FSTAT, [handle], ResponseType.ATTRS, readFacts),
       change: async (changes) => {
@@ -144,7 +150,7 @@ export class RemoteFiles implements FileSystem {
       async close() {
         const closing = close()
         // Nothing was written, so a failed close loses nothing.
-        if (opening === 'read') closing.catch(() => {})
+        if (isRead) closing.catch(() => {})
         else await closing
       },
     }
@@ -157,12 +163,12 @@ export class RemoteFiles implements FileSystem {
           throw fileError('SFTP_NOT_EMPTY', path)
         })
       }
-      throw error
+      throw await this.#explain(path, error)
     })
   }
 
   unlink(path: string): Promise<void> {
-    return this.#do(path, Request.REMOVE, [wirePath(path)])
+    return this.#writing(path, this.#do(path, Request.REMOVE, [wirePath(path)]))
   }
 
   rename(from: string, to: string): Promise<void> {
@@ -171,25 +177,28 @@ export class RemoteFiles implements FileSystem {
 
   async replace(from: string, to: string): Promise<void> {
     if (this.#extensions.has(POSIX_RENAME)) {
-      return this.#do(from, Request.EXTENDED, [Buffer.from(POSIX_RENAME), wirePath(from), wirePath(to)])
+      const fields = [Buffer.from(POSIX_RENAME), wirePath(from), wirePath(to)]
+      return this.#writing(to, this.#do(from, Request.EXTENDED, fields))
     }
     try {
       await this.rename(from, to)
     } catch (error) {
       if (!hasKind(error, 'SFTP_EXISTS') || typeOf(await this.lstat(to)) === 'dir') throw error
-      // The old file is renamed first, and deleted only once the new one is in its place.
+      // The old file is deleted only once the new one is in its place. Both are renamed by one packet, since a drop in
+      // between would leave no file of this name.
       const aside = `${to}.${Date.now()}.old`
-      await this.rename(to, aside)
-      await this.rename(from, to).catch(async (failure: unknown) => {
+      const [old, replaced] = await Promise.allSettled([this.rename(to, aside), this.rename(from, to)])
+      if (old.status === 'rejected') throw old.reason
+      if (replaced.status === 'rejected') {
         await this.rename(aside, to)
-        throw failure
-      })
+        throw replaced.reason
+      }
       await this.unlink(aside)
     }
   }
 
   change(path: string, changes: Changes): Promise<void> {
-    return this.#do(path, Request.SETSTAT, [wirePath(path), ...changeFields(changes)])
+    return this.#writing(path, this.#do(path, Request.SETSTAT, [wirePath(path), ...changeFields(changes)]))
   }
 
   async changeFolder(path: string, changes: Changes): Promise<void> {
@@ -232,13 +241,29 @@ export class RemoteFiles implements FileSystem {
     return isLinkFirst
   }
 
-  /** The protocol has no error code for a full disk. Infinite if the server cannot say. */
-  async #freeBytes(path: string): Promise<number> {
-    if (!this.#extensions.has(SPACE)) return Infinity
-    return this.#get(path, Request.EXTENDED, [Buffer.from(SPACE), wirePath(path)], ResponseType.EXTENDED, (reader) => {
-      const [, blockBytes, , , freeBlocks] = Array.from({ length: 5 }, () => Number(reader.uint64()))
-      return blockBytes! * freeBlocks!
-    }).catch(() => Infinity)
+  /**
+   * The protocol has no error codes for a full disk, a used-up quota or a read-only file system. Adds the reason, if it
+   * can be found out. `newBytes` is the size of what could not be written.
+   */
+  async #explain(path: string, error: unknown, newBytes?: number): Promise<unknown> {
+    if (!hasKind(error, 'SFTP_FAILURE') || (error as RpcError).details?.variant) return error
+    const folder = posix.dirname(path)
+    const { isReadOnly, freeBytes } = await this.#space(folder)
+    if (isReadOnly) return fileError('SFTP_FAILURE', path, 'The file system is read-only', 'EROFS')
+    if (newBytes === undefined) return error
+    if (freeBytes < newBytes) return fileError('SFTP_FAILURE', path, 'No space left on the disk', 'ENOSPC')
+    const complaint = errorBy((await this.#complaint(folder, newBytes)) ?? '', path)
+    return complaint.details?.variant ? complaint : error
+  }
+
+  async #space(folder: string): Promise<{ isReadOnly?: boolean; freeBytes: number }> {
+    const unknown = { freeBytes: Infinity }
+    if (!this.#extensions.has(SPACE)) return unknown
+    const fields = [Buffer.from(SPACE), wirePath(folder)]
+    return this.#get(folder, Request.EXTENDED, fields, ResponseType.EXTENDED, (reader) => {
+      const [, blockBytes, , , freeBlocks, , , , , flags] = Array.from({ length: 10 }, () => Number(reader.uint64()))
+      return { isReadOnly: (flags! & READ_ONLY) !== 0, freeBytes: blockBytes! * freeBlocks! }
+    }).catch(() => unknown)
   }
 
   async #get<Value>(
@@ -256,11 +281,17 @@ export class RemoteFiles implements FileSystem {
     if (reply.status?.code !== Status.OK) throw failureOf(path, reply)
   }
 
+  #writing<Value>(path: string, writing: Promise<Value>): Promise<Value> {
+    return writing.catch(async (error: unknown) => {
+      throw await this.#explain(path, error)
+    })
+  }
+
   /** The protocol has no error code for "already exists", so this checks for the path after a failure. */
   #making<Value>(path: string, making: Promise<Value>): Promise<Value> {
     return making.catch(async (error: unknown) => {
       const exists = hasKind(error, 'SFTP_FAILURE') && (await this.lstat(path).catch(() => undefined))
-      throw exists ? fileError('SFTP_EXISTS', path) : error
+      throw exists ? fileError('SFTP_EXISTS', path) : await this.#explain(path, error, 1)
     })
   }
 }

@@ -1,4 +1,5 @@
 import { posix } from 'node:path'
+import type { RpcError } from '#rpc/errors'
 import {
   type Changes,
   type Child,
@@ -180,8 +181,8 @@ export class ShellFiles implements FileSystem {
     return this.#shell.sha256(path, size, signal)
   }
 
-  overwrite(from: string, to: string, signal: AbortSignal): Promise<boolean> {
-    return this.#shell.overwrite(from, to, signal)
+  overwrite(from: string, to: string): Promise<boolean> {
+    return this.#shell.overwrite(from, to)
   }
 
   async #run(path: string, script: string, stdin?: Buffer): Promise<Buffer> {
@@ -189,12 +190,17 @@ export class ShellFiles implements FileSystem {
       return await this.#shell.run(script, stdin)
     } catch (error) {
       if (!hasKind(error, 'SFTP_FAILURE')) throw error
-      // The reason comes last, after the file name.
-      const reason = (error as Error).message.split(': ').at(-1)!
-      const [, kind = 'SFTP_FAILURE', variant] = KINDS.find(([pattern]) => pattern.test(reason)) ?? []
-      throw fileError(kind, path, (kind === 'SFTP_FAILURE' && reason) || undefined, variant)
+      throw errorBy((error as Error).message, path)
     }
   }
+}
+
+/** The error that a command has printed. */
+export function errorBy(output: string, path: string): RpcError {
+  // The reason comes last, after the file name.
+  const reason = output.split(': ').at(-1)!
+  const [, kind = 'SFTP_FAILURE', variant] = KINDS.find(([pattern]) => pattern.test(reason)) ?? []
+  return fileError(kind, path, (kind === 'SFTP_FAILURE' && reason) || undefined, variant)
 }
 
 /** Quotes a path so that it is never read as an option. */

@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, renameSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { filesOf, startCore, startTransfer } from '../../test/core/core.ts'
@@ -37,6 +46,26 @@ test('a file that is cut off while it is copied does not replace the one from be
     error: { message: expect.stringContaining('of 5000000 bytes') },
   })
   expect(readFileSync(`${to}/log`, 'utf8')).toBe('old')
+})
+
+test.each([
+  ['rewritten', 'printf other | dd of=log conv=notrunc', true],
+  ['continued', 'printf more >> log', false],
+])('a file that is %s while it is copied is named only if the copy may be a mixture', async (_, script, isMixed) => {
+  const [from, to] = [makeFolder(sshd), makeFolder(sshd)]
+  writeFileSync(`${from}/log`, Buffer.alloc(5_000_000, 'new'))
+  utimesSync(`${from}/log`, 1, 1)
+  let reads = 0
+  const server = await startChangingServer(sshd, (type) => {
+    if (type === Request.READ && ++reads === 5) execFileSync('sh', ['-c', script], { cwd: from, stdio: 'ignore' })
+  })
+  const { done } = await startTransfer(core, {
+    src: { target: await filesOf(core, server), paths: [`${from}/log`] },
+    dst: { target: { kind: 'local' }, dir: to },
+    conflict: 'replace',
+  })
+  const outcome = await done
+  expect([outcome.status, outcome.mixed]).toEqual(['ok', isMixed ? [`${from}/log`] : undefined])
 })
 
 test('a link that somebody puts in place of an upload does not give away its target', async () => {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { unlessMissing } from '#core-model/errors'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
-import { readContents, withFile } from '../files/contents.ts'
+import { READ_BACK_BYTES, readContents, withFile } from '../files/contents.ts'
 import { type Facts, type FileSystem, hasKind, type OpenFile, typeOf } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
@@ -11,10 +11,10 @@ import type { Ends, Item, Place } from './plan.ts'
 import { pump } from './pump.ts'
 import { claimPart, COPIED_BITS, createPart, releasePart, replaceContent, resemble } from './put-in-place.ts'
 
-/** Up to this size, reading a file back is faster than computing its hash on the host. */
-const READ_BACK_BYTES = 256 * 1024
 /** Files in /sys claim the size of a memory page, and are shorter. */
 const LARGEST_PAGE_BYTES = 64 * 1024
+/** Comparing more than this, after a file has changed, would hold up the end of its copy. */
+const MOST_COMPARED_BYTES = 64 * 1024 * 1024
 const OTHERS_MAY_WRITE = 0o022
 
 export type Check = NonNullable<Params<'xfer.done'>['verified']>
@@ -27,12 +27,14 @@ export interface CopyContext extends Ends {
   signal?: AbortSignal
   /** Called after each write. From the first call on, the part file belongs to this copy. */
   onWritten: (position: number) => void
+  /** Called if the copy may be a mixture of two versions. */
+  onMixed: () => void
 }
 
 /** Copies into the part file, verifies it and puts it in place. Returns the result of the verification, if there was one. */
 export async function copyFile(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
-  const { dst, options, signal = new AbortController().signal } = context
-  const part = (item.part ??= claimPart(place.path, options.partPath))
+  const { dst, options } = context
+  const part = (item.part ??= claimPart(dst, place.path, options.partPath))
   const begun = options.resume || item.written !== undefined ? await unlessMissing(dst.lstat(part)) : undefined
   const from = begun && typeOf(begun) === 'file' && begun.size <= item.facts.size ? begun.size : 0
   let filled = await fill(item, place, from, context)
@@ -41,7 +43,7 @@ export async function copyFile(item: Item, place: Place, context: CopyContext): 
   if (filled === 'differs') throw new RpcError('TRANSFER_FAILED', `The copy differs from ${shownName(item.from)}`)
 
   const { path, existing } = place
-  if (replacedBy(place)) await replaceContent(dst, item.part, path, filled.isAlike, dateOf(item, options), signal)
+  if (replacedBy(place)) await replaceContent(dst, item.part, path, filled.isAlike, dateOf(item, options))
   else await (existing ? dst.replace(item.part, path) : dst.rename(item.part, path))
   return filled.check
 }
@@ -64,6 +66,9 @@ async function fill(
       // Asked for along with the writes.
       const made = replaced && part.stat().catch(() => undefined)
       const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
+      // A smaller file is read at once.
+      const before = size > largestChunk ? source.stat() : undefined
+      before?.catch(() => {})
       const leastChunk = Math.max(src.leastChunkBytes ?? 0, dst.leastChunkBytes ?? 0)
       try {
         await pump({ source, part, from, size, leastChunk, largestChunk, pace, signal, onWritten })
@@ -76,6 +81,7 @@ async function fill(
         if (from > 0) return 'differs'
         throw new RpcError('TRANSFER_FAILED', `Only ${written} of ${size} bytes could be read: ${shownName(item.from)}`)
       }
+      if (before && (await isMixture(item, source, await before, written, context))) context.onMixed()
       const check = options.verify || from > 0 ? await verify(item, source, written, context) : undefined
       if (check === 'differs') return 'differs'
 
@@ -117,27 +123,45 @@ async function endsAt(source: OpenFile, position: number, listedSize: number): P
   return size === position || (size === listedSize && size <= LARGEST_PAGE_BYTES)
 }
 
-async function verify(
-  { from, part }: Item,
+/** Whether the source was rewritten while it was copied, and has not just grown, like a log. */
+async function isMixture(
+  item: Item,
   source: OpenFile,
+  before: Facts,
+  written: number,
+  context: CopyContext,
+): Promise<boolean> {
+  const { mtime, size } = await source.stat()
+  if (mtime === before.mtime) return false
+  const isAlike = written > MOST_COMPARED_BYTES ? undefined : await hasSameContent(item, written, context)
+  return isAlike === undefined ? size === before.size : !isAlike
+}
+
+/** Undefined if one of the hosts cannot tell. */
+async function hasSameContent(
+  { from, part }: Item,
   size: number,
-  { src, dst, options, signal }: CopyContext,
-): Promise<Check | 'differs'> {
-  if (options.verify || options.checksum) {
-    const [theirs, ours] = await Promise.all([
-      hashOf(src, from, size, signal),
-      // Some servers show a file only once it is closed.
-      unlessMissing(hashOf(dst, part!, size, signal)),
-    ])
-    if (theirs && ours) return theirs === ours ? 'sha256' : 'differs'
-  }
+  { src, dst, signal }: CopyContext,
+): Promise<boolean | undefined> {
+  const [theirs, ours] = await Promise.all([
+    hashOf(src, from, size, signal),
+    // Some servers show a file only once it is closed.
+    unlessMissing(hashOf(dst, part!, size, signal)),
+  ])
+  return theirs && ours ? theirs === ours : undefined
+}
+
+async function verify(item: Item, source: OpenFile, size: number, context: CopyContext): Promise<Check | 'differs'> {
+  const { verify: isWanted, checksum } = context.options
+  const isAlike = isWanted || checksum ? await hasSameContent(item, size, context) : undefined
+  if (isAlike !== undefined) return isAlike ? 'sha256' : 'differs'
   return (await source.stat()).size >= size ? 'size' : 'differs'
 }
 
 function create(files: FileSystem, item: Item, place: Place): Promise<OpenFile> {
   const partOf = (wanted: string): string => {
     if (item.part) releasePart(item.part)
-    return (item.part = claimPart(wanted))
+    return (item.part = claimPart(files, wanted))
   }
   // A file that is replaced may be more private than its new content.
   return createPart(files, place.path, place.existing !== undefined, partOf, replacedBy(place) ? 0 : item.facts.mode)

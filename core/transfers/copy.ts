@@ -20,7 +20,7 @@ import {
   sizeOf,
   type Source,
 } from './plan.ts'
-import { COPIED_BITS, PART_SUFFIX, releasePart } from './put-in-place.ts'
+import { COPIED_BITS, PART_SUFFIX, partStem, releasePart } from './put-in-place.ts'
 
 /**
  * Small files mostly wait for replies. With half as many, copying takes a fifth longer; with more, the host would run
@@ -59,6 +59,8 @@ export class Copy {
   filesDone = 0
   skipped = 0
   currentPath = ''
+  /** Files that were rewritten while they were copied. Only the first are named. */
+  readonly mixed: string[] = []
   /** The weakest verification of all files. */
   verified: Check | undefined
   /** Whether the destination folder exists or could be made. Meanwhile, the first items are looked up. */
@@ -87,7 +89,8 @@ export class Copy {
   /** Set if anything was left out. */
   get failure(): RpcError | undefined {
     const { count } = this.leftOut
-    return count > 1 ? new RpcError('TRANSFER_FAILED', `${count} files or folders were not copied`) : this.#firstError
+    const message = `${count} files or folders were not copied`
+    return count > 1 ? new RpcError('TRANSFER_FAILED', message, { variant: 'leftOut' }) : this.#firstError
   }
 
   /**
@@ -185,6 +188,7 @@ export class Copy {
         item.place = undefined
         return this.#copyItem(item, halt)
       }
+      if (error instanceof RpcError && error.kind === 'TRANSFER_INCOMPLETE') item.incomplete = error
       if (!isOfOneFile(error) || isRefusal(item, error)) throw error
       await this.#discardPart(item)
       this.bytesDone -= item.written ?? 0
@@ -276,7 +280,7 @@ export class Copy {
     if (dst.paths.resolve(dst.paths.dirname(path), target) === path)
       throw fileError('SFTP_EXISTS', path, 'A file is not replaced by a link to itself')
     // The link is created first: if the file system has no links, the existing file must stay.
-    const partPath = path + PART_SUFFIX
+    const partPath = partStem(dst, path) + PART_SUFFIX
     await unlessMissing(dst.unlink(partPath))
     await dst.symlink(target, partPath)
     await unlessMissing(dst.unlink(path))
@@ -303,14 +307,17 @@ export class Copy {
       // Small files are always finished, so that a pause leaves one part file at most.
       signal: size > this.#pace.aheadBytes ? halt : undefined,
       onWritten,
+      onMixed: () => this.mixed.length < MOST_NAMED && this.mixed.push(shownName(item.from)),
     })
     this.#release(item)
     if (this.verified !== 'size') this.verified = check ?? this.verified
   }
 
   async #discardPart(item: Item, keep?: string): Promise<void> {
-    const { part, written } = item
-    if (part !== undefined && part !== keep && written !== undefined) await this.ends.dst.unlink(part).catch(() => {})
+    const { part, written, incomplete } = item
+    if (incomplete) this.#leaveOut(item.from, incomplete)
+    else if (part !== undefined && part !== keep && written !== undefined)
+      await this.ends.dst.unlink(part).catch(() => {})
     this.#release(item)
   }
 
@@ -359,7 +366,9 @@ function isPlace(place: Item['place']): place is Place {
   return typeof place === 'object' && !(place instanceof RpcError)
 }
 
-/** Whether the destination takes no more bytes, since its disk or a quota is full. */
+/** Whether the destination takes nothing more, since its disk or a quota is full. */
 function isRefusal({ part, written = Infinity, facts }: Item, error: RpcError): boolean {
-  return hasKind(error, 'SFTP_FAILURE') && error.details?.path === part && written < facts.size
+  const { path, variant } = error.details ?? {}
+  if (variant === 'ENOSPC' || variant === 'EDQUOT') return true
+  return hasKind(error, 'SFTP_FAILURE') && path === part && written < facts.size
 }

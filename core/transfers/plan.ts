@@ -42,6 +42,8 @@ export interface Item {
   part?: string
   /** How many bytes are written, once the part file belongs to this copy. */
   written?: number
+  /** Set if only the part file has all of the content: see `replaceContent`. */
+  incomplete?: RpcError
   isDone?: true
 }
 

@@ -100,10 +100,16 @@ export class Transfer {
     clearInterval(this.#timer)
   }
 
-  #finish(outcome: Omit<Params<'xfer.done'>, 'xferId' | 'skipped' | 'leftOut'>): void {
+  #finish(outcome: Omit<Params<'xfer.done'>, 'xferId' | 'skipped' | 'leftOut' | 'mixed'>): void {
     this.#onEnd()
-    const { skipped, leftOut } = this.#copy
-    this.#app.notify('xfer.done', { xferId: this.xferId, skipped, ...(leftOut.count > 0 && { leftOut }), ...outcome })
+    const { skipped, leftOut, mixed } = this.#copy
+    this.#app.notify('xfer.done', {
+      xferId: this.xferId,
+      skipped,
+      ...(leftOut.count > 0 && { leftOut }),
+      ...(mixed.length > 0 && { mixed }),
+      ...outcome,
+    })
   }
 
   #report(): void {

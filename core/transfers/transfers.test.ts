@@ -113,9 +113,11 @@ test('two sources with the same name are both kept, and neither gets the name of
   expect(contents(to)).toEqual({ a: 'one', 'a (2)': 'two', 'a (1)': 'three' })
 })
 
-test('a file that is named like the part file of another is copied too', async () => {
-  prepare(from, 'printf whole > a; printf left > a.velmarchpart')
-  expect(await upload(['a.velmarchpart', 'a'], { conflict: 'replace' })).toMatchObject({ status: 'ok' })
+test('a file that is named like the part file of another is copied too, and so are the longest names', async () => {
+  const long = 'é'.repeat(127)
+  prepare(from, `printf whole | tee a ${long}a ${long}b; printf left > a.velmarchpart`)
+  const names = ['a.velmarchpart', 'a', `${long}a`, `${long}b`]
+  expect(await upload(names, { conflict: 'replace' })).toMatchObject({ status: 'ok' })
   expect(contents(to)).toEqual(contents(from))
 })
 
@@ -286,11 +288,54 @@ test('a destination that runs out of space keeps an exact beginning of the file'
   ])
 })
 
-asRoot('a full disk is called so', async () => {
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m,mode=777', 'tmpfs', to])
+describe('a file that only its owner may replace, without commands on the host,', () => {
+  const content = LARGE.subarray(0, 300_000)
+
+  /** Resolves when the file itself is being written. */
+  async function begin(): Promise<Awaited<ReturnType<typeof startTransfer>> & { host: SshServer }> {
+    const host = await startSshServer({ config: ['ForceCommand internal-sftp'], sharedWith: server })
+    const line = await startSlowLine(host.port, 500_000)
+    onTestFinished(async () => {
+      line.stop()
+      await host.stop()
+    })
+    writeFileSync(`${from}/page`, content)
+    writeFileSync(`${to}/page`, 'old')
+    execFileSync('sh', ['-c', 'chown 0:0 page; chmod 666 page'], { cwd: to })
+    const target = await filesOf(core, { ...host, port: line.port })
+    const dst = { target, dir: to }
+    const transfer = await startTransfer(core, request(LOCAL, remote, ['page'], { dst, conflict: 'replace' }))
+    await expect.poll(() => statSync(`${to}/page`).size, { interval: 5 }).not.toBe(3)
+    return { ...transfer, host }
+  }
+
+  asRoot('is not left half by a cancel', async () => {
+    const { xferId } = await begin()
+    await core.methods['xfer.cancel']({ xferId })
+    await expect.poll(() => readdirSync(to)).toEqual(['page'])
+    expect(readFileSync(`${to}/page`).equals(content)).toBe(true)
+  })
+
+  asRoot('has its new content beside it after a drop, which is said', async () => {
+    const { done, host } = await begin()
+    host.dropConnections()
+    const part = `${to}/page.velmarchpart`
+    const error = { kind: 'TRANSFER_INCOMPLETE', details: { path: `${to}/page`, part } }
+    expect(await done).toMatchObject({ status: 'failed', error, partPath: part })
+    expect(readFileSync(part).equals(content)).toBe(true)
+    expect(await upload(['page'], { resume: true, conflict: 'replace' })).toMatchObject({ status: 'ok' })
+    expect([readdirSync(to), readFileSync(`${to}/page`).equals(content)]).toEqual([['page'], true])
+  })
+})
+
+asRoot.each([
+  ['full', 'size=1m', 'ENOSPC'],
+  ['read-only', 'ro', 'EROFS'],
+])('a disk that is %s is called so', async (_, option, variant) => {
+  execFileSync('mount', ['-t', 'tmpfs', '-o', `${option},mode=777`, 'tmpfs', to])
   onTestFinished(() => void execFileSync('umount', ['-l', to]))
   writeFileSync(`${from}/large`, LARGE)
-  expect(await upload(['large'])).toMatchObject({ error: { message: expect.stringContaining('No space left') } })
+  expect(await upload(['large'])).toMatchObject({ error: { details: { variant } } })
 })
 
 test('a host without SFTP can upload, download and resume', async () => {

@@ -41,14 +41,14 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
         await (await createPart(files, real, true, partOf, 0)).close()
         return { path: part }
       },
-      async 'fs.replace'({ target, path, part }, { signal }) {
+      async 'fs.replace'({ target, path, part }) {
         const files = filesOf(target)
         const real = await files.realpath(path)
         const existing = await files.stat(real)
         const isAlike = await withFile(files.open(part, 'continue'), async (file) =>
           resemble(file, await file.stat(), existing),
         )
-        await replaceContent(files, part, real, isAlike, undefined, signal)
+        await replaceContent(files, part, real, isAlike)
       },
       'fs.duplicate': async ({ target, path }, { signal }) => ({
         path: await duplicate(filesOf(target), path, signal),

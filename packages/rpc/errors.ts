@@ -55,6 +55,7 @@ export const RpcErrorCode = {
   TELNET_FAILED: 2000,
   TRANSFER_CANCELLED: 2100,
   TRANSFER_FAILED: 2101,
+  TRANSFER_INCOMPLETE: 2102,
 } as const
 
 export type RpcErrorKind = keyof typeof RpcErrorCode

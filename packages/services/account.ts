@@ -32,6 +32,7 @@ import type {
   PutTeamSamlBody,
   TeamDigestView,
   TeamSamlView,
+  TeamView,
 } from '#contract/api/teams'
 import type { DeletedVaultView } from '#contract/api/vaults'
 import { KDF_FLOOR, type KdfCost } from '#crypto/kdf'
@@ -216,7 +217,7 @@ interface SignInPort {
 }
 
 interface TeamPort {
-  createTeam(name: string, vaultName?: string): Promise<{ teamId: string; vaultId: string }>
+  createTeam(name: string, vaultName?: string): Promise<{ team: TeamView; vaultId: string }>
   teamTrust(): Promise<TeamTrustView[]>
   /** `shown` is the owner that the person saw when they accepted the team. */
   acceptTeam(teamId: string, shown?: { ownerId: string; fingerprint: string | null }): Promise<void>

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import os from 'node:os'
 import { z } from 'zod'
 import { MINUTE_MS } from '#core-model/expiry'
@@ -24,6 +25,9 @@ export function elapsedMs(): number {
   // On the default export, so that tests can replace it.
   return os.uptime() * 1000
 }
+
+/** Differs after each start of the computer: `elapsedMs` is comparable only within one. */
+export const BOOT_ID = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()
 
 /** The time to compare with before anything is deleted because of its age, see `seeClock`. */
 export class SettledTime {

@@ -231,7 +231,7 @@ export class Store {
    */
   listSynced(vaultId: string, { deleted = false } = {}): Promise<{ id: string; revision: number }[]> {
     return this.#sql.all(
-      'SELECT id, revision FROM items WHERE vault_id = ? AND deleted = ? AND local_only = 0 AND revision > 0',
+      'SELECT id, revision FROM items WHERE vault_id = ? AND deleted = ? AND local_only = 0 AND (deleted OR revision > 0)',
       [vaultId, Number(deleted)],
     )
   }

@@ -29,8 +29,8 @@ async function turnOnTwoFactor(server: TestServer, { api }: Person) {
     server.advance(STEP_MS)
     return authenticator.generate({ timestamp: server.now() })
   }
-  const { recoveryCodes } = await api['account.twoFactor.enable']({ body: { code: nextCode() } })
-  return { secret, nextCode, recoveryCodes }
+  const enable = () => api['account.twoFactor.enable']({ body: { code: nextCode() } })
+  return { secret, nextCode, enable, ...(await enable()) }
 }
 
 /** A request for a new password, with the account's keys sealed again. */
@@ -50,7 +50,8 @@ async function newPassword({ api, vault }: Person) {
 test('a second factor is required, and each proof works once', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
-  const { nextCode, recoveryCodes } = await turnOnTwoFactor(server, ada)
+  const { nextCode, enable, recoveryCodes: lost } = await turnOnTwoFactor(server, ada)
+  const { recoveryCodes } = await enable()
   const signIn = (proof: object) =>
     anyone(server)
       ['auth.login']({ body: { email: ada.email, authKey: ada.authKey, device: ada.device, ...proof } })
@@ -68,11 +69,12 @@ test('a second factor is required, and each proof works once', async () => {
   const [first, second, third] = recoveryCodes
   expect(await signIn({ recoveryCode: first })).toBe('in')
   expect(await signIn({ recoveryCode: first })).toBe('TOTP_INVALID')
+  expect(await signIn({ recoveryCode: lost[0] })).toBe('TOTP_INVALID')
   // The dialog has one field for both kinds of code.
   expect(await signIn({ totp: second!.toUpperCase().replaceAll('-', ' ') })).toBe('in')
   expect(await signIn({ passkeyTicket: 'forged' })).toBe('PASSKEY_INVALID')
 
-  for (let tries = 2; tries < LIMITS.failedSecondFactor.max; tries++) await signIn({ totp: '000000' })
+  for (let tries = 3; tries < LIMITS.failedSecondFactor.max; tries++) await signIn({ totp: '000000' })
   expect(await signIn({ recoveryCode: third })).toBe('RATE_LIMITED')
   server.advance(LIMITS.failedSecondFactor.withinMs)
   const again = await anyone(server)['auth.login']({

@@ -14,27 +14,25 @@ export function setUpTwoFactor(
   context: ServerContext,
   { session: { userId } }: ServerRequest<'account.twoFactor.setup'>,
 ): RouteResponse<'account.twoFactor.setup'> {
-  const { email } = assertOff(context, userId)
+  const { email, totpEnabled } = viewUser(context, userId)
+  if (totpEnabled) refuse('CONFLICT', 'Two-factor authentication is on already')
   const secret = new Uint8Array(randomBytes(SECRET_BYTES))
   context.database.run('UPDATE users SET totp_pending = ? WHERE id = ?', sealSecret(context, userId, secret), userId)
   const authenticator = authenticatorOf(secret, email)
   return { secret: authenticator.secret.base32, otpauthUrl: authenticator.toString() }
 }
 
+/** If the response is lost, another code from the same authenticator returns new recovery codes. */
 export function enableTwoFactor(
   context: ServerContext,
   { session: { userId }, body: { code } }: ServerRequest<'account.twoFactor.enable'>,
 ): RouteResponse<'account.twoFactor.enable'> {
-  assertOff(context, userId)
   context.limits.check('failedSecondFactor', userId)
   const step = stepOf(context, userId, code.replaceAll(/\s/g, ''), 'totp_pending')
   if (step === null) return refuseCode(context, userId)
   const { database } = context
-  database.run(
-    'UPDATE users SET totp_secret = totp_pending, totp_pending = NULL, totp_step = ? WHERE id = ?',
-    step,
-    userId,
-  )
+  database.run('UPDATE users SET totp_secret = totp_pending, totp_step = ? WHERE id = ?', step, userId)
+  database.run('DELETE FROM recovery_codes WHERE user_id = ?', userId)
   const recoveryCodes = Array.from({ length: RECOVERY_CODES }, newRecoveryCode)
   for (const recoveryCode of recoveryCodes)
     database.run(
@@ -56,12 +54,6 @@ export function disableTwoFactor(
   )
   context.database.run('DELETE FROM recovery_codes WHERE user_id = ?', userId)
   return {}
-}
-
-function assertOff(context: ServerContext, userId: string) {
-  const user = viewUser(context, userId)
-  if (user.totpEnabled) refuse('CONFLICT', 'Two-factor authentication is on already')
-  return user
 }
 
 /** In groups of characters, to be read from paper. */

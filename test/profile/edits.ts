@@ -18,6 +18,9 @@ export class RandomEdits {
   /** For records without these words, the other side's version may win a conflict. */
   readonly #written = new Set<string>()
   readonly #deleted = new Set<string>()
+  /** The hosts that were deleted, as the person saw them. */
+  readonly #gone: Host[] = []
+  readonly #restored = new Set<string>()
   readonly #graveyard: Entity[] = []
   /** The hosts that are open in an editor, which saves only the address. */
   readonly #editors = new WeakMap<Store, Host>()
@@ -39,6 +42,7 @@ export class RandomEdits {
         const newest = await inner.getItem(editing.id)
         const host = newest?.type === 'host' ? newest : { ...editing, vaultId: vault.id, seq: undefined }
         this.#deleted.add(host.address)
+        if (!newest) this.#restored.add(host.id)
         this.#editors.delete(store)
         isWritten = true
         return inner.putItem({ ...host, updatedAt: after(host), address: word })
@@ -52,14 +56,18 @@ export class RandomEdits {
       if (item?.type === 'host' && random(6) === 0) this.#editors.set(store, item)
       const restored = random(15) === 0 && this.#graveyard[random(this.#graveyard.length || 1)]
       // Restores a deleted record like an old snapshot does: with its old id, on any device.
-      if (restored && !(await inner.getItem(restored.id)))
+      if (restored && !(await inner.getItem(restored.id))) {
+        this.#restored.add(restored.id)
         await inner.putItem({ ...restored, vaultId: vault.id, updatedAt: after(restored), seq: undefined })
-      else if (!item || random(4) === 0) {
+      } else if (!item || random(4) === 0) {
         const other = random(2) === 0 ? tagIn(vault, word) : identityIn(vault, { label: word, password: word })
         isWritten = random(3) > 0
         await inner.putItem(isWritten ? hostIn(vault, { notes: word }) : other)
       } else if (random(6) === 0) {
-        if (item.type === 'host') for (const gone of wordsOf(item)) this.#deleted.add(gone)
+        if (item.type === 'host') {
+          this.#gone.push(item)
+          for (const gone of wordsOf(item)) this.#deleted.add(gone)
+        }
         this.#graveyard.push(item)
         await inner.deleteItem(item.id)
       } else if (item.type === 'host') {
@@ -80,8 +88,11 @@ export class RandomEdits {
     await storeSettings(context, { keywordHighlight: { enabled: true, rules }, scrollback: 1000 + this.#random(9) })
   }
 
-  /** `exchange` syncs every device once. Returns the final number of hosts. */
-  async settle(stores: () => Store[], exchange: () => Promise<void>): Promise<{ hosts: number }> {
+  /**
+   * `exchange` syncs every device once. Returns the final number of hosts, and those that somebody had deleted. Only
+   * who keeps what others have deleted may cause the latter.
+   */
+  async settle(stores: () => Store[], exchange: () => Promise<void>): Promise<{ hosts: number; returned: string[][] }> {
     let before: string[] | undefined
     for (let round = 0; ; round++) {
       await exchange()
@@ -96,7 +107,13 @@ export class RandomEdits {
     const rules = await rulesOf({ store: stores()[0]!, clock: Date.now })
     const kept = new Set([...hosts.flatMap(wordsOf), ...rules.map(({ regex }) => regex)])
     assert.deepEqual([...this.#written.difference(kept).difference(this.#deleted)], [], 'edits were lost')
-    return { hosts: hosts.length }
+    const returned = hosts.filter((host) => !this.#restored.has(host.id) && this.#wasDeleted(host)).map(wordsOf)
+    return { hosts: hosts.length, returned }
+  }
+
+  /** Whether a person who deleted the host had seen all of it. */
+  #wasDeleted(host: Host): boolean {
+    return this.#gone.some((gone) => gone.id === host.id && new Set(wordsOf(gone)).isSupersetOf(new Set(wordsOf(host))))
   }
 }
 

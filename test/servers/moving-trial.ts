@@ -26,7 +26,7 @@ interface Trial {
 
 /**
  * Three devices move between a shared folder and an account, each when it likes, and are edited all the time. Meanwhile,
- * the server may be restored from a backup. Nothing may be lost or refused on the way.
+ * the server may be restored from a backup. Nothing may be lost or refused on the way, and nothing deleted may return.
  */
 export async function tryToLoseMovedEdits({ server, folder, start, steps, random }: Trial): Promise<{ hosts: number }> {
   const edits = new RandomEdits(random)
@@ -66,6 +66,7 @@ export async function tryToLoseMovedEdits({ server, folder, start, steps, random
       }
     },
   )
+  assert.deepEqual(end.returned, [], 'deleted hosts returned')
   for (const { app, engine } of devices) {
     assert.equal(engine!.state.rolledBack, undefined)
     engine!.dispose()

@@ -76,10 +76,11 @@ export class XServer {
     this.client.ChangeProperty(0, window, await this.atom(name), await this.atom(type), 32, numbers)
   }
 
-  /** The number of screen pixels per CSS pixel in the browser. */
+  /** The number of screen pixels per CSS pixel in the browser, which multiplies both settings. */
   async scale(): Promise<number> {
     const { data } = await this.property(this.root, 'RESOURCE_MANAGER')
-    return Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(data.toString())?.[1] ?? USUAL_DPI) / USUAL_DPI
+    const dpi = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(data.toString())?.[1] ?? USUAL_DPI)
+    return (dpi / USUAL_DPI) * Math.max(1, Number.parseInt(process.env['GDK_SCALE'] ?? '1') || 1)
   }
 
   /** In pixels, the primary one first. */

@@ -1,6 +1,8 @@
 import { URI } from 'otpauth'
 import { expect, test } from 'vitest'
 import { addHost, computer, credentials, hosts, PASSWORD, sync, twoDevices } from '../../../test/main/accounts.ts'
+import { startAccountServer } from '../../../test/servers/account-server.ts'
+import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 
 const NEXT = 'battery staple'
 const wrong = { code: 'INVALID_CREDENTIALS' }
@@ -192,6 +194,38 @@ test('if the answer to a reset or a sign-in is lost, the password is asked for a
   await first.invoke('account.unlock', { password: PASSWORD })
   await sync(first)
   expect(await hosts(first)).toEqual(['Personal: new, of new'])
+})
+
+test('a sign-up or a new password that the server has stored succeeds when it is repeated', async () => {
+  const proxy = await startHostileProxy((await startAccountServer()).url)
+  const device = await computer('first').start()
+  const lose = (route: 'auth.signup' | 'account.password') =>
+    proxy.on(route, async (_, forward) => {
+      await forward()
+      return undefined
+    })
+  const signUp = (password: string) =>
+    device.invoke('account.signup', { ...credentials(proxy.url), password, name: 'Ada' })
+  let reconnect = lose('auth.signup')
+  await expect(signUp(PASSWORD)).rejects.toMatchObject({ code: 'NETWORK' })
+  reconnect()
+  await expect(signUp(NEXT)).rejects.toMatchObject({ code: 'CONFLICT' })
+  await signUp(PASSWORD)
+
+  const change = () => device.invoke('account.changePassword', { oldPassword: PASSWORD, newPassword: NEXT })
+  const goOffline = proxy.on('account.password', async (_, forward) => {
+    await forward()
+    reconnect = proxy.on('auth.prelogin', async () => undefined)
+    return undefined
+  })
+  await expect(change()).rejects.toMatchObject({ code: 'NETWORK' })
+  goOffline()
+  reconnect()
+  await change()
+  expect(await device.invoke('account.status')).toMatchObject({ locked: false })
+  await sync(device)
+  const second = await computer('second').start()
+  await second.invoke('account.login', { ...credentials(proxy.url), password: NEXT })
 })
 
 test('deleting an account keeps every host on this device, and restoring it syncs them again', async () => {

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { newId } from '#core-model/ids'
 import { openBackup } from '#crypto/backup'
+import { KEPT_VAULTS } from '#sync/items/kept-vaults'
 import { CHEAP, computer, credentials, hosts, PASSWORD, personOn } from '../../../test/main/accounts.ts'
 import type { TestContainer } from '../../../test/main/container.ts'
 import { crypto } from '../../../test/profile/profile.ts'
@@ -162,6 +164,32 @@ test.each(['removed', 'the team deleted'])(
     expect(await ben.invoke('teams.trust')).toEqual([])
   },
 )
+
+test('leaving, joining and deleting a team succeed when they are repeated because the answer was lost', async () => {
+  const { proxy, ada, ben, teamId } = await teamOfTwo()
+  const repeat = async <Result>(
+    route: 'teams.members.remove' | 'invites.accept' | 'teams.delete',
+    run: () => Promise<Result>,
+  ) => {
+    let reconnect = () => {}
+    const restore = proxy.on(route, async (_, forward) => {
+      await forward()
+      reconnect = proxy.on('teams.list', async () => undefined)
+      return undefined
+    })
+    await expect(run()).rejects.toMatchObject({ code: 'NETWORK' })
+    restore()
+    reconnect()
+    return run()
+  }
+  const leave = { teamId, userId: ben.userId, mode: 'convert' } as const
+  await repeat('teams.members.remove', () => ben.invoke('teams.removeMember', leave))
+  const { token } = await ada.invoke('teams.invite', { teamId, email: 'ben@example.com' })
+  expect(await repeat('invites.accept', () => ben.invoke('teams.accept', { token }))).toMatchObject({ id: teamId })
+  await expect(ben.invoke('teams.accept', { token })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  await repeat('teams.delete', () => ada.invoke('teams.delete', { teamId, name: 'Ops' }))
+  expect(await ada.invoke('teams.trust')).toEqual([])
+})
 
 test('a deleted team whose policy keeps its data within the team offers no copy', async () => {
   const { ada, ben, teamId } = await teamOfTwo()
@@ -381,9 +409,13 @@ test.each([
   ['may not add hosts', 'Ops'],
   ['needs a second factor', 'Ops'],
 ])('a host is not lost if its move to a team cannot be sent before its owner %s', async (event, place) => {
-  const { proxy, ada, ben, teamId, vault, sit, give } = await teamOfTwo()
-  const { entities, vaults } = ben.container.app
+  const { server, proxy, ada, ben, teamId, vault, sit, give } = await teamOfTwo()
+  const { entities, store, vaults } = ben.container.app
   const personal = await vaults.personal()
+  const keptFrom = { userId: newId(), serverUrl: server.url, email: 'old@example.com' }
+  const kept = { ...personal, id: newId(), kind: 'local' as const, name: 'Before (old@example.com)' }
+  await store.upsertVault(kept)
+  await store.meta.set(KEPT_VAULTS, { [kept.id]: keptFrom })
   const moveAll = async (targetVaultId: string) => {
     const all = (await entities.listAll('host')).filter(({ label }) => label.startsWith('m'))
     await ben.invoke('entities.move', { ids: all.map(({ id }) => id), targetVaultId })
@@ -394,6 +426,7 @@ test.each([
   await syncAll(ben)
   const reconnect = proxy.on('sync.push', async () => undefined)
   await entities.save(hostIn(personal, { label: 'my newest' }))
+  await store.putItem(hostIn(kept, { label: 'my oldest' }), { fromSync: { revision: 7 } })
   // Back and forth, while nothing arrives.
   for (const targetVaultId of [vault.id, personal.id, vault.id]) {
     await moveAll(targetVaultId)
@@ -401,8 +434,10 @@ test.each([
   }
   if (event === 'reads only') await give('view')
   else if (event === 'has no access') await give(null)
-  else if (event === 'has logged out') await ben.invoke('account.logout')
-  else {
+  else if (event === 'has logged out') {
+    await ben.invoke('account.logout')
+    expect(await hosts(ben)).toHaveLength(3)
+  } else {
     await ada.invoke('account.stepUp', { password: PASSWORD })
     const key = event === 'may not add hosts' ? 'hosts.membersMayAdd' : 'auth.require2fa'
     await ada.invoke('teams.policy.set', { teamId, key, value: key === 'auth.require2fa' })
@@ -412,7 +447,14 @@ test.each([
   await ben.invoke('sync.now')
   await ben.invoke('sync.now')
   const mine = (await hosts(ben)).filter((host) => host.includes(': m'))
-  expect(mine).toEqual([`${place}: mine, undefined`, `${place}: my newest, undefined`])
+  const placeOfOldest = place === 'Ops' ? place : kept.name
+  expect(mine.toSorted()).toEqual(
+    [
+      `${place}: mine, undefined`,
+      `${place}: my newest, undefined`,
+      `${placeOfOldest}: my oldest, undefined`,
+    ].toSorted(),
+  )
   const other = await sit('desk of ben', 'ben')
   await other.invoke('sync.now')
   expect(await hosts(other)).toContain('Personal: mine, undefined')

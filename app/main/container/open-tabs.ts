@@ -1,6 +1,6 @@
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import type { OpenTabs } from '#core-model/settings/settings-records'
+import type { LastSession, OpenTabs } from '#core-model/settings/settings-records'
 import type { ProfileContext } from '../context/context.ts'
 
 const logger = createLogger('main')
@@ -39,11 +39,13 @@ export class OpenTabsOfWindows {
 
   async #save(): Promise<void> {
     const windows = [...this.#windows.values()]
-    const lastSession = {
-      tabs: windows.flatMap(({ tabs }) => tabs),
-      activeTabIndex: windows[0]?.activeTabIndex ?? 0,
+    const lastSession: LastSession = { tabs: [], activeTabIndex: windows[0]?.activeTabIndex ?? 0 }
+    const lastSftpTabs: OpenTabs['sftpTabs'] = []
+    for (const { tabs, sftpTabs } of windows) {
+      const before = lastSession.tabs.length
+      lastSftpTabs.push(...sftpTabs.map((tab) => ({ ...tab, after: before + (tab.after ?? tabs.length) })))
+      lastSession.tabs.push(...tabs)
     }
-    const lastSftpTabs = windows.flatMap(({ sftpTabs }) => sftpTabs)
     await this.#context.app.settings.setInternal({ lastSession, lastSftpTabs })
   }
 }

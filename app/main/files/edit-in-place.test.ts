@@ -28,6 +28,13 @@ beforeAll(async () => {
 afterAll(() => server.stop())
 
 const read = (path: string) => fs.readFileSync(path, 'utf8')
+/** Over SFTP, which tells times in whole seconds, this file looks the same as before. */
+const saveInSameSecond = (path: string, text: string) => {
+  const { size, atime, mtime } = fs.statSync(path)
+  expect(text).toHaveLength(size)
+  fs.writeFileSync(path, text)
+  fs.utimesSync(path, atime, mtime)
+}
 const filesIn = (folder: string) => (fs.existsSync(folder) ? fs.globSync(`${folder}/*/*`) : [])
 
 async function setUp(options?: TestOptions) {
@@ -95,9 +102,9 @@ test('what somebody else saves, renames or deletes on the host is never replaced
   await edit(await openFiles(await addHost(server)), path)
   save('mine')
   await question()
-  fs.writeFileSync(path, 'by a colleague')
+  saveInSameSecond(path, 'new')
   await answer('replace', true)
-  expect(await answer('replace', true)).toMatchObject({ existing: { size: 'by a colleague'.length } })
+  await answer('replace', true)
   await eventually(() => read(path) === 'mine')
 
   fs.writeFileSync(path, 'by a colleague, again')
@@ -123,10 +130,10 @@ test('what somebody else saves during an upload is not replaced without a questi
   save(large)
   await answer('replace', true)
   await eventually(() => fs.readdirSync(there).some((name) => fs.statSync(join(there, name)).size > 100_000))
-  fs.writeFileSync(path, 'by a colleague')
+  saveInSameSecond(path, 'new')
   line.open()
   await question()
-  expect(read(path)).toBe('by a colleague')
+  expect(read(path)).toBe('new')
   await answer('replace')
   await eventually(() => read(path) === large)
 })

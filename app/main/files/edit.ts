@@ -15,7 +15,7 @@ import type { Prompts } from '#sessions/connect/ports'
 import type { SftpChannelInfo } from '#sessions/sftp/channels'
 import { fileStamp } from '../profile/paths.ts'
 import { type CorePorts, waitForCleanup } from './copying.ts'
-import { existingEntry, type RemoteFile, replaceRemote, versionOf } from './remote-file.ts'
+import { existingEntry, type RemoteFile, replaceRemote, versionOf, versionWith } from './remote-file.ts'
 import { noteSent, removeCopy } from './left-copies.ts'
 import type { PersonPorts, UnsentEdits } from './unsent-edits.ts'
 
@@ -128,12 +128,14 @@ export class Edit {
     }
     // The connection and the working copy may have changed while the question was open.
     const [file, bytes] = await Promise.all([this.#remoteFile(), readFile(this.#tempPath)])
-    if (action === 'keepBoth') await file.core.request('fs.duplicate', { target: file.target, path: file.path })
-    await replaceRemote(file, bytes, `.velmarch-${this.#id}.tmp`)
+    if (action === 'keepBoth') {
+      // The copy holds this version, or a later one.
+      this.#seen = await versionOf(file)
+      await file.core.request('fs.duplicate', { target: file.target, path: file.path })
+    }
+    await replaceRemote(file, bytes, `.velmarch-${this.#id}.tmp`, this.#seen)
+    this.#seen = versionWith(bytes)
     await this.setSent(bytes).catch((error: unknown) => logger.warn('noting an upload failed', { error }))
-    // It has arrived, even if the connection drops now. Somebody else may have saved the file right after.
-    const existing = await existingEntry(file).catch(() => undefined)
-    this.#seen = existing?.size === bytes.length ? versionOf(existing) : undefined
     // If the edit has ended meanwhile, the folder may hold a later save.
     if (!signal.aborted) await this.#ports.unsent.drop(this.#unsentFolder)
   }
@@ -146,13 +148,14 @@ export class Edit {
 
   /** Whether somebody else has saved, renamed or deleted the file on the host. */
   async #hasUnseenVersion(): Promise<boolean> {
-    return versionOf(await existingEntry(await this.#remoteFile())) !== this.#seen
+    return (await versionOf(await this.#remoteFile())) !== this.#seen
   }
 
   async #ask(): Promise<PromptResponse<'xfer-conflict'>['action']> {
     const file = await this.#remoteFile()
+    // A save between the two is newer than what counts as seen.
+    this.#seen = await versionOf(file)
     const existing = await existingEntry(file)
-    this.#seen = versionOf(existing)
     const conflict = {
       xferId: EDIT_IN_PLACE_XFER_PREFIX + this.#id,
       path: file.path,

@@ -1,4 +1,6 @@
-import { unlessMissing, VelmarchError } from '#core-model/errors'
+import { hash } from 'node:crypto'
+import { isVelmarchError, unlessMissing, VelmarchError } from '#core-model/errors'
+import { EDIT_MAX_BYTES } from '#core-model/files/file-limits'
 import type { FsEntry } from '#core-model/files/fs-entry'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
@@ -30,27 +32,39 @@ export async function readRemote({ core, target, path }: RemoteFile, maxBytes: n
 export const existingEntry = async ({ core, target, path }: RemoteFile): Promise<FsEntry | undefined> =>
   (await unlessMissing(core.request('fs.stat', { target, path, follow: true })))?.entry
 
-export const versionOf = (entry: FsEntry | undefined): string => (entry ? `${entry.size} ${entry.mtime}` : 'gone')
+/** A version of a file is its content: over SFTP, two saves within a second have the same time. */
+export const versionWith = (bytes: Uint8Array): string => hash('sha256', bytes)
+
+/** Undefined if the file is gone. */
+export const versionOf = async ({ core, target, path }: RemoteFile): Promise<string | undefined> =>
+  (await unlessMissing(core.request('fs.checksum', { target, path, maxBytes: EDIT_MAX_BYTES + 1 })))?.sha256
 
 /**
  * The old content stays complete until the new one has arrived. `partName` names the new file until then. Fails with
- * "FILE_CHANGED" if somebody else has saved the file during the upload, which may take minutes.
+ * "FILE_CHANGED" if the file is no longer the version that the person has seen: an upload may take minutes. If that is
+ * none, the version at the start of the upload may be replaced.
  */
-export async function replaceRemote(file: RemoteFile, bytes: Buffer, partName: string): Promise<void> {
+export async function replaceRemote(
+  file: RemoteFile,
+  bytes: Buffer,
+  partName: string,
+  seen: string | undefined,
+): Promise<void> {
   const { core, target, path } = file
   const { path: part } = await core.request('fs.part', { target, path, name: partName })
   try {
-    const before = versionOf(await existingEntry(file))
+    const before = seen ?? (await versionOf(file))
     for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
       const data = encodeBase64(bytes.subarray(at, at + PIECE_BYTES))
       await core.request('fs.writeFile', { target, path: part, data, overwrite: true, append: true })
     }
-    if (versionOf(await existingEntry(file)) !== before)
+    if ((await versionOf(file)) !== before)
       throw new VelmarchError('FILE_CHANGED', 'The file has changed on the host', { path })
     await core.request('fs.replace', { target, path, part })
   } catch (error) {
-    // The first error says more.
-    await core.request('fs.remove', { target, path: part, recursive: false }).catch(() => {})
+    // The first error says more. If it left the file incomplete, the part is needed.
+    if (!isVelmarchError(error, 'TRANSFER_INCOMPLETE'))
+      await core.request('fs.remove', { target, path: part, recursive: false }).catch(() => {})
     throw error
   }
 }

@@ -62,6 +62,27 @@ test('a save is finished before its channel closes', async () => {
   expect(readdirSync(folder)).toEqual(['notes'])
 })
 
+test('what a lost connection has left of a save is gone after the next one', async () => {
+  const server = await startSshServer()
+  onTestFinished(() => server.stop())
+  const { invoke, addSlowHost } = await containerWithHosts()
+  const { hostId, line } = await addSlowHost(server)
+  const folder = makeFolder(server)
+  const save = async () => {
+    const { sftpId } = await invoke('sftp.open', { hostId })
+    return invoke('sftp.writeText', { sftpId, path: join(folder, 'notes'), text: 'x'.repeat(1_000_000) })
+  }
+  const saving = save()
+  saving.catch(() => {})
+  await eventually(() => readdirSync(folder).length === 2)
+  server.dropConnections()
+  await expect(saving).rejects.toThrow()
+  expect(readdirSync(folder)).toHaveLength(2)
+  line.open()
+  await save()
+  expect(readdirSync(folder)).toEqual(['notes'])
+})
+
 test('text is saved only to the machine that it came from, whatever its host has been edited to', async () => {
   const servers = await Promise.all([startSshServer(), startSshServer()])
   onTestFinished(async () => {

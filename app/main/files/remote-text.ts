@@ -1,16 +1,15 @@
 import { isUtf8 } from 'node:buffer'
 import { VelmarchError, isVelmarchError, unlessMissing } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
-import { newId } from '#core-model/ids'
 import { decodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
-import { replaceRemote } from './remote-file.ts'
+import { replaceRemote, versionWith } from './remote-file.ts'
 
 export async function readText(
   core: CoreClient,
   sftpId: string,
   path: string,
-): Promise<{ text: string; size: number }> {
+): Promise<{ text: string; size: number; version: string }> {
   const maxBytes = SFTP_TEXT_MAX_BYTES
   const { data, truncated } = await core.request('fs.readFile', { target: { kind: 'sftp', sftpId }, path, maxBytes })
   if (truncated)
@@ -18,16 +17,17 @@ export async function readText(
   const bytes = decodeBase64(data)
   if (!isUtf8(bytes)) throw new VelmarchError('NOT_TEXT', 'The file is not UTF-8 text', { path })
   if (bytes.includes(0)) throw new VelmarchError('NOT_TEXT', 'The file is binary', { path })
-  return { text: new TextDecoder().decode(bytes), size: bytes.length }
+  return { text: new TextDecoder().decode(bytes), size: bytes.length, version: versionWith(bytes) }
 }
 
-/** Refuses if somebody has changed or removed the file since it had this text. */
-export async function expectText(core: CoreClient, sftpId: string, path: string, text: string): Promise<void> {
+/** Refuses if somebody has changed or removed the file since it had this text. Returns the version. */
+export async function expectText(core: CoreClient, sftpId: string, path: string, text: string): Promise<string> {
   const current = await unlessMissing(readText(core, sftpId, path)).catch((error: unknown) => {
     if (isVelmarchError(error, 'FILE_TOO_LARGE') || isVelmarchError(error, 'NOT_TEXT')) return undefined
     throw error
   })
   if (current?.text !== text) throw new VelmarchError('FILE_CHANGED', 'The file has changed on the host', { path })
+  return current.version
 }
 
 export async function writeText(
@@ -35,10 +35,12 @@ export async function writeText(
   sftpId: string,
   path: string,
   text: string,
+  seen: string | undefined,
+  partName: string,
 ): Promise<{ size: number }> {
   const bytes = Buffer.from(text)
   if (bytes.length > SFTP_TEXT_MAX_BYTES)
     throw new VelmarchError('FILE_TOO_LARGE', 'The text is over 1 MB', { path, maxBytes: SFTP_TEXT_MAX_BYTES })
-  await replaceRemote({ core, target: { kind: 'sftp', sftpId }, path }, bytes, `.velmarch-${newId()}.tmp`)
+  await replaceRemote({ core, target: { kind: 'sftp', sftpId }, path }, bytes, partName, seen)
   return { size: bytes.length }
 }

@@ -52,13 +52,16 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
   const channelOf = (sftpId: string) => sessionLayer.live?.listSftps().find((open) => open.sftpId === sftpId)
   router.handle('sftp.readText', async ({ sftpId, path }) => {
     const machine = channelOf(sftpId)?.machine ?? []
-    return { ...(await readText(await container.core(), sftpId, path)), machine }
+    const { text, size } = await readText(await container.core(), sftpId, path)
+    return { text, size, machine }
   })
   /**
    * The running saves, by machine and path; of each file the latest. Of two windows that save a file at once, the second
    * must find what the first has written.
    */
   const saves = new Map<string, Promise<unknown>>()
+  /** Of saves that have failed: the next one of the file replaces what a lost connection has left on the host. */
+  const partNames = new Map<string, string>()
   // A window that closes during a save would leave a part of the new text beside the file.
   container.on('sftpClosing', () => waitForCleanup([...saves.values()]))
   router.handle('sftp.writeText', async ({ sftpId, path, text, machine, before }) => {
@@ -68,8 +71,12 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
     if (channel) assertSameMachine(channel.label, channel.machine, machine, 'file')
     const file = JSON.stringify([channel?.machine.at(-1), path])
     const save = Promise.allSettled([saves.get(file)]).then(async () => {
-      if (before !== undefined) await expectText(core, sftpId, path, before)
-      return writeText(core, sftpId, path, text)
+      const seen = before === undefined ? undefined : await expectText(core, sftpId, path, before)
+      const partName = partNames.get(file) ?? `.velmarch-${newId()}.tmp`
+      partNames.set(file, partName)
+      const written = await writeText(core, sftpId, path, text, seen, partName)
+      partNames.delete(file)
+      return written
     })
     saves.set(file, save)
     return save.finally(() => saves.get(file) === save && saves.delete(file))

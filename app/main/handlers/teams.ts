@@ -6,10 +6,7 @@ export function registerTeamHandlers(router: Router, container: AppContainer): v
   const account = () => container.app.account
 
   router.handle('teams.list', () => account()['teams.list']())
-  router.handle('teams.create', async ({ name }) => {
-    const { teamId } = await account().createTeam(name)
-    return account()['teams.get']({ id: teamId })
-  })
+  router.handle('teams.create', async ({ name }) => (await account().createTeam(name)).team)
   router.handle('teams.update', ({ teamId, ...settings }) => account()['teams.update']({ id: teamId }, settings))
   router.handle('teams.delete', async ({ teamId, name }) => {
     await account()['teams.delete']({ id: teamId }, { name })

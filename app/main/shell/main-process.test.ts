@@ -123,7 +123,7 @@ test('the next start opens the tabs of all windows once, but none of a window th
     const spec = { kind: 'serial' as const, path }
     const root = { type: 'pane' as const, paneId: path, spec }
     const tabs = [{ title: '', root, viewMode: 'split' as const, focusedPaneId: path }]
-    return { tabs, activeTabIndex: 0, sftpTabs: [{ hostId: path, title: path }] }
+    return { tabs, activeTabIndex: 0, sftpTabs: [{ hostId: path, title: path, after: 0 }] }
   }
   const restored = async ({ invoke }: Pick<TestContainer, 'invoke'>) =>
     (await invoke('workspace.loadLastSession'))?.sftpTabs.map(({ hostId }) => hostId)
@@ -139,7 +139,11 @@ test('the next start opens the tabs of all windows once, but none of a window th
   await first.desktop.ended
 
   const next = await containerForTest({ dir })
-  const both = { tabs: [...layout('a').tabs, ...layout('b').tabs], sftpTabs: [{ hostId: 'a' }, { hostId: 'b' }] }
+  const sftpTabs = [
+    { hostId: 'a', after: 0 },
+    { hostId: 'b', after: 1 },
+  ]
+  const both = { tabs: [...layout('a').tabs, ...layout('b').tabs], sftpTabs }
   expect(await next.invoke('workspace.loadLastSession')).toMatchObject(both)
 })
 

@@ -38,6 +38,12 @@ test.each([
   expect(await rightClick(mark)).toEqual({ menu: undefined, done: [] })
 })
 
+test('an entry shows the keys that its page names', async () => {
+  const items = [{ id: 'copy', label: 'copy' }, { id: 'find', label: 'find', keys: 'Ctrl+F' }, ...entries('log')]
+  const { menu } = await rightClick({ items })
+  expect(menu!.map(({ accelerator }) => accelerator)).toEqual(['Ctrl+Shift+C', 'Ctrl+F', undefined])
+})
+
 test('a chosen entry is sent to the pane; the system does the pasting', async () => {
   const { menu, done } = await rightClick({})
   for (const entry of menu!.slice(0, 2)) entry.click?.()

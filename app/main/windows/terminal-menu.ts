@@ -66,11 +66,11 @@ function gateAiEntries(items: readonly TerminalMenuEntry[], state: AiState): Ter
 function buildTerminalMenu(mark: TerminalMenuMark, run: ContextMenuDeps['run'], state: AiState): MenuEntry[] {
   return gateAiEntries(mark.items, state).map((entry) => {
     if (!('id' in entry)) return { kind: 'separator' }
-    const { id, label, disabled, checked } = entry
+    const { id, label, keys, disabled, checked } = entry
     if (id === TERMINAL_MENU_PASTE_ID) return { kind: 'item', label, role: 'paste', accelerator: clipboardKeys('V') }
     const click = () => run(mark.paneId, id)
-    const keys = id === 'copy' && { accelerator: clipboardKeys('C') }
-    return { kind: 'item', label, enabled: !disabled, ...keys, ...(checked !== undefined && { checked }), click }
+    const accelerator = id === 'copy' ? clipboardKeys('C') : keys
+    return { kind: 'item', label, enabled: !disabled, accelerator, ...(checked !== undefined && { checked }), click }
   })
 }
 

@@ -10,6 +10,7 @@ export interface Intents {
     select?: string
     action?: 'import' | 'generate'
   }
+  knownhosts: { action: 'import' }
   snippets: { select: string }
   account: { sub: string }
 }

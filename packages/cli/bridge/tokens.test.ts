@@ -38,14 +38,18 @@ test.each([-400, 400])('a token lasts as long as was chosen if the clock was %i 
   const { world, tokens, open } = makeStore()
   world.clockIsOffBy = days * 24 * HOUR
   const { token } = await tokens.create(NEW)
-  world.clockIsOffBy = 0
   await tokens.saveDates()
-  for (const each of [tokens, open()]) {
-    world.now += HOUR / 2 - 1
-    expect(await each.verify(token)).toMatchObject({ ok: true })
-  }
-  world.now += 2
-  for (const each of [tokens, open()]) expect(await each.verify(token)).toEqual({ ok: false, reason: 'expired' })
+  // The clock is set after the application has quit, and the computer restarts later.
+  world.clockIsOffBy = 0
+  const next = open()
+  await next.saveDates()
+  world.now += HOUR / 2 - 1
+  expect(await next.verify(token)).toMatchObject({ ok: true })
+  world.stored = JSON.parse(JSON.stringify(world.stored).replace(/"bootId":"[^"]+/, '"bootId":"earlier'))
+  world.now += HOUR / 2
+  expect(await open().verify(token)).toMatchObject({ ok: true })
+  world.now += 1
+  expect(await open().verify(token)).toEqual({ ok: false, reason: 'expired' })
 })
 
 test.each([

@@ -6,7 +6,7 @@ import { MAX_TOKEN_NAME, TOKEN_PREFIX } from '#core-model/settings/cli-tokens'
 import { MINUTE_MS } from '#core-model/expiry'
 import { TaskQueue } from '#core-model/task-queue'
 import { hasUnsafeChars } from '#core-model/text/unsafe-text'
-import { elapsedMs } from '#services/clock'
+import { BOOT_ID, elapsedMs } from '#services/clock'
 import { CliUsageError } from '../errors.ts'
 import { sortScopes, validScopes } from './scopes.ts'
 
@@ -25,6 +25,8 @@ const CliTokenRecord = CliTokenView.omit({ expired: true }).extend({
   scopes: z.array(CliScopeView).min(1).transform(sortScopes),
   folder: z.string().nullable().catch(null),
   hash: z.string().regex(/^sha256:[0-9a-f]{64}$/),
+  /** When it was created, by a clock that nobody can set: `elapsedMs` since that start of the computer. */
+  made: z.object({ bootId: z.string(), elapsed: z.number() }).optional().catch(undefined),
 })
 type CliTokenRecord = z.infer<typeof CliTokenRecord>
 
@@ -50,8 +52,6 @@ export class CliTokenStore {
   readonly #persistence: TokenPersistence
   readonly #clock: () => number
   readonly #turns = new TaskQueue()
-  /** When the tokens of this run were created, by `elapsedMs`. */
-  readonly #createdAt = new Map<string, number>()
 
   constructor(persistence: TokenPersistence, clock: () => number = Date.now) {
     this.#persistence = persistence
@@ -79,9 +79,9 @@ export class CliTokenStore {
         lastUsedAt: null,
         folder: ownFolder,
         hash: hashToken(token),
+        made: { bootId: BOOT_ID, elapsed: elapsedMs() },
       }
       await this.#persistence.save([...records, record])
-      this.#createdAt.set(record.id, elapsedMs())
       return { token, view: this.#view(record) }
     })
   }
@@ -115,10 +115,11 @@ export class CliTokenStore {
     })
   }
 
-  /** To be called at the end, because the next run cannot tell whether the clock was wrong in this one. */
+  /** To be called at the end: after a restart of the computer, nobody can tell whether its clock was wrong before. */
   saveDates(): Promise<void> {
     return this.#turns.run(async () => {
-      if (this.#createdAt.size > 0) await this.#persistence.save(await this.#load())
+      const records = await this.#load()
+      if (records.some(({ made }) => made?.bootId === BOOT_ID)) await this.#persistence.save(records)
     })
   }
 
@@ -131,9 +132,8 @@ export class CliTokenStore {
 
   /** If the clock was set since a token was created, its dates move too, and it lasts as long as the person chose. */
   #redate(record: CliTokenRecord): CliTokenRecord {
-    const begun = this.#createdAt.get(record.id)
-    if (begun === undefined) return record
-    const shift = Math.round(this.#clock() - (elapsedMs() - begun) - record.createdAt)
+    if (record.made?.bootId !== BOOT_ID) return record
+    const shift = Math.round(this.#clock() - (elapsedMs() - record.made.elapsed) - record.createdAt)
     // Clocks never agree exactly.
     if (Math.abs(shift) < MINUTE_MS) return record
     return { ...record, createdAt: record.createdAt + shift, expiresAt: record.expiresAt + shift }

@@ -80,7 +80,12 @@ export type CustomTerminalTheme = z.infer<typeof CustomTerminalTheme>
 export const LastSession = z.object({ tabs: z.array(WorkspaceTab), activeTabIndex: z.int().min(0) })
 export type LastSession = z.infer<typeof LastSession>
 
-export const SftpTab = z.object({ hostId: z.string(), title: z.string() })
+export const SftpTab = z.object({
+  hostId: z.string(),
+  title: z.string(),
+  /** The number of saved terminal tabs before it. Earlier versions did not save it. */
+  after: z.int().min(0).optional(),
+})
 
 /** The tabs of one window that are saved. */
 export const OpenTabs = LastSession.extend({ sftpTabs: z.array(SftpTab) })

@@ -89,6 +89,8 @@ export const coreNotifications = {
       error: RpcErrorData.optional(),
       skipped: UInt,
       leftOut: LeftOut.optional(),
+      /** The first files that were rewritten while they were copied: each copy may be a mixture of two versions. */
+      mixed: z.array(Text).optional(),
       verified: z.enum(['sha256', 'size']).optional(),
       partPath: Text.optional(),
     }),

@@ -50,6 +50,8 @@ export const fileMethods = {
     params: z.strictObject({ ...Place, maxBytes: z.int().min(1).optional(), offset: UInt.optional() }),
     result: z.strictObject({ data: B64, truncated: z.boolean() }),
   },
+  /** Of the first `maxBytes` bytes, in hex. */
+  'fs.checksum': { params: z.strictObject({ ...Place, maxBytes: UInt }), result: z.strictObject({ sha256: Text }) },
   'fs.rename': {
     params: z.strictObject({ target: FsTarget, from: Text, to: Text, overwrite: z.boolean().optional() }),
     result: Empty,

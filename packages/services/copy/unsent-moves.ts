@@ -19,21 +19,22 @@ export async function noteMove(store: Store, newIds: ReadonlyMap<string, string>
 
 /**
  * Called before copies are discarded that the server never had, because the person may no longer write to their vault.
- * The next sync then finds the originals on the server, as their deletion is not sent either. Those that were never sent
- * are made from the copies.
+ * The next sync then finds the originals on the server, as their deletion is not sent either. Those that were never sent,
+ * or whose vault has left its account, are made from the copies.
  */
 export async function takeBackMoves(store: Store, discarded: ReadonlySet<string>): Promise<void> {
   const moves = new Map((await unsentMoves(store)).filter(([, to]) => discarded.has(to)))
   const waiting = await store.outbox.find([...moves.keys()])
   const deletions = [...waiting.values()].filter(({ op }) => op === 'delete')
-  const sent = deletions.filter(({ baseRevision }) => baseRevision > 0)
-  await store.outbox.ack(sent.map(({ seq }) => seq))
-  await store.deleteItems(sent.map(({ itemId: id }) => ({ id, options: { fromSync: { revision: 0 } } })))
-  for (const vaultId of new Set(sent.map((deletion) => deletion.vaultId))) await store.cursors.set(vaultId, '0')
+  const local = new Set((await store.listVaults()).flatMap(({ id, kind }) => (kind === 'local' ? id : [])))
+  const served = deletions.filter(({ baseRevision, vaultId }) => baseRevision > 0 && !local.has(vaultId))
+  await store.outbox.ack(served.map(({ seq }) => seq))
+  await store.deleteItems(served.map(({ itemId: id }) => ({ id, options: { fromSync: { revision: 0 } } })))
+  for (const vaultId of new Set(served.map((deletion) => deletion.vaultId))) await store.cursors.set(vaultId, '0')
 
   const oldIds = new Map([...moves].map(([from, to]) => [to, from]))
-  for (const { itemId: id, vaultId, baseRevision } of deletions) {
-    const copy = baseRevision === 0 && (await store.getItem(moves.get(id)!))
+  for (const { itemId: id, vaultId } of new Set(deletions).difference(new Set(served))) {
+    const copy = await store.getItem(moves.get(id)!)
     if (copy) await store.putItem({ ...remap(stripRowMeta(copy), oldIds, null), id, vaultId })
   }
 }

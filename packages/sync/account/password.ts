@@ -28,11 +28,22 @@ import type { Me } from '../team-trust/state.ts'
 import type { AccountContext } from './context.ts'
 import { askOwnKdf, wipeAccountKeys, withAccountKeys } from './kdf.ts'
 import { decodeUserKeys, encodeUserKeys } from './record.ts'
-import { FIRST_KEY_VERSION, newPersonalVault, openUserKeys } from './sign-in.ts'
+import { FIRST_KEY_VERSION, newPersonalVault, openUserKeys, unlock } from './sign-in.ts'
 
 /** The account's keys stay the same; only the key that encrypts them changes. */
 export async function changePassword(context: AccountContext, current: string, next: string): Promise<void> {
   assertNewPassword(next)
+  try {
+    await sendNewPassword(context, current, next)
+  } catch (error) {
+    // The server may have changed it, and the answer to this attempt or an earlier one was lost.
+    await unlock(context, next).catch(() => {
+      throw error
+    })
+  }
+}
+
+async function sendNewPassword(context: AccountContext, current: string, next: string): Promise<void> {
   const { crypto, kdfCost, kdfFloor } = context
   const api = await context.api()
   const currentParams = await askOwnKdf(context)

@@ -20,8 +20,19 @@ import { type AccountMeta, encodeUserKeys, newAccount, profileOf } from './recor
 
 type Input<Method extends 'signup' | 'ssoSignup' | 'login' | 'ssoLogin'> = Parameters<AccountPort[Method]>[0]
 
-export function signup(context: AccountContext, { inviteToken, ...input }: Input<'signup'>): Promise<AccountStatus> {
-  return signupVia(context, input, (api, body) => api['auth.signup']({ body: { ...body, inviteToken } }))
+export async function signup(
+  context: AccountContext,
+  { inviteToken, ...input }: Input<'signup'>,
+): Promise<AccountStatus> {
+  try {
+    return await signupVia(context, input, (api, body) => api['auth.signup']({ body: { ...body, inviteToken } }))
+  } catch (error) {
+    // The account may be the person's own, from an attempt whose answer was lost. Its password tells.
+    if (!isVelmarchError(error, 'CONFLICT')) throw error
+    return login(context, input).catch(() => {
+      throw error
+    })
+  }
 }
 
 export function ssoSignup(

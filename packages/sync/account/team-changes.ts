@@ -27,6 +27,7 @@ import {
   readAgain,
   restoreDeletedVault,
   restoreVaultFromCopy,
+  unlessListed,
 } from '../team-flows/vaults.ts'
 import { memberKeys } from '../team-trust/checked-keys.ts'
 import { noteLeaving } from '../team-trust/notes.ts'
@@ -85,8 +86,13 @@ const memberChanges = (account: AccountContext) =>
   ({
     'teams.invites.create': async (params, body) => (await account.api())['teams.invites.create']({ params, body }),
     'invites.accept': async (params) => {
-      const team = await (await account.api())['invites.accept']({ params })
-      account.engine()?.markVaultsStale()
+      const engine = await account.requireEngine()
+      const { teams, ports } = engine.trust
+      const team = await teams.changeOnce(
+        () => ports.api['invites.accept']({ params }),
+        (now, before) => now.find(({ id }) => !before.some((known) => known.id === id)),
+      )
+      engine.markVaultsStale()
       return team
     },
     'teams.members.remove': async (params, body) => {
@@ -95,7 +101,8 @@ const memberChanges = (account: AccountContext) =>
       const { trust: state } = engine
       const isLeaving = userId === state.userId
       if (!isLeaving) await signRemoveMember(state, teamId, userId)
-      await state.ports.api['teams.members.remove']({ params, body })
+      const remove = () => state.ports.api['teams.members.remove']({ params, body })
+      await (isLeaving ? state.teams.changeOnce(remove, unlessListed(teamId)) : remove())
       if (isLeaving) await engine.removeTeamLocally(teamId, false)
       // The vaults need new keys now.
       await readAgain(engine)

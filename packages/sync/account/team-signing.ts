@@ -60,9 +60,14 @@ export const signingOperations = (account: AccountContext) =>
       const engine = await account.requireEngine()
       const { trust: state } = engine
       await engine.refreshVaults()
-      await checkTakeOver(state, params.id)
-      await noteTakeOverAccepted(state, params.id)
-      const team = await state.ports.api['teams.transfer.accept']({ params })
+      const accept = async () => {
+        await checkTakeOver(state, params.id)
+        await noteTakeOverAccepted(state, params.id)
+        return state.ports.api['teams.transfer.accept']({ params })
+      }
+      const team = await state.teams.changeOnce(accept, (teams) =>
+        teams.find(({ id, ownerId }) => id === params.id && ownerId === state.userId),
+      )
       // This signs the statement that makes the account the owner.
       await readAgain(engine)
       return team

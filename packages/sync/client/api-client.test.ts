@@ -98,6 +98,8 @@ test('whatever else answers is explained, and only a server that is down counts 
   expect(await failure(`https://127.0.0.1:${(untrusted.address() as AddressInfo).port}`)).toMatch(
     /^NETWORK This computer does not trust the certificate/,
   )
+  const { origin: broken } = await startHttpServer((request) => request.socket.destroy())
+  expect(await failure(broken)).toMatch(/^NETWORK The connection to .* was cut before it had answered/)
   // Refused before anything is sent.
   expect(await failure('http://127.0.0.1:1', 'nobody')).toBe('SYNC_ERROR email: Invalid email address')
 })

@@ -20,6 +20,10 @@ export function unanswered(serverUrl: string, error: unknown): VelmarchError {
 
 /** By the codes of the system and of OpenSSL. */
 const REASONS: readonly (readonly [RegExp, string])[] = [
+  [
+    /^(?:UND_ERR_SOCKET|ECONNRESET)$/,
+    'The connection to {host} was cut before it had answered. It may have done what you asked for: try again.',
+  ],
   [/^(?:ENOTFOUND|EAI_AGAIN)$/, 'There is no server named {host}, or this computer is offline.'],
   [/^CERT_HAS_EXPIRED$/, 'The certificate of {host} has expired.'],
   [/ALTNAME_INVALID|HOSTNAME_MISMATCH/, 'The certificate of {host} belongs to another name.'],

@@ -29,10 +29,12 @@ export async function detachAccount(
   // Comes first: if the process ended after the transaction, these vaults would be unknown.
   for (const { id, kind } of await store.listVaults()) if (kind === 'team') await onSharedVaultRemoved?.(id)
   await store.transaction(async (inner) => {
-    for (const vault of await inner.listVaults()) {
-      if (vault.kind === 'personal') await keepAsLocal(inner, vault)
-      else if (vault.kind === 'team') await removeVault(inner, vault.id)
-      await inner.meta.set(`sync.unseen.${vault.id}`, null)
+    const vaults = await inner.listVaults()
+    // Comes first: what was moved from there to a team and not sent returns to a vault that no server has from now on.
+    for (const vault of vaults) if (vault.kind === 'personal') await keepAsLocal(inner, vault)
+    for (const { id, kind } of vaults) {
+      if (kind === 'team') await removeVault(inner, id)
+      await inner.meta.set(`sync.unseen.${id}`, null)
     }
     await inner.clearCursors()
     await clearAllQuarantine(inner)

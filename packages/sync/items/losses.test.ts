@@ -1,3 +1,5 @@
+import { copyFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { SyncPushChange } from '#contract/api/sync'
 import { DAY_MS } from '#core-model/expiry'
@@ -5,7 +7,8 @@ import type { Entity } from '#core-model/records/entities'
 import { hostIn, tagIn } from '../../../test/profile/records.ts'
 import { signInAgain } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
-import { type Device, deviceOf, sync, twoDevices } from '../../../test/servers/synced-device.ts'
+import { type Device, deviceOf, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 
 const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updatedAt: Date.now() })
 const hosts = async ({ store }: Device) =>
@@ -157,6 +160,23 @@ test('a deleted item stays deleted, unless somebody has edited it since', async 
   for (const device of [first, second, third]) expect(await hosts(device)).toEqual(['edited: new'])
 })
 
+test('of two deletions, the one counts that had seen the newer version', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { label: 'web', notes: 'old' })
+  await first.store.putItem(host)
+  const third = await deviceOf(server.url, await signInAgain(server, first.person))
+  await sync(first, second, third)
+  const restore = server.backUp()
+  await edit(first, { ...host, notes: 'new' })
+  await sync(first, second)
+  await restore()
+  await third.store.deleteItem(host.id)
+  await sync(third)
+  await first.store.deleteItem(host.id)
+  await sync(first, second, third, first)
+  for (const device of [first, second, third]) expect(await hosts(device)).toEqual([])
+})
+
 test('a deletion that waits for a person is not undone meanwhile', async () => {
   const { server, first, second, vault } = await twoDevices()
   const restore = server.backUp()
@@ -202,4 +222,33 @@ test('a server that repeatedly claims losses cannot make an older version replac
   })
   expect(await second.engine.syncNow()).toMatchObject({ quarantined: 1 })
   expect(await hosts(second)).toEqual(['web: new'])
+})
+
+test('a profile that is restored from an older copy repeats nothing that it has sent since', async () => {
+  const { server, second, vault } = await twoDevices()
+  const person = await signInAgain(server, second.person)
+  const [path, copy] = ['now.db', 'copy.db'].map((name) => join(temporaryFolder(), name))
+  const during = async (file: string | undefined, work: (device: Device) => Promise<unknown>) => {
+    const device = await openDevice(server.url, person, { path: file })
+    await work(device)
+    await device.close()
+  }
+  const [edited, deleted, made] = ['edited', 'deleted', 'made'].map((label) => hostIn(vault, { label, notes: 'old' }))
+  await during(path, async (device) => {
+    await device.store.putItems([{ entity: edited! }, { entity: deleted! }])
+    await sync(device, second)
+    for (const host of [edited!, deleted!]) await edit(device, { ...host, notes: 'new' })
+    await device.store.putItem(made!)
+  })
+  copyFileSync(path!, copy!)
+  await during(path, async (device) => {
+    await sync(device)
+    await edit(device, { ...edited!, notes: 'newer' })
+    await device.store.deleteItems([{ id: deleted!.id }, { id: made!.id }])
+    await sync(device, second)
+  })
+  await during(copy, async (device) => {
+    await sync(device, second)
+    expect([await hosts(device), await hosts(second)]).toEqual([['edited: newer'], ['edited: newer']])
+  })
 })

@@ -3,7 +3,7 @@ import type { Entity } from '#core-model/records/entities'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from './context.ts'
-import { type Deletion, type Mark, markOf, type Version } from './versions.ts'
+import { type Deletion, type Mark, markOf, relationOf, type Version } from './versions.ts'
 
 type Item = Readonly<Pick<Entity, 'id' | 'vaultId'>>
 type Shard = Record<string, Mark>
@@ -36,9 +36,11 @@ export class Marks {
 
   /** Called when the item is deleted, here or elsewhere. */
   async remove(item: Item, deletion?: Deletion): Promise<void> {
-    if (deletion) return this.note(item, deletion)
+    const known = await this.of(item)
+    // What has been deleted is the newest version that this device knows.
+    if (deletion && relationOf(known, deletion) !== 'older') return this.note(item, deletion)
     const stored = await this.#store.getItem(item.id)
-    const mark = (await this.of(item)) ?? (stored?.vaultId === item.vaultId && markOf(stored, item.vaultId))
+    const mark = known ?? (stored?.vaultId === item.vaultId && markOf(stored, item.vaultId))
     if (mark && !mark.deleted) this.#set(await this.#shardOf(item.id), item.id, { ...mark, deleted: true })
   }
 

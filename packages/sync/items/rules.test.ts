@@ -65,6 +65,8 @@ test('the relation of two versions follows from what their authors had seen', ()
     [markOf(version(1003, 40, [[3, 35], [3, 30], second!, first!])), gone(3, 35, [[3, 30], second!, first!]), 'older'],
     [markOf(gone(3, 35, [[3, 30], second!, first!])), gone(3, 35, [[3, 30], second!, first!]), 'same'],
     [markOf(gone(3, 35, [[3, 30], second!, first!])), version(4, 40, [[3, 30], second!, first!]), 'forked'],
+    // Both have merged the other's version, which was deleted meanwhile.
+    [markOf(gone(3, 35, [[4, 40], [3, 30], first!])), version(4, 40, [[3, 35], [3, 30], first!]), 'older'],
     // From an earlier version of the application, only the number is known, or only the time.
     [legacy, version(2, 40), 'older'],
     [legacy, version(4, 20), 'newer'],
@@ -76,6 +78,10 @@ test('the relation of two versions follows from what their authors had seen', ()
   for (const [known, served, relation] of cases)
     expect(relationOf(known, served), JSON.stringify([known, served])).toBe(relation)
   expect(relationOf(legacy, version(2, 40), { isNumberedInOrder: false })).toBe('newer')
+
+  // What this device has merged is not forgotten with the next version of somebody who never saw it.
+  const merged = markOf(version(3, 31, [first!]), undefined, third)
+  expect(relationOf(markOf(version(4, 40, [[3, 31], first!]), undefined, merged), version(3, 30))).toBe('older')
 
   // An older server does not say what the author of a deletion had seen.
   expect(relationOf(third, undefined)).toBe('newer')

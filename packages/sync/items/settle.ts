@@ -16,7 +16,7 @@ import { deleteFromSync, type ItemWrite, putFromServer, queueOn } from './item-w
 import { settingsAtSignOut } from './kept-vaults.ts'
 import { mergeEdits } from './merge.ts'
 import { clearQuarantine, quarantine, SYNC_ROLLBACK } from './quarantine.ts'
-import { type Deletion, type Mark, relationOf } from './versions.ts'
+import { type Deletion, isBasedOn, type Mark, relationOf } from './versions.ts'
 import { decodeDeletion, decodeWire, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
 
 /** A change as it was sent to the server. */
@@ -208,7 +208,8 @@ async function resolveConflict(
     return 'queued'
   }
   const mark = await marks.of(key)
-  const relation = relationOf(mark, theirs ? versionOf(theirs) : deletion, context)
+  const version = theirs ? versionOf(theirs) : deletion
+  const relation = relationOf(mark, version, context)
   if (item && (relation === 'older' || relation === 'same')) {
     if (theirs && relation === 'older' && context.isNumberedInOrder) {
       const failure = new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version of this item')
@@ -221,7 +222,10 @@ async function resolveConflict(
   const ours = row?.op === 'delete' ? undefined : (whole?.entity ?? change.payload?.entity)
   if (!ours && !theirs) {
     await deleteFromSync(write, [{ ...key, revision, deletion }])
-    return 'settled'
+    if (relation === 'newer' || relation === 'same') return 'settled'
+    // Other devices may still hold the version that only this deletion has seen.
+    await store.outbox.deleteAgain([itemId])
+    return 'queued'
   }
   if (item && !theirs && (await keptItems(store)).includes(itemId)) {
     // Others have marked the item as deleted, and accept it only with a number above all that they have seen.
@@ -230,9 +234,12 @@ async function resolveConflict(
     return 'queued'
   }
 
+  // This profile was restored from an older copy, and had sent the same edit before.
+  const isRepeated =
+    version && change.payload && row?.idemKey === change.idemKey && isBasedOn(version, versionOf(change.payload))
   if (ours && theirs) {
     const known = await withLocalCredentials(store, theirs)
-    const lastSynced = isUnedited(ours, mark) ? ours : whole?.base
+    const lastSynced = isRepeated || isUnedited(ours, mark) ? ours : whole?.base
     const base = change.base ?? (relation === 'newer' ? lastSynced : await settingsAtSignOut(store, ours))
     const merged = mergeEdits(base, ours, known)
     if (merged) {
@@ -243,7 +250,7 @@ async function resolveConflict(
     }
   }
   // Whoever has deleted it had seen this version.
-  if (item && deletion && relation === 'newer' && isUnedited(item, mark)) {
+  if (item && deletion && relation === 'newer' && (isRepeated || isUnedited(item, mark))) {
     await planDeletion(store, item, revision, deletion)
     return 'settled'
   }
@@ -267,7 +274,10 @@ async function resolveConflict(
     await store.deleteItem(itemId)
     return 'queued'
   }
-  return isCopied ? 'queued' : 'settled'
+  const kept = !ours && relation === 'forked' && (await store.getItem(itemId))
+  // Others must learn that the version which was deleted is gone. It may still be in a folder.
+  if (kept) await queueOn(store, [kept])
+  return isCopied || kept ? 'queued' : 'settled'
 }
 
 const isSameCommand = (one: Entity, other: Entity): boolean =>

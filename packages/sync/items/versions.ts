@@ -90,8 +90,11 @@ export function relationOf(
     return isLost && mark.past && mark.past.length > 0 ? 'forked' : 'newer'
   const [ours, theirs] = [stampOf({ updatedAt: mark.at, seq: mark.seq }), stampOf(served)]
   if (isSame(ours, theirs)) return mark.deleted === served.deleted ? 'same' : mark.deleted ? 'older' : 'newer'
+  const isReplaced = mark.past?.some((stamp) => isSame(stamp, theirs))
+  // Of two deletions that knew nothing of each other, the author may have seen only one.
+  if (isReplaced && mark.deleted) return 'older'
   if (served.past?.some((stamp) => isSame(stamp, ours))) return 'newer'
-  if (mark.past?.some((stamp) => isSame(stamp, theirs))) return 'older'
+  if (isReplaced) return 'older'
   if (!mark.past || !served.past) return isNumberedInOrder ? relationByNumber(mark, served) : 'newer'
   // Neither knows the other, unless that was too long ago.
   if (ours[0] < oldestOf(served.past, theirs)) return 'newer'
@@ -136,7 +139,7 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
   const { updatedAt: at, seq, past, deleted } = version
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
-  const seen = isUnaware && past ? joinPasts(past, pastWith(before)) : past
+  const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
   return {
     at,
     ...(seq !== undefined && { seq }),

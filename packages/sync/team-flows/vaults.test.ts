@@ -69,20 +69,24 @@ test("a server cannot present somebody else's team as the new one", async () => 
   expect(others).toMatchObject({ state: 'pending' })
 })
 
-test.each(['teams.create', 'vaults.create', 'teams.statements.post'] as const)(
-  'if the answer to %s is lost, trying again makes no second team or vault',
+test.each(['teams.create', 'vaults.create', 'teams.statements.post', 'teams.list'] as const)(
+  'if the connection ends with %s, trying again makes no second team or vault',
   async (route) => {
     const server = await startAccountServer()
     const proxy = await startHostileProxy(server.url)
     const { engine, api } = await deviceOf(proxy.url, await signUp(server, 'ada'))
     await engine.syncNow()
-    proxy.on(route, async (_, forward) => {
-      proxy.on(route, (__, pass) => pass())
-      await forward()
-      return undefined
-    })
-    const again = <Result>(create: () => Promise<Result>) => create().catch(create)
-    const { teamId } = await again(() => createTeam(engine, 'Ops', 'Servers'))
+    const again = async <Result>(create: () => Promise<Result>) => {
+      const reconnect = proxy.on(route, async (_, forward) => {
+        await forward()
+        return undefined
+      })
+      const first = await create().catch(() => undefined)
+      reconnect()
+      return first ?? create()
+    }
+    const { team } = await again(() => createTeam(engine, 'Ops', 'Servers'))
+    const { id: teamId } = team
     await again(() => createTeamVault(engine, teamId, 'Printers'))
     // What was completed is no longer what a person asks for.
     await createTeamVault(engine, teamId, 'Printers')

@@ -2,6 +2,7 @@ import { canonicalJson } from '#core-model/canonical-json'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
+import type { TeamView } from '#contract/api/teams'
 import type { NewVaultKeyForUser } from '#contract/api/vaults'
 import { createVaultKey } from '#crypto/keys'
 import type { MemberPublicKeys } from '#crypto/member-keys'
@@ -29,7 +30,7 @@ export async function createTeam(
   engine: SyncEngine,
   name: string,
   vaultName = name,
-): Promise<{ teamId: string; vaultId: string }> {
+): Promise<{ team: TeamView; vaultId: string }> {
   const { trust: state } = engine
   const { userId, keys } = await signerOf(state)
   const wanted = canonicalJson([name, vaultName])
@@ -52,9 +53,9 @@ export async function createTeam(
     }
     throw error
   }
-  state.vaults.unfinished.delete(wanted)
-  await readAgain(engine)
-  return { teamId, vaultId: body.id }
+  const team = await state.ports.api['teams.get']({ params: { id: teamId } })
+  await finish(engine, wanted)
+  return { team, vaultId: body.id }
 }
 
 /** Returns the new vault's id. */
@@ -78,9 +79,15 @@ export async function createTeamVault(engine: SyncEngine, teamId: string, name: 
     return teamId
   })
   await amend(state, teamId, (draft) => draftVault(draft, body.id, ring, true))
-  state.vaults.unfinished.delete(wanted)
-  await readAgain(engine)
+  await finish(engine, wanted)
   return body.id
+}
+
+/** Until this device has the vault, it is missing in every list, and whoever then creates it again gets the same one. */
+async function finish(engine: SyncEngine, wanted: string): Promise<void> {
+  engine.markVaultsStale()
+  await engine.refreshVaults()
+  engine.trust.vaults.unfinished.delete(wanted)
 }
 
 /**
@@ -124,10 +131,16 @@ async function unlessCreated(
 
 /** Needs no signature: the server asks for the team's name as a confirmation. */
 export async function deleteTeam(engine: SyncEngine, teamId: string, name: string): Promise<void> {
-  await engine.trust.ports.api['teams.delete']({ params: { id: teamId }, body: { name } })
+  const { teams, ports } = engine.trust
+  const remove = () => ports.api['teams.delete']({ params: { id: teamId }, body: { name } })
+  await teams.changeOnce(remove, unlessListed(teamId))
   await engine.removeTeamLocally(teamId, false)
   await readAgain(engine)
 }
+
+/** For `TeamList.changeOnce`: the account has deleted or left the team. */
+export const unlessListed = (teamId: string) => (teams: readonly TeamView[]) =>
+  teams.some(({ id }) => id === teamId) ? undefined : {}
 
 /** Only the owner has access until the vault is shared again. */
 export async function restoreDeletedVault(engine: SyncEngine, teamId: string, vaultId: string): Promise<void> {

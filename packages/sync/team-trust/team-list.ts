@@ -67,6 +67,25 @@ export class TeamList {
     return this.#list
   }
 
+  /**
+   * Runs a step that the server accepts only once. If it fails, `findResult` tells from the new list and the former one
+   * whether it was done: the answer to this attempt or an earlier one may have been lost.
+   */
+  async changeOnce<Result>(
+    step: () => Promise<Result>,
+    findResult: (now: readonly TeamView[], before: readonly TeamView[]) => Result | undefined,
+  ): Promise<Result> {
+    const [before, wasRead] = [this.#list, this.#listed.reading > 0]
+    try {
+      return await step()
+    } catch (error) {
+      const now = wasRead ? await this.refresh().catch(() => before) : before
+      const result = now === before ? undefined : findResult(now, before)
+      if (result === undefined) throw error
+      return result
+    }
+  }
+
   async #ask(mayLackRoute = false): Promise<void> {
     const reading = ++this.#started
     const at = this.#ports.clock()

@@ -34,6 +34,7 @@ import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
+import { useScreenIntent } from '../../state/intents.ts'
 import { askToImport } from '../../workspace/dialogs.ts'
 import { useEntryList, useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
@@ -96,6 +97,8 @@ export function KnownHostsScreen() {
     })
     setImporting(false)
   }
+
+  useScreenIntent('knownhosts', () => void importFile())
 
   function actionsOf(entry: KnownHostView): ActionEntry[] {
     const copy = {

@@ -6,6 +6,7 @@ import { invoke } from '../../bridge.ts'
 import { joinSentences } from '../../format/sentences.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
+import { HelpText } from '../../kit/display/HelpText.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
 import { useSubmit } from '../../kit/forms/submit.ts'
@@ -101,6 +102,7 @@ function UnlockForm({ status }: { status: LockState }) {
   const { t } = useTranslation('lock')
   const input = useRef<HTMLInputElement>(null)
   const [code, setCode] = useState('')
+  const dir = useProfileState((profile) => profile.status?.dir)
   const seconds = useSecondsToWait()
   const isBackingOff = seconds > 0
   const isPassphrase = status.mode === 'passphrase'
@@ -137,6 +139,7 @@ function UnlockForm({ status }: { status: LockState }) {
       <Button type="submit" variant="primary" busy={isBusy} disabled={!canSubmit}>
         {t('unlock')}
       </Button>
+      {isPassphrase && status.failedAttempts > 1 && dir && <HelpText>{t('forgotten', { dir })}</HelpText>}
     </Form>
   )
 }

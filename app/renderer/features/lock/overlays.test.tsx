@@ -68,6 +68,23 @@ test('a window that starts locked has the chosen look', async () => {
   expect(ground()).toBe(chosen)
 })
 
+test('after two wrong passphrases it says how to start again without them', async () => {
+  let failedAttempts = 0
+  const passphrase = { ...LOCKED, mode: 'passphrase' } as const
+  await openWindow({
+    'profile.status': () => PROFILE,
+    'lock.status': () => passphrase,
+    'lock.unlock': () => ({ ...passphrase, failedAttempts: ++failedAttempts }),
+  })
+  const hint = page.getByText(/rename the files secrets.bin and velmarch.db in \/profile/)
+  await field('Passphrase').fill('mistyped')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Incorrect passphrase')).toBeVisible()
+  await expect.element(hint).not.toBeInTheDocument()
+  await userEvent.keyboard('forgotten{Enter}')
+  await expect.element(hint).toBeVisible()
+})
+
 test('a delay after wrong attempts ends by itself, and restores the focus', async () => {
   vi.setSystemTime(0)
   onTestFinished(() => void vi.useRealTimers())

@@ -159,11 +159,11 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
   )
 }
 
-/** Whether a session no longer waits for what it asked. */
-function useIsAnswered({ kind, settled, source: { sessionId } }: NotificationRecord): boolean {
+/** Whether a session or transfer no longer waits for what it asked. */
+function useIsAnswered({ kind, settled = false, source: { sessionId } }: NotificationRecord): boolean {
   const status = useWorkspaceStatus(({ panes, sessionToPane }) => panes[sessionToPane[sessionId ?? ''] ?? ''])
   const goesOn = status !== undefined && !status.asking && !status.awaitingInput
-  return kind === 'terminal.input' && (settled === true || goesOn)
+  return kind === 'terminal.input' ? settled || goesOn : kind === 'transfer.needsAnswer' && settled
 }
 
 /** "Velmarch is trying to reconnect" stays true only for a while. Without an attempt, the person is offered one. */

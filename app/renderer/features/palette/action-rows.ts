@@ -123,6 +123,7 @@ export const ACTIONS: ActionRow[] = [
   runs('goForwarding', 'nav.forwarding'),
   runs('goKnownHosts', 'nav.knownhosts'),
   runs('goLogs', 'nav.logs'),
+  { name: 'goRecordings', isListed: hasDestination('recordings'), run: () => navigateTo('recordings') },
   runs('toggleSidebar', 'sidebar.toggle'),
   runs('settings', 'settings.open'),
   { name: 'account', isListed: () => isCategoryId('account'), run: () => openSettingsSection('account') },

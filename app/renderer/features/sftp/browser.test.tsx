@@ -201,6 +201,17 @@ describe('a file pane', () => {
     await expect.poll(() => main.asked('fs.rename')).toMatchObject([{ from: '/srv/a.png', to: '/srv/ab.png' }])
   })
 
+  test('opens the trash from the message about what was moved there', async () => {
+    await openHost({
+      'sftp.trash.move': () => ({ moved: 3 }),
+      'sftp.trash.list': () => ({ root: '/trash', items: [] }),
+    })
+    await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+    await button('Move to trash').click()
+    await button('Trash…').click()
+    await expect.element(page.getByRole('dialog', { name: 'Trash' })).toBeVisible()
+  })
+
   test('offers to delete what could not be moved to the trash, and nothing before it', async () => {
     const { main } = await openHost({
       'sftp.trash.move': refuse('TRASH_MOVE_FAILED', 'no', { path: '/srv/b.png', reason: 'Other disk' }),

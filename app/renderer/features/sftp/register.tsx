@@ -13,7 +13,7 @@ import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { followSftpPanes, terminalOfSession } from './browsers.ts'
 import { useFileDialogs } from './dialogs/file-dialog.ts'
-import { directionOf, failureText, skippedNote, transferName, wasSkipped } from './transfers/transfer-texts.ts'
+import { directionOf, failureText, successNote, transferName, wasSkipped } from './transfers/transfer-texts.ts'
 
 const SftpPane = lazyNamed(() => import('./SftpPane.tsx'), 'SftpPane')
 const PaneDialog = lazyNamed(() => import('./dialogs/PaneDialog.tsx'), 'PaneDialog')
@@ -70,7 +70,7 @@ function notifyTransferDone(item: TransferItem): void {
   else if (item.status === 'ok')
     toast({
       title: i18n.t(`sftp:transfers.done.${direction}`, { name }),
-      description: skippedNote(item),
+      description: successNote(item),
       variant: 'success',
     })
   else if (item.status === 'failed')

@@ -31,7 +31,8 @@ function SearchRow({ paneId }: { paneId: string }) {
   const { t } = useTranslation('terminal')
   const [search, setSearch] = useKept(paneId, 'find', NOTHING)
   const [isMissing, setMissing] = useState(false)
-
+  const [isAtBottom, setAtBottom] = useState(false)
+  const bar = useRef<HTMLElement>(null)
   const searches = useRef(0)
 
   async function find({ query, ...flags }: typeof search, how: SearchOptions): Promise<void> {
@@ -41,6 +42,7 @@ function SearchRow({ paneId }: { paneId: string }) {
     if (number !== searches.current || useTerminalUi.getState().findPaneId !== paneId) return
     const isFound = canSearch && terminal?.search(query, { ...flags, ...how })
     if (!isFound) terminal?.clearSearch()
+    else if (isSelectionBelow(bar.current!, terminal!)) setAtBottom((was) => !was)
     setMissing(query !== '' && !isFound)
   }
 
@@ -58,8 +60,12 @@ function SearchRow({ paneId }: { paneId: string }) {
 
   return (
     <search
+      ref={bar}
       onKeyDown={onKeyDown}
-      className="absolute top-2 right-4 flex max-w-[calc(100%-1.5rem)] items-center gap-0.5 rounded-lg border bg-raised p-1 shadow-floating"
+      className={cn(
+        'absolute right-4 flex max-w-[calc(100%-1.5rem)] items-center gap-0.5 rounded-lg border bg-raised p-1 shadow-floating',
+        isAtBottom ? 'bottom-2' : 'top-2',
+      )}
     >
       <output className="px-1.5 text-sm whitespace-nowrap text-muted empty:px-0">
         {isMissing && t('find.noResults')}
@@ -96,6 +102,18 @@ function SearchRow({ paneId }: { paneId: string }) {
       </IconButton>
     </search>
   )
+}
+
+/** Whether an element covers the selected match. */
+function isSelectionBelow(cover: HTMLElement, { raw }: TerminalController): boolean {
+  const selection = raw.getSelectionPosition()
+  const screen = raw.element?.querySelector('.xterm-screen')?.getBoundingClientRect()
+  if (!selection || !screen) return false
+  const { start, end } = selection
+  const { top, bottom, left } = cover.getBoundingClientRect()
+  const yOf = (row: number) => screen.top + ((row - raw.buffer.active.viewportY) * screen.height) / raw.rows
+  const right = start.y === end.y ? screen.left + (end.x * screen.width) / raw.cols : screen.right
+  return right > left && yOf(start.y) < bottom && yOf(end.y + 1) > top
 }
 
 /** An unfinished pattern may be invalid, and a valid one may take for ever. */

@@ -1,8 +1,11 @@
 import type { TerminalMenuMark } from '#contract/ipc/views/menu'
+import type { ActionId } from '#core-model/settings/shortcuts'
 import { TERMINAL_MENU_AI, TERMINAL_MENU_MARK_ATTR, TERMINAL_MENU_PASTE_ID } from '#core-model/terminal/terminal-menu'
 import { on } from '../../bridge.ts'
+import { shortcutHintOf } from '../../commands/shortcuts.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { isAppBlocked } from '../../state/lock.ts'
+import { currentSettings } from '../../state/settings.ts'
 import { aiState } from '../../workspace/ai/availability.ts'
 import type { AiTool } from '../../workspace/ai/panel.ts'
 import { runAi } from '../../workspace/ai/run.ts'
@@ -22,7 +25,15 @@ import { showSnippets, splitPane } from './actions.ts'
 
 type Entry =
   | { type: 'separator' }
-  | { id: string; label: string; disabled?: boolean; checked?: boolean; onSelect?: () => unknown }
+  | {
+      id: string
+      label: string
+      /** The action whose shortcut is shown. */
+      action?: ActionId
+      disabled?: boolean
+      checked?: boolean
+      onSelect?: () => unknown
+    }
 
 /**
  * The main process shows the menu, since only it can paste. At a right click, the page leaves the entries in an
@@ -30,9 +41,11 @@ type Entry =
  */
 export function markMenu(paneId: string): void {
   getController(paneId)?.focus()
-  const items = entriesOf(paneId).map((entry) =>
-    'id' in entry ? { id: entry.id, label: entry.label, disabled: entry.disabled, checked: entry.checked } : entry,
-  )
+  const items = entriesOf(paneId).map((entry) => {
+    if (!('id' in entry)) return entry
+    const { id, label, action, disabled, checked } = entry
+    return { id, label, keys: action && shortcutHintOf(currentSettings(), action), disabled, checked }
+  })
   const mark: TerminalMenuMark = { paneId, at: Date.now(), items }
   document.documentElement.setAttribute(TERMINAL_MENU_MARK_ATTR, JSON.stringify(mark))
 }
@@ -53,20 +66,36 @@ function entriesOf(paneId: string): Entry[] {
     { id: TERMINAL_MENU_PASTE_ID, label: i18n.t('terminal:menu.paste') },
     { id: 'selectAll', label: i18n.t('terminal:menu.selectAll'), onSelect: () => terminal?.raw.selectAll() },
     separator,
-    { id: 'find', label: i18n.t('terminal:menu.find'), onSelect: () => setFindPane(paneId) },
-    { id: 'clear', label: i18n.t('terminal:menu.clear'), onSelect: () => terminal?.clear() },
-    { id: 'reset', label: i18n.t('terminal:menu.reset'), onSelect: () => terminal?.reset() },
+    { id: 'find', label: i18n.t('terminal:menu.find'), action: 'terminal.find', onSelect: () => setFindPane(paneId) },
+    { id: 'clear', label: i18n.t('terminal:menu.clear'), action: 'terminal.clear', onSelect: () => terminal?.clear() },
+    { id: 'reset', label: i18n.t('terminal:menu.reset'), action: 'terminal.reset', onSelect: () => terminal?.reset() },
     separator,
-    { id: 'splitRight', label: i18n.t('terminal:menu.splitRight'), onSelect: () => splitPane(paneId, 'right') },
-    { id: 'splitDown', label: i18n.t('terminal:menu.splitDown'), onSelect: () => splitPane(paneId, 'down') },
+    {
+      id: 'splitRight',
+      label: i18n.t('terminal:menu.splitRight'),
+      action: 'pane.splitRight',
+      onSelect: () => splitPane(paneId, 'right'),
+    },
+    {
+      id: 'splitDown',
+      label: i18n.t('terminal:menu.splitDown'),
+      action: 'pane.splitDown',
+      onSelect: () => splitPane(paneId, 'down'),
+    },
     {
       id: 'moveToNewTab',
       label: i18n.t('terminal:menu.moveToNewTab'),
+      action: 'pane.moveToNewTab',
       disabled: tabOfPane(paneId)?.layout.type !== 'split',
       onSelect: () => tabOps.movePaneToNewTab(paneId),
     },
     sftpEntry(paneId),
-    { id: 'snippets', label: i18n.t('terminal:side.snippets'), onSelect: () => showSnippets(paneId) },
+    {
+      id: 'snippets',
+      label: i18n.t('terminal:side.snippets'),
+      action: 'terminal.snippets',
+      onSelect: () => showSnippets(paneId),
+    },
     appearanceMenuEntry(paneId),
     smartHighlightMenuEntry(paneId),
     ...notifyEntries(paneId),
@@ -77,7 +106,12 @@ function entriesOf(paneId: string): Entry[] {
     },
     ...aiEntries(paneId),
     separator,
-    { id: 'close', label: i18n.t('terminal:menu.closePane'), onSelect: () => requestClosePane(paneId) },
+    {
+      id: 'close',
+      label: i18n.t('terminal:menu.closePane'),
+      action: 'pane.close',
+      onSelect: () => requestClosePane(paneId),
+    },
   ]
 }
 
@@ -105,7 +139,7 @@ function notifyEntries(paneId: string): Entry[] {
 
 function sftpEntry(paneId: string): Entry {
   const pane = tabs.getPane(paneId)
-  const entry = { id: 'sftp', label: i18n.t('terminal:menu.openSftp') }
+  const entry = { id: 'sftp', label: i18n.t('terminal:menu.openSftp'), action: 'sftp.open' } as const
   if (pane?.kind !== 'terminal' || pane.spec.protocol !== 'ssh' || !pane.sessionId) return { ...entry, disabled: true }
   const session = { sessionId: pane.sessionId, title: pane.title, hostId: hostIdOf(pane) }
   return { ...entry, onSelect: () => openSftpForSession(session) }

@@ -1,5 +1,6 @@
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
+import type { WorkspaceTab } from '#core-model/records/workspace'
 import type { OpenTabs } from '#core-model/settings/settings-records'
 import { invoke, on } from '../../bridge.ts'
 import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
@@ -13,7 +14,7 @@ import { hostIdOf } from '../../workspace/panes.ts'
 import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
 import { setPendingConnect, useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
-import { useTabsStore } from '../../workspace/tabs-store.ts'
+import { tabOfPane, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
 /** Dragging a separator or changing folders several times causes one write, not dozens. */
@@ -54,7 +55,12 @@ export async function restoreLastSession(): Promise<void> {
   const tabIds = openWorkspaceTabs(saved?.tabs ?? [])
   // Before any await: otherwise the runtime connects every pane that is not marked as waiting.
   for (const { paneId } of tabIds.flatMap((id) => tabOps.terminalPanesOf(id))) setPendingConnect(paneId, true)
-  for (const sftp of saved?.sftpTabs ?? []) tabs.openSftp({ ...sftp, duplicate: true, restored: true })
+  for (const { after, ...sftp } of saved?.sftpTabs ?? []) {
+    const tabId = tabOfPane(tabs.openSftp({ ...sftp, duplicate: true, restored: true }))!.id
+    const others = tabs.listTabs().filter(({ id }) => id !== tabId)
+    const next = others.findIndex(({ id }) => id === tabIds[after ?? tabIds.length])
+    tabs.moveTab(tabId, next < 0 ? others.length : next)
+  }
 
   // If the person or a link has opened a tab meanwhile, that one stays active.
   const active = openedMeanwhile ?? tabIds[saved?.activeTabIndex ?? 0] ?? tabIds.at(-1)
@@ -101,20 +107,22 @@ export function startAutoSave(delayMs = SAVE_DEBOUNCE_MS): () => void {
 
 function toLastSession(): OpenTabs {
   const { tabs: open, activeTabId } = useTabsStore.getState()
-  const kept = open.flatMap(({ id }) => {
+  const kept: { id: string; saved: WorkspaceTab }[] = []
+  const sftpTabs: OpenTabs['sftpTabs'] = []
+  for (const { id, layout } of open) {
     const saved = toSavableWorkspaceTab(id)
-    return saved ? [{ id, saved }] : []
-  })
-  const panes = open.flatMap(({ layout }) => leafIds(layout).map(tabs.getPane))
+    if (saved) kept.push({ id, saved })
+    for (const pane of leafIds(layout).map(tabs.getPane))
+      if (pane?.kind === 'sftp' && pane.hostId)
+        sftpTabs.push({ hostId: pane.hostId, title: pane.baseTitle, after: kept.length })
+  }
   return {
     tabs: kept.map(({ saved }) => saved),
     activeTabIndex: Math.max(
       0,
       kept.findIndex(({ id }) => id === activeTabId),
     ),
-    sftpTabs: panes.flatMap((pane) =>
-      pane?.kind === 'sftp' && pane.hostId ? [{ hostId: pane.hostId, title: pane.baseTitle }] : [],
-    ),
+    sftpTabs,
   }
 }
 

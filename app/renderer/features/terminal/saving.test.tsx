@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { newId } from '#core-model/ids'
 import type { LayoutNode, PaneSpec, WorkspaceTab } from '#core-model/records/workspace'
+import type { OpenTabs } from '#core-model/settings/settings-records'
 import { hostIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, forThisTest } from '../../../../test/window/frame.tsx'
@@ -167,8 +168,11 @@ test('the last session is restored after the unlock; nothing connects automatica
   // The host of the file pane was deleted.
   await expect.poll(() => tabs.listTabs().map(({ title }) => title)).toEqual(['/dev/ttyS0', 'deploy'])
   expect(main.asked('session.open')).toEqual([])
+  const movedId = newId()
+  main.emit('entities.changed', { types: ['host'], ids: [], moved: { [hostId]: movedId } })
   await button('Reconnect all (3)').click()
-  await expect.poll(() => main.asked('workspace.restorePane')).toMatchObject([{ pane: { hostId, cwd: '/srv' } }])
+  const pane = { hostId: movedId, cwd: '/srv' }
+  await expect.poll(() => main.asked('workspace.restorePane')).toMatchObject([{ pane }])
   expect(main.asked('session.open').map(({ target }) => target)).toContainEqual({ local: { cwd: '/tmp' } })
 })
 
@@ -217,6 +221,25 @@ test('a tab that was opened before the last session was restored stays active', 
   await restoreLastSession()
   await expect.element(page.getByRole('tab', { name: '/dev/ttyS0' })).toBeVisible()
   await expect.element(page.getByRole('tab', { selected: true })).toHaveAccessibleName('ada@web')
+})
+
+test('files are restored between the same terminals', async () => {
+  const { main } = await openWorkspace({
+    'workspace.loadLastSession': () => ({
+      tabs: [SERIAL, SPLIT],
+      activeTabIndex: 0,
+      sftpTabs: [0, 1, 1, undefined].map((after, index) => ({ hostId, title: `files ${index}`, after })),
+    }),
+    'workspace.saveLastSession': () => {},
+  })
+  await restoreLastSession()
+  const titles = ['files 0', '/dev/ttyS0', 'files 1', 'files 2', 'deploy', 'files 3']
+  expect(tabs.listTabs().map(({ title }) => title)).toEqual(titles)
+  forThisTest(startAutoSave(0))
+  tabs.setBroadcast(tabs.activeTabId()!, true)
+  await expect.poll(() => main.asked('workspace.saveLastSession')).toHaveLength(1)
+  const [{ layout }] = main.asked('workspace.saveLastSession') as [{ layout: OpenTabs }]
+  expect(layout.sftpTabs.map(({ after }) => after)).toEqual([0, 1, 1, 2])
 })
 
 test('the layout is saved when it or a folder changes, never twice in the same state, and after an unlock', async () => {

@@ -112,6 +112,23 @@ test('text that cannot be parsed is not logged', async () => {
   expect(logs.flatMap((log) => log.mock.calls)).toEqual([])
 })
 
+test('a key without text is sent after AltGr, too', async () => {
+  const { written } = await openTerminal()
+  await userEvent.keyboard('{AltGraph}{Enter}{AltGraph}{ArrowUp}')
+  expect(written()).toEqual(['\r', '\x1b[A'])
+})
+
+test('composed text is sent before a key that follows at once', async () => {
+  const { raw, written } = await openTerminal()
+  const field = raw.textarea!
+  field.dispatchEvent(new CompositionEvent('compositionstart'))
+  field.value += 'á'
+  field.dispatchEvent(new CompositionEvent('compositionupdate', { data: 'á' }))
+  field.dispatchEvent(new CompositionEvent('compositionend', { data: 'á' }))
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', keyCode: 13, cancelable: true }))
+  await expect.poll(() => written().join('')).toBe('á\r')
+})
+
 test('the selection is copied with the same key on a layout without Latin letters', async () => {
   const { raw, print, element } = await openTerminal()
   await print('copied')
@@ -133,7 +150,7 @@ test('the menu shows checked and disabled entries, and acts only on its own pane
     expect.arrayContaining([
       expect.objectContaining({ id: 'smartHighlight', checked: false }),
       expect.objectContaining({ id: 'moveToNewTab', disabled: true }),
-      expect.objectContaining({ id: 'snippets', label: 'Snippets' }),
+      expect.objectContaining({ id: 'snippets', label: 'Snippets', keys: 'Ctrl+Shift+P' }),
     ]),
   )
 })
@@ -178,6 +195,26 @@ test('find steps in both directions, and rejects a pattern that is invalid or to
   }
   await userEvent.keyboard('{Escape}')
   expect(document.activeElement).toBe(raw.textarea)
+})
+
+test('the search field never covers the match', async () => {
+  const { paneId, raw, print } = await openTerminal()
+  await print(`first${' '.repeat(raw.cols - 10)}first\r\n\n\n\n\n\nsecond`)
+  setFindPane(paneId)
+  const field = page.getByRole('textbox', { name: 'Find in terminal' })
+  const { top: topOfScreen, height } = raw.element!.getBoundingClientRect()
+  const isInUpperHalf = () => field.element().getBoundingClientRect().top < topOfScreen + height / 2
+  await field.fill('first')
+  expect(isInUpperHalf()).toBe(true)
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(isInUpperHalf).toBe(false)
+})
+
+test('a narrower terminal keeps nothing of a full-screen program beyond its edge', async () => {
+  const { raw, element, print } = await openTerminal()
+  await print(`\x1b[?1049h${'x'.repeat(raw.cols)}`)
+  raw.resize(20, raw.rows)
+  await expect.poll(() => element.querySelector('.xterm-rows > div')!.textContent).toBe('x'.repeat(20))
 })
 
 test('find searches a line that is longer than the scrollback, up to its start and end', async () => {

@@ -251,6 +251,21 @@ test('closing asks once while a command runs', async () => {
   expect(main.asked('session.close')).toEqual([{ sessionId: 's1' }])
 })
 
+test('the first shell of a new session starts below the text of the last one', async () => {
+  const { main, open, print } = await openWorkspace({
+    'session.reconnect': () => Promise.reject(new VelmarchError('NOT_FOUND', 'No such session')),
+  })
+  const paneId = await open()
+  await print('s1', 'old$ ')
+  main.emit('session.state', { sessionId: 's1', state: 'closed' })
+  await button('Reconnect').click()
+  await expect.poll(() => main.asked('session.open')).toHaveLength(2)
+  await expect.poll(() => sessionOfPane(paneId)).toBe('s2')
+  await print('s2', 'new$ ')
+  const { active } = getController(paneId)!.raw.buffer
+  expect([0, 1].map((row) => active.getLine(row)!.translateToString(true).trim())).toEqual(['old$', 'new$'])
+})
+
 test('the shell after a reconnect does not inherit the terminal modes of the previous program', async () => {
   const { main, open, print } = await openWorkspace()
   const paneId = await open()

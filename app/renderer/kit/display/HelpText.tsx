@@ -1,9 +1,5 @@
-import type { ReactNode } from 'react'
+import type { ComponentProps } from 'react'
 
-export function HelpText({ id, children }: { id?: string; children: ReactNode }) {
-  return (
-    <p id={id} className="text-sm text-muted">
-      {children}
-    </p>
-  )
-}
+export const HelpText = (props: Pick<ComponentProps<'p'>, 'id' | 'hidden' | 'children'>) => (
+  <p {...props} className="text-sm text-muted" />
+)

@@ -47,12 +47,16 @@ export function Field(props: FieldProps) {
         {children}
       </FieldContext>
       {(inherited || onClearOverride) && <InheritedHint inherited={inherited} onClearOverride={onClearOverride} />}
-      {error ? (
+      {error && (
         <ErrorText small id={noteId}>
           {error}
         </ErrorText>
-      ) : (
-        hint && <HelpText id={noteId}>{hint}</HelpText>
+      )}
+      {/* Only hidden: a dialog takes the focus if something is removed while Tab moves it from field to field. */}
+      {hint && (
+        <HelpText id={`${htmlFor}-hint`} hidden={Boolean(error)}>
+          {hint}
+        </HelpText>
       )}
     </div>
   )

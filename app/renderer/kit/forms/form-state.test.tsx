@@ -27,7 +27,7 @@ function Edit({ save, onClose }: { save: Save; onClose: () => void }) {
   })
   return (
     <FormDialog open onOpenChange={onClose} title="Edit" submitLabel="Save" {...form.dialog}>
-      <TextField label="Name" {...form.field('name')} />
+      <TextField label="Name" autoFocus hint="Shown in lists" {...form.field('name')} />
       <TextField label="Address" {...form.field('address')} />
       <button type="button" onClick={() => form.change({ tags: new Set('ba'), proxy: { timeout: 2, port: 1 } })}>
         Same again
@@ -52,6 +52,13 @@ test('a form asks before it discards what was typed, and only then', async () =>
   await button('Same again').click()
   await userEvent.keyboard('{Escape}')
   await expect.poll(ownedValue).toBe('false')
+})
+
+test('Tab leads from an invalid field to the next one', async () => {
+  await open()
+  await userEvent.keyboard('{Control>}a{/Control}{Backspace}{Tab}')
+  await expect.element(field('Name')).toHaveAccessibleDescription('Enter a name.')
+  await expect.element(field('Address')).toHaveFocus()
 })
 
 test('the first invalid field gets the focus, and only valid values are sent, with what was edited', async () => {

@@ -81,7 +81,7 @@ export function ToastCard({ toast: { id, title, description, variant, count, act
       ) : (
         <SeverityIcon severity={isQuestion ? 'info' : variant} className="mt-0.5 self-start" />
       )}
-      <div className={cn('min-w-0 flex-1 wrap-anywhere', isQuestion && 'basis-56')}>
+      <div className={cn('min-w-0 flex-1 wrap-anywhere', isQuestion ? 'basis-56' : 'basis-36')}>
         <p className="font-semibold">
           {title}
           {count > 1 && (

@@ -43,6 +43,7 @@ test.each([
   '‹ok enabled›: true',
   '/foo ‹strong /etc› ‹dir /var/log/› ‹strong /usr/bin›. C:/Users/x ‹strong ~/app.conf,›',
   '‹number 3.4G› used, ‹number 85%› of ‹number 10 MB› in 5 ms  ‹number 1,024›',
+  ' ‹number 2209› root  ‹number 20›  ‹number -5› ‹number 9983500›  ‹number 9448› ‹number 1.4g› R  ‹number 0.4›  0:00.76 node',
   `don't echo ‹string "to ›‹address 10.0.0.5›‹string "›`,
   '  ‹flag -v›, ‹flag --verbose›   ‹key TERM›=xterm a==b',
 ])('%s', (expected) => expect(marked(expected.replace(/‹\w+ |›/g, ''))).toBe(expected))

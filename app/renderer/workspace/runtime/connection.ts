@@ -47,6 +47,8 @@ export async function connect(paneId: string): Promise<void> {
     // The host's character set must be known before its first output.
     if (runtime) await loadHostOverrides(runtime)
     if (!runtime || !isWanted()) return
+    // The text of the last session stays, and its last line may be a prompt.
+    runtime.ctl.startOver()
     const { cols, rows } = runtime.ctl.raw
     const tmux = protocol === 'ssh' && tmuxSession ? { tmuxSession } : {}
     const { sessionId } = await invoke('session.open', { target, protocol, cols, rows, paneId, ...tmux })
@@ -161,9 +163,12 @@ function release(paneId: string, sessionId: string): void {
 }
 
 function enterSavedFolder(paneId: string, sessionId: string): void {
-  const pane = takeRestoreSpec(paneId)
-  if (!pane) return
-  invoke('workspace.restorePane', { sessionId, pane }).catch((error: unknown) =>
+  const saved = takeRestoreSpec(paneId)
+  const pane = tabs.getPane(paneId)
+  if (!saved || !pane) return
+  // The host may have moved to another vault since.
+  const hostId = hostIdOf(pane) ?? saved.hostId
+  invoke('workspace.restorePane', { sessionId, pane: { ...saved, hostId } }).catch((error: unknown) =>
     logger.warn('workspace.restorePane failed', { error: messageOf(error) }),
   )
 }

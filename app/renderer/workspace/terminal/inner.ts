@@ -8,16 +8,18 @@ interface Inner {
     _themeService: { _onChangeColors: { fire(colours: unknown): void } }
     _oscLinkService: Links
     _syncTextArea(): void
+    _compositionHelper: { _compositionPosition: { end: number } }
     _viewport: { _sync(top?: number): void }
     _inputHandler: InputHandler
     buffer: {
-      lines: { get(row: number): InnerLine }
+      lines: { length: number; get(row: number): InnerLine }
       scrollTop: number
       scrollBottom: number
       /** The row at the top of the screen. */
       ybase: number
       x: number
       y: number
+      getNullCell(): InnerCell
     }
   }
 }
@@ -65,6 +67,7 @@ export interface InnerLine {
   addCodepointToCell: (this: InnerLine, column: number, codePoint: number, width: number) => void
   loadCell(column: number, cell: InnerCell): void
   setCell(column: number, cell: InnerCell): void
+  resize(columns: number, fill: InnerCell): void
 }
 
 interface SearchEngine {

@@ -60,6 +60,8 @@ const TerminalMenuEntry = z.union([
   z.object({
     id: boundedText(TERMINAL_MENU_ITEM_ID_MAX).min(1),
     label: boundedText(200),
+    /** As shown, such as "Ctrl+Shift+E". */
+    keys: boundedText(64).optional(),
     disabled: z.boolean().optional(),
     /** Set only for items that turn a setting on or off. */
     checked: z.boolean().optional(),

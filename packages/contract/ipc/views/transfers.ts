@@ -22,6 +22,7 @@ export const XferView = z.object({
   skipped: UInt,
   error: RpcErrorData.optional(),
   leftOut: LeftOut.optional(),
+  mixed: z.array(z.string()).optional(),
   /** How the files were verified after copying. */
   verified: z.enum(['sha256', 'size']).optional(),
   /** Verifies every file, not only those that were resumed. */

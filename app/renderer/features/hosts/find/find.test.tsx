@@ -69,6 +69,13 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
   ])
   const missing = lastToast()
 
+  main.answers['import.commit'] = () => ({ created: { host: 1 }, updated: 0, skipped: 4, warnings: [] })
+  await add('Import SSH config…')
+  await expect
+    .poll(lastToast)
+    .toMatchObject({ title: 'Imported 1 host, skipped 1 already saved. 3 hosts could not be imported.' })
+  const complete = lastToast()
+
   const slow = Promise.withResolvers<never>()
   main.answers['import.preview'] = () => slow.promise
   await add('Import SSH config…')
@@ -77,7 +84,11 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
   await expect.element(page.getByText('Importing hosts…')).not.toBeInTheDocument()
   await expect.poll(lastToast).toMatchObject({ title: 'Could not import: Too large', variant: 'error' })
   missing?.action?.onSelect()
-  expect(useIntents.getState().pending.keychain).toEqual({ tab: 'keys', action: 'import' })
+  complete?.action?.onSelect()
+  expect(useIntents.getState().pending).toEqual({
+    keychain: { tab: 'keys', action: 'import' },
+    knownhosts: { action: 'import' },
+  })
 })
 
 test('an import into a shared vault asks first, and does nothing if it is declined', async () => {

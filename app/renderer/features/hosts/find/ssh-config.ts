@@ -62,7 +62,14 @@ function announce(report: Report): void {
   if (!created['host'] && !refused && !hostsRepaired) return void toast({ title: t('import.nothingNew') })
   const title = importSummary(report)
   const files = missingKeyFiles(report.warnings)
-  if (files.length === 0) return void toast({ title, variant: refused > 0 ? 'warning' : 'success' })
+  // Otherwise each new host asks whether to trust a key that this computer has long known.
+  const importKnown = { label: i18n.t('knownhosts:empty.import'), onSelect: () => leaveDialogs(openKnownHostsImport) }
+  if (files.length === 0)
+    return void toast({
+      title,
+      variant: refused > 0 ? 'warning' : 'success',
+      action: created['host'] ? importKnown : undefined,
+    })
   const listed = files.length > LISTED_KEY_FILES ? [...files.slice(0, LISTED_KEY_FILES), '…'] : files
   toast({
     title,
@@ -85,4 +92,9 @@ function importSummary({ created, skipped, refused, hostsRepaired, ...filled }: 
 function openKeyImport(): void {
   requestIntent('keychain', { tab: 'keys', action: 'import' })
   navigateTo('keychain')
+}
+
+function openKnownHostsImport(): void {
+  requestIntent('knownhosts', { action: 'import' })
+  navigateTo('knownhosts')
 }

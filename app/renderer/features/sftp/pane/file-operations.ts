@@ -13,7 +13,7 @@ import { currentSettings } from '../../../state/settings.ts'
 import { joinPath, parentPath } from '../../../workspace/files/paths.ts'
 import { sftpIdOf } from '../../../workspace/files/targets.ts'
 import type { FsTarget } from '../../../workspace/files/transfers.ts'
-import { offerFileDialog } from '../dialogs/file-dialog.ts'
+import { offerFileDialog, openFileDialog } from '../dialogs/file-dialog.ts'
 import { reportFailure } from '../failures.ts'
 import type { PermissionChange } from '../permissions.ts'
 import { pathsOf } from './entries.ts'
@@ -111,7 +111,15 @@ export const moveToTrash = (pane: PaneModel, folder: Folder, entries: FsEntry[])
     try {
       const views = entries.map(({ path, name, type, size }) => ({ path, name, type, size }))
       await invoke('sftp.trash.move', { sftpId: target.sftpId, entries: views })
-      return i18n.t('sftp:toast.trashed', { count: entries.length })
+      toast({
+        title: i18n.t('sftp:toast.trashed', { count: entries.length }),
+        variant: 'success',
+        action: {
+          label: i18n.t('sftp:toolbar.trash'),
+          onSelect: () => openFileDialog(pane, folder, { kind: 'trash' }),
+        },
+      })
+      return undefined
     } catch (error) {
       if (!isVelmarchError(error, TRASH_MOVE_FAILED)) throw error
       const left = entries.slice(Math.max(0, pathsOf(entries).indexOf(detailText(error, 'path') ?? '')))

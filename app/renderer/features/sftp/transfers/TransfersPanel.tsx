@@ -33,7 +33,7 @@ import {
   useUnfinishedStore,
 } from '../../../workspace/files/transfers.ts'
 import { reportFailure } from '../failures.ts'
-import { directionOf, failureText, firstName, skippedNote, transferName } from './transfer-texts.ts'
+import { directionOf, failureText, firstName, successNote, transferName } from './transfer-texts.ts'
 import { useTransferCount } from './TransfersToggle.tsx'
 
 /** The height of a card in a wide panel. Others are measured. */
@@ -169,7 +169,7 @@ function TransferCard({ xferId, ...reveal }: RevealProps & { xferId: string }) {
   const item = useTransfersStore(({ items }) => items[xferId])
   if (!item) return null
   const { src, dst, status, verified } = item
-  const skipped = skippedNote(item)
+  const note = successNote(item)
   return (
     <Card
       heading={
@@ -206,7 +206,7 @@ function TransferCard({ xferId, ...reveal }: RevealProps & { xferId: string }) {
       {status === 'ok' && verified && (
         <p>{t(`transfers.${item.verifyAll ? 'verifiedAll' : 'verified'}.${verified}`)}</p>
       )}
-      {skipped && <p>{skipped}</p>}
+      {note && <p>{note}</p>}
       {status === 'failed' && <ErrorText>{failureText(item)}</ErrorText>}
       {item.leftOut && item.leftOut.count > 1 && <LeftOutFiles {...item.leftOut} />}
     </Card>

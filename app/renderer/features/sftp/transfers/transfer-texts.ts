@@ -20,8 +20,10 @@ export function transferName(paths: string[]): string {
 export const wasSkipped = ({ status, skipped, totalFiles }: TransferItem): boolean =>
   status === 'ok' && skipped > 0 && skipped >= totalFiles
 
-/** What a successful transfer has skipped. */
-export function skippedNote(item: TransferItem): string | undefined {
+/** What a person has to know about a successful transfer. */
+export function successNote(item: TransferItem): string | undefined {
+  if (item.status === 'ok' && item.mixed)
+    return i18n.t('sftp:transfers.mixed', { names: item.mixed.map(basename).join(', ') })
   if (wasSkipped(item)) return i18n.t('sftp:transfers.skipped')
   return item.status === 'ok' && item.skipped > 0
     ? i18n.t('sftp:transfers.someSkipped', { count: item.skipped })
@@ -29,6 +31,7 @@ export function skippedNote(item: TransferItem): string | undefined {
 }
 
 export function failureText({ error, leftOut }: TransferItem): string {
-  if (leftOut && leftOut.count > 1) return i18n.t('sftp:transfers.leftOut', { count: leftOut.count })
+  if (leftOut && error?.details?.variant === 'leftOut')
+    return i18n.t('sftp:transfers.leftOut', { count: leftOut.count })
   return error ? shownName(errorLine(error)) : i18n.t('sftp:transfers.failedNoDetail')
 }

@@ -58,7 +58,11 @@ const UNIT = '(?:[KMGTPE]i?B?|B|%|ms|µs|us|ns|s|min|h|d|Hz|kHz|MHz|GHz|[kKMG]?b
 const WITH_UNIT = new RegExp(String.raw`(?<![\w.,:/+-])\d+(?:[.,]\d+)?${UNIT}(?![\w/-]|\.\d)`, 'g')
 const IN_COLUMN = /(?<= {2})\d+(?:[.,]\d+)*(?= |$)|^\d+(?:[.,]\d+)*(?= {2})/g
 
+/** A row of a table, where only a single blank may be left before the longest numbers. */
+const TABLE_ROW = /^(?:.*?\S {2,}(?=\S)){3}/
+const IN_TABLE = /(?<=^| )-?\d+(?:[.,]\d+)*[kmgt]?(?=[ ,]|$)/g
+
 export const numbers: RuleSet = (text, claims) => {
   claims.addMatches(WITH_UNIT, text, 'number')
-  claims.addMatches(IN_COLUMN, text, 'number')
+  claims.addMatches(TABLE_ROW.test(text) ? IN_TABLE : IN_COLUMN, text, 'number')
 }
