@@ -1,5 +1,6 @@
 import { homedir, hostname } from 'node:os'
 import { VERSION } from '#core-model/version'
+import { KDF_INTERACTIVE } from '#crypto/kdf'
 import { NO_PROTOCOLS, linkFromArgv, memoryProtocols } from '#sessions/links'
 import { createAccountSync } from '#sync/account/port'
 import { createFolderSyncPort } from '#sync/folder/controller'
@@ -160,7 +161,14 @@ export class MainProcess {
       focusedPage: () => this.windows.focused()?.pageId,
       activateWindow: (pageId) => this.windows.activate(pageId),
       fetch,
-      createSync: createAccountSync({ deviceName, platform, appVersion: VERSION, fetch }),
+      createSync: createAccountSync({
+        deviceName,
+        platform,
+        appVersion: VERSION,
+        fetch,
+        // On a busy machine, tests with accounts would otherwise spend a quarter of their time on passwords.
+        kdfCost: launch.isTestMode ? KDF_INTERACTIVE : undefined,
+      }),
       createFolderSync: createFolderSyncPort({
         deviceName,
         openFolder: nodeFolderIo,

@@ -23,10 +23,10 @@ interface VaultBadgeProps {
  */
 export function VaultBadge({ vaultId, always = false }: VaultBadgeProps) {
   const { data: vaults = [] } = useVaults()
-  const vault = vaults.length > 1 ? vaults.find(({ id }) => id === vaultId) : undefined
+  const vault = vaults.find(({ id }) => id === vaultId)
   if (!vault) return null
   const isShared = isSharedVault(vault)
-  if (!isShared && !always && vaults.every((other) => other === vault || isSharedVault(other))) return null
+  if (!isShared && vaults.every((other) => other === vault || (!always && isSharedVault(other)))) return null
   return (
     <span title={vault.name} className="flex shrink-0">
       <Badge tone={isShared ? 'primary' : 'neutral'}>
